@@ -1,0 +1,129 @@
+import type { BridgeHandlers } from '../core/bridge';
+import type { SettingsStore } from '../core/settings';
+import type { Account } from './account';
+import type { AccountStatus, AccountView } from './account-status';
+import type { Binding } from './binding';
+import type { WorkspaceDirectory } from './directory-cache';
+import { asSignedOut, type Unlock } from './unlock';
+import type { WorkspaceConnections } from './workspace-connections';
+
+type Outside = {
+  account: Pick<Account, 'status' | 'signOut' | 'signedInUserId'>;
+  binding: Binding;
+  unlock: Unlock;
+  settings: Pick<SettingsStore, 'forgetSessionS3Secret'>;
+  directory: Pick<WorkspaceDirectory, 'clearDirectoryCache'>;
+  connections: Pick<WorkspaceConnections, 'applyWorkspaceConnectionsQuiet' | 'publishAppConnections'>;
+  syncTavloAiFromServer: () => Promise<void>;
+  /** Sees to it that the master key can be recovered. */
+  ensureEncryptionRecovery: () => Promise<unknown>;
+  log?: (text: string, error: unknown) => void;
+};
+
+export type AccountChanges = ReturnType<typeof createAccountChanges>;
+
+const NOT_BOUND = 'Tavlo could not open the files of this account. Check that your disk has space, then sign in again.';
+
+/** What follows when somebody signs in, switches to another account or signs out. */
+export function createAccountChanges(outside: Outside) {
+  const { account, binding, unlock, connections, log = console.error } = outside;
+
+  /** An offline status names nobody; the session in memory still tells who it is. */
+  const userOf = (status: AccountStatus) => (status.signedIn ? status.userId : account.signedInUserId());
+
+  /**
+   * Puts the files of the status's user in use. Without a user it asks for nothing: a lost session takes no files
+   * away, and asking for the bound account again would undo a sign-out that still waits for a recording.
+   */
+  async function follow(status: AccountStatus): Promise<void> {
+    const userId = userOf(status);
+    if (!userId) return;
+    if (!binding.isBound(userId)) unlock.lock();
+    await binding.bindAccount(userId);
+  }
+
+  /** Whether a capture holds the work up; it then goes on by itself, and its caller must not wait for it. */
+  function isHeldUp(work: Promise<unknown>): Promise<boolean> {
+    work.catch(() => {}); // it may fail before anybody looks
+    return binding.isHeldUp();
+  }
+
+  /** After a wait of any length: the status of whoever is signed in by then. */
+  const upToDate = async (status: AccountStatus) => (binding.isBound(userOf(status)) ? status : await account.status());
+
+  async function finishAccountSignIn(given: AccountStatus): Promise<AccountView> {
+    // Nobody has signed in yet, and whoever was signed in before still is.
+    if (given.needsEmailConfirm) return { ...(await unlock.refreshUnlock()), ...given };
+    let failed = false;
+    await follow(given).catch((error) => {
+      failed = true;
+      log('bind account', error);
+    });
+    const status = await upToDate(given);
+    if (status.signedIn && binding.isBound(status.userId)) {
+      await connections.applyWorkspaceConnectionsQuiet();
+      void outside.syncTavloAiFromServer();
+    }
+    const view = await unlock.withUnlock(status);
+    return failed && !view.unlocked ? { ...view, error: NOT_BOUND } : view;
+  }
+
+  async function announce(given: AccountStatus) {
+    const status = await upToDate(given);
+    await unlock.broadcastAccountStatus(status);
+    if (!status.signedIn || !binding.isBound(status.userId)) return;
+    connections.publishAppConnections();
+    void outside.ensureEncryptionRecovery();
+  }
+
+  return {
+    finishAccountSignIn,
+
+    /** For rechecks that found a change. */
+    async onAccountStatus(status: AccountStatus): Promise<void> {
+      const followed = follow(status);
+      if (await isHeldUp(followed)) {
+        followed.then(() => announce(status)).catch((error) => log('bind account', error));
+        await unlock.broadcastAccountStatus(status);
+        return;
+      }
+      await followed;
+      await announce(status);
+    },
+
+    async signOut(): Promise<AccountView> {
+      outside.settings.forgetSessionS3Secret();
+      outside.directory.clearDirectoryCache();
+      const status = await account.signOut();
+      binding.clearLibraryMismatch();
+      unlock.lock();
+      const signedOut = await unlock.withUnlock(asSignedOut(status));
+
+      if (userOf(status)) {
+        const next = finishAccountSignIn(status);
+        if (!(await isHeldUp(next))) return next;
+        next.then(unlock.tellMainWindow).catch((error) => log('bind account', error));
+        return signedOut;
+      }
+      const unbound = binding.bindAccount('').catch((error) => log('bind account', error));
+      if (!(await isHeldUp(unbound))) await unbound;
+      return signedOut;
+    },
+
+    /** The library was encrypted for other accounts: each gets its own files, and this one an open catalogue. */
+    async recoverOwnLibrary(): Promise<AccountView> {
+      const recovered = await binding.recoverLibrary().catch((error) => log('use own library', error));
+      const view = await unlock.refreshUnlock();
+      if (recovered !== false) unlock.tellMainWindow(view);
+      return view;
+    },
+  };
+}
+
+export function bindingRequests({ changes, unlock }: { changes: AccountChanges; unlock: Unlock }) {
+  return {
+    accountStatus: () => unlock.refreshUnlock(),
+    accountSignOut: () => changes.signOut(),
+    accountUseOwnLibrary: () => changes.recoverOwnLibrary(),
+  } satisfies BridgeHandlers;
+}

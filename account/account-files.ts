@@ -1,0 +1,84 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  accountDirectory,
+  claimLegacyFiles,
+  libraryDir,
+  readOwner,
+  safeAccountId,
+  signedOutDirectory,
+  writeOwner,
+} from '../core/account-home';
+import type { Settings } from '../core/settings-values';
+import { writeStateFileSync } from '../core/state-file';
+
+type Outside = {
+  userData: string;
+  /** The connections of the account whose home it is from now on. */
+  reloadAccountSecrets: () => void;
+};
+
+export type AccountFiles = ReturnType<typeof createAccountFiles>;
+
+/**
+ * Whose files are in use: each account has a home with its catalogue and tokens, and a library folder. While nobody is
+ * bound, the signed-out ones take their place.
+ */
+export function createAccountFiles({ userData, reloadAccountSecrets }: Outside) {
+  let boundAccountId = '';
+  /** The first account ever bound on this computer; the library root itself is its library. */
+  let libraryOwnerId = '';
+
+  const accountDataRoot = () => accountDirectory(userData, boundAccountId) || signedOutDirectory(userData);
+  const ownerId = () => {
+    libraryOwnerId ||= readOwner(userData);
+    return libraryOwnerId;
+  };
+
+  return {
+    boundAccountId: () => boundAccountId,
+    libraryOwnerId: ownerId,
+    accountDataRoot,
+    sqlitePath: () => join(accountDataRoot(), 'murri.sqlite'),
+    libraryFolder: (root: string) => libraryDir(root, boundAccountId, ownerId()),
+    readAccountWorkspace: () => readWorkspace(accountDataRoot()),
+
+    /** Settings as loaded name the library root and no workspace of this account; here they get both. */
+    applyAccountBinding(settings: Settings) {
+      settings.localBucket = libraryDir(settings.localBucket, boundAccountId, ownerId());
+      settings.activeWorkspaceOrgId = boundAccountId ? readWorkspace(accountDataRoot()) : null;
+      reloadAccountSecrets();
+    },
+
+    /** Makes ready what an account finds from times before there were accounts. */
+    prepareFor(accountId: string, legacyWorkspaceOrgId: string | null) {
+      if (!accountId) return;
+      if (!ownerId()) libraryOwnerId = writeOwner(userData, accountId);
+      if (accountId !== ownerId()) return;
+      const { home } = claimLegacyFiles(userData, accountId);
+      if (!legacyWorkspaceOrgId || readWorkspace(home)) return;
+      try {
+        mkdirSync(home, { recursive: true, mode: 0o700 });
+        writeStateFileSync(
+          join(home, 'workspace.json'),
+          JSON.stringify({ activeWorkspaceOrgId: legacyWorkspaceOrgId }),
+        );
+      } catch {
+        // The user chooses the workspace again.
+      }
+    },
+
+    use(accountId: string) {
+      boundAccountId = safeAccountId(accountId);
+    },
+  };
+}
+
+function readWorkspace(home: string): string | null {
+  try {
+    const { activeWorkspaceOrgId } = JSON.parse(readFileSync(join(home, 'workspace.json'), 'utf8'));
+    return typeof activeWorkspaceOrgId === 'string' && activeWorkspaceOrgId ? activeWorkspaceOrgId : null;
+  } catch {
+    return null;
+  }
+}

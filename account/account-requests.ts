@@ -1,0 +1,58 @@
+import type { BridgeHandlers } from '../core/bridge';
+import type { Account } from './account';
+import type { AccountStatus, AccountView } from './account-status';
+
+/** What follows a change of the account: its files are bound and the program is locked or unlocked. */
+export type AccountBinding = {
+  finishAccountSignIn: (status: AccountStatus) => Promise<AccountView>;
+  onAccountStatus: (status: AccountStatus) => unknown;
+  withUnlock: (status: AccountStatus) => Promise<AccountView>;
+  clearLibraryMismatch: () => void;
+};
+
+type Outside = {
+  account: Account;
+  binding: AccountBinding;
+  openInBrowser: (address: string) => unknown;
+};
+
+/** The windows' requests around signing in, the account service and the web console. */
+export function accountRequests({ account, binding, openInBrowser }: Outside) {
+  const { finishAccountSignIn, onAccountStatus, withUnlock, clearLibraryMismatch } = binding;
+  return {
+    accountSignIn: async (_caller, email, password) =>
+      finishAccountSignIn(await account.signInWithPassword(email, password)),
+    accountSignUp: async (_caller, email, password, details) =>
+      finishAccountSignIn(await account.signUpWithPassword(email, password, details)),
+    accountSignInGoogle: async () => finishAccountSignIn(await account.signInWithGoogle()),
+    accountSignInBrowser: async () => finishAccountSignIn(await account.signInWithBrowser()),
+    accountSignUpBrowser: async () => finishAccountSignIn(await account.signUpWithBrowser()),
+    accountCancelBrowserAuth: () => account.cancelBrowserAuth(),
+
+    accountSwitch: async (_caller, userId) => {
+      clearLibraryMismatch();
+      return finishAccountSignIn(await account.switchAccount(userId));
+    },
+
+    accountStatusRefresh: async () => {
+      const recheck = await account.recheckAccount({ onStatus: onAccountStatus });
+      return withUnlock(recheck.skipped ? await account.status() : recheck.status);
+    },
+
+    growthReferral: () => account.getReferral(),
+    growthFlags: () => account.getGrowthFlags(),
+    growthEvent: (_caller, event) => account.reportGrowthEvent(event?.type ?? ''),
+
+    mcpCloudStatus: () => account.mcpCloudStatus(),
+    mcpCloudPatch: (_caller, patch) => account.mcpCloudPatch(patch),
+    mcpCloudIssueToken: (_caller, name) => account.mcpCloudIssueToken(name),
+    mcpCloudRevoke: (_caller, id) => account.mcpCloudRevoke(id),
+
+    workspaceInvite: (_caller, orgId, email, role) => account.inviteWorkspaceMember(orgId, email, role),
+    workspaceAdminUrl: () => account.adminWebUrl(),
+    openAccountConsole: async () => {
+      await openInBrowser(await account.consoleUrl());
+      return true;
+    },
+  } satisfies BridgeHandlers;
+}

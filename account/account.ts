@@ -1,0 +1,70 @@
+import * as loopback from '../core/oauth-loopback';
+import { createAccountApi } from './api';
+import { lookupEmailAvatar } from './email-avatar';
+import { createAuthPost, type Environment } from './service-requests';
+import { createSessionStore } from './session-store';
+import { createSignIn, type Loopback } from './sign-in';
+import { createAccountStatus, type NameFromUser } from './status';
+import { createTokenRefresh } from './token-refresh';
+
+type Outside = {
+  /** How people are named is decided elsewhere; the account only asks. */
+  nameFromUser: NameFromUser;
+  resolveMemberDisplayName: (name: string, email: string) => string;
+  /** Read at every use: files can fill variables while the program runs. */
+  environment?: Environment;
+  packaged?: boolean;
+  loopback?: Loopback;
+  now?: () => number;
+  log?: (what: string, error: unknown) => void;
+  refreshWaitMs?: number;
+};
+
+/**
+ * Everything the program does with the user's account: who is signed in, the tokens for requests in their name, and
+ * the account service's routes. `configure` comes first; the settings store calls it at every load.
+ */
+export function createAccount({
+  nameFromUser,
+  resolveMemberDisplayName,
+  environment = process.env,
+  packaged = false,
+  loopback: receiver = loopback,
+  now = Date.now,
+  log = console.error,
+  ...waits
+}: Outside) {
+  const authPost = createAuthPost(environment);
+  const store = createSessionStore({ environment, now });
+  const tokens = createTokenRefresh({ store, authPost, now, log, ...waits });
+  const api = createAccountApi({ store, tokens, environment, resolveMemberDisplayName, now });
+  const reader = createAccountStatus({ store, tokens, readProfile: () => api.adminFetch('/me'), nameFromUser });
+  const signIn = createSignIn({
+    store,
+    reader,
+    authPost,
+    loopback: receiver,
+    lookupAvatar: (email) => lookupEmailAvatar(email, environment.TAVLO_AVATAR_URL),
+    environment,
+    packaged,
+    now,
+  });
+  const { status, lastStatusReachedServer, listAccounts, recheckAccount, startRecheck, stopRecheck } = reader;
+  return {
+    configure: store.configure,
+    signedInUserId: store.signedInUserId,
+    hasCachedSession: store.hasCachedSession,
+    ...tokens,
+    status,
+    lastStatusReachedServer,
+    listAccounts,
+    recheckAccount,
+    startRecheck,
+    stopRecheck,
+    ...signIn,
+    ...api,
+    authPost,
+  };
+}
+
+export type Account = ReturnType<typeof createAccount>;

@@ -1,0 +1,237 @@
+import type { Settings, SettingsPatch } from '../core/settings-values';
+
+/**
+ * Connections can come from the platform (for every user) and from the user's workspace. These functions turn them
+ * into a settings patch. A patch never carries a secret: those stay on the server.
+ */
+
+export type ConnectionRecord = {
+  provider: string;
+  /** Absent counts as active. */
+  status?: string;
+  config?: Record<string, unknown>;
+  /** The server holds a secret for it. */
+  secretSet?: boolean;
+};
+
+/** One way to sign in that the platform offers. */
+export type AuthProvider = {
+  id: string;
+  enabled: boolean;
+  clientId?: string;
+  redirectUri?: string;
+  authUrl?: string;
+  appLink?: string;
+};
+
+export type MergedConnections = {
+  patch: SettingsPatch;
+  platformConnectionProviders: string[];
+  workspaceConnectionProviders: string[];
+};
+
+/** The state of one of the user's own connections, as told to the account service. */
+export type AppConnectionLink = { provider: string; status: 'active' | 'disabled'; accountLabel: string | null };
+
+type TextSetting =
+  | 'slackClientId'
+  | 'googleClientId'
+  | 'outlookClientId'
+  | 'summaryApiBase'
+  | 'summaryModel'
+  | 's3Endpoint'
+  | 's3Region'
+  | 's3Bucket'
+  | 's3AccessKey';
+
+const ownAiSettings: Record<string, TextSetting> = { apiBase: 'summaryApiBase', model: 'summaryModel' };
+
+const integrationSettings = new Map<string, Record<string, TextSetting>>([
+  ['slack', { clientId: 'slackClientId' }],
+  ['google_calendar', { clientId: 'googleClientId' }],
+  ['outlook_calendar', { clientId: 'outlookClientId' }],
+  ['openai', ownAiSettings],
+  ['claude', ownAiSettings],
+  ['s3', { endpoint: 's3Endpoint', region: 's3Region', bucket: 's3Bucket', accessKey: 's3AccessKey' }],
+]);
+
+const socialLoginProviders = ['google_sign_in', 'apple_sign_in', 'github_sign_in', 'slack_sign_in'];
+
+/** What the user may no longer enter themselves once the product manages that OAuth client. */
+const managedCredentials: Record<string, (keyof Settings)[]> = {
+  slack: ['slackClientId', 'slackClientSecret'],
+  google_calendar: ['googleClientId', 'googleClientSecret'],
+  outlook_calendar: ['outlookClientId'],
+};
+
+const linkProviders = new Set([...integrationSettings.keys(), 'cursor']);
+
+const LABEL_LENGTH = 200;
+/** Longer than this, a label is a name only if it looks like one: with a space, or an e-mail address. */
+const PLAIN_LABEL_LENGTH = 80;
+/** Beginnings of API keys, chat tokens, OAuth access tokens and JSON Web Tokens. */
+const secretLabel = /^(sk-|xox[a-z][-.]|xapp-|ya29\.|eyj)/i;
+
+export function isConnectionProvider(id: string) {
+  return integrationSettings.has(id);
+}
+
+export function isSocialLoginProvider(id: string) {
+  return socialLoginProviders.includes(id);
+}
+
+export function connectionToSettingsPatch(provider: string, config: ConnectionRecord['config']): SettingsPatch {
+  const patch: SettingsPatch = {};
+  for (const [name, setting] of Object.entries(integrationSettings.get(provider) ?? {})) {
+    const value = trimmedText(config?.[name]);
+    if (value) patch[setting] = value;
+  }
+  return patch;
+}
+
+export function platformConnectionsToAuthConfig(connections: unknown): { providers: AuthProvider[] } {
+  const active = activeRecords(connections, isSocialLoginProvider);
+  const providers = socialLoginProviders.map((id) => {
+    const connection = active.find(({ provider }) => provider === id);
+    const entry: AuthProvider = { id, enabled: connection !== undefined };
+    for (const name of ['clientId', 'redirectUri', 'authUrl', 'appLink'] as const) {
+      const value = connection?.config?.[name];
+      if (typeof value === 'string' && value.trim()) entry[name] = value;
+    }
+    return entry;
+  });
+  return { providers };
+}
+
+/** The workspace's values win over the platform's. */
+export function mergeConnectionPatches(platformConnections: unknown, orgConnections: unknown): MergedConnections {
+  const platform = activeRecords(platformConnections, isConnectionProvider);
+  const workspace = activeRecords(orgConnections, isConnectionProvider);
+  const platformConnectionProviders = platform.map(({ provider }) => provider);
+  const workspaceConnectionProviders = workspace.map(({ provider }) => provider);
+  const s3 = workspace.find(({ provider }) => provider === 's3');
+  const ownAi = workspace.find(({ provider }) => provider === 'openai' || provider === 'claude');
+  const patch: SettingsPatch = {
+    ...Object.assign(
+      {},
+      ...[...platform, ...workspace].map((one) => connectionToSettingsPatch(one.provider, one.config)),
+    ),
+    platformConnectionProviders,
+    workspaceConnectionProviders,
+    workspaceS3Connected: s3 !== undefined && (s3.secretSet === true || trimmedText(s3.config?.bucket) !== ''),
+    workspaceAiConnected: ownAi?.secretSet === true,
+    platformAuthProviders: platformConnectionsToAuthConfig(platformConnections).providers,
+  };
+  return { patch, platformConnectionProviders, workspaceConnectionProviders };
+}
+
+type ManagedProviders = Partial<Pick<Settings, 'platformConnectionProviders' | 'workspaceConnectionProviders'>>;
+
+export function oauthCredentialsManagedInApp(
+  provider: string,
+  policy: ManagedProviders & { accountSignedIn: boolean },
+): boolean {
+  if (!Object.hasOwn(managedCredentials, provider)) return false;
+  const named = [policy.platformConnectionProviders, policy.workspaceConnectionProviders];
+  return policy.accountSignedIn || named.some((providers) => Array.isArray(providers) && providers.includes(provider));
+}
+
+/** Removes the OAuth credentials that the user entered but the product manages. */
+export function stripUserOAuthCredentialPatch(
+  patch: SettingsPatch,
+  settings: ManagedProviders,
+  accountSignedIn: boolean,
+): SettingsPatch {
+  const kept = { ...patch };
+  for (const [provider, keys] of Object.entries(managedCredentials)) {
+    if (!oauthCredentialsManagedInApp(provider, { ...settings, accountSignedIn })) continue;
+    for (const key of keys) delete kept[key];
+  }
+  return kept;
+}
+
+/** Only known providers, each once, and no label that could be a secret pasted into the wrong field. */
+export function sanitizeAppConnectionLinks(input: unknown): AppConnectionLink[] {
+  const links = new Map<string, AppConnectionLink>();
+  for (const row of Array.isArray(input) ? input : []) {
+    if (typeof row !== 'object' || row === null) continue;
+    const { provider, status, accountLabel, account_label } = row as Record<string, unknown>;
+    if (typeof provider !== 'string' || !linkProviders.has(provider) || links.has(provider)) continue;
+    links.set(provider, {
+      provider,
+      status: status === 'active' ? 'active' : 'disabled',
+      accountLabel: safeLabel(accountLabel || account_label),
+    });
+  }
+  return [...links.values()];
+}
+
+function safeLabel(value: unknown): string | null {
+  const label = trimmedText(value).slice(0, LABEL_LENGTH);
+  if (!label || secretLabel.test(label)) return null;
+  return label.length > PLAIN_LABEL_LENGTH && !/[@ ]/.test(label) ? null : label;
+}
+
+/** Which vendor the user's own summary API key belongs to. */
+export function summaryVendorId(settings: Pick<Settings, 'summaryApiBase' | 'summaryApiKeySet'>) {
+  if (!settings.summaryApiKeySet) return '';
+  return settings.summaryApiBase.toLowerCase().includes('anthropic') ? 'claude' : 'openai';
+}
+
+export function cloudAccountLabel(settings: Pick<Settings, 'database' | 's3SecretSet' | 's3Bucket'>) {
+  if (settings.database === 'postgres') return 'Cloud catalogue';
+  const bucket = settings.s3Bucket.trim();
+  // An address with credentials in it is no name to show to others.
+  return settings.s3SecretSet && !bucket.includes('://') && !bucket.includes('@') ? bucket : '';
+}
+
+export type CalendarAccount = { refreshToken?: string; accessToken?: string; email?: string } | null;
+
+export type AppConnectionState = {
+  settings: Pick<
+    Settings,
+    'summaryApiBase' | 'summaryApiKeySet' | 'database' | 's3SecretSet' | 's3Bucket' | 'cursorApiKeySet'
+  >;
+  slack: { connected: boolean; user?: string; team?: string };
+  googleCalendar: CalendarAccount;
+  outlookCalendar: CalendarAccount;
+};
+
+/** What the user has connected on this computer, one row for each provider. */
+export function appConnectionSnapshot(state: AppConnectionState): AppConnectionLink[] {
+  const { settings, slack, googleCalendar, outlookCalendar } = state;
+  const row = (provider: string, active: boolean, label?: string): AppConnectionLink => ({
+    provider,
+    status: active ? 'active' : 'disabled',
+    accountLabel: label || null,
+  });
+  const calendar = (provider: string, account: CalendarAccount) =>
+    row(provider, Boolean(account?.refreshToken || account?.accessToken), account?.email);
+  const vendor = summaryVendorId(settings);
+  return [
+    row('slack', slack.connected, [slack.user, slack.team].filter(Boolean).join(' · ')),
+    calendar('google_calendar', googleCalendar),
+    calendar('outlook_calendar', outlookCalendar),
+    row('openai', vendor === 'openai'),
+    row('claude', vendor === 'claude'),
+    row('s3', settings.database === 'postgres' || settings.s3SecretSet, cloudAccountLabel(settings)),
+    row('cursor', settings.cursorApiKeySet),
+  ];
+}
+
+/** The first active record of each provider; the list comes from outside and may hold anything. */
+function activeRecords(connections: unknown, wanted: (provider: string) => boolean): ConnectionRecord[] {
+  const found = new Map<string, ConnectionRecord>();
+  for (const record of Array.isArray(connections) ? (connections as (ConnectionRecord | null)[]) : []) {
+    if (typeof record !== 'object' || record === null || typeof record.provider !== 'string') continue;
+    if (!wanted(record.provider) || found.has(record.provider)) continue;
+    if (record.status === undefined || record.status === null || record.status === 'active') {
+      found.set(record.provider, record);
+    }
+  }
+  return [...found.values()];
+}
+
+function trimmedText(value: unknown) {
+  return typeof value === 'string' ? value.trim() : '';
+}

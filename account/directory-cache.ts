@@ -1,0 +1,134 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SettingsStore } from '../core/settings';
+import { writeStateFileSync } from '../core/state-file';
+import type { AccountApi, Organisation, OrgMember, WorkspaceListing } from './api';
+
+type Directory = {
+  organizations: Organisation[];
+  members: OrgMember[];
+  /** The workspace that the members belong to. */
+  membersOrgId: string;
+  canCreateTeamWorkspace: boolean;
+};
+
+export type DirectoryParts = {
+  /** The home of the bound account. */
+  accountHome: () => string;
+  boundAccountId: () => string;
+  signedInUserId: () => string;
+  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+} & Pick<AccountApi, 'listWorkspaces' | 'listOrgMembers'>;
+
+export type WorkspaceDirectory = ReturnType<typeof createWorkspaceDirectory>;
+
+export function emptyDirectory(): Directory {
+  return { organizations: [], members: [], membersOrgId: '', canCreateTeamWorkspace: false };
+}
+
+/** The workspace to start in: the first team, else the first at all. */
+export function preferredOrganization(organizations: Organisation[]): Organisation | undefined {
+  const isActive = (value: unknown) => value === undefined || value === null || value === 'active';
+  const active = organizations.filter(({ memberStatus, status }) => isActive(memberStatus) && isActive(status));
+  return active.find(({ type }) => type === 'team') ?? active[0];
+}
+
+/** The workspaces and members of the bound account, kept in its home for the times without a network. */
+export function createWorkspaceDirectory(parts: DirectoryParts) {
+  const { accountHome, boundAccountId, signedInUserId, settings, listWorkspaces, listOrgMembers } = parts;
+  let directory = emptyDirectory();
+
+  const directoryPath = () => join(accountHome(), 'directory.json');
+
+  /** After a wait: whether the answer is for the account whose directory this is now. */
+  function sameAccount() {
+    const account = boundAccountId();
+    return () => boundAccountId() === account && (signedInUserId() || account) === account;
+  }
+
+  function loadDirectoryCache() {
+    directory = emptyDirectory();
+    try {
+      const stored = JSON.parse(readFileSync(directoryPath(), 'utf8'));
+      directory = { ...directory, ...stored };
+      if (!Array.isArray(directory.organizations)) directory.organizations = [];
+      if (!Array.isArray(directory.members)) directory.members = [];
+    } catch {
+      // The next answer of the service fills it again.
+    }
+  }
+
+  function writeDirectoryCache() {
+    try {
+      mkdirSync(accountHome(), { recursive: true, mode: 0o700 });
+      writeStateFileSync(directoryPath(), JSON.stringify(directory));
+    } catch {
+      // Only a convenience for times without a network.
+    }
+  }
+
+  function clearDirectoryCache() {
+    directory = emptyDirectory();
+    try {
+      rmSync(directoryPath(), { force: true });
+    } catch {
+      // Nothing in it is secret.
+    }
+  }
+
+  function rememberOrganizations({ organizations, canCreateTeamWorkspace }: WorkspaceListing) {
+    directory = { ...directory, organizations, canCreateTeamWorkspace };
+    writeDirectoryCache();
+    const preferred = preferredOrganization(organizations);
+    if (preferred && !settings.current().activeWorkspaceOrgId) {
+      settings.saveSettings({ activeWorkspaceOrgId: preferred.id });
+    }
+  }
+
+  const cachedList = (): WorkspaceListing => {
+    const { organizations, canCreateTeamWorkspace } = directory;
+    return { organizations, canCreateTeamWorkspace };
+  };
+
+  async function workspaceList(): Promise<WorkspaceListing> {
+    const unchanged = sameAccount();
+    const list = await listWorkspaces();
+    if (!unchanged()) return cachedList();
+    if (list.offline) return directory.organizations.length ? cachedList() : list;
+    // Signed out the list is empty, which says nothing about the account's workspaces.
+    if (signedInUserId()) rememberOrganizations(list);
+    return list;
+  }
+
+  async function activeOrgMembers(): Promise<{ orgId: string; members: OrgMember[] }> {
+    const unchanged = sameAccount();
+    const cachedMembers = (orgId: string) => (directory.membersOrgId === orgId ? directory.members : []);
+    let orgId = settings.current().activeWorkspaceOrgId;
+    if (!orgId) {
+      const { organizations } = await workspaceList();
+      orgId = preferredOrganization(organizations)?.id ?? directory.membersOrgId;
+    }
+    if (!orgId) return { orgId: '', members: [] };
+    try {
+      const members = await listOrgMembers(orgId);
+      if (unchanged()) {
+        directory = { ...directory, members, membersOrgId: orgId };
+        writeDirectoryCache();
+        return { orgId, members };
+      }
+    } catch {
+      // Offline, or no longer a member: the last known ones do.
+    }
+    if (!unchanged()) orgId = settings.current().activeWorkspaceOrgId ?? directory.membersOrgId;
+    return { orgId, members: cachedMembers(orgId) };
+  }
+
+  return {
+    loadDirectoryCache,
+    writeDirectoryCache,
+    clearDirectoryCache,
+    rememberOrganizations,
+    workspaceList,
+    activeOrgMembers,
+  };
+}

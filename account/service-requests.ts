@@ -1,0 +1,84 @@
+import { userError } from '../core/user-error';
+
+export type Environment = Record<string, string | undefined>;
+export type ServiceError = Error & { code: string; status?: number };
+
+/** The address of the account service's API. */
+export function adminApiBase(environment: Environment = process.env): string {
+  return (environment.ADMIN_API_URL || 'http://127.0.0.1:8787').replace(/\/$/, '');
+}
+
+/** The address of the web console, where people sign up, sign in and manage their account. */
+export function adminWebUrl(environment: Environment = process.env): string {
+  return (environment.ADMIN_URL || 'http://127.0.0.1:5174').replace(/\/$/, '');
+}
+
+/** An answer outside 200 to 299, in the service's own words where it has some. */
+export function refusal(status: number, sentence: string): ServiceError {
+  return Object.assign(userError('ACCOUNT_SERVICE_REFUSED', sentence), { status });
+}
+
+type SentRequest = {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: unknown;
+  /** Without a limit the request ends when the service does. */
+  timeoutMs?: number;
+};
+
+/** Sends JSON and reads JSON; an answer that is no JSON record counts as an empty one. */
+export async function requestJson(
+  address: string,
+  { method = 'GET', headers = {}, body, timeoutMs }: SentRequest = {},
+): Promise<{ ok: boolean; status: number; answer: Record<string, unknown> }> {
+  try {
+    const response = await fetch(address, {
+      method,
+      headers: { 'Content-Type': 'application/json', ...headers },
+      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+      ...(timeoutMs ? { signal: AbortSignal.timeout(timeoutMs) } : {}),
+    });
+    const content = await response.text();
+    return { ok: response.ok, status: response.status, answer: parseRecord(content) };
+  } catch (cause) {
+    throw userError(
+      'ACCOUNT_SERVICE_UNREACHABLE',
+      'The Tavlo account service could not be reached. Check your connection and try again.',
+      cause,
+    );
+  }
+}
+
+function parseRecord(content: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(content);
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+  } catch {
+    return {};
+  }
+}
+
+/** The first of the given fields of an answer that holds words. */
+export function words(answer: Record<string, unknown>, ...fields: string[]): string {
+  for (const field of fields) {
+    const value = answer[field];
+    if (typeof value === 'string' && value.trim()) return value;
+  }
+  return '';
+}
+
+/** A request of the sign-in routes, which need no token. People may take their time there, so there is no limit. */
+export type AuthPost = (
+  path: string,
+  body: unknown,
+  options?: { timeoutMs?: number },
+) => Promise<Record<string, unknown>>;
+
+export function createAuthPost(environment: Environment): AuthPost {
+  return async (path, body, { timeoutMs } = {}) => {
+    const sent = { method: 'POST', body, ...(timeoutMs ? { timeoutMs } : {}) };
+    const { ok, status, answer } = await requestJson(`${adminApiBase(environment)}${path}`, sent);
+    if (!ok) throw refusal(status, words(answer, 'error') || 'Sign-in failed');
+    return answer;
+  };
+}

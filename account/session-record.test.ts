@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import {
+  ACCOUNT_LIFETIME_MS,
+  isFatalAuthError,
+  readStoredSessions,
+  savedAccountId,
+  sessionFromAuth,
+} from './session-record';
+
+const NOW = 1_800_000_000_000;
+const jwt = (claims: object) => `x.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.x`;
+const stored = (id: string, more = {}) => ({
+  access_token: jwt({ sub: id }),
+  refresh_token: `r-${id}`,
+  expires_at: 5,
+  issued_at: NOW,
+  user: { id },
+  ...more,
+});
+
+test.each([
+  ['one account', stored('a'), 'a'],
+  ['an account whose id only its token knows', stored('a', { user: {} }), 'a'],
+  ['the active of several', { activeUserId: 'b', accounts: { a: stored('a'), b: stored('b') } }, 'b'],
+  [
+    'the first complete one when the active lacks a token',
+    { activeUserId: 'b', accounts: { b: stored('b', { refresh_token: '' }), a: stored('a') } },
+    'a',
+  ],
+  ['an account 90 days old to the millisecond', stored('a', { issued_at: NOW - ACCOUNT_LIFETIME_MS }), ''],
+  ['an account a millisecond younger', stored('a', { issued_at: NOW - ACCOUNT_LIFETIME_MS + 1 }), 'a'],
+  ['an account without a beginning', stored('a', { issued_at: 0 }), 'a'],
+  ['no tokens', { user: { id: 'a' } }, ''],
+  ['something else', 'text', ''],
+])('the stored sign-in of %s', (_name, value, userId) => {
+  expect(savedAccountId(value, NOW)).toBe(userId);
+});
+
+test('a record from an older version begins its time now, and says that it must be stored', () => {
+  const { bag, incomplete } = readStoredSessions(stored('a', { issued_at: undefined }), NOW);
+  expect(bag.accounts.get('a')?.issued_at).toBe(NOW);
+  expect(incomplete).toBe(true);
+  expect(readStoredSessions(stored('a'), NOW).incomplete).toBe(false);
+});
+
+test('only what the program shows is kept of an answer', () => {
+  const answer = {
+    access_token: jwt({ sub: 'a', email: 'a@x.test' }),
+    refresh_token: 'r',
+    expires_in: '60',
+    user: { user_metadata: { name: ' Ann ', picture: 'http://x.test/p', avatar: 'https://x.test/a', phone: '1' } },
+  };
+  expect(sessionFromAuth(answer, 7, NOW)).toEqual({
+    access_token: answer.access_token,
+    refresh_token: 'r',
+    expires_at: NOW / 1000 + 60,
+    issued_at: 7,
+    user: {
+      id: 'a',
+      email: 'a@x.test',
+      user_metadata: {
+        avatar_url: 'https://x.test/a',
+        full_name: 'Ann',
+        given_name: '',
+        family_name: '',
+        display_name: '',
+      },
+    },
+  });
+});
+
+test.each([
+  [{ status: 401 }, true],
+  [{ statusCode: '403' }, true],
+  [{ status: 500, message: 'Session 12 does not exist' }, true],
+  [new Error('Invalid Refresh Token: Already Used'), true],
+  [{ status: 429, message: 'Too many sessions' }, false],
+  [new Error('fetch failed'), false],
+  [null, false],
+])('%j ends the sign-in: %s', (error, fatal) => {
+  expect(isFatalAuthError(error)).toBe(fatal);
+});

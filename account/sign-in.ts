@@ -1,0 +1,164 @@
+import type { CallbackPayload, ListenOptions } from '../core/oauth-loopback';
+import { userError } from '../core/user-error';
+import type { AccountStatus, SignUpDetails } from './account-status';
+import { type AuthPost, adminApiBase, adminWebUrl, type Environment } from './service-requests';
+import { hasOwnRefreshToken, type PackedSession, sessionFromAuth } from './session-record';
+import type { SessionStore } from './session-store';
+import { SECOND_FACTOR_NEEDED, type StatusReader } from './status';
+
+const RETURN_PORT = 4350;
+const RETURN_PATH = '/auth/callback';
+const RETURN_ADDRESS = `http://127.0.0.1:${RETURN_PORT}${RETURN_PATH}`;
+const BROWSER_WAIT_MS = 15 * 60_000;
+
+/** The receiver for the browser's return, as `core/oauth-loopback.ts` has it. */
+export type Loopback = {
+  listenForCode: (options: ListenOptions) => Promise<CallbackPayload>;
+  cancelListen: (port: number, message?: string) => Promise<void>;
+  openAuthorize: (address: string) => Promise<void>;
+  doneHtml: (texts: { title?: string; message?: string }) => string;
+};
+
+type Outside = {
+  store: SessionStore;
+  reader: StatusReader;
+  authPost: AuthPost;
+  loopback: Loopback;
+  lookupAvatar: (email: string) => Promise<string>;
+  environment: Environment;
+  packaged: boolean;
+  now: () => number;
+};
+
+export function createSignIn(outside: Outside) {
+  const { store, reader, authPost, loopback, lookupAvatar, environment, packaged, now } = outside;
+
+  /** Every sign-in begins a new time of its account on this computer. */
+  const begin = (answer: unknown) => sessionFromAuth(answer, now(), now());
+
+  function browserWaitMs() {
+    const wanted = packaged ? Number.NaN : Number(environment.TAVLO_AUTH_WAIT_TIMEOUT_MS || Number.NaN);
+    return Number.isFinite(wanted) && wanted >= 1 ? Math.floor(wanted) : BROWSER_WAIT_MS;
+  }
+
+  async function refuseUnfinishedFactor(session: PackedSession) {
+    if (!(await reader.hasUnfinishedFactor(session))) return;
+    await store
+      .hosted()
+      .then((client) => client.signOut({ scope: 'local' }))
+      .catch(() => {});
+    throw userError('SECOND_FACTOR_NEEDED', SECOND_FACTOR_NEEDED);
+  }
+
+  async function enter(session: PackedSession): Promise<AccountStatus> {
+    store.claimSession();
+    await store.rememberSession(session);
+    return reader.status();
+  }
+
+  async function apply(session: PackedSession): Promise<AccountStatus> {
+    if (!session.access_token || !session.refresh_token) {
+      throw userError('NO_SESSION', 'Sign-in did not return a session.');
+    }
+    await refuseUnfinishedFactor(session);
+    return enter(session);
+  }
+
+  async function hostedSession(answer: Promise<{ data: { session: unknown } | null; error: unknown }>) {
+    const { data, error } = await answer;
+    if (error) throw error;
+    return begin(data?.session);
+  }
+
+  /** The session that belongs to what the browser brought back. */
+  async function sessionFromReturn(returned: CallbackPayload): Promise<PackedSession> {
+    const { handoff, access_token, refresh_token, code } = returned;
+    if (handoff) return begin(await authPost('/auth/oauth/handoff', { code: handoff }));
+    if (access_token && refresh_token) {
+      if (hasOwnRefreshToken({ refresh_token })) return begin(returned);
+      const client = await store.hosted();
+      return hostedSession(client.setSession({ access_token, refresh_token }));
+    }
+    if (code) return hostedSession((await store.hosted()).exchangeCodeForSession(code));
+    throw userError('SIGN_IN_UNFINISHED', 'Browser sign-in did not finish. Try again.');
+  }
+
+  async function signInThroughBrowser(address: string): Promise<AccountStatus> {
+    // Before the browser opens, so that a quick return finds somebody waiting.
+    const waiting = loopback.listenForCode({
+      port: RETURN_PORT,
+      pathName: RETURN_PATH,
+      timeoutMs: browserWaitMs(),
+      timeoutMessage: 'The sign-in wait timed out. You can try again.',
+      successHtml: loopback.doneHtml({ title: "You're signed in", message: 'You can close this window now.' }),
+    });
+    waiting.catch(() => {});
+    try {
+      await loopback.openAuthorize(address);
+    } catch (error) {
+      await loopback.cancelListen(RETURN_PORT);
+      throw error;
+    }
+    return apply(await sessionFromReturn(await waiting));
+  }
+
+  function consolePage(path: string) {
+    return `${adminWebUrl(environment)}${path}?${new URLSearchParams({ app_redirect: RETURN_ADDRESS, fresh: '1' })}`;
+  }
+
+  return {
+    async signInWithPassword(email: string, password: string): Promise<AccountStatus> {
+      const session = begin(await authPost('/auth/login', { email: email.trim(), password }));
+      return apply(session);
+    },
+
+    async signUpWithPassword(email: string, password: string, details: SignUpDetails = {}): Promise<AccountStatus> {
+      const address = email.trim();
+      const { fullName, birthMonth, birthYear } = details;
+      const answer = await authPost('/auth/signup', { email: address, password, fullName, birthMonth, birthYear });
+      if (answer.needsEmailConfirm === true) {
+        const confirmed = typeof answer.email === 'string' && answer.email ? answer.email : address;
+        return { signedIn: false, configured: store.isConfigured(), email: confirmed, needsEmailConfirm: true };
+      }
+      const avatar = await lookupAvatar(address);
+      const session = begin(answer);
+      if (!session.access_token || !session.refresh_token) {
+        throw userError('NO_SESSION', 'Sign-in did not return a session.');
+      }
+      if (avatar.startsWith('https://')) session.user.user_metadata.avatar_url = avatar;
+      return { ...(await enter(session)), needsEmailConfirm: false };
+    },
+
+    signInWithGoogle: () =>
+      signInThroughBrowser(
+        `${adminApiBase(environment)}/auth/oauth/google/start?next=${encodeURIComponent(RETURN_ADDRESS)}`,
+      ),
+
+    signInWithBrowser: () => signInThroughBrowser(consolePage('/login')),
+    signUpWithBrowser: () => signInThroughBrowser(consolePage('/signup')),
+
+    /** The waiting sign-in then ends as cancelled. */
+    cancelBrowserAuth: () => loopback.cancelListen(RETURN_PORT),
+
+    async switchAccount(userId: string): Promise<AccountStatus> {
+      const wanted = String(userId ?? '').trim();
+      if (!wanted) throw userError('NO_ACCOUNT_CHOSEN', 'Choose an account.');
+      await store.hydrateBag();
+      if (!store.remembered().some(({ user }) => user.id === wanted)) {
+        throw userError('ACCOUNT_NOT_REMEMBERED', 'That account is not signed in on this computer.');
+      }
+      if (store.session()?.user.id !== wanted) {
+        store.claimSession();
+        await store.activate(wanted);
+      }
+      return reader.status();
+    },
+
+    /** Forgets the active account; no server hears of it, and the other remembered accounts stay. */
+    async signOut(): Promise<AccountStatus> {
+      store.claimSession();
+      const next = await store.rememberSession(null);
+      return next ? reader.status() : reader.signedOut();
+    },
+  };
+}

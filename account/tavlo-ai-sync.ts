@@ -1,0 +1,39 @@
+import { flagsFromTavloAi } from '../ai/ai-privacy';
+import type { SettingsStore } from '../core/settings';
+import type { Account } from './account';
+
+/** The part of the hosted AI service's access record that concerns the settings. */
+export type TavloAiAccess = { enabled: boolean; signedIn?: boolean };
+
+type Outside = {
+  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  account: Pick<Account, 'signedInUserId'>;
+  /** A fresh record from the service; null when none was really read, for then nothing is known. */
+  readAccess: () => Promise<TavloAiAccess | null>;
+};
+
+/** Lets the settings of the on-device model follow the user's choice about the hosted AI service. */
+export function createTavloAiSync({ settings, account, readAccess }: Outside) {
+  function syncLocalModelToTavloAi(access: TavloAiAccess) {
+    if (access.signedIn === false) return;
+    const flags = flagsFromTavloAi(access.enabled);
+    const { localModelEnabled, builtInLocalModel } = settings.current();
+    if (flags.localModelEnabled === localModelEnabled && flags.builtInLocalModel === builtInLocalModel) return;
+    // Without a local model, working offline would leave no AI at all.
+    settings.saveSettings({ ...flags, ...(flags.localModelEnabled ? {} : { workOffline: false }) });
+  }
+
+  return {
+    syncLocalModelToTavloAi,
+    /** Never fails: until the service says otherwise, everything stays as it is. */
+    async syncTavloAiFromServer(): Promise<void> {
+      try {
+        const userId = account.signedInUserId();
+        const access = await readAccess();
+        if (access && account.signedInUserId() === userId) syncLocalModelToTavloAi(access);
+      } catch {
+        // The next sign-in or start asks again.
+      }
+    },
+  };
+}

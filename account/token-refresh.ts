@@ -1,0 +1,155 @@
+import { refreshHostedTokens } from './hosted-auth';
+import type { AuthPost } from './service-requests';
+import {
+  hasOwnRefreshToken,
+  isFatalAuthError,
+  isFresh,
+  isPastLifetime,
+  isUnexpired,
+  type PackedSession,
+} from './session-record';
+import type { SessionStore } from './session-store';
+
+/** How long anybody waits for new tokens before going on with the old ones, as if there were no network. */
+const REFRESH_WAIT_MS = 15_000;
+/** How long the request itself may take: the old token may be spent, so a late answer is still worth having. */
+const REFRESH_REQUEST_MS = 60_000;
+
+type Renewal = { accessToken: string } | { error: unknown };
+type RequestTokens = (spent: PackedSession) => Promise<Record<string, unknown>>;
+
+type Outside = {
+  store: SessionStore;
+  authPost: AuthPost;
+  now: () => number;
+  log: (what: string, error: unknown) => void;
+  refreshWaitMs?: number;
+};
+
+/** Keeps the access token of the signed-in account fresh, from the start of the program without needing the network. */
+export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = REFRESH_WAIT_MS }: Outside) {
+  /** By the refresh token being spent: sending one twice signs the user out. */
+  const renewals = new Map<string, Promise<Renewal>>();
+  let restoring: { epoch: number; session: Promise<PackedSession | null> } | null = null;
+
+  async function obtain(spent: PackedSession, request: RequestTokens): Promise<Renewal> {
+    let answer: Record<string, unknown>;
+    try {
+      answer = await request(spent);
+      if (!answer.access_token) throw new Error('The answer holds no new tokens.');
+    } catch (error) {
+      return { error };
+    }
+    // When the file cannot be written the new tokens still hold for this run; the old ones are worthless.
+    await store.renew(spent, answer).catch((error) => log('tavlo: storing the renewed sign-in', error));
+    return { accessToken: String(answer.access_token) };
+  }
+
+  /** One request for each refresh token; everybody who needs its outcome shares it, and the patience with it. */
+  function renewOnce(spent: PackedSession, request: RequestTokens): Promise<Renewal> {
+    const underWay = renewals.get(spent.refresh_token);
+    if (underWay) return underWay;
+    const renewal = new Promise<Renewal>((resolve) => {
+      const giveUp = () => resolve({ error: new Error('The sign-in service did not answer in time.') });
+      const timer = setTimeout(giveUp, refreshWaitMs);
+      void obtain(spent, request).then((outcome) => {
+        clearTimeout(timer);
+        renewals.delete(spent.refresh_token);
+        resolve(outcome);
+      });
+    });
+    renewals.set(spent.refresh_token, renewal);
+    return renewal;
+  }
+
+  const requestOwnTokens: RequestTokens = (spent) =>
+    authPost('/auth/refresh', { refresh_token: spent.refresh_token }, { timeoutMs: REFRESH_REQUEST_MS });
+
+  const requestHostedTokens: RequestTokens = (spent) => refreshHostedTokens(store.hostedService(), spent.refresh_token);
+
+  /** The hosted client looks whether the pair still holds and renews it only when it has to. */
+  const restoreHostedTokens: RequestTokens = async ({ access_token, refresh_token }) => {
+    const { data, error } = await (await store.hosted()).setSession({ access_token, refresh_token });
+    if (error) throw error;
+    return (data?.session ?? {}) as Record<string, unknown>;
+  };
+
+  /** Whoever asks for the session goes on without the ended account even when the file cannot be written. */
+  async function forget(ended: PackedSession) {
+    await store.forgetEnded(ended).catch((error) => log('tavlo: forgetting an ended sign-in', error));
+  }
+
+  async function restore(startedIn: number): Promise<PackedSession | null> {
+    const overtaken = () => store.epoch() !== startedIn;
+    await store.hydrateBag();
+    for (;;) {
+      const candidate = store.session();
+      if (overtaken() || !candidate) return candidate;
+      if (isPastLifetime(candidate, now())) {
+        await forget(candidate);
+        continue;
+      }
+      if (isFresh(candidate, now())) return candidate;
+
+      const own = hasOwnRefreshToken(candidate);
+      const renewal = await renewOnce(candidate, own ? requestOwnTokens : restoreHostedTokens);
+      const refused = 'error' in renewal && !own && isFatalAuthError(renewal.error);
+      if (overtaken() || !refused || isUnexpired(candidate, now())) return store.session();
+      await forget(candidate);
+    }
+  }
+
+  const tokens = {
+    /**
+     * The session with a fresh token, or as it is while the service cannot be reached; null when signed out. One
+     * restore runs at a time.
+     */
+    ensureSession(): Promise<PackedSession | null> {
+      const session = store.session();
+      if (session && isFresh(session, now()) && !isPastLifetime(session, now())) return Promise.resolve(session);
+      const epoch = store.epoch();
+      if (restoring?.epoch === epoch) return restoring.session;
+      const flight = { epoch, session: restore(epoch) };
+      restoring = flight;
+      const landed = () => {
+        if (restoring === flight) restoring = null;
+      };
+      flight.session.then(landed, landed);
+      return flight.session;
+    },
+
+    /** The token for a request in the user's name, or empty text when signed out. */
+    async accessToken(): Promise<string> {
+      return (await tokens.ensureSession())?.access_token ?? '';
+    },
+
+    /** A new access token although the old one has not run out: a service has just refused it. Empty on any failure. */
+    async refreshAccessToken(): Promise<string> {
+      try {
+        const startedIn = store.epoch();
+        if (!store.session()) await store.hydrateBag();
+        const source = store.session();
+        if (!source?.refresh_token) return '';
+        const own = hasOwnRefreshToken(source);
+        if (!own && !store.isConfigured()) return '';
+        const request = own ? requestOwnTokens : requestHostedTokens;
+
+        let renewal = await renewOnce(source, request);
+        // A restore that it joined may have found the refused token good and left it as it was.
+        if ('accessToken' in renewal && renewal.accessToken === source.access_token) {
+          renewal = await renewOnce(source, request);
+        }
+        if (store.epoch() !== startedIn) return store.session()?.access_token ?? '';
+        if ('accessToken' in renewal) return renewal.accessToken;
+        if (isFatalAuthError(renewal.error) && !isUnexpired(source, now())) await forget(source);
+        return '';
+      } catch (error) {
+        log('tavlo: renewing the sign-in', error);
+        return '';
+      }
+    },
+  };
+  return tokens;
+}
+
+export type TokenRefresh = ReturnType<typeof createTokenRefresh>;

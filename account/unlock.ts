@@ -1,0 +1,105 @@
+import type { AppState } from '../core/app-state';
+import type { Bridge } from '../core/bridge';
+import type { SettingsStore } from '../core/settings';
+import { userError } from '../core/user-error';
+import { isUnlocked, SIGN_IN_REQUIRED } from './access-gate';
+import type { Account } from './account';
+import type { AccountStatus, AccountView } from './account-status';
+import type { Binding } from './binding';
+import { mergeCompletedCaptures, parseCompletedCaptures } from './completed-captures';
+
+export type UnlockParts = {
+  account: Pick<
+    Account,
+    'status' | 'hasCachedSession' | 'signedInUserId' | 'lastStatusReachedServer' | 'pushCompletedCaptures'
+  >;
+  binding: Pick<Binding, 'isBound' | 'onLibraryMismatch'>;
+  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  state: AppState;
+  bridge: Pick<Bridge, 'push'>;
+  closeMeetingPrompt: () => unknown;
+  refreshTrayMenu: () => unknown;
+  log?: (text: string, error: unknown) => void;
+};
+
+export type Unlock = ReturnType<typeof createUnlock>;
+
+/** Whether the program may be used, and what its windows hear about the account. Locked, it offers only sign-in. */
+export function createUnlock(parts: UnlockParts) {
+  const { account, binding, settings, state, log = console.error } = parts;
+
+  function setUnlocked(unlocked: boolean) {
+    if (!unlocked) parts.closeMeetingPrompt();
+    if (unlocked === state.appUnlocked) return;
+    state.appUnlocked = unlocked;
+    parts.refreshTrayMenu();
+  }
+
+  function saveCompletedCaptures(completedCaptures: number) {
+    try {
+      settings.saveSettings({ completedCaptures });
+    } catch (error) {
+      log('tavlo: completed captures', error);
+    }
+  }
+
+  /** Brings the counts of this computer and of the account together. */
+  function settleCompletedCaptures(status: AccountStatus): number {
+    const here = parseCompletedCaptures(settings.current().completedCaptures);
+    const merged = mergeCompletedCaptures(here, status.completedCaptures);
+    if (merged !== here) saveCompletedCaptures(merged);
+    // Without an answer from the service its count reads as 0, and ours could take the place of a larger one.
+    const known = status.signedIn && account.lastStatusReachedServer();
+    if (known && merged > parseCompletedCaptures(status.completedCaptures)) void account.pushCompletedCaptures(merged);
+    return merged;
+  }
+
+  const unlock = {
+    /** Before a user has their own files in use, the windows take them for signed out: they would show the old library. */
+    async withUnlock(status: AccountStatus): Promise<AccountView> {
+      const cached = status.signedIn || (await account.hasCachedSession().catch(() => false));
+      const inUse = binding.isBound(status.signedIn ? status.userId : account.signedInUserId());
+      setUnlocked(inUse && isUnlocked(status, cached));
+      const shown = inUse || !cached ? status : asSignedOut(status);
+      return {
+        ...shown,
+        completedCaptures: settleCompletedCaptures(shown),
+        unlocked: state.appUnlocked,
+        libraryMismatch: state.libraryMismatch && { ownerId: state.libraryMismatch.ownerId },
+      };
+    },
+
+    refreshUnlock: async (): Promise<AccountView> => unlock.withUnlock(await account.status()),
+
+    tellMainWindow: (view: AccountView) => parts.bridge.push(state.mainWindow, 'onAccountStatus', view),
+
+    async broadcastAccountStatus(status?: AccountStatus): Promise<void> {
+      try {
+        unlock.tellMainWindow(await unlock.withUnlock(status ?? (await account.status())));
+      } catch (error) {
+        log('tavlo: account status', error);
+      }
+    },
+
+    lock: () => setUnlocked(false),
+
+    requireUnlocked() {
+      if (!state.appUnlocked) throw userError('SIGN_IN_REQUIRED', SIGN_IN_REQUIRED);
+    },
+
+    /** One more capture is finished; meetings do not count. */
+    noteCompletedCapture() {
+      const completedCaptures = parseCompletedCaptures(settings.current().completedCaptures) + 1;
+      saveCompletedCaptures(completedCaptures);
+      if (account.signedInUserId()) void account.pushCompletedCaptures(completedCaptures);
+      void unlock.broadcastAccountStatus();
+    },
+  };
+  binding.onLibraryMismatch(() => void unlock.broadcastAccountStatus());
+  return unlock;
+}
+
+/** No user, but the accounts that can be chosen on the sign-in page. */
+export function asSignedOut({ configured, accounts = [] }: AccountStatus): AccountStatus {
+  return { signedIn: false, configured, accounts: accounts.map((account) => ({ ...account, active: false })) };
+}

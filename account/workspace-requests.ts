@@ -1,0 +1,28 @@
+import type { RequestHandlers } from '../core/operation';
+import type { SettingsStore } from '../core/settings';
+import type { PlatformWindow } from '../platform';
+import type { WorkspaceDirectory } from './directory-cache';
+import type { accountOperations } from './operations';
+import type { WorkspaceConnections } from './workspace-connections';
+
+type Parts = {
+  directory: Pick<WorkspaceDirectory, 'workspaceList' | 'activeOrgMembers'>;
+  connections: Pick<WorkspaceConnections, 'applyWorkspaceConnectionsQuiet'>;
+  settings: Pick<SettingsStore, 'saveSettings' | 'publicSettings'>;
+};
+
+export function workspaceRequests({ directory, connections, settings }: Parts) {
+  return {
+    workspaceList: () => directory.workspaceList(),
+    workspaceMembers: async () => (await directory.activeOrgMembers()).members,
+    workspaceSetActive: async (_caller, orgId) => {
+      const saved = settings.saveSettings({ activeWorkspaceOrgId: orgId || null });
+      await connections.applyWorkspaceConnectionsQuiet();
+      return saved;
+    },
+    accountApplyWorkspaceConnections: async () => {
+      const applied = await connections.applyWorkspaceConnectionsQuiet();
+      return { ...applied, settings: settings.publicSettings() };
+    },
+  } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;
+}

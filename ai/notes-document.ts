@@ -1,0 +1,304 @@
+/**
+ * The one Markdown text that holds the notes of a capture or a meeting: header lines, the sections of the summary, then
+ * the user's own notes, each below a marker with its time. Pure: the main process and the pages both edit with this.
+ */
+
+import { mediaUrl } from '../library/media-url';
+
+/** Opens the user's notes of a meeting. */
+export const LIVE_NOTES_HEADING = '## Your notes during the call';
+/** Opens the user's notes of a capture. */
+export const CAPTURE_NOTES_HEADING = '## Your notes during recording';
+
+export type UserNote = {
+  text: string;
+  /** ISO-8601 in UTC; null for a line without a time. */
+  addedAt: string | null;
+  pinned?: true;
+};
+
+type SectionName = 'summary' | 'decisions' | 'actions' | 'highlights' | 'openQuestions';
+export type SummarySections = { intro: string } & Record<SectionName, string[]>;
+
+/** A document that isn't there reads as an empty one. */
+type Text = string | null | undefined;
+
+const unixText = (text: Text) => (text ?? '').replaceAll('\r\n', '\n');
+const linesOf = (text: Text) => unixText(text).split('\n');
+const endWithLineFeed = (text: string) => (text ? `${text}\n` : '');
+
+// --- Header lines ---------------------------------------------------------------------------------------------------
+
+/** The title, and when, with whom and where a meeting was: kept by every edit, never shown as part of the summary. */
+export const isNotesHeaderLine = (line: string) => /^(?:#\s|when:|participants:|join:)/i.test(line.trim());
+
+export function stripHeaderLines(text: Text): string {
+  return linesOf(text)
+    .filter((line) => !isNotesHeaderLine(line))
+    .join('\n')
+    .trim();
+}
+
+// --- Summary --------------------------------------------------------------------------------------------------------
+
+const SECTION_HEADINGS: [SectionName, RegExp][] = [
+  ['summary', /^##\s+(?:executive )?summary$/i],
+  ['decisions', /^##\s+(?:decisions|key decisions made)$/i],
+  ['actions', /^##\s+(?:action items|actions)$/i],
+  ['highlights', /^##\s+discussion highlights(?: & context)?$/i],
+  ['openQuestions', /^##\s+open questions/i],
+];
+const SECTIONED = /##\s+(?:(?:executive )?summary|decisions|key decisions made|action items|actions)\s*$/i;
+
+/** What writers put into an empty section. */
+const NOTHING = /^(?:\(none\)|\(none detected\)|none (?:noted|recorded)\.?)$/i;
+
+const sectionOpenedBy = (line: string) => SECTION_HEADINGS.find(([, heading]) => heading.test(line.trim()))?.[0];
+const isSectionHeading = (line: string) => /^##\s/.test(line.trim());
+
+/** A summary of highlights or open questions alone doesn't count: it shows as plain text. */
+export const hasSummarySections = (text: Text) => linesOf(text).some((line) => SECTIONED.test(line));
+
+/** The items of a section, without their bullets and numbers. */
+export function cleanSummaryItems(lines: readonly string[]): string[] {
+  return lines
+    .map((line) =>
+      line
+        .trim()
+        .replace(/^[-*]\s+/, '')
+        .replace(/^\d+\.\s+/, ''),
+    )
+    .filter((item) => item && !NOTHING.test(item));
+}
+
+export function parseSummarySections(text: Text): SummarySections {
+  const found: Record<'intro' | SectionName, string[]> = {
+    intro: [],
+    summary: [],
+    decisions: [],
+    actions: [],
+    highlights: [],
+    openQuestions: [],
+  };
+  let current: keyof typeof found = 'intro';
+  for (const line of linesOf(text)) {
+    const opened = sectionOpenedBy(line);
+    if (opened) current = opened;
+    // What stands below a heading that nobody knows belongs to the section before it.
+    else if (!isSectionHeading(line)) found[current].push(line);
+  }
+  return {
+    intro: found.intro.join('\n').trim(),
+    summary: cleanSummaryItems(found.summary),
+    decisions: cleanSummaryItems(found.decisions),
+    actions: cleanSummaryItems(found.actions),
+    highlights: cleanSummaryItems(found.highlights),
+    openQuestions: cleanSummaryItems(found.openQuestions),
+  };
+}
+
+/** Takes the first section of action items out of a summary. */
+export function splitActionItems(text: Text): { brief: string; actions: string[] } {
+  const lines = linesOf(text);
+  const start = lines.findIndex((line) => sectionOpenedBy(line) === 'actions');
+  if (start < 0) return { brief: lines.join('\n').trim(), actions: [] };
+  const next = lines.findIndex((line, i) => i > start && isSectionHeading(line));
+  const end = next < 0 ? lines.length : next;
+  return {
+    brief: [...lines.slice(0, start), ...lines.slice(end)].join('\n').trim(),
+    actions: cleanSummaryItems(lines.slice(start + 1, end)),
+  };
+}
+
+const LONGEST_OWNER = 48;
+
+/** "Ann: write the page" is Ann's; anything that doesn't start with a short name is a task alone. */
+export function splitOwnerTask(item: string): { owner?: string; task: string } {
+  const whole = item.trim();
+  const [, before = '', after = ''] = whole.match(/^([^:–—]+)[:–—]([^]*)$/) ?? [];
+  const [owner, task] = [before.trim(), after.trim()];
+  return owner && task && owner.length <= LONGEST_OWNER ? { owner, task } : { task: whole };
+}
+
+/** Puts a new summary below the header lines of the old one. */
+export function replaceSummaryKeepHeader(oldSummary: Text, newSummary: Text): string {
+  const lines = linesOf(oldSummary);
+  const body = lines.findIndex((line) => line.trim() && !isNotesHeaderLine(line));
+  const header = lines.slice(0, body < 0 ? lines.length : body).filter((line) => line.trim());
+  return endWithLineFeed([header.join('\n').trim(), unixText(newSummary).trim()].filter(Boolean).join('\n\n'));
+}
+
+// --- The notes of a capture: its summary, then the user's notes -----------------------------------------------------
+
+export function splitCaptureNotes(text: Text): { summary: string; tail: string } {
+  const whole = unixText(text);
+  const start = whole.indexOf(CAPTURE_NOTES_HEADING);
+  if (start < 0) return { summary: whole.trim(), tail: '' };
+  return { summary: whole.slice(0, start).trim(), tail: whole.slice(start).trim() };
+}
+
+export const joinCaptureNotes = (summary: string, tail: string) =>
+  endWithLineFeed([summary.trim(), tail.trim()].filter(Boolean).join('\n\n'));
+
+/** Never touches the user's notes. */
+export function replaceCaptureSummary(text: Text, newSummary: Text): string {
+  const { summary, tail } = splitCaptureNotes(text);
+  return joinCaptureNotes(replaceSummaryKeepHeader(summary, newSummary), tail);
+}
+
+export const captureSummaryText = (text: Text) => stripHeaderLines(splitCaptureNotes(text).summary);
+export const captureUserNotes = (text: Text) => parseUserNotes(text, CAPTURE_NOTES_HEADING);
+
+// --- The user's notes -----------------------------------------------------------------------------------------------
+
+const MARKER = /^<!--\s*note:\s*([^\s>]+)(?:\s+(pin))?\s*-->$/;
+
+const readMarker = (line: string) => {
+  const [found, time = '', pin] = line.trim().match(MARKER) ?? [];
+  return found === undefined ? null : { time, pinned: pin !== undefined };
+};
+const writeMarker = (time: string, pinned = false) => `<!-- note:${time}${pinned ? ' pin' : ''} -->`;
+
+function isoTime(time: string | number | Date): string | null {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? null : date.toISOString();
+}
+
+export function userNotesSection(text: Text, heading = LIVE_NOTES_HEADING): string {
+  const whole = unixText(text);
+  const start = whole.indexOf(heading);
+  if (start >= 0) return whole.slice(start + heading.length);
+  // New meeting notes start with a plain list, which serves until the first note with a time.
+  const seeded = heading === LIVE_NOTES_HEADING ? whole.match(/^## Notes[^\S\n]*$/m) : null;
+  return seeded ? whole.slice((seeded.index ?? 0) + seeded[0].length) : '';
+}
+
+/** The text of the note whose marker stands at that line. */
+export function noteTextAfterMarker(lines: readonly string[], index: number): string {
+  const next = lines.findIndex((line, i) => i > index && readMarker(line));
+  return lines
+    .slice(index + 1, next < 0 ? lines.length : next)
+    .join('\n')
+    .trim();
+}
+
+function looseNote(line: string): UserNote[] {
+  const text = line.replace(/^\s*[-*]\s/, '').trim();
+  const isNote = text && !/^(?:[-*]$|#+\s)/.test(text) && !isNotesHeaderLine(text);
+  return isNote ? [{ text, addedAt: null }] : [];
+}
+
+export function parseUserNotes(text: Text, heading = LIVE_NOTES_HEADING): UserNote[] {
+  const lines = userNotesSection(text, heading).split('\n');
+  const first = lines.findIndex((line) => readMarker(line));
+  const loose = lines.slice(0, first < 0 ? lines.length : first).flatMap(looseNote);
+  const timed = lines.flatMap((line, i): UserNote[] => {
+    const marker = readMarker(line);
+    const note = marker && noteTextAfterMarker(lines, i);
+    if (!marker || !note) return [];
+    return [{ text: note, addedAt: isoTime(marker.time), ...(marker.pinned && { pinned: true }) }];
+  });
+  return [...loose, ...timed];
+}
+
+/** What meeting pages and the live page show: their screenshots stand beside the notes. */
+export const visibleUserNotes = (text: Text, heading = LIVE_NOTES_HEADING) =>
+  parseUserNotes(text, heading).filter((note) => !isScreenshotOnlyNote(note.text));
+
+export function appendUserNote(
+  text: Text,
+  note: string,
+  time: string | number | Date = new Date(),
+  heading = LIVE_NOTES_HEADING,
+): string {
+  const document = text ?? '';
+  const added = unixText(note).trim();
+  if (!added) return document;
+  const block = `${writeMarker(isoTime(time) ?? new Date().toISOString())}\n${added}\n`;
+  const opening = document.includes(heading) ? '' : heading;
+  return [document.replace(/\n+$/, ''), opening, block].filter(Boolean).join('\n\n');
+}
+
+export const appendCaptureNote = (text: Text, note: string, time?: string | number | Date) =>
+  appendUserNote(text, note, time, CAPTURE_NOTES_HEADING);
+
+/** Finds the note by its time; of several with the same time, by its text. */
+export function setNotePinned(text: Text, note: UserNote, pinned: boolean): string {
+  const document = text ?? '';
+  if (!note.addedAt) return document;
+  const lines = linesOf(document);
+  const candidates = lines.flatMap((line, i) => {
+    const time = readMarker(line)?.time;
+    return time !== undefined && (isoTime(time) ?? time) === note.addedAt ? [i] : [];
+  });
+  const sameText = candidates.find((i) => noteTextAfterMarker(lines, i) === note.text.trim());
+  const chosen = sameText ?? (candidates.length === 1 ? candidates[0] : undefined);
+  if (chosen === undefined) return document;
+  return lines.with(chosen, writeMarker(note.addedAt, pinned)).join('\n');
+}
+
+// --- Pictures and files in notes ------------------------------------------------------------------------------------
+
+/** A link's target may hold parentheses, as in "plan (2).png", when they come in pairs. */
+const TARGET = String.raw`(?:(?:[^()\n]|\([^()\n]*\))*|[^)\n]*)`;
+const LONE_IMAGE = new RegExp(String.raw`^!\[(?:[^\]\n]|\](?!\())*\]\((${TARGET})\)$`);
+const RELATIVE_TARGET = new RegExp(String.raw`\]\(((?:attachments|note-shots|shots)/${TARGET})\)`, 'g');
+
+const loneImage = (text: string) => text.trim().match(LONE_IMAGE)?.[1];
+
+export const isScreenshotOnlyNote = (text: string) =>
+  text.trim().startsWith('[📷') || /shots\/[^/]/.test(loneImage(text) ?? '');
+
+/** Only such a note can change the summary. */
+export const isRevisableNote = (text: string) => text.trim() !== '' && loneImage(text) === undefined;
+
+/** In Markdown a parenthesis would end the address. */
+const withoutParentheses = (address: string) => address.replaceAll('(', '%28').replaceAll(')', '%29');
+
+/** The address of a file that a note names relative to the folder of its recording or meeting. */
+export const mediaUrlForFolder = (folder: string, path: string) =>
+  withoutParentheses(mediaUrl(`${folder.replace(/[\\/]+$/, '')}/${path.replace(/^\//, '')}`));
+
+/** Points relative links to where the files are. A path for which there is no answer stays. */
+export function rewriteNoteImageLinks(text: Text, addressOf: (path: string) => string | null | undefined): string {
+  return unixText(text).replace(RELATIVE_TARGET, (link: string, path: string) => {
+    const address = addressOf(path);
+    return address ? `](${withoutParentheses(address)})` : link;
+  });
+}
+
+// --- The notes of a meeting, as the main process starts and completes them ------------------------------------------
+
+export type MeetingNotesMeta = { title?: string | null; startedAt?: string | number | null; joinUrl?: string | null };
+
+export function seedNotes({ title, startedAt, joinUrl }: MeetingNotesMeta): string {
+  const start = new Date((startedAt && isoTime(startedAt)) || Date.now());
+  const join = joinUrl ? `\nJoin: ${joinUrl}` : '';
+  return `# ${title || 'Meeting'}\n\nWhen: ${start.toLocaleString()}${join}\n\n## Notes\n\n- \n`;
+}
+
+const withLiveNotes = (notes: string, userNotes: string) =>
+  `${notes.trim()}\n\n${LIVE_NOTES_HEADING}\n\n${userNotes}\n`;
+
+export function buildNotes(meta: MeetingNotesMeta, userNotes: Text): string {
+  const typed = unixText(userNotes).trim();
+  return typed ? withLiveNotes(seedNotes(meta), typed) : seedNotes(meta);
+}
+
+/** Brings what the user typed during the call into the notes that the meeting already has. */
+export function mergeRecordedNotes(existing: Text, meta: MeetingNotesMeta, userNotes: Text): string {
+  const stored = unixText(existing).trim();
+  const typed = unixText(userNotes).trim();
+  if (!stored) return buildNotes(meta, typed);
+  return stored.includes(typed) ? `${stored}\n` : withLiveNotes(stored, typed);
+}
+
+/** The user's own notes of a meeting, as the AI gets them. */
+export function hostNotesFromFile(notes: Text): string {
+  const whole = unixText(notes);
+  const start = whole.indexOf(LIVE_NOTES_HEADING);
+  return start < 0 ? '' : whole.slice(start + LIVE_NOTES_HEADING.length).trim();
+}
+
+/** Notes without a recording. */
+export const isMeetingNotes = (recording: { mime_type: string | null }) => recording.mime_type === 'murri/meeting-notes';

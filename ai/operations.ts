@@ -1,0 +1,20 @@
+import { message, request, subscription } from '../core/operation';
+
+export const aiOperations = {
+  generateMeetingSummary: request<unknown[], unknown>('generate-meeting-summary'),
+  meetingAsk: request<unknown[], unknown>('meeting-ask'),
+  meetingAskStatus: request<unknown[], unknown>('meeting-ask-status'),
+  orgInstructionsStatus: request<unknown[], unknown>('org-instructions-status'),
+  reviseCaptureSummary: request<unknown[], unknown>('revise-capture-summary'),
+  reviseMeetingSummary: request<unknown[], unknown>('revise-meeting-summary'),
+  sendToAiCopyScreenshots: request<unknown[], unknown>('send-to-ai-copy-screenshots'),
+  sendToAiCopySummary: request<unknown[], unknown>('send-to-ai-copy-summary'),
+  sendToAiOpen: request<unknown[], unknown>('send-to-ai-open'),
+  sendToAiPrepareScreenshots: request<unknown[], unknown>('send-to-ai-prepare-screenshots'),
+  sendToAiRevealScreenshots: request<unknown[], unknown>('send-to-ai-reveal-screenshots'),
+  tavloAiAccess: request<unknown[], unknown>('tavlo-ai-access'),
+  tavloAiOptIn: request<unknown[], unknown>('tavlo-ai-opt-in'),
+  tavloAiUsage: request<unknown[], unknown>('tavlo-ai-usage'),
+  sendToAiDragScreenshots: message<unknown[]>('send-to-ai-drag-screenshots'),
+  onLocalAiFailed: subscription<unknown[]>('local-ai-failed'),
+};

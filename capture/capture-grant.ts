@@ -1,0 +1,104 @@
+import type { AppState } from '../core/app-state';
+import { userError } from '../core/user-error';
+import type { Capture, CaptureSource, MediaAccess, PlatformName, PlatformWindow } from '../platform';
+import {
+  listDesktopSources,
+  listingTimeoutMessage,
+  presentSources,
+  resolvePickedSource,
+  type SourceList,
+  screenCaptureHint,
+  sourcesResultFromError,
+  unavailableSourceMessage,
+  withoutOwnWindows,
+} from './capture-sources';
+import type { PreparedCapture } from './recorder-messages';
+import { DEFAULT_WAIT_MS, promiseWithTimeout } from './recorder-open';
+
+const THUMBNAIL = { width: 320, height: 180 };
+
+type SystemSound = Awaited<ReturnType<Capture['openSystemSound']>>;
+
+export type CaptureGrantParts = {
+  platform: PlatformName;
+  capture: Pick<Capture, 'sources' | 'access' | 'openSystemSound'>;
+  state: AppState;
+};
+
+export type CaptureGrant = ReturnType<typeof createCaptureGrant>;
+
+/** The one screen or window that the open recorder may capture, and the sound that goes with it. */
+export function createCaptureGrant({ platform, capture, state }: CaptureGrantParts) {
+  let systemSound: Promise<SystemSound> | null = null;
+
+  function screenAccess(): MediaAccess {
+    if (platform !== 'darwin') return 'granted';
+    try {
+      return capture.access('screen');
+    } catch {
+      return 'unknown';
+    }
+  }
+
+  async function getSources(): Promise<SourceList> {
+    const access = screenAccess();
+    try {
+      const listed = await listDesktopSources(capture.sources, platform, {
+        thumbnailSize: THUMBNAIL,
+        fetchWindowIcons: true,
+      });
+      const sources = await presentSources(withoutOwnWindows(listed));
+      return { sources, ...screenCaptureHint(sources, access, platform) };
+    } catch (error) {
+      return sourcesResultFromError(error, access, platform);
+    }
+  }
+
+  /** Looks the user's pick up in a fresh list. What is found is granted, and null when it is gone. */
+  async function refreshCaptureGrant(sourceId: string, sourceName = ''): Promise<CaptureSource | null> {
+    const listing = listDesktopSources(capture.sources, platform);
+    const sources = await promiseWithTimeout(listing, DEFAULT_WAIT_MS, listingTimeoutMessage(platform));
+    const match = resolvePickedSource(withoutOwnWindows(sources), sourceId, sourceName);
+    state.captureGrant = match;
+    if (match) state.selectedSourceId = match.id;
+    return match;
+  }
+
+  const unavailable = (name: string, id: string) =>
+    userError('SOURCE_GONE', unavailableSourceMessage(name, screenAccess(), platform, id));
+
+  /** A recorder asks for this right before it opens the display. */
+  async function prepareCapture(caller: PlatformWindow): Promise<PreparedCapture> {
+    const notReady = () => userError('RECORDER_GONE', 'The recorder is not ready. Close it and start again.');
+    const config = state.activeRecorderConfig;
+    if (!config || !state.toolbarWindow || caller !== state.toolbarWindow) throw notReady();
+
+    const { sourceId, sourceName } = config;
+    const held = state.captureGrant?.id === sourceId ? state.captureGrant : null;
+    const match = held ?? (await refreshCaptureGrant(sourceId, sourceName));
+    if (caller !== state.toolbarWindow) {
+      // By now the grant may be the next recorder's.
+      if (state.captureGrant === match) state.captureGrant = null;
+      throw notReady();
+    }
+    if (!match) throw unavailable(sourceName, sourceId);
+    if (match.id !== sourceId) Object.assign(config, { sourceId: match.id, sourceName: match.title || sourceName });
+    return { id: match.id, name: match.title, systemSoundDevice: await systemSoundDevice() };
+  }
+
+  /** Opened once for a recorder, however often it has to start. */
+  async function systemSoundDevice(): Promise<string> {
+    if (!state.systemAudio) return '';
+    systemSound ??= capture.openSystemSound().catch(() => null);
+    return (await systemSound)?.deviceLabel ?? '';
+  }
+
+  function dropGrant() {
+    state.captureGrant = null;
+    const opened = systemSound;
+    systemSound = null;
+    void opened?.then((sound) => sound?.close()).catch(() => {});
+  }
+
+  return { screenAccess, getSources, refreshCaptureGrant, unavailable, prepareCapture, dropGrant };
+}

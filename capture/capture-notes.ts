@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs';
+import { copyFile, cp, mkdir, readdir } from 'node:fs/promises';
+import { dirname, extname, join, resolve } from 'node:path';
+import type { Catalogue } from '../library/catalogue';
+import type { RecordingRow, RecordingView } from '../library/recording-view';
+import type { Recordings } from '../library/recordings';
+import type { CaptureSession, NoteShot } from './capture-session';
+
+/** The user's own notes on a capture, and how they get into the library with all that they link to. */
+
+/** In a recording's notes, what the user wrote stands below this line, and everything else above. */
+export const CAPTURE_NOTES_HEADING = '## Your notes during recording';
+
+/** Copies the snapshots beside the media, where the links of the notes lead. */
+export async function persistNoteShots(
+  { noteShots }: Pick<CaptureSession, 'noteShots'>,
+  folder: string,
+): Promise<void> {
+  if (!folder) return;
+  for (const { file, name, rel } of noteShots) {
+    const destination = join(folder, ...(rel || `note-shots/${name}`).split(/[\\/]/));
+    if (!existsSync(file) || resolve(file) === resolve(destination)) continue;
+    await mkdir(dirname(destination), { recursive: true });
+    await copyFile(file, destination);
+  }
+}
+
+/** The snapshots in a staging folder whose session is gone. */
+export async function noteShotsIn(dir: string, id: string): Promise<NoteShot[]> {
+  const names = await readdir(join(dir, 'note-shots', id)).catch((): string[] => []);
+  return names
+    .filter((name) => /^note-\d+\.jpg$/.test(name))
+    .sort()
+    .map((name) => ({
+      name,
+      file: join(dir, 'note-shots', id, name),
+      elapsedMs: 0,
+      rel: `note-shots/${id}/${name}`,
+    }));
+}
+
+/**
+ * Copies the files that were attached to the notes beside the media. All recordings share that folder, so that a taken
+ * name gets a number. Answers the notes with the links as they have to be now.
+ */
+async function withAttachments(notes: string, dir: string, folder: string): Promise<string> {
+  const source = join(dir, 'attachments');
+  const destination = join(folder, 'attachments');
+  const names = await readdir(source).catch((): string[] => []);
+  if (names.length === 0 || resolve(source) === resolve(destination)) return notes;
+  await mkdir(destination, { recursive: true });
+  let linked = notes;
+  for (const name of names) {
+    const extension = extname(name);
+    const stem = extension ? name.slice(0, -extension.length) : name;
+    let free = name;
+    for (let number = 2; existsSync(join(destination, free)); number += 1) free = `${stem}-${number}${extension}`;
+    await cp(join(source, name), join(destination, free), { recursive: true });
+    linked = linked.replaceAll(`(attachments/${name})`, `(attachments/${free})`);
+  }
+  return linked;
+}
+
+type Outside = {
+  catalogue: Pick<Catalogue, 'get' | 'run'>;
+  recordings: Pick<Recordings, 'mapRecording'>;
+  /** Runs an edit of a recording's notes when no other is under way. */
+  inNotesTurn?: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
+  onUpdated?: (recording: RecordingView) => void;
+};
+
+export type CaptureNotes = ReturnType<typeof createCaptureNotes>;
+
+export function createCaptureNotes({ catalogue, recordings, ...given }: Outside) {
+  const { inNotesTurn = (_id, edit) => edit(), onUpdated = () => {} } = given;
+  const storedRow = (id: string) => catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
+
+  /** Puts the notes under their heading. Once they are there they are the user's to change, and stay as they are. */
+  async function keepCaptureNotes(recordingId: string, notes: string): Promise<void> {
+    const typed = notes.trim();
+    if (!typed) return;
+    const isChanged = await inNotesTurn(recordingId, async () => {
+      const before = (await storedRow(recordingId))?.ai_notes?.trim() ?? '';
+      if (before.includes(CAPTURE_NOTES_HEADING)) return false;
+      const all = [before, CAPTURE_NOTES_HEADING, typed].filter(Boolean).join('\n\n');
+      await catalogue.run('UPDATE recordings SET ai_notes = ? WHERE id = ?', [`${all}\n`, recordingId]);
+      return true;
+    });
+    const view = isChanged && (await recordings.mapRecording(await storedRow(recordingId)));
+    if (view) onUpdated(view);
+  }
+
+  return {
+    keepCaptureNotes,
+
+    /** Brings the notes of a capture to its recording. They are read last: the user may still be typing. */
+    async moveNotes(
+      recordingId: string,
+      { dir, noteShots }: Pick<CaptureSession, 'dir' | 'noteShots'>,
+      mediaFolder: string,
+      notes: () => string,
+    ): Promise<void> {
+      await persistNoteShots({ noteShots }, mediaFolder);
+      await keepCaptureNotes(recordingId, await withAttachments(notes(), dir, mediaFolder));
+    },
+  };
+}

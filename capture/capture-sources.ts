@@ -1,0 +1,244 @@
+import { userError } from '../core/user-error';
+import type {
+  Capture,
+  CaptureSource,
+  CaptureSourcePreview,
+  MediaAccess,
+  Picture,
+  PlatformName,
+  Size,
+} from '../platform';
+import type { ScreenProbe } from './preflight';
+
+/** Which screens and windows can be recorded, and what the user hears when one cannot. Pure, apart from the listing. */
+
+export type SourceKind = CaptureSource['kind'];
+
+/** One row of the setup dialog. */
+export type CaptureSourceView = {
+  id: string;
+  name: string;
+  displayId: string;
+  kind: SourceKind;
+  /** A data address; empty without a picture. */
+  thumbnail: string;
+};
+
+export type SourceList = {
+  sources: CaptureSourceView[];
+  screenAccess: MediaAccess;
+  /** Empty when all is well. */
+  screenMessage: string;
+};
+
+type ListSources = Capture['sources'];
+export type ListingOptions = { types?: SourceKind[]; thumbnailSize?: Size; fetchWindowIcons?: boolean };
+
+/** What unpackaged builds run in: macOS names it in its privacy settings. */
+const DEVELOPMENT_RUNTIME = 'Node';
+const OWN_WINDOWS = ['Tavlo', 'Murri'];
+const NO_PICTURE: Size = { width: 0, height: 0 };
+const JPEG_QUALITY = 80;
+
+export const NOTHING_LISTED = 'Could not list screens or windows to record.';
+
+export const isScreenId = (id = '') => id.startsWith('screen');
+export const isWindowId = (id = '') => id.startsWith('window');
+const kindOf = ({ id, kind }: { id?: string; kind?: string }): SourceKind | null => {
+  if (kind === 'screen' || kind === 'window') return kind;
+  if (isScreenId(id)) return 'screen';
+  return isWindowId(id) ? 'window' : null;
+};
+
+export const isSourcesError = (error: unknown) => /failed to get sources/i.test(String((error as Error)?.message));
+
+// --- Listing --------------------------------------------------------------------------------------------------------
+
+/** Screens first, then windows. macOS sometimes refuses a listing for its icons or pictures alone, hence the retries. */
+export async function listDesktopSources(
+  list: ListSources,
+  platform: PlatformName,
+  { types = ['screen', 'window'], thumbnailSize = NO_PICTURE, fetchWindowIcons = false }: ListingOptions = {},
+): Promise<CaptureSourcePreview[]> {
+  /** Null when the system refused. */
+  async function listOnce(kinds: SourceKind[], size: Size, icons: boolean) {
+    try {
+      return await list({ kinds, thumbnailSize: size, icons });
+    } catch (error) {
+      if (isSourcesError(error)) return null;
+      throw error;
+    }
+  }
+
+  async function sourcesOf(kind: SourceKind, icons: boolean): Promise<CaptureSourcePreview[]> {
+    const first = await listOnce([kind], thumbnailSize, icons);
+    if (first?.length) return first;
+    if (icons) {
+      const plain = await listOnce([kind], thumbnailSize, false);
+      if (plain?.length) return plain;
+    }
+    if (kind === 'screen' && (thumbnailSize.width || thumbnailSize.height)) {
+      const bare = await listOnce([kind], NO_PICTURE, false);
+      if (bare?.length) return bare;
+    }
+    return first ?? [];
+  }
+
+  const wanted = (kind: SourceKind) => types.includes(kind);
+  let windows: CaptureSourcePreview[] = [];
+  if (wanted('screen') && wanted('window')) {
+    let both = await listOnce(['screen', 'window'], thumbnailSize, fetchWindowIcons);
+    if (!both && fetchWindowIcons) both = await listOnce(['screen', 'window'], thumbnailSize, false);
+    if (both?.some((source) => kindOf(source) === 'screen')) return both;
+    windows = both ?? [];
+  }
+  const screens = wanted('screen') ? await sourcesOf('screen', false) : [];
+  if (wanted('window') && windows.length === 0) windows = await sourcesOf('window', fetchWindowIcons);
+
+  const all = [...screens, ...windows];
+  if (all.length === 0) throw userError('SCREEN_PERMISSION', permissionMessage(platform));
+  return all.filter(({ id }, index) => all.findIndex((source) => source.id === id) === index);
+}
+
+export const withoutOwnWindows = <Source extends { title: string }>(sources: Source[]) =>
+  sources.filter(({ title }) => !OWN_WINDOWS.includes(title));
+
+export const thumbnailDataUrl = async (picture: Picture | null) =>
+  picture && !picture.empty ? `data:image/jpeg;base64,${(await picture.jpeg(JPEG_QUALITY)).toString('base64')}` : '';
+
+export function presentSources(sources: CaptureSourcePreview[]): Promise<CaptureSourceView[]> {
+  return Promise.all(
+    sources.map(async (source) => {
+      const kind = isWindowId(source.id) ? 'window' : 'screen';
+      return {
+        id: source.id,
+        name: source.title || (kind === 'window' ? 'Window' : 'Screen'),
+        displayId: source.displayId ?? '',
+        kind,
+        thumbnail: await thumbnailDataUrl(source.thumbnail),
+      };
+    }),
+  );
+}
+
+// --- Messages -------------------------------------------------------------------------------------------------------
+
+export function permissionMessage(platform: PlatformName) {
+  return platform === 'darwin'
+    ? `Screen Recording permission is required. Open System Settings → Privacy & Security → Screen Recording, enable Tavlo (or ${DEVELOPMENT_RUNTIME} when running from source), then quit and reopen the app.`
+    : NOTHING_LISTED;
+}
+
+/** What the setup dialog says beside the list. */
+export function screenCaptureHint(
+  sources: { id?: string; kind?: string }[],
+  access: MediaAccess,
+  platform: PlatformName,
+): Pick<SourceList, 'screenAccess' | 'screenMessage'> {
+  const hint = (screenMessage: string) => ({ screenAccess: access, screenMessage });
+  if (platform !== 'darwin') {
+    if (sources.length === 0) return hint(NOTHING_LISTED);
+    return { screenAccess: access === 'unknown' ? 'granted' : access, screenMessage: '' };
+  }
+  if (['denied', 'restricted', 'not-determined'].includes(access)) return hint(permissionMessage(platform));
+  if (sources.length === 0) return hint(`${permissionMessage(platform)} You can retry after reopening the app.`);
+  if (sources.some((source) => kindOf(source) === 'screen')) return hint('');
+  return hint(
+    `No full screens were found. Screen Recording may be off for this build. Enable Tavlo or ${DEVELOPMENT_RUNTIME} in System Settings → Privacy & Security → Screen Recording, then quit and reopen Tavlo. You can still record a window.`,
+  );
+}
+
+export function sourcesResultFromError(error: unknown, access: MediaAccess, platform: PlatformName): SourceList {
+  if ((error as { code?: string })?.code !== 'SCREEN_PERMISSION') throw error;
+  return { sources: [], ...screenCaptureHint([], access, platform) };
+}
+
+/** Why no recorder may open now; empty when one may. */
+export const screenPermissionBlock = (access: MediaAccess, platform: PlatformName) =>
+  platform === 'darwin' && access === 'denied' ? permissionMessage(platform) : '';
+
+export const listingTimeoutMessage = (platform: PlatformName) =>
+  platform === 'darwin'
+    ? `Capture did not start. Check Screen Recording permission for Tavlo (or ${DEVELOPMENT_RUNTIME} when running from source), then quit and reopen Tavlo.`
+    : NOTHING_LISTED;
+
+export function unavailableSourceMessage(name: string, access: MediaAccess, platform: PlatformName, id: string) {
+  if (access !== 'granted' && access !== 'unknown') return screenCaptureHint([], access, platform).screenMessage;
+  if (isScreenId(id)) {
+    return name
+      ? `"${name}" is no longer available. Go back and pick the screen again.`
+      : 'That screen is no longer available. Go back and pick it again.';
+  }
+  return name
+    ? `"${name}" is no longer open. Go back and pick the window again.`
+    : 'That screen or window is no longer available. Go back and pick it again.';
+}
+
+// --- Choosing -------------------------------------------------------------------------------------------------------
+
+/** The user's pick in a fresh list. Ids can change; a name counts only when it says which source is meant. */
+export function resolvePickedSource<Source extends { id: string; title: string; kind?: string }>(
+  sources: Source[],
+  id: string,
+  name = '',
+): Source | null {
+  const same = sources.find((source) => source.id === id);
+  if (same) return same;
+  const kind = kindOf({ id });
+  const named = name && kind ? sources.filter((source) => kindOf(source) === kind && source.title === name) : [];
+  return (named.length === 1 && named[0]) || null;
+}
+
+export type StillPick = { id?: string; kind?: string; displayId?: string };
+
+export const stillSourceTypes = (pick: StillPick): SourceKind[] => [kindOf(pick) === 'window' ? 'window' : 'screen'];
+
+/** Where a still picture of what is recorded comes from. A window is never replaced by the screen around it. */
+export function pickCaptureStillSource<Source extends { id: string; kind?: string; displayId?: string }>(
+  sources: Source[],
+  pick: StillPick,
+): Source | null {
+  const kind = kindOf(pick);
+  const same = sources.find((source) => source.id === pick.id && kindOf(source) === kind);
+  if (same || kind === 'window') return same ?? null;
+  const onDisplay =
+    pick.displayId &&
+    sources.find((source) => (!kind || kindOf(source) === kind) && source.displayId === pick.displayId);
+  const screen = onDisplay || sources.find((source) => kindOf(source) === 'screen');
+  return screen || (!kind && sources[0]) || null;
+}
+
+// --- Whether the screen can really be captured ----------------------------------------------------------------------
+
+/** A picture shows that it can be; so does a name that only a system that may be read gives away. */
+export function sourceLooksCaptured({ thumbnail, title }: Pick<CaptureSourcePreview, 'thumbnail' | 'title'>) {
+  if (thumbnail && !thumbnail.empty && thumbnail.size.width > 0 && thumbnail.size.height > 0) return true;
+  return Boolean(title) && !/^(entire )?screen(\s+\d+)?$/i.test(title);
+}
+
+export type ScreenProbeParts = {
+  platform: PlatformName;
+  /** The system's own live answer; null when it has none. */
+  liveScreenCaptureAccess?: () => boolean | null;
+  list?: ListSources;
+};
+
+/** macOS keeps saying "granted" to a running program after the user has switched the permission off. */
+export async function probeScreenAccess({
+  platform,
+  liveScreenCaptureAccess = () => null,
+  list,
+}: ScreenProbeParts): Promise<ScreenProbe> {
+  if (platform !== 'darwin') return { ok: true, reason: 'skip' };
+  const allowed = liveScreenCaptureAccess();
+  if (allowed === false) return { ok: false, reason: 'tcc' };
+  if (!list) return { ok: true, reason: allowed ? 'tcc' : 'skip' };
+  try {
+    const screens = await list({ kinds: ['screen'], thumbnailSize: { width: 8, height: 8 } });
+    if (!screens?.length) return { ok: false, reason: 'empty-list' };
+    if (screens.some(sourceLooksCaptured)) return { ok: true, reason: allowed ? 'tcc-content' : 'content' };
+    return { ok: false, reason: 'blank' };
+  } catch {
+    return { ok: false, reason: 'error' };
+  }
+}

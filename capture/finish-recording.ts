@@ -1,0 +1,229 @@
+import { statSync } from 'node:fs';
+import { basename, dirname, extname } from 'node:path';
+import { userError } from '../core/user-error';
+import { workingFilePath, writeWorkingFile } from '../core/working-folder';
+import type { Catalogue } from '../library/catalogue';
+import type { RecordingRow, RecordingView } from '../library/recording-view';
+import type { Recordings } from '../library/recordings';
+import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../library/storage';
+import { withTimeout } from './bounded-wait';
+import type { CaptureNotes } from './capture-notes';
+import type { CaptureSession } from './capture-session';
+import type { CapturesSettled } from './captures-settled';
+import { forgetTakeRecord, type LibraryTakes, type TakeRow } from './library-take';
+import { writeRecorderLog } from './recorder-log';
+import type { StopSource } from './recorder-messages';
+import { resolveScreenSession } from './recording-session';
+import { sizeOf } from './screen-staging';
+import type { CaptureSessions } from './sessions';
+
+export type FinishRequest = {
+  id: string;
+  durationMs: number;
+  /** When the stop was asked for, in milliseconds since 1970. */
+  stopRequestedAt?: number;
+  source?: StopSource;
+  width?: number;
+  height?: number;
+  quality?: string;
+  title?: string;
+  /** The preview picture as a data address. */
+  thumb?: string;
+};
+
+/** What follows a capture. */
+export type AfterCapture = {
+  /** Converts the recording for the library, and encrypts it. */
+  enqueueLibraryMp4: (recordingId: string) => void;
+  /** Writes down what was said, and the notes; also frees what the live transcription still holds. */
+  settleScreenCapture: (take: {
+    session: CaptureSession;
+    recordingId: string;
+    userNotes: string;
+    segments: unknown[];
+  }) => unknown;
+  /** Whether speech can be written down at all. */
+  speechToolsReady: () => boolean;
+  noteCompletedCapture: () => unknown;
+  reportGrowthEvent: (event: 'first_recording') => unknown;
+};
+
+export const NOTHING_AFTER_CAPTURE: AfterCapture = {
+  enqueueLibraryMp4: () => {},
+  settleScreenCapture: () => {},
+  speechToolsReady: () => false,
+  noteCompletedCapture: () => {},
+  reportGrowthEvent: () => {},
+};
+
+/** A recorder sends its last piece before it asks to finish, so that this is only for stragglers. */
+const CHAIN_LIMIT_MS = 250;
+/** What is copied to another disk must be complete; a renamed file can still grow. */
+const CHAIN_LIMIT_BEFORE_COPY_MS = 5_000;
+const CHAIN_LIMIT_BEFORE_JOBS_MS = 10_000;
+
+type Outside = {
+  captures: CaptureSessions;
+  settled: Pick<CapturesSettled, 'storing'>;
+  takes: LibraryTakes;
+  notes: Pick<CaptureNotes, 'moveNotes'>;
+  catalogue: Pick<Catalogue, 'get'>;
+  recordings: Pick<Recordings, 'mapRecording'>;
+  settings: () => StorageSettings;
+  /** Encrypts a finished file in place where that is on; never fails. */
+  protectAtRest?: (path: string) => Promise<void>;
+  after?: Partial<AfterCapture>;
+  now?: () => number;
+};
+
+export type FinishRecording = ReturnType<typeof createFinishRecording>;
+
+/** Turns a screen capture that has stopped into a recording of the library. */
+export function createFinishRecording({ captures, settled, takes, notes, recordings, settings, ...given }: Outside) {
+  const { catalogue, protectAtRest = async () => {}, now = Date.now } = given;
+  const after = { ...NOTHING_AFTER_CAPTURE, ...given.after };
+  const running = new Map<string, Promise<RecordingView | null>>();
+
+  async function moveToLibrary(id: string, session: CaptureSession, request: FinishRequest): Promise<TakeRow> {
+    await withTimeout(session.queue, CHAIN_LIMIT_MS);
+    if (sizeOf(session.staging) === 0) {
+      throw userError('RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.');
+    }
+    const named = takes.name(request.title);
+    if (!isSameDisk(session.dir, settings().localBucket)) {
+      await withTimeout(session.queue, CHAIN_LIMIT_BEFORE_COPY_MS);
+    }
+    const row: TakeRow = {
+      id,
+      ...named,
+      created_at: new Date(now()).toISOString(),
+      duration_ms: Math.max(0, Math.round(Number(request.durationMs) || 0)),
+      width: request.width || session.width || 0,
+      height: request.height || session.height || 0,
+      quality: request.quality || session.quality || '',
+      mime_type: session.mime,
+      storage_mode: 'local',
+      thumb_key: null,
+      thumb_path: null,
+    };
+    const moved = takes.moveIn(session.dir, session.staging, { row, micSpeech: session.micSpeech });
+    session.moving = moved.then(
+      ({ video_path }) => {
+        session.staging = video_path;
+      },
+      () => {},
+    );
+    await session.moving;
+    return moved;
+  }
+
+  /** The preview is made by the library too, if need be. */
+  async function storeThumb(row: TakeRow, thumb: string | undefined): Promise<Partial<TakeRow>> {
+    const picture = /^data:image\/[\w.+-]+;base64,(.+)$/s.exec(thumb ?? '')?.[1];
+    if (!picture) return {};
+    try {
+      const stem = basename(row.video_key, extname(row.video_key));
+      const file = workingFilePath('thumb-', '.jpg');
+      writeWorkingFile(file, Buffer.from(picture, 'base64'));
+      const { key, path } = await commitFile(settings(), objectKey('thumbs', stem, 'jpg'), file);
+      await protectAtRest(path);
+      return { thumb_key: key, thumb_path: path };
+    } catch (error) {
+      console.warn('tavlo: a recording has no preview picture', error);
+      return {};
+    }
+  }
+
+  /** From here on the take is in the library, and a failure of what belongs to it is no failure to save it. */
+  async function storeNotes(id: string, session: CaptureSession, { video_path }: TakeRow) {
+    try {
+      await notes.moveNotes(id, session, dirname(video_path), () => session.userNotes);
+      await forgetTakeRecord(session.dir);
+    } catch (error) {
+      console.warn('tavlo: the notes of a recording are still to be stored', error);
+    }
+  }
+
+  async function finish(id: string, session: CaptureSession, request: FinishRequest): Promise<RecordingView | null> {
+    session.committed ??= await moveToLibrary(id, session, request);
+    const row = session.committed;
+    session.key = row.video_key;
+    const log = (phase: string) =>
+      writeRecorderLog(console, phase, {
+        source: request.source,
+        id,
+        durationMs: row.duration_ms,
+        liveMs: row.duration_ms,
+        sinceStopMs: request.stopRequestedAt ? now() - request.stopRequestedAt : 0,
+        phase,
+      });
+    log('rename');
+    Object.assign(row, await storeThumb(row, request.thumb));
+    await takes.insertRow(row);
+    const { title, created_at, duration_ms, mime_type, thumb_key, thumb_path, video_key } = row;
+    const about = { id, title, created_at, duration_ms, mime_type: mime_type ?? '', thumb_key, thumb_path, video_key };
+    writeSidecar(row.video_path, { ...about, mic_speech: session.micSpeech });
+
+    const segments = await captures.live.drainLive(session).catch((error) => {
+      console.warn('tavlo: the live transcript of a recording is lost', error);
+      return [];
+    });
+    await storeNotes(id, session, row);
+    const userNotes = session.userNotes.trim();
+    captures.sessions.delete(id);
+
+    const stored = await catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]).catch(() => null);
+    const view = await recordings.mapRecording(stored ?? { mix_original: 1, tags: null, ...row });
+    log('row-inserted');
+    inBackground(() => after.noteCompletedCapture());
+    void settled.storing(async () => {
+      await withTimeout(session.queue, CHAIN_LIMIT_BEFORE_JOBS_MS);
+      inBackground(() => after.enqueueLibraryMp4(id));
+      inBackground(() => after.settleScreenCapture({ session, recordingId: id, userNotes, segments }));
+    });
+    inBackground(() => after.reportGrowthEvent('first_recording'));
+    return after.speechToolsReady() ? { ...view, transcribe_pending: true } : view;
+  }
+
+  return {
+    /** Null when the id is not that of a screen capture. After a failure it can be asked for again. */
+    finishRecording(request: FinishRequest): Promise<RecordingView | null> {
+      const { id, session } = resolveScreenSession(captures.sessions, request?.id) ?? {};
+      if (!id || !session) return Promise.resolve(null);
+      const saving = running.get(id);
+      if (saving) return saving;
+      if (session.ending) return Promise.resolve(null);
+      session.ending = 'finish';
+      const saved = settled
+        .storing(() => finish(id, session, request))
+        .finally(() => {
+          running.delete(id);
+          session.ending = undefined;
+          // The recorder can have gone away while its take failed to be saved.
+          if (
+            captures.sessions.has(id) &&
+            !captures.isOpenRecorder({ window: null, recorder: session.recorder ?? 0 })
+          ) {
+            captures.leaveForRecovery(session);
+          }
+        });
+      running.set(id, saved);
+      return saved;
+    },
+  };
+}
+
+/** Nobody waits for this work, and it must not disturb the answer. */
+export function inBackground(work: () => unknown) {
+  Promise.resolve()
+    .then(work)
+    .catch((error) => console.warn('tavlo: work after a recording failed', error));
+}
+
+function isSameDisk(one: string, other: string): boolean {
+  try {
+    return statSync(one).dev === statSync(other).dev;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,112 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { writeStateFile } from '../core/state-file';
+import { workingFolder } from '../core/working-folder';
+import type { Catalogue } from '../library/catalogue';
+import type { RecordingRow } from '../library/recording-view';
+import type { Recordings } from '../library/recordings';
+import { commitFile, localFile, type StorageSettings } from '../library/storage';
+import type { SpeechRange } from '../speech/speech-ranges';
+import { sizeOf } from './screen-staging';
+import { removeStagingFolder } from './staging-folder';
+
+/** The row of a screen capture, as it is when its video has just come into the library. */
+export type TakeRow = Pick<
+  RecordingRow,
+  'thumb_key' | 'thumb_path' | 'width' | 'height' | 'quality' | 'mime_type' | 'storage_mode'
+> & { id: string; title: string; created_at: string; duration_ms: number; video_key: string; video_path: string };
+
+/** What is written down before a video moves, so that the next start can end what was cut off. */
+export type TakeRecord = { row: TakeRow; micSpeech: SpeechRange[] };
+
+const recordPath = (dir: string) => join(dir, 'take.json');
+
+/** The take whose move had begun; null when it never came to that, or when all of it is done. */
+export function readTakeRecord(dir: string): TakeRecord | null {
+  try {
+    const record = JSON.parse(readFileSync(recordPath(dir), 'utf8')) as TakeRecord;
+    return record.row.id && record.row.video_key && record.row.video_path ? record : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Everything of the take is in the library. */
+export async function forgetTakeRecord(dir: string): Promise<void> {
+  await rm(recordPath(dir), { force: true });
+}
+
+/** For a recording that is converted and safe: what its capture staged can go, unless something is still owed to it. */
+export async function removeStoredStaging(recordingId: string): Promise<void> {
+  const dir = join(workingFolder(), `rec-${recordingId}`);
+  if (!readTakeRecord(dir)) await removeStagingFolder(dir);
+}
+
+type Outside = {
+  catalogue: Pick<Catalogue, 'get' | 'run'>;
+  recordings: Pick<Recordings, 'namedVideoKey'>;
+  settings: () => StorageSettings;
+};
+
+export type LibraryTakes = ReturnType<typeof createLibraryTakes>;
+
+/**
+ * Brings screen captures into the library. A take is two things there, a file and a row, and the program can end
+ * between them: the record in the staging folder then tells how to go on.
+ */
+export function createLibraryTakes({ catalogue, recordings, settings }: Outside) {
+  const rowExists = async (id: string) =>
+    (await catalogue.get('SELECT id FROM recordings WHERE id = ?', [id])) !== null;
+
+  /** Moves the video to the place that its row names, and answers the row. */
+  async function moveIn(dir: string, video: string, record: TakeRecord): Promise<TakeRow> {
+    const { video_key } = record.row;
+    const row = { ...record.row, video_path: localFile(settings(), video_key) ?? '' };
+    await writeStateFile(recordPath(dir), JSON.stringify({ ...record, row }));
+    const { key, path, mode } = await commitFile(settings(), video_key, video);
+    return { ...row, video_key: key, video_path: path, storage_mode: mode };
+  }
+
+  /** Whether a video that was on the move has arrived. Another recording can have taken its name since. */
+  async function hasArrived(video: string, { video_path }: TakeRow): Promise<boolean> {
+    if (!existsSync(video_path) || (video && sizeOf(video) !== sizeOf(video_path))) return false;
+    return (await catalogue.get('SELECT id FROM recordings WHERE video_path = ?', [video_path])) === null;
+  }
+
+  return {
+    rowExists,
+
+    /** The cleaned title and a free name in the library. */
+    name(title: string | undefined, extension = 'webm') {
+      const { title: cleaned, key } = recordings.namedVideoKey(title || 'Recording', extension);
+      return { title: cleaned, video_key: key, video_path: localFile(settings(), key) ?? '' };
+    },
+
+    moveIn,
+
+    /** The same for a move that was cut off, wherever that was. Null when the video is gone. */
+    async moveOn(dir: string, video: string, record: TakeRecord): Promise<TakeRow | null> {
+      if (await hasArrived(video, record.row)) {
+        if (video) await rm(video, { force: true });
+        return record.row;
+      }
+      if (!video) return null;
+      const { title, video_key } = record.row;
+      const isFree = !existsSync(localFile(settings(), video_key) ?? '');
+      const key = isFree ? video_key : recordings.namedVideoKey(title, extname(video_key).slice(1)).key;
+      return moveIn(dir, video, { ...record, row: { ...record.row, video_key: key } });
+    },
+
+    async insertRow(row: TakeRow): Promise<void> {
+      const columns = Object.keys(row);
+      const sql = `INSERT INTO recordings (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`;
+      try {
+        await catalogue.run(sql, Object.values(row));
+      } catch (error) {
+        // A server can have stored the row and lost the connection before it said so.
+        if (!(await rowExists(row.id).catch(() => false))) throw error;
+      }
+    },
+  };
+}

@@ -1,0 +1,108 @@
+import { mkdirSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeStateFile } from '../core/state-file';
+import { userError } from '../core/user-error';
+import type { Picture } from '../platform';
+import type { CaptureSession, FoundSession } from './capture-session';
+import { adoptAiSession } from './recording-session';
+import { liveNotesPath } from './screen-staging';
+import type { CaptureSessions } from './sessions';
+
+export type NoteSnapshotRequest = { id?: string; elapsedMs?: number; jpeg?: Uint8Array };
+export type NoteSnapshot = { name: string; elapsedMs: number; stamp: string };
+/** The same for the page on which the user writes, with the picture as an address. */
+export type ShownNoteSnapshot = NoteSnapshot & { dataUrl: string };
+
+const JPEG_QUALITY = 82;
+
+export type LiveNotesOutside = {
+  captures: Pick<CaptureSessions, 'sessions' | 'findLiveSession'>;
+  /** A picture of the screen or window that is being recorded. */
+  captureRecordedScreenStill?: () => Promise<Picture>;
+  /** Tells the main window. */
+  showLiveNotes?: (notes: string) => void;
+  showNoteShot?: (shot: ShownNoteSnapshot) => void;
+  /** Shows on the screen that a picture was taken. */
+  flashCaptureEdges?: () => void;
+};
+
+const noStill = () => userError('STILL_FAILED', 'Could not capture the selected screen or window.');
+
+/** Minutes and seconds of a recording time: 1:05. */
+function stampOf(elapsedMs: number): string {
+  const seconds = Math.round(elapsedMs / 1000);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+/** What the user writes and pastes while a capture runs. */
+export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
+  const { showLiveNotes = () => {}, showNoteShot = () => {}, flashCaptureEdges = () => {} } = given;
+  const { captureRecordedScreenStill = () => Promise.reject(noStill()) } = given;
+  const numbers = new WeakMap<CaptureSession, number>();
+
+  const notedSession = (): FoundSession | null =>
+    captures.findLiveSession() ?? adoptAiSession(captures.sessions, undefined);
+
+  /** On disk as well, for the case that the program does not live to store them. */
+  async function changeNotes(session: CaptureSession, notes: string) {
+    session.userNotes = notes;
+    if (session.closing) return;
+    await writeStateFile(liveNotesPath(session.dir), notes).catch((error) =>
+      console.warn('tavlo: could not keep the notes of the running capture', error),
+    );
+  }
+
+  async function stillJpeg(): Promise<Uint8Array> {
+    const still = await captureRecordedScreenStill();
+    if (still.empty) throw noStill();
+    return still.jpeg(JPEG_QUALITY);
+  }
+
+  return {
+    getLiveNotes: (): string => notedSession()?.session.userNotes ?? '',
+
+    async setLiveNotes(notes: string | undefined): Promise<boolean> {
+      const found = notedSession();
+      if (found) await changeNotes(found.session, notes ?? '');
+      return found !== null;
+    },
+
+    async appendNoteSnapshot(request: NoteSnapshotRequest): Promise<NoteSnapshot> {
+      const named = request.id ? captures.sessions.get(request.id) : undefined;
+      const found = named && request.id ? { id: request.id, session: named } : captures.findLiveSession();
+      const notRecording = () => userError('NOT_RECORDING', 'Start a recording to snapshot into notes.');
+      if (!found) throw notRecording();
+      const { id, session } = found;
+      // Two snapshots at once must not take the same name.
+      const number = (numbers.get(session) ?? session.noteShots.length) + 1;
+      numbers.set(session, number);
+
+      const jpeg = request.jpeg?.byteLength ? request.jpeg : await stillJpeg();
+      // A capture that was thrown away meanwhile must not get its folder back.
+      if (captures.sessions.get(id) !== session || session.closing) throw notRecording();
+      const name = `note-${String(number).padStart(3, '0')}.jpg`;
+      const folder = join(session.dir, 'note-shots', id);
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      const file = join(folder, name);
+      await writeFile(file, jpeg, { flag: 'wx', mode: 0o600 });
+
+      const elapsedMs = Number(request.elapsedMs) || 0;
+      const stamp = stampOf(elapsedMs);
+      const rel = `note-shots/${id}/${name}`;
+      session.noteShots.push({ name, file, elapsedMs, rel });
+      await changeNotes(session, `${session.userNotes}\n![Snapshot ${stamp}](${rel})\n`);
+      showLiveNotes(session.userNotes);
+      showNoteShot({
+        name,
+        elapsedMs,
+        stamp,
+        dataUrl: `data:image/jpeg;base64,${Buffer.from(jpeg).toString('base64')}`,
+      });
+      flashCaptureEdges();
+      return { name, elapsedMs, stamp };
+    },
+  };
+}
+
+export type LiveNotes = ReturnType<typeof createLiveNotes>;

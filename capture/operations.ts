@@ -1,0 +1,91 @@
+import { message, request, subscription } from '../core/operation';
+import type { RecordingView } from '../library/recording-view';
+import type { MeetingView } from '../meetings/meeting-view';
+import type { MediaAccess, Rectangle } from '../platform';
+import type { SourceList } from './capture-sources';
+import type { FinishRequest } from './finish-recording';
+import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './live-notes';
+import type { CapturePreflight, WantedInputs } from './preflight';
+import type { RecorderLogEvent } from './recorder-log';
+import type {
+  PointerSample,
+  PreparedCapture,
+  RecorderConfig,
+  RecorderControl,
+  RecorderControlAction,
+  RecorderOptions,
+} from './recorder-messages';
+import type { RecorderStatus } from './recorder-status';
+import type { ToolbarSize } from './recorder-windows';
+import type { BarPlace, OverlaySize } from './recording-bar';
+import type { BeginRequest, BegunRecording } from './sessions';
+
+export const captureOperations = {
+  abortRecorder: request<[], true>('abort-recorder'),
+  appendChunk: request<[id: string, bytes: Uint8Array], void>('append-chunk'),
+  appendMeetingScreenshot: request<unknown[], unknown>('append-meeting-screenshot'),
+  appendMicSpeech: request<[id: string, startMs: number, endMs: number], void>('append-mic-speech'),
+  appendNoteSnapshot: request<[snapshot: NoteSnapshotRequest], NoteSnapshot>('append-note-snapshot'),
+  appendScreenshot: request<unknown[], unknown>('append-screenshot'),
+  beginAiRecording: request<unknown[], unknown>('begin-ai-recording'),
+  beginRecording: request<[capture: BeginRequest], BegunRecording>('begin-recording'),
+  cameraAccess: request<[], MediaAccess>('camera-access'),
+  cancelRecording: request<[id: string, options?: { keepWindows?: boolean }], void>('cancel-recording'),
+  capturePreflight: request<[inputs?: Partial<WantedInputs>], CapturePreflight>('capture-preflight'),
+  concealMeetingToolbar: request<[], boolean>('conceal-meeting-toolbar'),
+  finishAiRecording: request<unknown[], unknown>('finish-ai-recording'),
+  finishRecording: request<[capture: FinishRequest], RecordingView | null>('finish-recording'),
+  getLiveNotes: request<[], string>('get-live-notes'),
+  getRecorderConfig: request<[], RecorderConfig | null>('get-recorder-config'),
+  getSources: request<[], SourceList>('get-sources'),
+  meetingDone: request<[meeting: MeetingView | null], true>('meeting-done'),
+  microphoneAccess: request<[], MediaAccess>('microphone-access'),
+  openCameraSettings: request<[], boolean>('open-camera-settings'),
+  openMicrophoneSettings: request<[], boolean>('open-microphone-settings'),
+  openRecorder: request<[options: RecorderOptions], true>('open-recorder'),
+  openScreenSettings: request<[], boolean>('open-screen-settings'),
+  prepareCapture: request<[], PreparedCapture>('prepare-capture'),
+  recordMicGap: request<[id: string, phase: 'drop' | 'restore', at: number], void>('record-mic-gap'),
+  recorderDone: request<[recording: RecordingView], true>('recorder-done'),
+  recordingBarVisible: request<[], boolean>('recording-bar-visible'),
+  recordingLive: request<[], boolean>('recording-live'),
+  resizeOverlay: request<[size: OverlaySize], void>('resize-overlay'),
+  resizeToolbar: request<[size: ToolbarSize], void>('resize-toolbar'),
+  setLiveNotes: request<[notes: string], boolean>('set-live-notes'),
+  setRecordingBarVisible: request<[visible: boolean], boolean>('set-recording-bar-visible'),
+  transcribe: request<unknown[], unknown>('transcribe'),
+  moveOverlayBar: message<[place: BarPlace]>('move-overlay-bar'),
+  publishRecorderStatus: message<[status: RecorderStatus]>('recorder-status'),
+  publishVoiceLevels: message<[levels: number[]]>('voice-levels'),
+  recorderLog: message<[RecorderLogEvent]>('recorder-log'),
+  sendPreview: message<[picture: string]>('preview-frame'),
+  sendRecorderControl: message<RecorderControl, [RecorderControlAction]>('recorder-control', (...[action, payload]) => [
+    { action, ...payload } as RecorderControlAction,
+  ]),
+  sendStroke: message<unknown[]>('stroke'),
+  sendWebcamPreview: message<[picture: string]>('webcam-preview'),
+  setDrawMode: message<[on: boolean]>('set-draw-mode'),
+  setOverlayInteractive: message<[on: boolean]>('set-overlay-interactive'),
+  setToolState: message<unknown[]>('tool-state'),
+  onDisplayWake: subscription<[]>('display-wake', () => []),
+  onDrawMode: subscription<[on: boolean, bar?: Rectangle | null], [on: boolean, bar: Rectangle | null]>(
+    'draw-mode',
+    (on, bar) => [on, bar ?? null],
+  ),
+  onLiveNoteShot: subscription<[ShownNoteSnapshot]>('live-note-shot'),
+  onLiveNotes: subscription<[notes: string]>('live-notes'),
+  onMirrorFrame: subscription<[picture: string]>('mirror-frame'),
+  onPointer: subscription<[PointerSample]>('pointer-sample'),
+  onRecorderConfig: subscription<[RecorderConfig]>('recorder-config'),
+  onRecorderControl: subscription<[RecorderControlAction]>('recorder-control'),
+  onRecorderStatus: subscription<[RecorderStatus]>('recorder-status'),
+  onRecordingBarVisible: subscription<[visible: boolean]>('recording-bar-visible', (visible) => [Boolean(visible)]),
+  onRecordingFinished: subscription<[recording: RecordingView | null]>('recording-finished'),
+  onRecordingLive: subscription<[live: boolean, about: { video: boolean; meeting: boolean }]>('recording-live'),
+  onStroke: subscription<unknown[]>('stroke'),
+  onToolState: subscription<unknown[]>('tool-state'),
+  onTranscribeProgress: subscription<[percent: number | null]>('transcribe-progress'),
+  onTrayRecord: subscription<[]>('tray-record', () => []),
+  onVoiceLevels: subscription<[levels: number[]]>('voice-levels', (levels) => [Array.isArray(levels) ? levels : []]),
+  onWebcamPreview: subscription<[picture: string]>('webcam-preview'),
+};

@@ -1,0 +1,289 @@
+import type { AppState } from '../core/app-state';
+import type { Bridge } from '../core/bridge';
+import { applyContentProtection } from '../core/content-protection';
+import type { MessageListeners, RequestHandlers } from '../core/operation';
+import type { Settings } from '../core/settings-values';
+import type { Platform, PlatformWindow } from '../platform';
+import { createCaptureGrant } from './capture-grant';
+import { probeScreenAccess } from './capture-sources';
+import { createDisplayAwake } from './display-awake';
+import { createEscapeKey } from './escape-key';
+import { createLiveState, type LiveStateParts } from './live-state';
+import {
+  cameraSettingsUrls,
+  microphoneSettingsUrls,
+  openMacSettings,
+  readMediaStatus,
+  screenSettingsUrls,
+} from './media-access';
+import { recordingTrayExtras } from './meeting-toolbar';
+import { createOpenRecorder, type OpenRecorderParts } from './open-recorder';
+import type { captureOperations } from './operations';
+import { type PromptedInput, runCapturePreflight, type WantedInputs } from './preflight';
+import { writeRecorderLog } from './recorder-log';
+import { createRecorderGate, promiseWithTimeout } from './recorder-open';
+import { createRecorderRelay, type RecorderRelayParts } from './recorder-relay';
+import { createRecorderWindows } from './recorder-windows';
+import { createRecordingBar } from './recording-bar';
+
+/** A screen that takes longer to give a small picture will not give a recording either. */
+const PROBE_LIMIT_MS = 4000;
+
+type Outside = {
+  platform: Pick<
+    Platform,
+    'name' | 'windows' | 'displays' | 'capture' | 'power' | 'shortcuts' | 'notifications' | 'openers' | 'origin'
+  >;
+  state: AppState;
+  bridge: Bridge;
+  packaged: boolean;
+  settings: () => Settings;
+  iconPath: () => string;
+  /** Runs a program of the system; rejects when it fails or takes longer than the limit. */
+  runProgram: (program: string, parameters: string[], limitMs: number) => Promise<{ status: number | null }>;
+  /** What became of the capture's session is told by whoever keeps it. */
+  recorderClosed: (how: { unexpectedly: boolean }) => unknown;
+  startPointerWatch: () => void;
+  stopPointerWatch: () => void;
+};
+
+export type RecorderHubParts = Outside &
+  Pick<
+    LiveStateParts,
+    | 'hotkeys'
+    | 'showMainWindow'
+    | 'syncMainRecorderUi'
+    | 'updateTrayMenu'
+    | 'refreshAdGuard'
+    | 'drainAiQueue'
+    | 'meetingStopped'
+    | 'cancelUnstartedCapture'
+    | 'publishLiveTranscripts'
+    | 'notifyMeetingUpdated'
+  > &
+  Pick<RecorderRelayParts, 'findLiveSession' | 'persistLiveTiming'> &
+  Pick<OpenRecorderParts, 'requireUnlocked' | 'litePipelineEnabled' | 'awaitCaptureReady' | 'openAiSession'>;
+
+export type RecorderHub = ReturnType<typeof createRecorderHub>;
+
+/** Everything about the recorder's windows on the main process's side, joined. */
+export function createRecorderHub(parts: RecorderHubParts) {
+  const { platform, state, bridge, packaged, hotkeys, updateTrayMenu } = parts;
+  const { capture, displays } = platform;
+  const hideFromCapture = (window: PlatformWindow, on: boolean) =>
+    void applyContentProtection(window, on, { packaged });
+
+  const escapeKey = createEscapeKey(platform.shortcuts, (use) => {
+    state.cancelStartEscapeArmed = use === 'cancel-start';
+  });
+  const displayAwake = createDisplayAwake({ keepDisplayAwake: platform.power.keepDisplayAwake });
+  const grant = createCaptureGrant({ platform: platform.name, capture, state });
+  const gate = createRecorderGate();
+
+  const recorderGate = {
+    begin: () => gate.begin({ recordingLive: state.recordingLive, toolbarOpen: Boolean(state.toolbarWindow) }),
+    end() {
+      gate.end();
+      if (state.recordingLive) return;
+      // A cancel that was pressed for this recorder must not hit the next one.
+      hotkeys().captureHotkey.reset();
+      updateTrayMenu();
+    },
+    isOpening: gate.isOpening,
+  };
+
+  const relay = createRecorderRelay({
+    ...parts,
+    syncCancelStartEscape: (phase) => live.syncCancelStartEscape(phase),
+    applyCaptureHotkeyAction: (intent) => live.applyCaptureHotkeyAction(intent),
+    placeOverlay: () => bar.placeOverlay(),
+    showRecordingBar: () => bar.setRecordingBarVisible(true),
+    concealMeetingToolbar: () => windows.concealMeetingToolbarNow(),
+  });
+
+  const live = createLiveState({
+    ...parts,
+    ...relay,
+    notifications: platform.notifications,
+    displayAwake,
+    escapeKey,
+    closeRecorderWindows: () => closeRecorderWindows(),
+  });
+
+  const bar = createRecordingBar({
+    state,
+    bridge,
+    displays,
+    hideFromCapture,
+    updateTrayMenu,
+    sendRecorderControl: relay.sendRecorderControl,
+    armDrawEscape: live.armDrawEscape,
+    showMeetingBar: (visible) => windows.showMeetingBar(visible),
+  });
+
+  const windows = createRecorderWindows({
+    state,
+    bridge,
+    windows: platform.windows,
+    displays,
+    origin: platform.origin,
+    packaged,
+    iconPath: parts.iconPath,
+    bar,
+    hideFromCapture,
+    updateTrayMenu,
+    onRecorderLost: () => closeRecorderWindows({ unexpectedly: true }),
+    onOverlayClosed: () => live.syncCancelStartEscape(''),
+  });
+
+  function closeRecorderWindows({ unexpectedly = false } = {}) {
+    state.webcamPreviewOn = false;
+    state.meetingToolbarConcealed = false;
+    grant.dropGrant();
+    live.setRecordingLive(false);
+    state.activeRecorderConfig = null;
+    state.drawModeOn = false;
+    parts.stopPointerWatch();
+    live.syncCancelStartEscape('');
+    live.armDrawEscape(false);
+    windows.closeWindows();
+    void parts.recorderClosed({ unexpectedly });
+  }
+
+  // --- Permissions --------------------------------------------------------------------------------------------------
+
+  const mediaStatus = (input: PromptedInput) => readMediaStatus(platform.name, input, capture.access);
+
+  async function capturePreflightFor({ mic, webcam }: Partial<WantedInputs> = {}) {
+    const found = await runCapturePreflight(
+      {
+        platform: platform.name,
+        readAccess: () => ({
+          screen: grant.screenAccess(),
+          microphone: mediaStatus('microphone'),
+          camera: mediaStatus('camera'),
+        }),
+        askForAccess: capture.askForAccess,
+        probeScreen: () => {
+          const probe = probeScreenAccess({ platform: platform.name, list: capture.sources });
+          return promiseWithTimeout(probe, PROBE_LIMIT_MS, 'timeout').catch(() => ({ ok: false, reason: 'timeout' }));
+        },
+      },
+      { mic: mic === true, webcam: webcam === true },
+    );
+    writeRecorderLog(console, 'preflight', {
+      result: found.action,
+      screen: found.reportedScreen || found.screen,
+      microphone: found.reportedMicrophone || found.microphone,
+      camera: found.reportedCamera || found.camera,
+      probe: found.probe,
+    });
+    return found;
+  }
+
+  const openSettings = (urls: string[]) =>
+    openMacSettings(urls, {
+      platform: platform.name,
+      openAddress: platform.openers.openAddress,
+      async runOpen(address) {
+        const { status } = await parts.runProgram('open', [address], 5000);
+        if (status !== 0) throw new Error(`The command "open" ended with ${status}.`);
+      },
+    });
+
+  const openRecorder = createOpenRecorder({
+    ...parts,
+    platform: platform.name,
+    recorderGate,
+    grant,
+    windows,
+    preflight: capturePreflightFor,
+    setRecordingLive: live.setRecordingLive,
+    closeRecorderWindows,
+  });
+
+  return {
+    ...relay,
+    ...live,
+    ...bar,
+    ...windows,
+    ...grant,
+    recorderGate,
+    openRecorder,
+    closeRecorderWindows,
+    capturePreflightFor,
+    mediaStatus,
+    openScreenSettings: () => openSettings(screenSettingsUrls),
+    openCameraSettings: () => openSettings(cameraSettingsUrls),
+    openMicrophoneSettings: () => openSettings(microphoneSettingsUrls),
+
+    /** Whether a recorder is open, or about to be. */
+    recorderIsUp: () => gate.isOpening() || state.recordingLive || Boolean(state.toolbarWindow),
+    /** For the tray. */
+    recordingEntries: () =>
+      recordingTrayExtras({
+        live: state.recordingLive,
+        concealed: state.meetingToolbarConcealed,
+        barVisible: state.recordingBarVisible,
+        paused: state.recordingPaused,
+      }),
+    /** For the shortcuts. */
+    controls: {
+      isOpening: gate.isOpening,
+      applyCaptureHotkeyAction: live.applyCaptureHotkeyAction,
+      setRecordingBarVisible: bar.setRecordingBarVisible,
+      sendRecorderControl: relay.sendRecorderControl,
+    },
+  };
+}
+
+/** What windows ask of the recorder and about it. */
+export function recorderRequests(
+  hub: RecorderHub,
+  { state, meetingStopped }: Pick<RecorderHubParts, 'state' | 'meetingStopped'>,
+) {
+  return {
+    openRecorder: (_window, options) => hub.openRecorder(options),
+    getRecorderConfig: () => state.activeRecorderConfig,
+    getSources: () => hub.getSources(),
+    prepareCapture: (window) => hub.prepareCapture(window),
+
+    capturePreflight: (_window, inputs) => hub.capturePreflightFor(inputs ?? state.activeRecorderConfig ?? {}),
+    cameraAccess: () => hub.mediaStatus('camera'),
+    microphoneAccess: () => hub.mediaStatus('microphone'),
+    openScreenSettings: () => hub.openScreenSettings(),
+    openCameraSettings: () => hub.openCameraSettings(),
+    openMicrophoneSettings: () => hub.openMicrophoneSettings(),
+
+    recordingLive: () => state.recordingLive,
+    recordingBarVisible: () => state.recordingBarVisible,
+    setRecordingBarVisible: (_window, visible) => hub.setRecordingBarVisible(visible),
+    resizeOverlay: (_window, size) => hub.resizeOverlay(size),
+    resizeToolbar: (_window, size) => hub.resizeToolbar(size),
+    concealMeetingToolbar() {
+      if (state.recordingLiveMeeting) meetingStopped();
+      return hub.concealMeetingToolbarNow();
+    },
+    meetingDone: (_window, meeting) => hub.meetingDone(meeting),
+  } satisfies RequestHandlers<typeof captureOperations, PlatformWindow>;
+}
+
+/** What the windows of a capture tell each other by way of the main process. */
+export function recorderListeners(hub: RecorderHub, { state, bridge }: Pick<RecorderHubParts, 'state' | 'bridge'>) {
+  return {
+    publishRecorderStatus: hub.recorderStatus,
+    sendRecorderControl: (_window, control) => hub.recorderControl(control),
+    publishVoiceLevels: (_window, levels) => hub.publishVoiceLevels(levels),
+    sendPreview: (_window, picture) => hub.mirrorFrame(picture),
+    sendWebcamPreview: (_window, picture) => hub.webcamPreview(picture),
+    sendStroke(_window, stroke) {
+      for (const window of [state.toolbarWindow, state.overlayWindow]) bridge.push(window, 'onStroke', stroke);
+    },
+    setToolState(_window, tool) {
+      for (const window of [state.overlayWindow, state.toolbarWindow]) bridge.push(window, 'onToolState', tool);
+    },
+    moveOverlayBar: (_window, place) => hub.moveOverlayBar(place),
+    setOverlayInteractive: (_window, on) => hub.setOverlayInteractive(on),
+    setDrawMode: (_window, on) => hub.setDrawMode(on),
+  } satisfies MessageListeners<typeof captureOperations, PlatformWindow>;
+}

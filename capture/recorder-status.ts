@@ -1,0 +1,40 @@
+import type { MeetingRecovery } from '../meetings/meeting-view';
+import type { CapturePreflight } from './preflight';
+
+/** What a recorder tells of itself, and the main process of the work that follows. A reader uses what is there. */
+export type RecorderStatus = {
+  /**
+   * Recorders: countdown, preparing, recording, saving, error. After a meeting: notes, transcribing, diarizing, summary,
+   * meeting-failed.
+   */
+  phase?: string;
+  /** The number of the countdown on the screen. */
+  count?: number;
+  /** Recorded milliseconds, without the pauses. */
+  elapsed?: number;
+  paused?: boolean;
+  drawing?: boolean;
+  /** A sentence for the user, empty when there is none. */
+  error?: string;
+  /** Something is missing, and the take goes on. */
+  notice?: string;
+  webcam?: boolean;
+  /** Only while it blocks the take. */
+  preflight?: CapturePreflight;
+  ai?: boolean;
+  aiAutoShots?: boolean;
+  aiShotIntervalMs?: number;
+  /** Times in milliseconds since 1970; a new one is a new event. */
+  screenshotSavedAt?: number;
+  screenshotErrorAt?: number;
+  screenshotError?: string;
+  meetingErrorAt?: number;
+  meetingError?: string;
+  /** Where a notice comes from. */
+  source?: string;
+  liveDegraded?: boolean;
+  /** The meeting that a phase belongs to. */
+  meetingId?: string;
+  title?: string;
+  recovery?: MeetingRecovery[];
+};

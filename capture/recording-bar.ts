@@ -1,0 +1,211 @@
+import type { AppState } from '../core/app-state';
+import type { Bridge } from '../core/bridge';
+import type { Display, Displays, PlatformWindow, Point, Rectangle } from '../platform';
+import type { RecorderControl } from './recorder-messages';
+
+/**
+ * During a screen capture the overlay is either the recording bar, a small rectangle that the user can move, or it
+ * covers its whole display: before the recording starts, with the camera bubble, and while the user draws.
+ */
+
+const BAR_WIDTH = 720;
+const BAR_HEIGHT = 72;
+const BAR_FROM_BOTTOM = 18;
+const SMALLEST_BAR = { width: 160, height: 56 };
+
+export type OverlaySize = { fill: true } | { fill?: false; width?: number; height?: number };
+/** From the display's top-left corner. */
+export type BarPlace = Point & { width?: number; height?: number };
+
+const roundRectangle = ({ x, y, width, height }: Rectangle): Rectangle => ({
+  x: Math.round(x),
+  y: Math.round(y),
+  width: Math.round(width),
+  height: Math.round(height),
+});
+
+/** The display that a capture belongs to; the primary one when it is gone or was never known. */
+export const displayOf = (displays: Pick<Displays, 'all' | 'primary'>, id: string): Display =>
+  displays.all().find((display) => String(display.id) === id) ?? displays.primary();
+
+export function defaultOverlayBar({ bounds }: Pick<Display, 'bounds'>, height = BAR_HEIGHT): Rectangle {
+  const width = Math.min(BAR_WIDTH, Math.max(320, bounds.width - 48));
+  const x = bounds.x + (bounds.width - width) / 2;
+  return roundRectangle({ x, y: bounds.y + bounds.height - height - BAR_FROM_BOTTOM, width, height });
+}
+
+export function clampBarBounds(bar: Rectangle, { bounds: area }: Pick<Display, 'bounds'>): Rectangle {
+  const width = Math.min(Math.max(SMALLEST_BAR.width, bar.width), area.width);
+  const height = Math.min(Math.max(SMALLEST_BAR.height, bar.height), area.height);
+  return roundRectangle({
+    x: Math.min(Math.max(area.x, bar.x), area.x + area.width - width),
+    y: Math.min(Math.max(area.y, bar.y), area.y + area.height - height),
+    width,
+    height,
+  });
+}
+
+/** The bar after a wish for another size: its left and its bottom edge stay. */
+export function resizedBar(bar: Rectangle, { width = bar.width, height = bar.height }: Partial<Rectangle>): Rectangle {
+  const size = { width: Math.round(width), height: Math.round(height) };
+  return { x: bar.x, y: bar.y + bar.height - size.height, ...size };
+}
+
+export type RecordingBarParts = {
+  state: AppState;
+  bridge: Pick<Bridge, 'push'>;
+  displays: Pick<Displays, 'all' | 'primary'>;
+  /** Keeps the overlay out of recordings, or lets it appear in them. */
+  hideFromCapture: (window: PlatformWindow, on: boolean) => void;
+  sendRecorderControl: (...control: RecorderControl) => void;
+  armDrawEscape: (on: boolean) => void;
+  updateTrayMenu: () => void;
+  /** The same flag shows and hides the bar of a meeting. */
+  showMeetingBar: (visible: boolean) => void;
+};
+
+export type RecordingBar = ReturnType<typeof createRecordingBar>;
+
+export function createRecordingBar(parts: RecordingBarParts) {
+  const { state, bridge, displays } = parts;
+
+  const overlay = () => (state.overlayWindow?.isDestroyed() ? null : state.overlayWindow);
+  const overlayDisplay = (id = state.selectedDisplayId) => displayOf(displays, id);
+  const isOnScreen = () => state.recordingBarVisible || state.drawModeOn;
+  const currentBar = () => state.overlayBarBounds ?? overlay()?.bounds() ?? defaultOverlayBar(overlayDisplay());
+
+  function rememberOverlayBar() {
+    const window = overlay();
+    if (window && !state.drawModeOn && !state.overlayFilled) state.overlayBarBounds = window.bounds();
+  }
+
+  function placeOverlay(drawing = state.drawModeOn) {
+    const window = overlay();
+    if (!window) return;
+    const display = overlayDisplay();
+    // What is drawn belongs in the recording.
+    parts.hideFromCapture(window, !drawing);
+    if (!drawing) state.overlayFilled = state.webcamPreviewOn;
+    const covers = drawing || state.overlayFilled;
+    if (!covers) state.overlayBarBounds = clampBarBounds(state.overlayBarBounds ?? defaultOverlayBar(display), display);
+    if (isOnScreen()) window.setBounds(covers ? display.bounds : (state.overlayBarBounds ?? display.bounds));
+  }
+
+  function resizeOverlay(size: OverlaySize) {
+    const window = overlay();
+    if (!window || state.drawModeOn) return;
+    const display = overlayDisplay();
+    if (size?.fill) {
+      state.overlayFilled = true;
+      window.setBounds(display.bounds);
+    } else if (!state.webcamPreviewOn) {
+      // Moving the window makes it say where it was; by then the new place must be known.
+      const bar = clampBarBounds(resizedBar(currentBar(), size ?? {}), display);
+      state.overlayFilled = false;
+      state.overlayBarBounds = bar;
+      if (isOnScreen()) window.setBounds(bar);
+    }
+  }
+
+  function moveOverlayBar(place: BarPlace) {
+    const window = overlay();
+    if (!window || !isOnScreen() || !Number.isFinite(place?.x) || !Number.isFinite(place?.y)) return;
+    const display = overlayDisplay();
+    const { width, height } = currentBar();
+    const bar = clampBarBounds(
+      {
+        x: display.bounds.x + place.x,
+        y: display.bounds.y + place.y,
+        width: place.width ?? width,
+        height: place.height ?? height,
+      },
+      display,
+    );
+    state.overlayBarBounds = bar;
+    if (!state.overlayFilled && !state.drawModeOn) window.setBounds(bar);
+  }
+
+  function setOverlayInteractive(on: boolean) {
+    if (isOnScreen()) overlay()?.setClickThrough(!on && !state.drawModeOn);
+  }
+
+  function broadcastRecordingBarVisible() {
+    for (const window of [state.overlayWindow, state.toolbarWindow, state.mainWindow]) {
+      bridge.push(window, 'onRecordingBarVisible', state.recordingBarVisible);
+    }
+  }
+
+  function bringToFront(window: PlatformWindow) {
+    window.show({ focus: false });
+    window.setFloating('screen-saver');
+    window.raise();
+  }
+
+  function setDrawMode(wanted: boolean) {
+    const on = Boolean(wanted);
+    if (on && !state.drawModeOn) rememberOverlayBar();
+    state.drawModeOn = on;
+    parts.armDrawEscape(on);
+    const window = overlay();
+    if (!window) return;
+    if (on && !state.recordingBarVisible) {
+      state.recordingBarVisible = true;
+      broadcastRecordingBarVisible();
+    }
+    placeOverlay(on);
+    window.setClickThrough(!on);
+    const display = overlayDisplay();
+    const bar = state.overlayBarBounds ?? defaultOverlayBar(display);
+    const frame = { ...bar, x: bar.x - display.bounds.x, y: bar.y - display.bounds.y };
+    bridge.push(window, 'onDrawMode', on, on ? roundRectangle(frame) : null);
+    if (!isOnScreen()) {
+      window.hide();
+      return;
+    }
+    bringToFront(window);
+    if (on) window.focus();
+  }
+
+  function showOverlay(visible: boolean) {
+    const window = overlay();
+    if (!window) return;
+    if (visible) {
+      placeOverlay();
+      window.setClickThrough(true);
+      bringToFront(window);
+      return;
+    }
+    if (state.drawModeOn) {
+      state.drawModeOn = false;
+      parts.armDrawEscape(false);
+      parts.sendRecorderControl('draw', { on: false });
+      bridge.push(window, 'onDrawMode', false, null);
+      window.setClickThrough(true);
+    }
+    window.hide();
+  }
+
+  function setRecordingBarVisible(visible: boolean): boolean {
+    state.recordingBarVisible = Boolean(visible);
+    const meeting = state.activeRecorderConfig?.meeting;
+    // A meeting that is being saved has no bar any more.
+    if (meeting && state.meetingToolbarConcealed) return state.recordingBarVisible;
+    if (meeting) parts.showMeetingBar(state.recordingBarVisible);
+    else showOverlay(state.recordingBarVisible);
+    broadcastRecordingBarVisible();
+    if (meeting ? state.toolbarWindow : state.overlayWindow) parts.updateTrayMenu();
+    return state.recordingBarVisible;
+  }
+
+  return {
+    overlayDisplay,
+    rememberOverlayBar,
+    placeOverlay,
+    resizeOverlay,
+    moveOverlayBar,
+    setOverlayInteractive,
+    setDrawMode,
+    setRecordingBarVisible,
+    broadcastRecordingBarVisible,
+  };
+}

@@ -1,0 +1,172 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Catalogue } from '../library/catalogue';
+import { ensureSeekableMedia, probeDurationMs } from '../library/media-tools';
+import type { RecordingRow, RecordingView } from '../library/recording-view';
+import type { Recordings } from '../library/recordings';
+import { moveOver, writeSidecar } from '../library/storage';
+import { type CaptureNotes, noteShotsIn } from './capture-notes';
+import type { CapturesSettled } from './captures-settled';
+import { type AfterCapture, inBackground, NOTHING_AFTER_CAPTURE } from './finish-recording';
+import { forgetTakeRecord, type LibraryTakes, readTakeRecord, type TakeRecord, type TakeRow } from './library-take';
+import {
+  listRecStagingDirs,
+  liveNotesPath,
+  recStagingRoot,
+  reportedLiveMs,
+  resolveRecoveredDuration,
+  type StagingEntry,
+  stagedVideo,
+  stagedVideoPath,
+} from './screen-staging';
+import { mayRecover } from './session-rights';
+import type { CaptureSessions } from './sessions';
+import { isSomebodyElses, removeStagingFolder } from './staging-folder';
+
+type Outside = {
+  captures: Pick<CaptureSessions, 'sessions'>;
+  settled: Pick<CapturesSettled, 'storing'>;
+  takes: LibraryTakes;
+  notes: Pick<CaptureNotes, 'moveNotes'>;
+  catalogue: Pick<Catalogue, 'get'>;
+  recordings: Pick<Recordings, 'mapRecording'>;
+  /** Whose library is in use. */
+  accountId: () => string;
+  showRecordingFinished?: (recording: RecordingView) => void;
+  after?: Partial<Omit<AfterCapture, 'settleScreenCapture' | 'speechToolsReady'>>;
+  now?: () => number;
+};
+
+export type CaptureRecovery = ReturnType<typeof createCaptureRecovery>;
+
+/** Brings into the library what interrupted captures have left in their staging folders. */
+export function createCaptureRecovery({ captures, settled, takes, notes, recordings, accountId, ...given }: Outside) {
+  const { catalogue, showRecordingFinished = () => {}, now = Date.now } = given;
+  const after = { ...NOTHING_AFTER_CAPTURE, ...given.after };
+  let lastTriage: Promise<void> = Promise.resolve();
+
+  async function hasRow(id: string): Promise<boolean> {
+    try {
+      return await takes.rowExists(id);
+    } catch (error) {
+      console.warn('tavlo: orphan screen lookup failed', error);
+      return false;
+    }
+  }
+
+  /** How a capture looks in the library of which nothing is known but what its folder tells. */
+  async function recordFor({ id, dir, meta, timing }: StagingEntry): Promise<{ video: string; record: TakeRecord }> {
+    const reportedMs = reportedLiveMs(timing);
+    let video = stagedVideo(dir);
+    let videoMs = 0;
+    if (reportedMs === 0) {
+      // What a recorder writes piece by piece does not say how long it is.
+      video = (await ensureSeekableMedia(video, { force: true })).path;
+      videoMs = await probeDurationMs(video);
+    }
+    const isMp4 = video.endsWith('.mp4');
+    const row: TakeRow = {
+      id,
+      ...takes.name('Recording', isMp4 ? 'mp4' : 'webm'),
+      created_at: new Date(now()).toISOString(),
+      duration_ms: resolveRecoveredDuration({ reportedMs, videoMs, pausedMs: timing?.pausedMs }),
+      width: meta?.width ?? 0,
+      height: meta?.height ?? 0,
+      quality: meta?.quality || 'compact',
+      mime_type: isMp4 ? 'video/mp4' : meta?.mime || 'video/webm',
+      storage_mode: 'local',
+      thumb_key: '',
+      thumb_path: '',
+    };
+    return { video, record: { row, micSpeech: [] } };
+  }
+
+  async function moveNotes({ id, dir }: StagingEntry, video: string) {
+    const typed = await readFile(liveNotesPath(dir), 'utf8').catch(() => '');
+    await notes.moveNotes(id, { dir, noteShots: await noteShotsIn(dir, id) }, dirname(video), () => typed);
+  }
+
+  async function moveIn(entry: StagingEntry, begun: TakeRecord | null): Promise<TakeRow | null> {
+    if (begun) return takes.moveOn(entry.dir, stagedVideo(entry.dir), begun);
+    const { video, record } = await recordFor(entry);
+    return takes.moveIn(entry.dir, video, record);
+  }
+
+  async function recoverScreenStagingDir(entry: StagingEntry): Promise<RecordingView | null> {
+    const { id, dir } = entry;
+    const begun = readTakeRecord(dir);
+    if (!id || !dir || !(entry.usable || begun) || (await hasRow(id))) return null;
+    const row = await moveIn(entry, begun);
+    if (!row) return null;
+    try {
+      await takes.insertRow(row);
+    } catch (error) {
+      // In the library it would be a recording without a row until the next start, and could be deleted as such.
+      await moveOver(row.video_path, stagedVideoPath(dir, row.mime_type));
+      throw error;
+    }
+    if (begun && begun.micSpeech.length > 0) writeSidecar(row.video_path, sidecarOf(row, begun));
+    await moveNotes(entry, row.video_path);
+    await removeStagingFolder(dir);
+
+    const stored = await catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
+    const view = await recordings.mapRecording(stored);
+    inBackground(() => after.noteCompletedCapture());
+    after.enqueueLibraryMp4(id);
+    inBackground(() => after.reportGrowthEvent('first_recording'));
+    return view;
+  }
+
+  async function settle(entry: StagingEntry) {
+    const { id, dir } = entry;
+    try {
+      if (await hasRow(id)) return await finishStored(entry);
+      const view = await recoverScreenStagingDir(entry);
+      if (!view) return;
+      console.log('tavlo: recovered orphan screen capture', id);
+      showRecordingFinished(view);
+    } catch (error) {
+      console.warn('tavlo: orphan screen recover failed', dir, error);
+    }
+  }
+
+  /** The recording is there, but the program ended before all that follows was done or noted. */
+  async function finishStored(entry: StagingEntry) {
+    const begun = readTakeRecord(entry.dir);
+    if (begun) {
+      await moveNotes(entry, begun.row.video_path);
+      await forgetTakeRecord(entry.dir);
+    }
+    after.enqueueLibraryMp4(entry.id);
+  }
+
+  async function triage() {
+    const owner = accountId();
+    for (const entry of listRecStagingDirs(recStagingRoot())) {
+      // Between two folders the user may have changed; the rest is then for the next time.
+      await nextTurn();
+      if (accountId() !== owner) return;
+      if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, owner)) continue;
+      if (!mayRecover(captures.sessions.get(entry.id))) continue;
+      captures.sessions.delete(entry.id);
+      await settled.storing(() => settle(entry));
+    }
+  }
+
+  return {
+    recoverScreenStagingDir,
+
+    /** At start, and whenever another account's files have come into use. One look at the folders at a time. */
+    recoverOrphanScreenStagingDirs(): Promise<void> {
+      lastTriage = lastTriage.then(triage).catch((error) => console.warn('tavlo: screen staging recovery', error));
+      return lastTriage;
+    },
+  };
+}
+
+function sidecarOf({ id, title, created_at, duration_ms, mime_type, video_key }: TakeRow, { micSpeech }: TakeRecord) {
+  const about = { id, title, created_at, duration_ms, mime_type: mime_type ?? '', video_key };
+  return { ...about, thumb_key: null, thumb_path: null, mic_speech: micSpeech };
+}

@@ -1,0 +1,77 @@
+import { basename, dirname, resolve } from 'node:path';
+import type { CaptureSession } from './capture-session';
+
+/**
+ * Which session belongs to the open recorder, and who may end it or delete its files. Whatever ends a capture asks
+ * here.
+ *
+ * A session belongs to the opening of the recorder that began it. The recorder's end is the session's end; it never
+ * touches what another opening began, what is being saved, or a meeting that is processed in the background. Media is
+ * deleted only when the user threw exactly this capture away; in every other case it stays for the recovery.
+ */
+
+export type SessionEvent =
+  /** The windows of the recorder have closed, in whatever way. */
+  | 'recorder-closed'
+  /** The same recorder has begun another session. */
+  | 'begun-anew'
+  /** The user called the capture off before anything was recorded. */
+  | 'called-off'
+  /** The recorder asked by its id to throw the capture away. */
+  | 'discarded';
+
+export type SessionFate =
+  | 'untouched'
+  /** It closes, and its files stay for the recovery. */
+  | 'left'
+  /** It is saved as it is. */
+  | 'saved'
+  /** It goes, with its files. */
+  | 'deleted';
+
+export type SessionFacts = Pick<
+  CaptureSession,
+  'recorder' | 'closing' | 'ending' | 'ai' | 'meeting' | 'meetingStash' | 'recoveryRow'
+>;
+
+type Situation = {
+  /** The present opening of a recorder. */
+  recorder: number;
+  /** Whether the media file holds anything. */
+  hasMedia: boolean;
+};
+
+export function sessionFate(
+  event: SessionEvent,
+  session: SessionFacts,
+  { recorder, hasMedia }: Situation,
+): SessionFate {
+  if (session.ending || session.meetingStash || session.recoveryRow) return 'untouched';
+  // A take for AI is long and has no second chance, so that even a discarded one can be had back.
+  if (event === 'discarded') return session.ai && hasMedia ? 'left' : 'deleted';
+  if (session.closing || session.recorder !== recorder) return 'untouched';
+  if (event === 'called-off') return hasMedia ? 'left' : 'deleted';
+  if (session.ai) return event === 'recorder-closed' ? 'saved' : 'untouched';
+  return 'left';
+}
+
+/** Whether the recovery may take the staging folder of a session; a closed meeting waits for the user's retry. */
+export function mayRecover(session: SessionFacts | undefined): boolean {
+  return !session || Boolean(session.closing && !session.ending && !session.meeting);
+}
+
+const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
+const STAGING_NAME = new RegExp(`^(rec|ai|meeting)-(${UUID})$`, 'i');
+
+export type StagingKind = 'rec' | 'ai' | 'meeting';
+
+/** The session id in the name of a staging folder; empty text for any other name. */
+export function stagingId(kind: StagingKind, name: string): string {
+  const [, found, id = ''] = STAGING_NAME.exec(name) ?? [];
+  return found === kind ? id : '';
+}
+
+/** Only these folders are ever removed with all that they hold: a session can also work in a folder of the library. */
+export function isStagingFolder(workingFolder: string, folder: string): boolean {
+  return dirname(resolve(folder)) === resolve(workingFolder) && STAGING_NAME.test(basename(folder));
+}

@@ -1,0 +1,230 @@
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { appendFile, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { userError } from '../core/user-error';
+import type { PlatformWindow } from '../platform';
+import { mergeRanges } from '../speech/speech-ranges';
+import type { CaptureSession, FoundSession, SessionMap } from './capture-session';
+import { type RecorderLogEvent, writeRecorderLog } from './recorder-log';
+import type { RecorderStatus } from './recorder-status';
+import { adoptAiSession, findLiveSession, resolveMeetingSession, resolveScreenSession } from './recording-session';
+import {
+  mergeTiming,
+  metaPath,
+  readJson,
+  type TimingCheckpoint,
+  type TimingReport,
+  timingPath,
+  videoWebmPath,
+  withMicGap,
+  writeJson,
+} from './screen-staging';
+import { type SessionFacts, type StagingKind, sessionFate } from './session-rights';
+import { createStagingFolder, removeStagingFolder } from './staging-folder';
+
+export type BeginRequest = { mime?: string; quality?: string; width?: number; height?: number };
+export type BegunRecording = { id: string; staging: string };
+
+/** Who asks for a session, and which opening of a recorder it is. To take before anything that the begin waits for. */
+export type Asking = { window: Pick<PlatformWindow, 'isDestroyed'> | null; recorder: number };
+
+/** What live transcription does for a session. None of it fails or takes long, except for the last segments. */
+export type LiveLane = {
+  /** Ends everything that runs for the session; nothing of it may reach the disk or a window afterwards. */
+  dropLive: (session: CaptureSession, id: string) => void;
+  /** Gives back the speech tools that the session keeps busy. Can be asked for more than once. */
+  releaseLiveHold: (session: CaptureSession) => void;
+  /** Everything that was said, once the last piece is transcribed. */
+  drainLive: (session: CaptureSession) => Promise<unknown[]>;
+  /** Deletes the working files of a session that has no folder of its own. */
+  removeLiveWork: (session: CaptureSession) => void;
+};
+
+const NO_LIVE_LANE: LiveLane = {
+  dropLive: () => {},
+  releaseLiveHold: () => {},
+  drainLive: async () => [],
+  removeLiveWork: () => {},
+};
+
+type Outside = {
+  /** Whose library is in use. */
+  accountId: () => string;
+  /** To the recorder's windows and the main window. */
+  broadcastRecorderStatus: (status: RecorderStatus) => void;
+  live?: Partial<LiveLane>;
+  now?: () => number;
+};
+
+/** The recorder tells its time several times a second; after a crash a second more or less does not matter. */
+const STATUS_SAVED_EVERY_MS = 1_000;
+
+/** The file of a screen capture exists from the start. Made anew, it would begin in the middle and never play. */
+const TO_EXISTING_FILE = constants.O_WRONLY | constants.O_APPEND;
+
+export type CaptureSessions = ReturnType<typeof createCaptureSessions>;
+
+/** The running captures: how they begin, and how what the recorders send gets to the disk. */
+export function createCaptureSessions({ accountId, broadcastRecorderStatus, now = Date.now, ...given }: Outside) {
+  const live: LiveLane = { ...NO_LIVE_LANE, ...given.live };
+  const sessions: SessionMap = new Map();
+  const timingSavedAt = new WeakMap<CaptureSession, number>();
+  /** Recorders never overlap, so that counting their ends tells one opening from the next. */
+  let recorder = 1;
+
+  // --- Begin and end ------------------------------------------------------------------------------------------------
+
+  /** Ends a session whose recorder is done with it. Its files stay for the recovery. */
+  function leaveForRecovery(session: CaptureSession) {
+    session.closing = true;
+    live.releaseLiveHold(session);
+  }
+
+  function fateOf(event: Parameters<typeof sessionFate>[0], session: SessionFacts, hasMedia = true) {
+    return sessionFate(event, session, { recorder, hasMedia });
+  }
+
+  /** Opens a session with a folder of its own. Whoever asked must still be there when everything is ready. */
+  async function open(
+    kind: StagingKind,
+    asking: Asking,
+    prepare: (place: { id: string; dir: string }) => Promise<Omit<CaptureSession, 'dir' | 'recorder' | 'queue'>>,
+  ): Promise<FoundSession> {
+    const id = randomUUID();
+    const dir = await createStagingFolder(kind, id, accountId());
+    try {
+      const prepared = await prepare({ id, dir });
+      if (asking.recorder !== recorder || asking.window?.isDestroyed()) {
+        throw userError('RECORDER_GONE', 'The recorder is not ready. Close it and start again.');
+      }
+      const session: CaptureSession = { ...prepared, dir, queue: Promise.resolve(), recorder };
+      for (const earlier of sessions.values()) {
+        if (fateOf('begun-anew', earlier) === 'left') leaveForRecovery(earlier);
+      }
+      sessions.set(id, session);
+      return { id, session };
+    } catch (error) {
+      await removeStagingFolder(dir).catch(() => {});
+      throw error;
+    }
+  }
+
+  async function beginRecording(asking: Asking, request: BeginRequest = {}): Promise<BegunRecording> {
+    const { quality, width, height } = request;
+    // A recorder that writes MP4 is recorded all the same; the container is sorted out when the take is converted.
+    const mime = request.mime && !request.mime.includes('mp4') ? request.mime : 'video/webm';
+    const { id, session } = await open('rec', asking, async ({ id, dir }) => {
+      const staging = videoWebmPath(dir);
+      await writeFile(staging, '', { flag: 'wx', mode: 0o600 });
+      await writeJson(metaPath(dir), { id, mime, quality, width, height });
+      const size = { quality, width, height };
+      return { staging, key: `videos/${id}.webm`, mime, ...size, startedAt: now(), ...nothingNotedYet() };
+    });
+    return { id, staging: session.staging };
+  }
+
+  /** Takes a session out of the table, with all that runs for it. */
+  function dropSession(id: string) {
+    const session = sessions.get(id);
+    if (session) live.dropLive(session, id);
+    sessions.delete(id);
+  }
+
+  // --- Media --------------------------------------------------------------------------------------------------------
+
+  async function writePiece(session: CaptureSession, bytes: Uint8Array) {
+    await session.moving;
+    if (session.ending === 'cancel') return;
+    try {
+      const flag = session.ai || session.meeting ? 'a' : TO_EXISTING_FILE;
+      await appendFile(session.staging, bytes, { flag, mode: 0o600 });
+    } catch (error) {
+      console.warn('tavlo: could not write a piece of the recording', error);
+      session.writeError = error;
+      broadcastRecorderStatus({ error: 'Could not save recording audio. Check available disk space.' });
+    }
+  }
+
+  /** Settles when the piece is on the disk or has failed; a failed one never stops the next. */
+  async function appendChunk(id: string, bytes: Uint8Array): Promise<void> {
+    const named = sessions.has(id) && (resolveScreenSession(sessions, id) ?? resolveMeetingSession(sessions, id));
+    const { session } = named || (adoptAiSession(sessions, id) ?? {});
+    if (!session || !bytes?.byteLength) return;
+    const chain = session.meeting ? 'audioQueue' : 'queue';
+    const written = Promise.resolve(session[chain]).then(() => writePiece(session, bytes));
+    session[chain] = written;
+    await written;
+  }
+
+  // --- Timing -------------------------------------------------------------------------------------------------------
+
+  function saveTiming(session: CaptureSession, timing: Partial<TimingCheckpoint>, failure: string) {
+    session.timing = timing;
+    const dir = session.dir || dirname(session.staging);
+    timingSavedAt.set(session, now());
+    writeJson(timingPath(dir), timing).catch((error) => {
+      // A folder that is gone, or on its way into the library, needs no checkpoint.
+      if (!session.closing && !session.ending) console.warn(failure, error);
+    });
+  }
+
+  /** Notes how long the capture is by now, for the case that only its folder is left. */
+  function persistLiveTiming(report: TimingReport) {
+    const running = [...sessions.values()].find(({ closing, ai, staging }) => !closing && (ai || staging));
+    if (!running) return;
+    const timing = mergeTiming(running.timing ?? null, report);
+    const isDue = now() - (timingSavedAt.get(running) ?? 0) >= STATUS_SAVED_EVERY_MS;
+    if (report.event !== 'status' || isDue) {
+      saveTiming(running, timing, 'tavlo: could not persist recorder timing');
+    } else running.timing = timing;
+  }
+
+  function recordMicGap(id: string, phase: string, at?: number) {
+    const session = sessions.get(id);
+    if (!session) return;
+    const before = session.timing ?? readJson<TimingCheckpoint>(timingPath(session.dir)) ?? {};
+    const isBack = phase === 'restore';
+    const micGaps = withMicGap(before.micGaps ?? [], isBack, Number(at) || now());
+    const event = isBack ? 'mic-restore' : 'mic-drop';
+    saveTiming(session, { ...before, event, micGaps }, 'tavlo: could not persist mic gap');
+  }
+
+  return {
+    sessions,
+    live,
+
+    /** The opening of a recorder that a request belongs to. */
+    asking: (window: Asking['window']): Asking => ({ window, recorder }),
+    open,
+    beginRecording,
+    dropSession,
+    leaveForRecovery,
+    fateOf,
+    isOpenRecorder: (asking: Asking) => asking.recorder === recorder && !asking.window?.isDestroyed(),
+    /** From now on whatever begins belongs to the next recorder. */
+    endRecorder() {
+      recorder += 1;
+    },
+
+    findLiveSession: () => findLiveSession(sessions),
+    appendChunk,
+    persistLiveTiming,
+    recordMicGap,
+
+    appendMicSpeech(id: string, startMs: number, endMs: number) {
+      const session = sessions.get(id);
+      if (session) session.micSpeech = mergeRanges([...session.micSpeech, { startMs, endMs }]);
+    },
+
+    recorderLog(event: RecorderLogEvent) {
+      writeRecorderLog(console, event.event, event);
+      persistLiveTiming(event);
+    },
+  };
+}
+
+/** What every session starts with. */
+export function nothingNotedYet(): Pick<CaptureSession, 'micSpeech' | 'userNotes' | 'noteShots'> {
+  return { micSpeech: [], userNotes: '', noteShots: [] };
+}

@@ -1,0 +1,177 @@
+import { dirname, extname, join, relative } from 'node:path';
+import { disk, type FileSystem, libraryDir, safeAccountId } from './account-home';
+
+/** Top-level names that the split never looks at. */
+export const SKIP_LIBRARY_SPLIT = ['accounts', 'signed-out', 'deks', 'node_modules'];
+
+/** Folders whose entries belong to somebody one by one; any other top-level entry moves as a whole. */
+export const LIBRARY_UNIT_DIRS = ['Meetings', 'AI', 'shares', 'videos', 'thumbs', 'voice', 'exports'];
+
+const MEDIA_EXTENSIONS = ['.mp4', '.webm', '.mov', '.mp3', '.m4a'];
+
+export type LibrarySplitOptions = {
+  fsImpl?: FileSystem;
+  /** The account that an encrypted file belongs to; empty for any other file. */
+  peekOwnerId: (path: string) => string;
+  /** Moves the data key of a file, if it has one, to its new path. Throws when a key is there but cannot be moved. */
+  relocateDek?: (from: string, to: string) => boolean;
+  log?: (text: string, error: unknown) => void;
+};
+
+/** Note snapshots of the recordings, one folder for each. */
+const NOTE_SHOTS = 'note-shots';
+
+/**
+ * Moves everything in the library root that was encrypted for another account into that account's own library
+ * folder. Whose an entry is stands in the header of its files; entries without an encrypted file stay.
+ */
+export function splitLibraryByOwner(root: string, ownerToKeep: unknown, options: LibrarySplitOptions) {
+  const { fsImpl = disk, peekOwnerId, relocateDek, log = console.error } = options;
+  const owner = safeAccountId(ownerToKeep);
+  if (!root || !owner || typeof peekOwnerId !== 'function') return { moved: 0 };
+
+  const list = (folder: string) => {
+    try {
+      return fsImpl.readdirSync(folder);
+    } catch {
+      return [];
+    }
+  };
+  const isFolder = (path: string) => {
+    try {
+      return fsImpl.statSync(path).isDirectory();
+    } catch {
+      return null;
+    }
+  };
+
+  /** Breadth first, so that the files lying openly in a folder decide before those of its subfolders. */
+  function peekEntryOwner(entry: string) {
+    const queue = [entry];
+    for (const path of queue) {
+      const folder = isFolder(path);
+      if (folder === null) continue;
+      if (folder) queue.push(...visible(list(path)).map((name) => join(path, name)));
+      else {
+        const found = peekOwnerId(path);
+        if (found) return found;
+      }
+    }
+    return '';
+  }
+
+  function listFiles(entry: string): string[] {
+    const folder = isFolder(entry);
+    if (folder === null) return [];
+    return folder ? list(entry).flatMap((name) => listFiles(join(entry, name))) : [entry];
+  }
+
+  /**
+   * The keys go first. After a crash in between, the next split finds the entry in its place and its keys at the
+   * same destination; the other way round the files would be without keys for good.
+   */
+  function moveOwned(from: string, to: string): boolean {
+    fsImpl.mkdirSync(dirname(to), { recursive: true });
+    const keys: { old: string; new: string }[] = [];
+    const keysBack = () => {
+      for (const key of keys.reverse()) {
+        try {
+          relocateDek?.(key.new, key.old);
+        } catch (error) {
+          log(`tavlo: split library: the key of ${key.old} could not be put back`, error);
+        }
+      }
+    };
+    try {
+      for (const file of relocateDek ? listFiles(from) : []) {
+        const key = { old: file, new: join(to, relative(from, file)) };
+        if (relocateDek?.(key.old, key.new)) keys.push(key);
+      }
+    } catch (error) {
+      keysBack();
+      log(`tavlo: split library: ${from} stays, its key could not be moved`, error);
+      return false;
+    }
+    try {
+      fsImpl.renameSync(from, to);
+    } catch (error) {
+      keysBack();
+      throw error;
+    }
+    return true;
+  }
+
+  /** Whether another media file keeps this stem, and with it the side files. */
+  function mediaOfStem(stem: string, except = '') {
+    return list(dirname(stem)).some((name) => {
+      const path = join(dirname(stem), name);
+      return path !== except && isMedia(name) && stemOf(path) === stem;
+    });
+  }
+
+  /** What carries the name of a media file and goes with it, by its ending. */
+  function namedAfter(media: string) {
+    const stem = stemOf(media);
+    const shares = { from: `${media}.shares.json`, to: (moved: string) => `${moved}.shares.json` };
+    const ofStem = ['.narration', '.json'].map((ending) => ({
+      from: stem + ending,
+      to: (moved: string) => stemOf(moved) + ending,
+    }));
+    const all = mediaOfStem(stem, media) ? [shares] : [shares, ...ofStem];
+    return all.filter(({ from }) => fsImpl.existsSync(from));
+  }
+
+  /** The snapshots taken into the notes of a recording lie in a folder of its id, which the sidecar tells. */
+  function noteShotsOf(media: string) {
+    try {
+      const sidecar = JSON.parse(fsImpl.readFileSync(`${stemOf(media)}.json`, 'utf8')) as { id?: unknown } | null;
+      const id = safeAccountId(sidecar?.id);
+      return id ? join(NOTE_SHOTS, id) : '';
+    } catch {
+      return '';
+    }
+  }
+
+  /** The wished path, or the first of `name-2`, `name-3` … that is free, for the files named after it as well. */
+  function unusedPath(wished: string, beside: { to: (moved: string) => string }[]) {
+    const extension = extname(wished);
+    for (let number = 1; ; number += 1) {
+      const path = number === 1 ? wished : `${stemOf(wished)}-${number}${extension}`;
+      if ([path, ...beside.map(({ to }) => to(path))].every((taken) => !fsImpl.existsSync(taken))) return path;
+    }
+  }
+
+  let moved = 0;
+  function consider(folder: string, name: string) {
+    const entry = join(root, folder, name);
+    // These go with their media file or stay with it.
+    if (name === NOTE_SHOTS || (name.endsWith('.narration') && mediaOfStem(stemOf(entry)))) return;
+    const entryOwner = peekEntryOwner(entry);
+    if (!entryOwner || entryOwner === owner) return;
+    const media = isMedia(name) && isFolder(entry) === false;
+    const beside = media ? namedAfter(entry) : [];
+    const to = unusedPath(join(libraryDir(root, entryOwner, owner), folder, name), beside);
+    // The media file goes last, or a crash would leave its side files behind; the sidecar knows the note snapshots.
+    const noteShots = media && !mediaOfStem(stemOf(entry), entry) ? noteShotsOf(entry) : '';
+    if (noteShots && fsImpl.existsSync(join(dirname(entry), noteShots))) {
+      const target = join(dirname(to), noteShots);
+      if (!fsImpl.existsSync(target) && !moveOwned(join(dirname(entry), noteShots), target)) return;
+    }
+    for (const side of beside) if (!moveOwned(side.from, side.to(to))) return;
+    if (moveOwned(entry, to)) moved += 1;
+  }
+
+  for (const name of visible(list(root))) {
+    if (SKIP_LIBRARY_SPLIT.includes(name)) continue;
+    const folder = isFolder(join(root, name));
+    if (folder === null) continue;
+    if (folder && LIBRARY_UNIT_DIRS.includes(name)) {
+      for (const child of visible(list(join(root, name)))) consider(name, child);
+    } else consider('', name);
+  }
+  return { moved };
+}
+
+const visible = (names: string[]) => names.filter((name) => !name.startsWith('.'));
+const stemOf = (path: string) => path.slice(0, path.length - extname(path).length);
+const isMedia = (name: string) => MEDIA_EXTENSIONS.includes(extname(name).toLowerCase());

@@ -1,0 +1,93 @@
+import type { PlatformName, Windows } from '../platform';
+import type { AppState } from './app-state';
+import type { Bridge } from './bridge';
+
+/** A page that is slow to draw must not look like a program that did not start. */
+const REVEAL_AT_LATEST_MS = 2500;
+
+export type MainWindowParts = {
+  platform: PlatformName;
+  windows: Windows;
+  state: AppState;
+  bridge: Bridge;
+  darkMode: () => boolean;
+  iconPath: () => string;
+  /** Sends the live transcript of the capture that has one again. */
+  resendLiveTranscript?: () => void;
+  onFocus?: () => void;
+};
+
+export function pageBackground(darkMode: boolean) {
+  return darkMode ? '#141625' : '#F5F8FF';
+}
+
+/** The one window that the user thinks of as Tavlo. Closing hides it; tray, hotkeys and a second launch bring it back. */
+export function createMainWindowKeeper(parts: MainWindowParts) {
+  const { platform, windows, state, bridge } = parts;
+
+  function syncMainRecorderUi() {
+    if (!state.mainWindow || state.mainWindow.isDestroyed()) return;
+    const kind = { video: state.recordingLiveVideo, meeting: state.recordingLiveMeeting };
+    bridge.push(state.mainWindow, 'onRecordingLive', state.recordingLive, kind);
+    bridge.push(state.mainWindow, 'onRecordingBarVisible', state.recordingBarVisible);
+    if (state.recordingLive) parts.resendLiveTranscript?.();
+  }
+
+  function createMainWindow() {
+    const window = windows.open({
+      page: '/?view=main',
+      title: 'Tavlo',
+      size: { width: 1180, height: 760 },
+      minimumSize: { width: 960, height: 640 },
+      iconPath: parts.iconPath(),
+      background: pageBackground(parts.darkMode()),
+      visible: false,
+      bridge: 'murri',
+    });
+    state.mainWindow = window;
+
+    // Only the window made during a hidden start stays hidden; one that is asked for later shows itself.
+    const staysHidden = state.suppressInitialShow;
+    state.suppressInitialShow = false;
+    const reveal = () => {
+      if (staysHidden || window.isDestroyed() || window.isVisible()) return;
+      window.show();
+      window.focus();
+    };
+    window.on('ready-to-show', reveal);
+    const latest = setTimeout(reveal, REVEAL_AT_LATEST_MS);
+
+    for (const event of ['show', 'restore', 'focus'] as const) window.on(event, syncMainRecorderUi);
+    window.on('focus', () => parts.onFocus?.());
+    window.mayClose(() => {
+      if (state.quitting || platform === 'darwin') return true;
+      window.hide();
+      return false;
+    });
+    window.on('closed', () => {
+      clearTimeout(latest);
+      if (state.mainWindow === window) state.mainWindow = null;
+    });
+    return window;
+  }
+
+  function showMainWindow() {
+    const window = state.mainWindow;
+    if (!window || window.isDestroyed()) {
+      createMainWindow();
+      return;
+    }
+    if (window.isMinimized()) window.restore();
+    window.show();
+    window.focus();
+    syncMainRecorderUi();
+  }
+
+  function applyNativeTheme() {
+    const dark = parts.darkMode();
+    windows.setTheme(dark ? 'dark' : 'light');
+    if (state.mainWindow && !state.mainWindow.isDestroyed()) state.mainWindow.setBackground(pageBackground(dark));
+  }
+
+  return { createMainWindow, showMainWindow, syncMainRecorderUi, applyNativeTheme };
+}

@@ -1,0 +1,422 @@
+import { tmpdir } from 'node:os';
+import { createAccount } from '../account/account';
+import { bindingRequests, createAccountChanges } from '../account/account-changes';
+import { createAccountFiles } from '../account/account-files';
+import { accountRequests } from '../account/account-requests';
+import { createAccountSecrets } from '../account/account-secrets';
+import { createBinding } from '../account/binding';
+import { createWorkspaceDirectory } from '../account/directory-cache';
+import { savedAccountId } from '../account/session-record';
+import { createTavloAiSync } from '../account/tavlo-ai-sync';
+import { createUnlock } from '../account/unlock';
+import { createWorkspaceConnections } from '../account/workspace-connections';
+import { workspaceRequests } from '../account/workspace-requests';
+import { mayUse } from '../capture/media-access';
+import { createCatalogue } from '../library/catalogue';
+import { catalogueFailureText, catalogueRequests, createCatalogueConnection } from '../library/catalogue-connection';
+import { createEncryptedStorage } from '../library/encrypted-storage-integration';
+import { encryptedStorageRequests } from '../library/encrypted-storage-requests';
+import { libraryRequests } from '../library/library-requests';
+import { MEDIA_ROUTE, mediaPathOf } from '../library/media-url';
+import { createOwnedFiles } from '../library/owned-files';
+import { createRecordingEdits } from '../library/recording-edits';
+import { createRecordings } from '../library/recordings';
+import { endRunningPrograms } from '../library/run-program';
+import { createLibraryScan } from '../library/scan';
+import { startupFailureMessage } from '../library/schema-path';
+import { createMediaServer } from '../library/serve-media';
+import { configure as configureStorage, setAccountApi } from '../library/storage';
+import { nameFromUser, resolveMemberDisplayName } from '../meetings/member-name';
+import { createPlatform } from '../platform';
+import { createAppState } from './app-state';
+import { createBridge } from './bridge';
+import * as browser from './browser';
+import { startConsoleBridge } from './console-bridge';
+import { coreRequests } from './core-requests';
+import { crashReportsEnabled, reportError, startCrashReports } from './crash-reports';
+import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } from './environment';
+import { interfaceFolder, isPackaged } from './folders';
+import * as forceQuit from './force-quit';
+import { createGlobalHotkeys, hotkeyRequests } from './global-hotkeys';
+import { appIcon, trayIcon } from './icons';
+import { createLeaving } from './leaving';
+import { externalLinkAllowed } from './link-policy';
+import { launchHidden, syncLoginItem } from './login-item';
+import { createMainWindowKeeper } from './main-window';
+import * as oauthLoopback from './oauth-loopback';
+import { createSecretFiles } from './secret-file';
+import { createSettingsStore } from './settings';
+import { settingsRequests } from './settings-requests';
+import { applicationDataFolder, videosFolder } from './system-folders';
+import { answerTests } from './test-control';
+import { type TrayAction, trayMenu } from './tray-menu';
+import { downloadPage, updateRequests } from './updates';
+import { resolveUserDataPath } from './user-data';
+import { appVersion } from './version';
+import { workingFolder } from './working-folder';
+
+// --- Before anything else: the environment decides where data lie and whom we talk to --------------------------------
+
+loadEnvFile(checkoutEnvFile);
+const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
+applyBakedPublicConfig(process.env, { packaged: isPackaged });
+reloadRepoEnv();
+
+const version = appVersion();
+const platform = createPlatform();
+const state = createAppState();
+const bridge = createBridge();
+browser.configure({ openAddress: platform.openers.openAddress });
+oauthLoopback.configure({ openInBrowser: browser.openInChrome });
+
+// --- Settings and account -------------------------------------------------------------------------------------------
+
+const files = createAccountFiles({ userData, reloadAccountSecrets: () => reloadAccountSecrets() });
+const secrets = createSecretFiles({
+  storage: platform.secureStorage,
+  userData,
+  accountHome: files.accountDataRoot,
+});
+const reloadAccountSecrets = createAccountSecrets({ tokens: state, secrets, boundAccountId: files.boundAccountId });
+const account = createAccount({ nameFromUser, resolveMemberDisplayName, packaged: isPackaged });
+const startCommand = [process.execPath, ...process.argv.slice(1, 2)];
+
+const settings = createSettingsStore({
+  userData,
+  secrets,
+  ...files,
+  accountHome: files.accountDataRoot,
+  configureAccount: account.configure,
+  applyTheme: () => mainWindow.applyNativeTheme(),
+  applyLoginItem: (openAtLogin) =>
+    syncLoginItem({ openAtLogin, platform: platform.name, set: platform.loginItem.set, command: startCommand }),
+  relinkLibraryKeys: () => void encryptedStorage.relinkLibraryKeys(),
+});
+
+const sharedByWorkspaces = {
+  settings,
+  signedInUserId: account.signedInUserId,
+  boundAccountId: files.boundAccountId,
+};
+const connections = createWorkspaceConnections({
+  ...sharedByWorkspaces,
+  adminFetch: account.adminFetch,
+  connected: () => ({
+    slack: { connected: Boolean(state.slackUserToken || state.slackToken) },
+    googleCalendar: state.googleTokens,
+    outlookCalendar: state.outlookTokens,
+  }),
+});
+const directory = createWorkspaceDirectory({
+  ...sharedByWorkspaces,
+  accountHome: files.accountDataRoot,
+  listWorkspaces: account.listWorkspaces,
+  listOrgMembers: account.listOrgMembers,
+});
+
+// --- Library --------------------------------------------------------------------------------------------------------
+
+const catalogue = createCatalogue();
+const catalogueOutside = { catalogue, settings: settings.current, sqlitePath: files.sqlitePath };
+const connection = createCatalogueConnection(catalogueOutside);
+const showCatalogueFailure = (failure: unknown) =>
+  platform.dialogs.error('Catalogue', catalogueFailureText(failure)).catch(() => {});
+
+const binding = createBinding({
+  userData,
+  files,
+  state,
+  settings,
+  account,
+  catalogue,
+  connection,
+  directory,
+  whenCapturesSettled: async () => {},
+  showCatalogueFailure,
+});
+
+const encryptedStorage = createEncryptedStorage({
+  secureStorage: platform.secureStorage,
+  userDataFolder: userData,
+  libraryContext: binding.libraryContext,
+  libraryRoot: settings.libraryRoot,
+  olderMeetingFolders: binding.legacyMeetingRoots,
+  catalogue,
+  account,
+  onMigrationProgress: (progress) => bridge.push(state.mainWindow, 'onEncryptionMigrationProgress', progress),
+});
+const ownedFiles = createOwnedFiles({ encryptedStorage, libraryUserId: binding.libraryUserId });
+configureStorage({ copyPlainFile: ownedFiles.copyPlainFile });
+setAccountApi(account);
+
+const scan = createLibraryScan({ ...encryptedStorage, userId: binding.libraryUserId });
+const recordings = createRecordings({
+  catalogue,
+  connection,
+  settings: settings.current,
+  libraryRoot: settings.libraryRoot,
+  scan,
+});
+const edits = createRecordingEdits({
+  catalogue,
+  recordings,
+  settings: settings.current,
+  protectAtRest: ownedFiles.protectAtRest,
+  reportGrowthEvent: account.reportGrowthEvent,
+});
+const media = createMediaServer({
+  folders: () => ({
+    library: settings.current().localBucket,
+    libraryRoot: settings.libraryRoot(),
+    videos: videosFolder(),
+    userData,
+    temporary: tmpdir(),
+  }),
+  encryption: encryptedStorage,
+  signedInUserId: account.signedInUserId,
+  askUserId: async () => (await account.status()).userId,
+  pictures: platform.pictures,
+});
+
+// --- Windows, tray and shortcuts ------------------------------------------------------------------------------------
+
+let appIconPath = '';
+const mainWindow = createMainWindowKeeper({
+  platform: platform.name,
+  windows: platform.windows,
+  state,
+  bridge,
+  darkMode: () => settings.current().darkMode,
+  iconPath: () => appIconPath,
+  onFocus: () => void account.recheckAccount(recheck).catch(() => {}),
+});
+
+const recorder = {
+  isOpening: () => false,
+  applyCaptureHotkeyAction: () => {},
+  setRecordingBarVisible: () => {},
+  sendRecorderControl: () => {},
+};
+
+const hotkeys = createGlobalHotkeys({
+  platform: platform.name,
+  shortcuts: platform.shortcuts,
+  notifications: platform.notifications,
+  state,
+  bridge,
+  storedHotkeys: () => settings.current().hotkeys,
+  recorder,
+  showMainWindow: mainWindow.showMainWindow,
+});
+
+const trayActions: Record<TrayAction, () => unknown> = {
+  open: mainWindow.showMainWindow,
+  'show-bar': () => {
+    recorder.setRecordingBarVisible();
+    mainWindow.showMainWindow();
+  },
+  pause: hotkeys.togglePauseResume,
+  stop: () => {},
+  record: hotkeys.requestQuickCapture,
+  quit: () => leaving.quitTavlo(),
+  'force-quit': () => forceQuit.killTree(process.pid),
+};
+let tray: ReturnType<typeof platform.createTray> | null = null;
+
+function refreshTrayMenu() {
+  tray?.setMenu(
+    trayMenu(
+      {
+        platform: platform.name,
+        unlocked: state.appUnlocked,
+        recorderOpening: recorder.isOpening(),
+        recordingLive: state.recordingLive,
+        recordingEntries: [],
+        chordFor: hotkeys.hotkeyAccel,
+      },
+      (action) => trayActions[action](),
+    ),
+  );
+}
+
+// --- What follows the account ---------------------------------------------------------------------------------------
+
+const unlock = createUnlock({
+  account,
+  binding,
+  settings,
+  state,
+  bridge,
+  closeMeetingPrompt: () => {},
+  refreshTrayMenu,
+});
+const tavloAi = createTavloAiSync({ settings, account, readAccess: async () => null });
+const changes = createAccountChanges({
+  account,
+  binding,
+  unlock,
+  settings,
+  directory,
+  connections,
+  syncTavloAiFromServer: tavloAi.syncTavloAiFromServer,
+  ensureEncryptionRecovery: encryptedStorage.ensureEncryptionRecovery,
+});
+const recheck = { isOnline: platform.online, onStatus: changes.onAccountStatus };
+
+// --- Leaving --------------------------------------------------------------------------------------------------------
+
+let forceQuitHandle: forceQuit.ForceQuitHandle | null = null;
+const leaving = createLeaving({
+  state,
+  packaged: isPackaged,
+  platform,
+  saveAtOnce: () => {
+    catalogue.saveNow();
+    endRunningPrograms();
+  },
+  beforeQuitting: account.stopRecheck,
+  whileQuitting: async () => {
+    if (forceQuitHandle) forceQuit.stop(forceQuitHandle);
+    hotkeys.unregisterAll();
+    await catalogue.close();
+  },
+  startupFailureText: (error) => startupFailureMessage(error, downloadPage()),
+});
+
+// --- The bridge: each folder brings the answers to its own requests ---------------------------------------------------
+
+bridge.handle(
+  coreRequests({
+    version,
+    clipboard: platform.clipboard,
+    openers: platform.openers,
+    quit: leaving.quitTavlo,
+    restart: leaving.relaunchTavlo,
+  }),
+);
+bridge.handle(
+  settingsRequests({
+    settings,
+    dialogs: platform.dialogs,
+    testCatalogue: (postgresUrl) => catalogue.test({ kind: 'postgres', postgresUrl }),
+    reconnectCatalogue: connection.connectDatabase,
+    startCrashReports: () => startCrashReports({ release: version }),
+    publishAppConnections: connections.publishAppConnections,
+    applyPhoneReceiver: () => {},
+    applyGlobalHotkeys: hotkeys.applyGlobalHotkeys,
+    refreshTrayMenu,
+  }),
+);
+bridge.handle(hotkeyRequests(hotkeys));
+bridge.handle(updateRequests({ version }));
+bridge.handle(
+  accountRequests({
+    account,
+    openInBrowser: browser.openInChrome,
+    binding: { ...changes, withUnlock: unlock.withUnlock, clearLibraryMismatch: binding.clearLibraryMismatch },
+  }),
+);
+bridge.handle(bindingRequests({ changes, unlock }));
+bridge.handle(workspaceRequests({ directory, connections, settings }));
+bridge.handleChannel('account-list', () => account.listAccounts());
+bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
+bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
+bridge.handle(libraryRequests({ recordings, edits, settings: settings.current }));
+
+// --- The ready sequence: its order is what each step needs of the ones before ------------------------------------------
+
+const inBackground = (name: string, work: () => unknown) =>
+  void Promise.resolve()
+    .then(work)
+    .catch((error) => console.error(name, error));
+
+async function runReadySequence() {
+  reloadRepoEnv();
+  await platform.start({
+    userDataFolder: userData,
+    interfaceFolder,
+    workingFolder: workingFolder(),
+    traffic: bridge.traffic,
+    e2eRecording: !isPackaged && isOn('TAVLO_E2E') && isOn('TAVLO_E2E_RECORDING'),
+    packaged: isPackaged,
+  });
+  appIconPath = await appIcon(platform.name, platform.pictures);
+
+  settings.loadSettings();
+  state.suppressInitialShow = launchHidden({
+    args: process.argv,
+    platform: platform.name,
+    openedHidden: platform.loginItem.openedHidden,
+  });
+  await binding.bindAccount(savedAccountId(secrets.readJsonSecret('murri-account.bin')));
+  inBackground('tavlo: hosted AI access', tavloAi.syncTavloAiFromServer);
+
+  const problem = await connection.openCatalogue();
+  state.databaseReady = true;
+  encryptedStorage.init();
+
+  platform.windows.onPermission((_window, permission) =>
+    mayUse(
+      {
+        platform: platform.name,
+        read: platform.capture.access,
+        askForAccess: platform.capture.askForAccess,
+        displayIsGranted: () => Boolean(state.captureGrant),
+      },
+      permission,
+    ),
+  );
+  platform.windows.onOutsideAddress(openOutside);
+  platform.windows.onPageError((_window, error) => reportError(error));
+  platform.origin.serve(MEDIA_ROUTE, media.serveMediaRequest);
+
+  if (!isPackaged && isOn('TAVLO_E2E')) answerTests(platform.windows);
+  mainWindow.createMainWindow();
+  tray = platform.createTray({
+    iconPath: await trayIcon(platform.name, platform.pictures),
+    tooltip: 'Tavlo',
+    onClick: mainWindow.showMainWindow,
+  });
+  refreshTrayMenu();
+  inBackground('tavlo: hotkeys', hotkeys.applyGlobalHotkeys);
+  forceQuitHandle = forceQuit.arm({
+    platform: platform.name,
+    userDataFolder: userData,
+    pid: process.pid,
+    shortcuts: platform.shortcuts,
+    fire: () => forceQuit.killTree(process.pid),
+  });
+  inBackground('console bridge', () => startConsoleBridge({ onOpen: mainWindow.showMainWindow }));
+  if (problem) void showCatalogueFailure(problem.failure);
+  inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
+  account.startRecheck(recheck);
+  platform.power.on('resume', () => inBackground('tavlo: account', () => account.recheckAccount(recheck)));
+}
+
+function isOn(variable: string) {
+  return ['1', 'true'].includes((process.env[variable] ?? '').trim().toLowerCase());
+}
+
+/** Pages never leave our origin: what they point to opens where it belongs, or not at all. */
+function openOutside(address: string) {
+  const mediaPath = mediaPathOf(address, platform.origin.address);
+  if (mediaPath) {
+    if (media.mediaAllowed(mediaPath)) inBackground('tavlo: reveal', () => platform.openers.revealFile(mediaPath));
+  } else if (address.startsWith('mailto:')) {
+    inBackground('tavlo: mail', () => platform.openers.openAddress(address));
+  } else if (externalLinkAllowed(address)) browser.openInChrome(address);
+}
+
+async function launch() {
+  const readiness = platform.readiness();
+  if (!readiness.ok) {
+    console.error(readiness.sentence);
+    process.exit(1);
+  }
+  if (crashReportsEnabled()) await startCrashReports({ release: version });
+  if (!(await platform.takeInstanceLock(userData, mainWindow.showMainWindow))) process.exit(0);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leaving.quitNormally());
+  await runReadySequence();
+}
+
+launch().catch(leaving.failStartup);

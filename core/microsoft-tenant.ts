@@ -1,0 +1,22 @@
+/** Microsoft's sign-in service; every tenant has its own addresses below it. */
+const MICROSOFT_SIGN_IN = 'https://login.microsoftonline.com';
+
+type Environment = Record<string, string | undefined>;
+
+/** The tenant whose users may sign in; `common` admits those of every tenant. */
+export function resolveMicrosoftTenant(tenantId: string | undefined, environment: Environment): string {
+  const given = tenantId || environment.OUTLOOK_TENANT_ID || environment.MICROSOFT_TENANT_ID || '';
+  return given.trim() || 'common';
+}
+
+export function microsoftOAuthBase(tenantId: string | undefined, environment: Environment): string {
+  return `${MICROSOFT_SIGN_IN}/${encodeURIComponent(resolveMicrosoftTenant(tenantId, environment))}/oauth2/v2.0`;
+}
+
+export function microsoftAuthorizeUrl(tenantId: string | undefined, environment: Environment): string {
+  return `${microsoftOAuthBase(tenantId, environment)}/authorize`;
+}
+
+export function microsoftTokenUrl(tenantId: string | undefined, environment: Environment): string {
+  return `${microsoftOAuthBase(tenantId, environment)}/token`;
+}

@@ -1,0 +1,94 @@
+/** How one bridge operation travels. The table of all of them is `operations.ts`; each folder types its own. */
+
+declare const argumentsOf: unique symbol;
+declare const replyOf: unique symbol;
+
+type Shape = (...values: never[]) => unknown[];
+
+/**
+ * How a `Blob` that a window passes arrives in the main process: as a file in the working folder, never in memory.
+ * Its handler may move it away; what is left of it is removed when the handler has settled.
+ */
+export type PostedFile = { path: string; size: number; type: string };
+
+/** A window asks, the main process answers. `Sent` is what arrives there when the bridge shapes the arguments. */
+export type Request<Given extends unknown[], Reply, Sent extends unknown[] = Given> = {
+  kind: 'request';
+  channel: string;
+  shape?: (...given: Given) => Sent;
+  [argumentsOf]?: [Given, Sent];
+  [replyOf]?: Reply;
+};
+
+/** A window tells the main process something and expects no answer. */
+export type Message<Given extends unknown[], Sent extends unknown[] = Given> = {
+  kind: 'message';
+  channel: string;
+  shape?: (...given: Given) => Sent;
+  [argumentsOf]?: [Given, Sent];
+};
+
+/** The main process pushes `Pushed`; the window's callback receives `Received`. */
+export type Subscription<Pushed extends unknown[], Received extends unknown[] = Pushed> = {
+  kind: 'subscription';
+  channel: string;
+  shape?: (...pushed: Pushed) => Received;
+  [argumentsOf]?: [Pushed, Received];
+};
+
+export type Operation = { kind: 'request' | 'message' | 'subscription'; channel: string; shape?: Shape };
+export type OperationTable = Record<string, Operation>;
+
+export function request<Given extends unknown[], Reply, Sent extends unknown[] = Given>(
+  channel: string,
+  shape?: (...given: Given) => Sent,
+): Request<Given, Reply, Sent> {
+  return shape ? { kind: 'request', channel, shape } : { kind: 'request', channel };
+}
+
+export function message<Given extends unknown[], Sent extends unknown[] = Given>(
+  channel: string,
+  shape?: (...given: Given) => Sent,
+): Message<Given, Sent> {
+  return shape ? { kind: 'message', channel, shape } : { kind: 'message', channel };
+}
+
+export function subscription<Pushed extends unknown[], Received extends unknown[] = Pushed>(
+  channel: string,
+  shape?: (...pushed: Pushed) => Received,
+): Subscription<Pushed, Received> {
+  return shape ? { kind: 'subscription', channel, shape } : { kind: 'subscription', channel };
+}
+
+/** What a window calls, derived from the table. */
+export type WindowSide<Table> = {
+  readonly [Name in keyof Table]: Table[Name] extends Request<infer Given, infer Reply, infer _Sent>
+    ? (...given: Given) => Promise<Reply>
+    : Table[Name] extends Message<infer Given, infer _Sent>
+      ? (...given: Given) => void
+      : Table[Name] extends Subscription<infer _Pushed, infer Received>
+        ? (listener: (...received: Received) => void) => () => void
+        : never;
+};
+
+type NamesOf<Table, Kind> = { [Name in keyof Table]: Table[Name] extends { kind: Kind } ? Name : never }[keyof Table];
+
+export type RequestName<Table> = NamesOf<Table, 'request'>;
+export type MessageName<Table> = NamesOf<Table, 'message'>;
+export type SubscriptionName<Table> = NamesOf<Table, 'subscription'>;
+
+/** The handlers a folder brings for some of its requests: the calling window first, then the arguments as sent. */
+export type RequestHandlers<Table, Caller> = {
+  [Name in RequestName<Table>]?: Table[Name] extends Request<infer _Given, infer Reply, infer Sent>
+    ? (caller: Caller, ...sent: Sent) => Reply | Promise<Reply>
+    : never;
+};
+
+export type MessageListeners<Table, Caller> = {
+  [Name in MessageName<Table>]?: Table[Name] extends Message<infer _Given, infer Sent>
+    ? (caller: Caller, ...sent: Sent) => void
+    : never;
+};
+
+export type PushedValues<Table, Name extends SubscriptionName<Table>> =
+  Table[Name] extends Subscription<infer Pushed, infer _Received> ? Pushed : never;

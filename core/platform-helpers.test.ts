@@ -1,0 +1,103 @@
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openInChrome } from './browser';
+import { applyContentProtection } from './content-protection';
+import { externalLinkAllowed } from './link-policy';
+import { launchHidden, syncLoginItem } from './login-item';
+import { ensureRunningApp, runningAppInfoPlist } from './mac-privacy-plist';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tavlo-platform-'));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test.each([
+  ['https://any.test/x', true],
+  ['http://localhost:5174/', true],
+  ['http://127.0.0.1', true],
+  ['http://[::1]:80/', true],
+  ['http://any.test/', false],
+  ['http://localhost.any.test/', false],
+  ['http://localhost@any.test/', false],
+  ['file:///etc/passwd', false],
+  ['javascript:alert(1)', false],
+  ['mailto:a@b.test', false],
+  ['/relative', false],
+  ['', false],
+  [null, false],
+])('the link %j may be opened: %s', (link, allowed) => expect(externalLinkAllowed(link)).toBe(allowed));
+
+function ancestors(id: number): number[] {
+  const parent = Number(/^PPid:\s*(\d+)/m.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1]);
+  return parent ? [id, ...ancestors(parent)] : [id];
+}
+
+test.runIf(process.platform === 'linux')('the browser gets the address untouched and is no child of ours', async () => {
+  const opener = join(folder, 'xdg-open');
+  const seen = join(folder, 'seen');
+  // After a moment, because the parent it was started by may still be ending.
+  const parentNow = "sed -n 's/^PPid:[^0-9]*//p' /proc/$$/status";
+  const report = `printf '%s\\n' "$(${parentNow})" "$#" "$1" > ${seen}.part && mv ${seen}.part ${seen}`;
+  writeFileSync(opener, `#!/bin/sh\nsleep 0.2\n${report}\n`);
+  chmodSync(opener, 0o755);
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  const address = `https://any.test/?a=1&b=$(touch ${folder}/ran)'"`;
+  openInChrome(address);
+  await vi.waitFor(() => expect(existsSync(seen)).toBe(true), { timeout: 5_000 });
+  const [parent, count, given] = readFileSync(seen, 'utf8').split('\n');
+  expect([count, given]).toEqual(['1', address]);
+  // A forced quit ends everything below us, and the user's browser must outlive it.
+  expect(ancestors(Number(parent))).not.toContain(process.pid);
+  expect(existsSync(join(folder, 'ran'))).toBe(false);
+});
+
+test.each(['ftp://any.test', '', undefined])('%j is no link to open', (address) => {
+  expect(() => openInChrome(address)).toThrow('Cannot open link: URL is missing or invalid.');
+});
+
+test('the login item starts hidden, and says so on Windows only while it is on', () => {
+  const set = vi.fn();
+  const command = ['tavlo'];
+  expect(syncLoginItem({ openAtLogin: true, platform: 'linux', set, command })).toEqual({ ok: true, skipped: 'linux' });
+  syncLoginItem({ openAtLogin: true, platform: 'win32', set, command });
+  syncLoginItem({ openAtLogin: false, platform: 'win32', set, command });
+  expect(set.mock.calls).toEqual([
+    [{ openAtLogin: true, hidden: true, command: ['tavlo', '--open-as-hidden'] }],
+    [{ openAtLogin: false, hidden: false, command: ['tavlo'] }],
+  ]);
+  expect(launchHidden({ args: ['--open-as-hidden'], platform: 'linux', openedHidden: () => false })).toBe(true);
+  expect(launchHidden({ args: [], platform: 'win32', openedHidden: () => true })).toBe(false);
+});
+
+test.each([
+  [true, '1', false, true],
+  [true, '', true, false],
+  [false, 'TRUE ', false, false],
+  [false, 'yes', true, true],
+])('packaged %s, variable %j, built in %s: recorder windows are protected: %s', (packaged, value, baked, on) => {
+  writeFileSync(join(folder, 'debug-capture.json'), JSON.stringify({ debugCaptureSelf: baked }));
+  const setHiddenFromCapture = vi.fn();
+  const run = { packaged, folder, env: { TAVLO_DEBUG_CAPTURE_SELF: value } };
+  expect(applyContentProtection({ setHiddenFromCapture }, true, run)).toBe(on);
+  expect(setHiddenFromCapture).toHaveBeenCalledWith(on);
+});
+
+test('a bundle of the checkout says once what it needs the microphone for, and nobody else’s bundle is touched', () => {
+  const path = join(folder, 'Info.plist');
+  mkdirSync(join(folder, 'Resources'));
+  const name = (value: string) => `\t<key>CFBundleName</key>\n\t<string>${value}</string>\n`;
+  writeFileSync(path, `<plist version="1.0">\n<dict>\n${name('Shell')}</dict>\n</plist>\n`);
+  expect(ensureRunningApp({ packaged: false, platform: 'darwin', path })).toBe(true);
+  const text = readFileSync(path, 'utf8');
+  expect(text).toContain(name('Tavlo'));
+  expect(text).toMatch(/<key>NSMicrophoneUsageDescription<\/key>\n\t<string>Tavlo records .*<\/string>\n/);
+  expect(text).toMatch(/<\/string>\n<\/dict>\n<\/plist>\n$/);
+  expect(ensureRunningApp({ packaged: false, platform: 'darwin', path })).toBe(false);
+  expect(runningAppInfoPlist('/Applications/Editor.app/Contents/MacOS/node', '/home/ann/tavlo')).toBe('');
+});

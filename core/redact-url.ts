@@ -1,0 +1,14 @@
+const HIDDEN = '[redacted]';
+const ADDRESS = /\b[a-z][a-z\d+.-]*:\/\/[^\s"'<>`]+/gi;
+
+/** An address without what it carries: sign-in data, the values of its query, and its fragment. */
+export function redactSensitiveUrl(address: string): string {
+  const [, start = '', query, fragment] = /^([^?#]*)(?:\?([^#]*))?(?:#(.*))?$/s.exec(address) ?? [];
+  const place = start.replace(/^([a-z][a-z\d+.-]*:\/\/)[^/]*@/i, '$1');
+  const names = query?.split('&').map((pair) => (pair.includes('=') ? `${pair.split('=')[0]}=${HIDDEN}` : HIDDEN));
+  return place + (names ? `?${names.join('&')}` : '') + (fragment ? `#${HIDDEN}` : '');
+}
+
+export function redactUrlsInText(text: string): string {
+  return text.replace(ADDRESS, redactSensitiveUrl);
+}

@@ -1,0 +1,44 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { preserveUnreadable, writeStateFile, writeStateFileSync } from './state-file';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tavlo-state-'));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+test('the last call wins, also when a synchronous write overtakes asynchronous ones', async () => {
+  const file = join(folder, 'state.json');
+  const writes = ['1', '2', '3'].map((text) => writeStateFile(file, text));
+  await writes[0];
+  writeStateFileSync(file, 'now');
+  await Promise.all(writes);
+  expect(readFileSync(file, 'utf8')).toBe('now');
+  await Promise.all([writeStateFile(file, 'later'), writeStateFile(file, 'last')]);
+  expect(readFileSync(file, 'utf8')).toBe('last');
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(readdirSync(folder)).toEqual(['state.json']);
+});
+
+test('a failed write reports itself and does not hold up the next one', async () => {
+  const gone = join(folder, 'gone', 'state.json');
+  await expect(writeStateFile(gone, '{}')).rejects.toThrow('ENOENT');
+  expect(() => writeStateFileSync(gone, '{}')).toThrow('ENOENT');
+  await writeStateFile(join(folder, 'state.json'), '{}');
+});
+
+test.each([
+  ['{"id":1}', false],
+  ['{"id":', true],
+  ['[]', true],
+  ['', true],
+])('content %j is set aside: %s', (content, aside) => {
+  const file = join(folder, 'meeting.json');
+  writeFileSync(`${file}.preserved`, 'older');
+  writeFileSync(file, content);
+  expect(preserveUnreadable(file)).toBe(aside);
+  expect(readFileSync(`${file}.preserved`, 'utf8')).toBe(aside ? content : 'older');
+});

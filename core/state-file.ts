@@ -1,0 +1,109 @@
+import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+
+/** What a file that could not be read is called once it was set aside. */
+export const PRESERVED_SUFFIX = '.preserved';
+
+type AsyncWrites = { last: Promise<void>; waiting: number; overtaken: number };
+
+/** Asynchronous writes under way, by target. */
+const underWay = new Map<string, AsyncWrites>();
+
+/**
+ * Replaces a state file so that a crash at any moment leaves the old content or the new, never a part of it. Readable
+ * by the user only. The folder must exist: creating it here could fill the mount point of an unplugged drive.
+ */
+export function writeStateFileSync(path: string, content: string | Uint8Array): void {
+  const temporary = `${path}.tmp`;
+  try {
+    rmSync(temporary, { force: true });
+    const file = openSync(temporary, 'wx', 0o600);
+    try {
+      writeFileSync(file, content);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, path);
+  } catch (error) {
+    removeQuietly(temporary);
+    throw error;
+  }
+  const writes = underWay.get(path);
+  if (writes) writes.overtaken = writes.waiting;
+}
+
+/**
+ * The same without blocking. Writes of one file land in the order of their calls; one that a synchronous write has
+ * overtaken in the meantime is dropped, so that older content never replaces newer.
+ */
+export function writeStateFile(path: string, content: string | Uint8Array): Promise<void> {
+  const writes = underWay.get(path) ?? { last: Promise.resolve(), waiting: 0, overtaken: 0 };
+  underWay.set(path, writes);
+  writes.waiting += 1;
+  const written = writes.last.then(async () => {
+    try {
+      await replaceInTurn(path, content, writes);
+    } finally {
+      writes.waiting -= 1;
+      if (writes.overtaken > 0) writes.overtaken -= 1;
+      if (writes.waiting === 0) underWay.delete(path);
+    }
+  });
+  writes.last = written.catch(() => {});
+  return written;
+}
+
+async function replaceInTurn(path: string, content: string | Uint8Array, writes: AsyncWrites) {
+  if (writes.overtaken > 0) return;
+  // Another name than the synchronous form uses: both can be at work on one target.
+  const temporary = `${path}.new`;
+  try {
+    rmSync(temporary, { force: true });
+    const file = await open(temporary, 'wx', 0o600);
+    try {
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    // No wait between the question and the rename, or a synchronous write could still slip in between.
+    if (writes.overtaken > 0) removeQuietly(temporary);
+    else renameSync(temporary, path);
+  } catch (error) {
+    removeQuietly(temporary);
+    throw error;
+  }
+}
+
+/**
+ * Call before a new file takes the place of one that may be damaged: what does not read as it should is set aside as
+ * `<name>.preserved` (an older copy goes), so that a person can still rescue it. Answers whether that happened.
+ */
+export function preserveUnreadable(path: string, readsWell: (content: Buffer) => boolean = isJsonRecord): boolean {
+  try {
+    if (readsWell(readFileSync(path))) return false;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
+  }
+  renameSync(path, path + PRESERVED_SUFFIX);
+  return true;
+}
+
+/** Whether the bytes are the JSON text of one object, as all our state files are. */
+export function isJsonRecord(content: Uint8Array | string): boolean {
+  try {
+    const value: unknown = JSON.parse(typeof content === 'string' ? content : Buffer.from(content).toString('utf8'));
+    return typeof value === 'object' && value !== null && !Array.isArray(value);
+  } catch {
+    return false;
+  }
+}
+
+function removeQuietly(path: string) {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // The failure that brought us here says more.
+  }
+}

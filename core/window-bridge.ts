@@ -1,0 +1,43 @@
+/** Runs in every page of ours before the page's own code, and gives it its way into the main process. */
+import { MEETING_PROMPT_CHANNELS, PAGE_START, type PageStart } from '../platform/page-frames';
+import { createPageLink, type PageLink } from '../platform/page-link';
+import { keepPageInPlace } from '../platform/page-manners';
+import { askBeforeCapture } from '../platform/page-media';
+import { reportShape } from '../platform/page-shape';
+import { operations } from './operations';
+
+type Anything = (...values: unknown[]) => unknown;
+
+function murriBridge({ platform, e2eRecording }: PageStart, link: PageLink) {
+  const methods = Object.entries(operations).map(([name, { kind, channel, shape }]) => {
+    const shaped = (values: unknown[]) => (shape ? (shape as (...values: unknown[]) => unknown[])(...values) : values);
+    const method: Record<typeof kind, Anything> = {
+      request: async (...given) => link.request(channel, shaped(given)),
+      message: (...given) => link.message(channel, shaped(given)),
+      subscription: (listener) => link.listen(channel, (...pushed) => (listener as Anything)(...shaped(pushed))),
+    };
+    return [name, method[kind]] as const;
+  });
+  return { platform, e2eRecording, ...Object.fromEntries(methods) };
+}
+
+function meetingPromptBridge(link: PageLink) {
+  return Object.fromEntries(
+    Object.entries(MEETING_PROMPT_CHANNELS).map(([name, channel]) => [name, () => link.message(channel, [])]),
+  );
+}
+
+const global = globalThis as unknown as Record<string, unknown>;
+const start = global[PAGE_START] as PageStart | undefined;
+delete global[PAGE_START];
+
+if (start) {
+  const link = createPageLink(start);
+  const give = (name: string, value: object) =>
+    Object.defineProperty(global, name, { value: Object.freeze(value), enumerable: true });
+  if (start.bridge === 'murri') give('murri', murriBridge(start, link));
+  if (start.bridge === 'meetingPrompt') give('meetingPrompt', meetingPromptBridge(link));
+  keepPageInPlace(start, link);
+  askBeforeCapture(link);
+  if (start.transparent) reportShape(link);
+}

@@ -1,0 +1,52 @@
+import { randomUUID } from 'node:crypto';
+import { chmodSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
+import { tmpdir, userInfo } from 'node:os';
+import { join } from 'node:path';
+import { userError } from './user-error';
+
+/**
+ * The folder for working files of the main process: `tavlo` in the system's temporary folder, which every user of the
+ * machine can write to. If somebody else already holds that name, ours carries the user's id. Never empty the folder:
+ * captures in progress lie there.
+ */
+export function workingFolder(temporaryFolder = tmpdir()): string {
+  const shared = join(temporaryFolder, 'tavlo');
+  if (isOurs(shared)) return shared;
+  const own = join(temporaryFolder, `tavlo-${process.getuid?.() ?? userInfo().username}`);
+  if (isOurs(own)) return own;
+  throw userError('WORKING_FOLDER_UNSAFE', `Tavlo cannot use the temporary folder ${own}: it belongs to another user.`);
+}
+
+/** A path in the working folder that no other operation uses: `share-<random>.mp4`. */
+export function workingFilePath(prefix: string, extension = ''): string {
+  return join(workingFolder(), `${prefix}${randomUUID()}${extension}`);
+}
+
+/** Writes a whole working file, for the user only. A stale file goes first, and a link in its place is not followed. */
+export function writeWorkingFile(path: string, content: string | Uint8Array): void {
+  rmSync(path, { force: true });
+  writeFileSync(path, content, { flag: 'wx', mode: 0o600 });
+}
+
+/** The same for content that arrives in pieces; the caller closes the file. */
+export async function createWorkingFile(path: string): Promise<FileHandle> {
+  rmSync(path, { force: true });
+  return open(path, 'wx', 0o600);
+}
+
+/** Creates the folder if needed. A link, a file or another user's folder is not ours. */
+function isOurs(folder: string): boolean {
+  try {
+    mkdirSync(folder, { mode: 0o700 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+  const found = lstatSync(folder);
+  if (!found.isDirectory()) return false;
+  const user = process.getuid?.();
+  if (user === undefined) return true;
+  if (found.uid !== user) return false;
+  if ((found.mode & 0o077) !== 0) chmodSync(folder, 0o700);
+  return true;
+}

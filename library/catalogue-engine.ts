@@ -1,0 +1,38 @@
+/** What the catalogue needs of a database. SQL uses `?` placeholders and must run on SQLite and PostgreSQL alike. */
+
+export type CatalogueKind = 'sqlite' | 'postgres';
+export type CatalogueRow = Record<string, unknown>;
+export type CatalogueParameter = string | number | boolean | null | undefined;
+export type CatalogueStatement = [sql: string, parameters?: CatalogueParameter[]];
+
+export type StoredValue = string | number | null;
+
+export type CatalogueEngine = {
+  readonly kind: CatalogueKind;
+  exec(sql: string): Promise<void>;
+  run(sql: string, values: StoredValue[]): Promise<void>;
+  get(sql: string, values: StoredValue[]): Promise<CatalogueRow | null>;
+  all(sql: string, values: StoredValue[]): Promise<CatalogueRow[]>;
+  /** All of them or none, on one connection. */
+  transaction(statements: [sql: string, values: StoredValue[]][]): Promise<void>;
+  /** The program is about to exit and waits for nothing any more. */
+  saveNow(): void;
+  close(): Promise<void>;
+};
+
+/** The engines differ in what they take for true, false, a missing value and a number that is none. */
+export function storedValues(parameters: CatalogueParameter[]): StoredValue[] {
+  return parameters.map((value) => {
+    if (typeof value === 'boolean') return value ? 1 : 0;
+    if (typeof value === 'number' && !Number.isFinite(value)) return null;
+    return value ?? null;
+  });
+}
+
+/** The single statements of a text: neither the in-memory engine nor PostgreSQL takes several with parameters. */
+export function singleStatements(sql: string): string[] {
+  return sql
+    .split(';')
+    .map((piece) => piece.trim())
+    .filter((piece) => piece !== '');
+}

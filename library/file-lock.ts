@@ -1,0 +1,40 @@
+import { resolve } from 'node:path';
+
+type Lock = { lastAlone: Promise<unknown>; lastShared: Promise<unknown>; holders: number };
+
+const locks = new Map<string, Lock>();
+
+/**
+ * For work that replaces, moves, deletes or encrypts a media file: nothing else that asks holds the file meanwhile.
+ * Everybody is served in the order of asking. Never ask for a lock inside the work of another one: the two could wait
+ * for each other for ever.
+ */
+export function withFileAlone<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+  return hold(path, (lock) => {
+    const before = Promise.all([lock.lastAlone, lock.lastShared]);
+    const done = before.then(work);
+    lock.lastAlone = done.catch(() => {});
+    lock.lastShared = lock.lastAlone;
+    return done;
+  });
+}
+
+/** For work that reads a media file at length: others may read it too, but nobody changes it meanwhile. */
+export function withFileShared<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+  return hold(path, (lock) => {
+    const done = lock.lastAlone.then(work);
+    lock.lastShared = Promise.all([lock.lastShared, done.catch(() => {})]);
+    return done;
+  });
+}
+
+function hold<Result>(path: string, start: (lock: Lock) => Promise<Result>): Promise<Result> {
+  const key = resolve(path);
+  const lock = locks.get(key) ?? { lastAlone: Promise.resolve(), lastShared: Promise.resolve(), holders: 0 };
+  locks.set(key, lock);
+  lock.holders += 1;
+  return start(lock).finally(() => {
+    lock.holders -= 1;
+    if (lock.holders === 0) locks.delete(key);
+  });
+}

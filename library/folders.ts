@@ -1,0 +1,55 @@
+import { mkdirSync } from 'node:fs';
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+
+/** What finds library files: the bound account's library folder. */
+export type LibraryPlace = { localBucket: string };
+
+/** The folders of a library. Object keys begin with one of the first four. */
+export type ObjectKind = 'videos' | 'thumbs' | 'voice' | 'exports';
+
+/** The key by which catalogue rows point at a library file: `videos/<name>.mp4`. */
+export function objectKey(kind: ObjectKind, name: string, extension: string): string {
+  return `${kind}/${name}.${extension}`;
+}
+
+/** Where a key's file lies; null without a key or a library folder, and for a key that leads out of the library. */
+export function localFile({ localBucket }: LibraryPlace, key: string | null | undefined): string | null {
+  const segments = (key ?? '').split('/').filter(Boolean);
+  if (!localBucket || segments.length === 0) return null;
+  const path = join(localBucket, ...segments);
+  return liesBelow(localBucket, path) ? path : null;
+}
+
+/** Whether a path lies strictly inside a folder; one that is not set holds nothing. Links are not followed. */
+export function liesBelow(folder: string, path: string): boolean {
+  const way = folder && relative(folder, path);
+  return way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** The same, or the folder itself. */
+export function isInside(root: string, path: string): boolean {
+  return root !== '' && (resolve(root) === resolve(path) || liesBelow(root, path));
+}
+
+/** One folder for each meeting. */
+export const meetingsFolder = ({ localBucket }: LibraryPlace) => join(localBucket, 'Meetings');
+
+/** One folder for each Capture-for-AI take. */
+export const aiTakesFolder = ({ localBucket }: LibraryPlace) => join(localBucket, 'AI');
+
+/** Creates the folder of a file. */
+export function ensureLocal(path: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+}
+
+const CONTENT_TYPES: [ending: RegExp, type: string][] = [
+  [/\.mp4$/i, 'video/mp4'],
+  [/\.webm$/i, 'video/webm'],
+  [/\.jpe?g$/i, 'image/jpeg'],
+  [/\.png$/i, 'image/png'],
+  [/\.txt$/i, 'text/plain'],
+];
+
+export function contentType(key: string): string {
+  return CONTENT_TYPES.find(([ending]) => ending.test(key))?.[1] ?? 'application/octet-stream';
+}

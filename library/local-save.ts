@@ -1,0 +1,42 @@
+/**
+ * Recordings are always saved on this device. Earlier versions could save to an online bucket; these functions keep
+ * that mode out of the settings, whoever brings it.
+ */
+
+type SavePolicy = {
+  destination: 'local';
+  localSaveNoticePending: boolean;
+  localSaveNoticeDismissed: boolean;
+  migratedFromOnline: boolean;
+};
+
+export function saveToOwnBucketEnabled(_settings?: unknown): false {
+  return false;
+}
+
+/** Who used to save online is told once that this has changed. */
+export function migrateStoredSettings(stored: unknown): SavePolicy {
+  const record = asRecord(stored);
+  const migratedFromOnline = record.destination === 'online';
+  const localSaveNoticeDismissed = Boolean(record.localSaveNoticeDismissed);
+  return {
+    destination: 'local',
+    localSaveNoticePending: !localSaveNoticeDismissed && (migratedFromOnline || Boolean(record.localSaveNoticePending)),
+    localSaveNoticeDismissed,
+    migratedFromOnline,
+  };
+}
+
+export function stripUploadOnSave<Patch extends object>(patch: Patch): Patch {
+  const { destination, ...rest } = asRecord(patch);
+  return (destination === 'local' ? { destination, ...rest } : rest) as Patch;
+}
+
+export function stripConnectionDestination<Patch extends object>(patch: Patch): Patch {
+  const { destination: _, ...rest } = asRecord(patch);
+  return rest as Patch;
+}
+
+function asRecord(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+}

@@ -1,0 +1,127 @@
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { dirname, extname, resolve } from 'node:path';
+import {
+  diagnosticText,
+  type FfmpegRun,
+  ffmpegBin,
+  isFile,
+  isFilledFile,
+  type MediaProbe,
+  parseFfmpegProbe,
+  spawnFfmpegAsync,
+} from './ffmpeg';
+import { probeDurationMs, probeHeaderDurationMs } from './media-duration';
+
+export * from './ffmpeg';
+export { headerDurationMs, mediaDurationMs, probeDurationMs, probeHeaderDurationMs } from './media-duration';
+export * from './thumbnails';
+
+const PROBE_LIMIT_MS = 15_000;
+export const REMUX_LIMIT_MS = 120_000;
+export const ENCODE_LIMIT_MS = 600_000;
+
+/** `path` is the resulting file, or the untouched source when `ok` is false. */
+export type MediaOutcome = {
+  ok: boolean;
+  path: string;
+  method?: 'copy' | 'encode';
+  /** Nothing had to be done. */
+  already?: boolean;
+  /** The file became an MP4. */
+  mime?: 'video/mp4';
+};
+
+/** Which codecs a file holds. */
+export async function probeMedia(program: string, source: string): Promise<MediaProbe> {
+  return parseFfmpegProbe(
+    diagnosticText(await spawnFfmpegAsync(program, ['-hide_banner', '-i', source], PROBE_LIMIT_MS)),
+  );
+}
+
+/** Copies the streams into a new file whose header carries a duration. */
+export async function remuxForSeek(source: string, destination?: string): Promise<MediaOutcome> {
+  const from = resolve(source);
+  const program = ffmpegBin();
+  const to = destination ? resolve(destination) : `${from}.seek${extname(from) || '.webm'}`;
+  if (!program || !isFile(from) || to === from) return { ok: false, path: source };
+  mkdirSync(dirname(to), { recursive: true });
+  const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
+  const parameters = ['-y', '-fflags', '+genpts', '-i', from, '-c', 'copy', ...indexFirst, to];
+  const run = await spawnFfmpegAsync(program, parameters, REMUX_LIMIT_MS);
+  if (run.status === 0 && isFilledFile(to)) return { ok: true, path: to };
+  remove(to);
+  return { ok: false, path: source };
+}
+
+/** Encodes to H.264 and AAC. */
+export async function transcodeToMp4(source: string, destination: string): Promise<MediaOutcome> {
+  const program = ffmpegBin();
+  if (!program) return { ok: false, path: destination };
+  mkdirSync(dirname(destination), { recursive: true });
+  const working = `${destination}.part.mp4`;
+  remove(working);
+  const { hasAudio } = await probeMedia(program, source);
+  const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-pix_fmt', 'yuv420p'];
+  const audio = hasAudio ? ['-c:a', 'aac', '-b:a', '128k'] : ['-an'];
+  const run = await encodeH264(program, (crop) => [
+    ...['-y', '-i', source, ...crop, ...video],
+    ...['-movflags', '+faststart', ...audio, working],
+  ]);
+  if (run.status !== 0 || !isFilledFile(working)) {
+    remove(working);
+    return { ok: false, path: source };
+  }
+  renameSync(working, destination);
+  return { ok: true, path: destination, method: 'encode' };
+}
+
+/**
+ * Runs an encode, and once more with the picture cropped by a pixel when libx264 refuses an odd width or height, which
+ * captured windows often have. `parametersWith` places the crop before the encoder's parameters.
+ */
+export async function encodeH264(program: string, parametersWith: (crop: string[]) => string[]): Promise<FfmpegRun> {
+  const run = await spawnFfmpegAsync(program, parametersWith([]), ENCODE_LIMIT_MS);
+  if (run.status === 0 || !diagnosticText(run).includes('not divisible by 2')) return run;
+  return spawnFfmpegAsync(program, parametersWith(['-vf', 'crop=trunc(iw/2)*2:trunc(ih/2)*2']), ENCODE_LIMIT_MS);
+}
+
+/** An MP4 for the library: the same streams when that gives a file with a duration, else an encode. */
+export async function libraryMp4FromSource(source: string, destination: string): Promise<MediaOutcome> {
+  const copy = await remuxForSeek(source, `${destination}.copy.mp4`);
+  if (copy.ok) {
+    if ((await probeHeaderDurationMs(copy.path)) > 0) {
+      renameSync(copy.path, destination);
+      return { ok: true, path: destination, method: 'copy' };
+    }
+    remove(copy.path);
+  }
+  return transcodeToMp4(source, destination);
+}
+
+/**
+ * Gives a recording a header with a duration, in place. A recording that only fits into an MP4 moves to `<file>.mp4`,
+ * so go on with the answered `path`. The original goes last, when its successor is known to play.
+ */
+export async function ensureSeekableMedia(file: string, options: { force?: boolean } = {}): Promise<MediaOutcome> {
+  const failed = { ok: false, path: file };
+  if (!isFile(file)) return failed;
+  if (!options.force && (await probeHeaderDurationMs(file)) > 0) return { ok: true, path: file, already: true };
+
+  const same = await remuxForSeek(file);
+  const remuxed = same.ok ? same : await remuxForSeek(file, `${file}.seek.mp4`);
+  if (!remuxed.ok) return failed;
+  if ((await probeDurationMs(remuxed.path)) === 0) {
+    remove(remuxed.path);
+    return failed;
+  }
+  if (same.ok) {
+    renameSync(remuxed.path, file);
+    return { ok: true, path: file };
+  }
+  const path = file.toLowerCase().endsWith('.mp4') ? file : `${file}.mp4`;
+  renameSync(remuxed.path, path);
+  if (path !== file) remove(file);
+  return { ok: true, path, mime: 'video/mp4' };
+}
+
+const remove = (path: string) => rmSync(path, { force: true });

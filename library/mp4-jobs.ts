@@ -1,0 +1,258 @@
+import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
+import { open, rename } from 'node:fs/promises';
+import { basename, extname, join, resolve } from 'node:path';
+import { workingFolder } from '../core/working-folder';
+import type { Catalogue } from './catalogue';
+import { isEncryptedFile } from './encrypted-container';
+import { withFileAlone, withFileShared } from './file-lock';
+import {
+  CONCURRENCY,
+  cleanupConvertArtifacts,
+  clearJob,
+  createPool,
+  listJobs,
+  looksLikeWebm,
+  readJob,
+  rowPatchForMp4,
+  writeJob,
+} from './library-mp4';
+import { isFilledFile, libraryMp4FromSource, probeHeaderDurationMs } from './media-tools';
+import { isAiFolderMime, type RecordingRow, type RecordingView } from './recording-view';
+import type { Recordings } from './recordings';
+import { safeFileId } from './safe-file-id';
+import { ensureMp4ForShare } from './share-size';
+import {
+  commitFile,
+  localFile,
+  moveOver,
+  objectKey,
+  readSidecar,
+  removeObject,
+  type StorageSettings,
+  sidecarPath,
+  writeSidecar,
+} from './storage';
+
+export { CONCURRENCY, looksLikeWebm } from './library-mp4';
+
+type Outside = {
+  userDataFolder: string;
+  catalogue: Pick<Catalogue, 'get' | 'run'>;
+  recordings: Pick<Recordings, 'recordingFile' | 'mapRecording'>;
+  settings: () => StorageSettings;
+  /** Whose library is in use, and where it lies. */
+  libraryContext: () => { accountId: string; folder: string };
+  /** Encrypts a finished file in place where that is on; never fails. */
+  protectAtRest?: (path: string) => Promise<void>;
+  /** The recording is safe in the library: what its capture staged can go. */
+  removeStaging?: (recordingId: string) => Promise<unknown>;
+  onUpdated?: (recording: RecordingView) => void;
+};
+
+export type Mp4Jobs = ReturnType<typeof createMp4Jobs>;
+
+/** `owed`: the note of the job stays, and the next start or the next binding of its account takes it up again. */
+type Outcome = 'done' | 'gone' | 'owed';
+
+/**
+ * Turns new recordings into MP4 files that other programs can play and seek in, and then encrypts them at rest. Each
+ * job has a note on disk, so that nothing is forgotten when the program ends meanwhile.
+ */
+export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings, libraryContext, ...given }: Outside) {
+  const { protectAtRest = async () => {}, removeStaging = async () => {}, onUpdated = () => {} } = given;
+  const mp4Pool = createPool(CONCURRENCY);
+  const mp4Queued = new Set<string>();
+  const mp4JobDir = () => join(userDataFolder, 'mp4-jobs');
+
+  const storedRow = (id: string) => catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
+
+  /** The row as it is now, or why nothing may be written any more. To ask before each change. */
+  async function rowOrEnd(id: string, accountId: string): Promise<RecordingRow | Outcome> {
+    const row = await storedRow(id);
+    if (libraryContext().accountId !== accountId) return 'owed';
+    return row ?? 'gone';
+  }
+
+  async function protect(path: string, accountId: string) {
+    if (libraryContext().accountId === accountId) await protectAtRest(path);
+  }
+
+  async function convert(id: string, { accountId, folder }: { accountId: string; folder: string }): Promise<Outcome> {
+    const row = await rowOrEnd(id, accountId);
+    if (typeof row === 'string') return row;
+    if (isAiFolderMime(row.mime_type)) return 'gone';
+    const source = recordings.recordingFile(row);
+    if (!source) return 'gone';
+    await removeReplaced(id, source);
+    if (isEncryptedFile(source)) return 'done';
+    const isWebm = looksLikeWebm(row) && !/\.mp4$/i.test(source);
+    if (!isWebm && (await probeHeaderDurationMs(source)) > 0) {
+      await protect(source, accountId);
+      return 'done';
+    }
+
+    const made = join(workingFolder(), `${safeFileId(id)}-library.mp4`);
+    rmSync(made, { force: true });
+    const { ok } = await withFileShared(source, () => libraryMp4FromSource(source, made));
+    if (!ok) {
+      console.warn('tavlo: library mp4 convert failed; keeping source', id);
+      await protect(source, accountId);
+      return 'owed';
+    }
+    // The WebM is deleted in the end, so the MP4 must be on the disk and not only in its cache.
+    await flush(made);
+
+    const now = await rowOrEnd(id, accountId);
+    if (typeof now === 'string') return now;
+    // Moved or edited meanwhile: the result shows something that is no longer the recording.
+    if (recordings.recordingFile(now) !== source) return 'owed';
+    if (isWebm) return replaceWebm(now, source, made, { accountId, folder });
+    await withFileAlone(source, () => moveOver(made, source));
+    await protect(source, accountId);
+    return 'done';
+  }
+
+  async function replaceWebm(
+    row: RecordingRow,
+    source: string,
+    made: string,
+    { accountId, folder }: { accountId: string; folder: string },
+  ): Promise<Outcome> {
+    const name = row.video_key || source;
+    const key = objectKey('videos', basename(name, extname(name)), 'mp4');
+    const stored = await commitFile({ localBucket: folder }, key, made);
+    const now = await rowOrEnd(row.id, accountId);
+    if (typeof now === 'string') {
+      rmSync(stored.path, { force: true });
+      return now;
+    }
+    // From here on two files tell of one recording, and a crash must not leave both in the listing.
+    writeJob(mp4JobDir(), { id: row.id, accountId, replaced: { key: row.video_key ?? '', path: source } });
+    const patch = rowPatchForMp4(stored);
+    const sql = 'UPDATE recordings SET mime_type = ?, video_key = ?, video_path = ? WHERE id = ?';
+    await catalogue.run(sql, [patch.mime_type, patch.video_key, patch.video_path, row.id]);
+    await protect(stored.path, accountId);
+    await removeSource(row.storage_mode, row.video_key, source, stored);
+    carrySideFiles(source, stored);
+    return 'done';
+  }
+
+  async function removeSource(
+    mode: string | null,
+    key: string | null | undefined,
+    path: string,
+    stored: { path: string },
+  ) {
+    const isStored = (other: string | null) => other !== null && resolve(other) === resolve(stored.path);
+    if (isStored(path)) return;
+    const oldKey = isStored(localFile(settings(), key)) ? null : key;
+    await removeObject(settings(), mode, oldKey, path).catch((error) =>
+      console.warn('tavlo: the WebM of a converted recording stays', error),
+    );
+  }
+
+  /** Ends what an earlier run had begun: the row names the MP4 already, but the WebM was still there. */
+  async function removeReplaced(id: string, file: string) {
+    const replaced = readJob(mp4JobDir(), id)?.replaced;
+    if (!replaced || resolve(replaced.path) === resolve(file) || !existsSync(replaced.path)) return;
+    await removeSource('local', replaced.key, replaced.path, { path: file });
+    carrySideFiles(replaced.path, { key: objectKey('videos', basename(file, extname(file)), 'mp4'), path: file });
+  }
+
+  async function runLibraryMp4Job(id: string): Promise<void> {
+    const context = libraryContext();
+    const owner = readJob(mp4JobDir(), id)?.accountId;
+    if (owner !== undefined && owner !== context.accountId) return;
+    let outcome: Outcome = 'owed';
+    try {
+      outcome = await convert(id, context);
+    } catch (error) {
+      console.warn('tavlo: library mp4 job failed; keeping webm', id, error);
+      const row = await rowOrEnd(id, context.accountId).catch(() => null);
+      if (row && typeof row !== 'string' && row.video_path) await protect(row.video_path, context.accountId);
+    }
+    try {
+      cleanupConvertArtifacts(workingFolder(), id);
+      if (outcome !== 'owed') clearJob(mp4JobDir(), id);
+      if (outcome !== 'done') return;
+      await removeStaging(id);
+      const view = await recordings.mapRecording(await storedRow(id));
+      if (view && libraryContext().accountId === context.accountId) onUpdated(view);
+    } catch (error) {
+      console.warn('tavlo: cleaning up after a library mp4 job failed', id, error);
+    }
+  }
+
+  function enqueueLibraryMp4(id: string): void {
+    if (!id || mp4Queued.has(id)) return;
+    mp4Queued.add(id);
+    try {
+      if (!readJob(mp4JobDir(), id)) writeJob(mp4JobDir(), { id, accountId: libraryContext().accountId });
+    } catch (error) {
+      console.warn('tavlo: a library mp4 job could not be noted', id, error);
+    }
+    void mp4Pool.enqueue(() => runLibraryMp4Job(id)).finally(() => mp4Queued.delete(id));
+  }
+
+  return {
+    mp4JobDir,
+    /** Recordings are always converted. */
+    wantsLibraryMp4: () => true,
+    /** Converts a recording in the background; nothing waits for it. */
+    enqueueLibraryMp4,
+    runLibraryMp4Job,
+
+    /** At start, and whenever another account's files have come into use. */
+    resumePendingMp4Jobs(): void {
+      const { accountId } = libraryContext();
+      try {
+        const jobs = listJobs(mp4JobDir());
+        for (const job of jobs) if ((job.accountId ?? accountId) === accountId) enqueueLibraryMp4(job.id);
+      } catch (error) {
+        console.warn('tavlo: library mp4 resume', error);
+      }
+    },
+
+    /** For recordings that are deleted. */
+    forgetMp4Job: (id: string): void => clearJob(mp4JobDir(), id),
+
+    /** Makes the video of a finished meeting an MP4 and encrypts it at rest. Fails when the video cannot be converted. */
+    async convertMeetingVideoToMp4(folder: string): Promise<void> {
+      if (!folder) return;
+      const webm = join(folder, 'video.webm');
+      const video = join(folder, 'video.mp4');
+      if (isFilledFile(webm)) {
+        const cacheKey = `meet:${folder}:${Math.round(statSync(webm).mtimeMs)}`;
+        const packed = join(folder, 'video.packed.mp4');
+        await withFileShared(webm, () => ensureMp4ForShare(webm, packed, { cacheKey, split: false }));
+        await flush(packed);
+        await withFileAlone(video, () => rename(packed, video));
+        await withFileAlone(webm, async () => rmSync(webm, { force: true }));
+      }
+      await protectAtRest(video);
+    },
+  };
+}
+
+async function flush(path: string) {
+  const file = await open(path, 'r+');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** What describes a recording follows its media. In the library both files have the same side file. */
+function carrySideFiles(source: string, { key, path }: { key: string; path: string }) {
+  try {
+    const sidecar = readSidecar(source);
+    if (sidecar) {
+      writeSidecar(path, { ...sidecar, mime_type: 'video/mp4', video_key: key });
+      if (resolve(sidecarPath(source)) !== resolve(sidecarPath(path))) rmSync(sidecarPath(source), { force: true });
+    }
+    if (existsSync(`${source}.shares.json`)) renameSync(`${source}.shares.json`, `${path}.shares.json`);
+  } catch (error) {
+    console.warn('tavlo: the side files of a converted recording stay behind', error);
+  }
+}

@@ -1,0 +1,97 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import { preserveUnreadable, writeStateFileSync } from '../core/state-file';
+import { userError } from '../core/user-error';
+import { withFileAlone } from './file-lock';
+import { liesBelow } from './folders';
+import { mediaUrl } from './media-url';
+import { moveOver } from './storage';
+
+/** A clip spoken over a stretch of a recording, with its place in recording time. */
+export type NarrationTimes = { id: string; startMs: number; durationMs: number };
+export type NarrationSection = NarrationTimes & { url: string };
+
+type ManifestEntry = NarrationTimes & { file: string };
+
+/** The clips lie beside the video under its name, which stays when the recording becomes an MP4. */
+export function narrationStore(video: string): { folder: string; manifest: string } {
+  const folder = join(dirname(video), `${basename(video, extname(video))}.narration`);
+  return { folder, manifest: join(folder, 'sections.json') };
+}
+
+/** What the manifest lists; nothing when it is missing or unreadable. */
+export function readNarration(video: string): Partial<ManifestEntry>[] {
+  try {
+    const list = parseList(readFileSync(narrationStore(video).manifest));
+    return list?.filter((entry) => typeof entry === 'object' && entry !== null) ?? [];
+  } catch {
+    return [];
+  }
+}
+
+export const narrationUrl = mediaUrl;
+
+export function listNarration(video: string): Promise<NarrationSection[]> {
+  const { folder } = narrationStore(video);
+  return withFileAlone(folder, async () =>
+    readNarration(video).flatMap(({ id, file, startMs, durationMs }) => {
+      if (!id || !file) return [];
+      const url = narrationUrl(join(folder, file));
+      return [{ id, startMs: numberOr0(startMs), durationMs: numberOr0(durationMs), url }];
+    }),
+  );
+}
+
+/** Takes the clip file over. A section that is saved again replaces its earlier self. */
+export function saveNarrationSection(video: string, times: NarrationTimes, clip: string): Promise<NarrationSection> {
+  const { folder, manifest } = narrationStore(video);
+  const id = String(times?.id);
+  if (!/^[0-9a-f-]{36}$/i.test(id)) throw userError('NARRATION_INVALID', 'Narration section is invalid.');
+  return withFileAlone(folder, async () => {
+    const entry = { id, startMs: wholeMs(times.startMs), durationMs: wholeMs(times.durationMs), file: `${id}.webm` };
+    const path = join(folder, entry.file);
+    mkdirSync(folder, { recursive: true });
+    await moveOver(clip, path);
+    const others = readNarration(video).filter((other) => other.id !== id);
+    const sections = [...others, entry].sort((a, b) => numberOr0(a.startMs) - numberOr0(b.startMs));
+    preserveUnreadable(manifest, (content) => parseList(content) !== null);
+    writeStateFileSync(manifest, JSON.stringify(sections));
+    return { id, startMs: entry.startMs, durationMs: entry.durationMs, url: narrationUrl(path) };
+  });
+}
+
+export function deleteNarrationSection(video: string, id: string): Promise<void> {
+  const { folder, manifest } = narrationStore(video);
+  return withFileAlone(folder, async () => {
+    const sections = readNarration(video);
+    const left = sections.filter((section) => section.id !== id);
+    // Nothing was removed, perhaps because the manifest does not read: then the clips are still wanted.
+    if (left.length === sections.length) return;
+    if (left.length === 0) {
+      await rm(folder, { recursive: true, force: true });
+      return;
+    }
+    writeStateFileSync(manifest, JSON.stringify(left));
+    for (const { file } of sections.filter((section) => section.id === id)) {
+      const clip = file && join(folder, file);
+      if (clip && liesBelow(folder, clip) && existsSync(clip)) await rm(clip);
+    }
+  });
+}
+
+function parseList(content: Buffer): Partial<ManifestEntry>[] | null {
+  try {
+    const list: unknown = JSON.parse(content.toString('utf8'));
+    return Array.isArray(list) ? list : null;
+  } catch {
+    return null;
+  }
+}
+
+function numberOr0(value: unknown): number {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : 0;
+}
+
+const wholeMs = (value: unknown) => Math.max(0, Math.round(numberOr0(value)));

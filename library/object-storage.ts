@@ -1,0 +1,189 @@
+import { createReadStream } from 'node:fs';
+import type { S3Client } from '@aws-sdk/client-s3';
+import { putToAddress, type UploadBody } from '../account/put-to-address';
+import type { Settings } from '../core/settings-values';
+import { userError } from '../core/user-error';
+import { contentType } from './folders';
+
+/**
+ * The online bucket, for share links only: the user's own, or the workspace's through addresses that the account
+ * service signs. Recordings themselves stay in the library.
+ */
+
+export type OwnBucketSettings = Pick<Settings, 's3Endpoint' | 's3Region' | 's3Bucket' | 's3AccessKey' | 's3Secret'>;
+export type BucketSettings = OwnBucketSettings & Pick<Settings, 'workspaceS3Connected' | 'activeWorkspaceOrgId'>;
+
+/** Where a file went: into the library, with its path, or online. */
+export type StoredObject = { key: string; path?: string; mode: 'local' | 'online'; bucket?: string };
+
+type PresignRequest = { action: 'put' | 'get'; key: string; contentType?: string };
+type AccountClient = {
+  requestOrgStoragePresign?: (orgId: string, request: PresignRequest) => Promise<{ url: string; bucket: string }>;
+};
+type S3ClientFactory = (settings: OwnBucketSettings) => S3Client | Promise<S3Client>;
+
+/** The longest that a signed address can live. */
+export const SHARE_TTL_SECONDS = 7 * 24 * 60 * 60;
+
+const CONNECT_LIMIT_MS = 10_000;
+const STANDSTILL_MS = 120_000;
+/** Larger files go up in parts of this size: a part that fails is sent again, and no bucket takes 5 GB at once. */
+const PART_BYTES = 16 * 1024 * 1024;
+const PARTS_AT_ONCE = 3;
+
+let account: AccountClient | null = null;
+let makeClient: S3ClientFactory = defaultClient;
+
+export function setAccountApi(client: AccountClient | null): void {
+  account = client;
+}
+
+/** Anything that is not a function brings back the real client. */
+export function setS3ClientFactory(factory: S3ClientFactory | null): void {
+  makeClient = typeof factory === 'function' ? factory : defaultClient;
+}
+
+async function defaultClient(settings: OwnBucketSettings): Promise<S3Client> {
+  const { S3Client } = await import('@aws-sdk/client-s3');
+  return new S3Client({
+    region: settings.s3Region || 'us-east-1',
+    ...(settings.s3Endpoint ? { endpoint: settings.s3Endpoint } : {}),
+    forcePathStyle: true,
+    credentials: { accessKeyId: settings.s3AccessKey || '', secretAccessKey: settings.s3Secret || '' },
+    requestHandler: { connectionTimeout: CONNECT_LIMIT_MS, socketTimeout: STANDSTILL_MS },
+    // Many buckets of other makers refuse the checksums that the client adds of its own accord.
+    requestChecksumCalculation: 'WHEN_REQUIRED',
+    responseChecksumValidation: 'WHEN_REQUIRED',
+  });
+}
+
+async function withClient<Result>(settings: OwnBucketSettings, work: (client: S3Client) => Promise<Result>) {
+  const client = await makeClient(settings);
+  try {
+    return await work(client);
+  } finally {
+    client.destroy();
+  }
+}
+
+const ownBucket = ({ s3Bucket, s3AccessKey, s3Secret }: OwnBucketSettings) =>
+  Boolean(s3Bucket && s3AccessKey && s3Secret);
+
+/** The workspace's bucket serves those who have none of their own. */
+export function usesWorkspacePresign(settings: BucketSettings): boolean {
+  return Boolean(settings.workspaceS3Connected && settings.activeWorkspaceOrgId) && !ownBucket(settings);
+}
+
+export function onlineConfigured(settings: BucketSettings): boolean {
+  return ownBucket(settings) || usesWorkspacePresign(settings);
+}
+
+function requireOnline(settings: BucketSettings) {
+  if (onlineConfigured(settings)) return;
+  throw userError('NO_ONLINE_BUCKET', 'Configure an online bucket in Settings before creating share links.');
+}
+
+function presign(settings: BucketSettings, request: PresignRequest) {
+  if (account?.requestOrgStoragePresign) {
+    return account.requestOrgStoragePresign(settings.activeWorkspaceOrgId ?? '', request);
+  }
+  const what = request.action === 'put' ? 'Cloud upload' : 'Cloud download';
+  const sentence = `${what} is not available. Sign in again, or set your own bucket keys in Settings.`;
+  throw userError('CLOUD_UNAVAILABLE', sentence);
+}
+
+async function ensureBucket(client: S3Client, bucket: string): Promise<void> {
+  const { CreateBucketCommand, HeadBucketCommand } = await import('@aws-sdk/client-s3');
+  try {
+    await client.send(new HeadBucketCommand({ Bucket: bucket }));
+  } catch {
+    try {
+      await client.send(new CreateBucketCommand({ Bucket: bucket }));
+    } catch (error) {
+      // Keys that may write but not look get here with a bucket that is there all the same.
+      if ((error as Error).name !== 'BucketAlreadyOwnedByYou') throw error;
+    }
+  }
+}
+
+/** Whether the settings of the own bucket work. */
+export async function testOnline(settings: OwnBucketSettings): Promise<true> {
+  if (!ownBucket(settings)) {
+    throw userError('BUCKET_INCOMPLETE', 'Bucket name, access key, and secret are required.');
+  }
+  await withClient(settings, (client) => ensureBucket(client, settings.s3Bucket));
+  return true;
+}
+
+/** A file is read while it is sent, whatever its size. */
+export async function putObject(
+  settings: BucketSettings,
+  key: string,
+  body: UploadBody,
+  type = contentType(key),
+): Promise<StoredObject> {
+  requireOnline(settings);
+  if (usesWorkspacePresign(settings)) {
+    const { url, bucket } = await presign(settings, { action: 'put', key, contentType: type });
+    const status = await putToAddress(url, body, type);
+    if (status < 200 || status > 299) throw userError('CLOUD_UPLOAD_FAILED', `Cloud upload failed (${status}).`);
+    return { key, mode: 'online', bucket };
+  }
+  await withClient(settings, async (client) => {
+    await ensureBucket(client, settings.s3Bucket);
+    const { Upload } = await import('@aws-sdk/lib-storage');
+    const isFile = typeof body === 'object' && 'path' in body;
+    const content = isFile ? createReadStream(body.path) : body;
+    const params = { Bucket: settings.s3Bucket, Key: key, Body: content, ContentType: type };
+    await new Upload({ client, params, partSize: PART_BYTES, queueSize: PARTS_AT_ONCE }).done();
+  });
+  return { key, mode: 'online' };
+}
+
+/** An address from which anybody can read the object. With a workspace bucket the service chooses how long. */
+export async function signedGetUrl(
+  settings: BucketSettings,
+  key: string,
+  lifetimeSeconds = SHARE_TTL_SECONDS,
+): Promise<string> {
+  requireOnline(settings);
+  if (!key) throw userError('NO_OBJECT_KEY', 'Missing object key.');
+  if (usesWorkspacePresign(settings)) return (await presign(settings, { action: 'get', key })).url;
+  return signedOwnUrl(settings, key, lifetimeSeconds);
+}
+
+/** Signed here, without a request. */
+export function signedOwnUrl(settings: OwnBucketSettings, key: string, lifetimeSeconds: number): Promise<string> {
+  return withClient(settings, async (client) => {
+    const [{ GetObjectCommand }, { getSignedUrl }] = await Promise.all([
+      import('@aws-sdk/client-s3'),
+      import('@aws-sdk/s3-request-presigner'),
+    ]);
+    const command = new GetObjectCommand({ Bucket: settings.s3Bucket, Key: key });
+    return getSignedUrl(client, command, { expiresIn: lifetimeSeconds });
+  });
+}
+
+/** Deletes an object of the own bucket. What is gone already counts as deleted. */
+export async function removeOnlineKey(settings: OwnBucketSettings, key: string | null | undefined): Promise<void> {
+  if (!key || !settings.s3Bucket) return;
+  const { DeleteObjectCommand } = await import('@aws-sdk/client-s3');
+  try {
+    await withClient(settings, (client) =>
+      client.send(new DeleteObjectCommand({ Bucket: settings.s3Bucket, Key: key })),
+    );
+  } catch (error) {
+    const status = (error as { $metadata?: { httpStatusCode?: number } }).$metadata?.httpStatusCode;
+    if (status !== 404) throw error;
+  }
+}
+
+/** Where the objects of one user lie in a workspace's bucket. */
+export function orgUserPrefix(orgId: string, userId: string): string {
+  return `orgs/${orgId}/u/${userId}/`;
+}
+
+export function scopedShareKeys(orgId: string, userId: string, recordingId: string, extension: string) {
+  const folder = `${orgUserPrefix(orgId, userId)}shares/${recordingId}`;
+  return { videoKey: `${folder}/video.${extension}`, transcriptKey: `${folder}/transcript.txt` };
+}

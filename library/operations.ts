@@ -1,0 +1,58 @@
+import { type PostedFile, request, subscription } from '../core/operation';
+import type { CatalogueStatus } from './catalogue';
+import type { PushResult } from './catalogue-push';
+import type { InitiatedRecovery, RecoveryAvailability } from './encrypted-recovery';
+import type { EncryptionStatus, MigrationStart } from './encrypted-storage-integration';
+import type { NarrationSection, NarrationTimes } from './narration';
+import type { RecordingAnnotation, RecordingView } from './recording-view';
+import type { DeletedRecording, RecordingPatch, RecordingShot } from './recordings';
+import type { RecordingPart } from './storage';
+import type { MigrationProgress } from './storage-migration';
+
+export const libraryOperations = {
+  encryptedStorageCheckRecovery: request<[], RecoveryAvailability>('encrypted-storage-check-recovery'),
+  encryptedStorageCompleteRecovery: request<[verificationId: string, code: string], { ok: true }>(
+    'encrypted-storage-complete-recovery',
+  ),
+  encryptedStorageInitiateRecovery: request<[], InitiatedRecovery>('encrypted-storage-initiate-recovery'),
+  encryptedStorageSetupRecovery: request<[], { ok: true }>('encrypted-storage-setup-recovery'),
+  encryptedStorageStartMigration: request<[], MigrationStart>('encrypted-storage-start-migration'),
+  encryptedStorageStatus: request<[], EncryptionStatus>('encrypted-storage-status'),
+  onEncryptionMigrationProgress: subscription<[MigrationProgress]>('encryption-migration-progress'),
+  dbStatus: request<[], CatalogueStatus>('db-status'),
+  pushCatalogue: request<[], PushResult>('push-catalogue'),
+  startDatabase: request<[], CatalogueStatus>('start-database'),
+  testDatabase: request<[patch?: { kind?: string; postgresUrl?: string }], CatalogueStatus>('test-database'),
+  testBucket: request<[], true>('test-bucket'),
+  deleteRecording: request<[id: string], DeletedRecording>('delete-recording'),
+  getRecording: request<[id: string], RecordingView>('get-recording'),
+  listRecordings: request<[], RecordingView[]>('list-recordings'),
+  listTags: request<[], string[]>('list-tags'),
+  loadAiNotes: request<[id: string], string>('load-ai-notes'),
+  loadTranscript: request<[id: string], string>('load-transcript'),
+  playbackUrl: request<[id: string, part?: RecordingPart], string>('playback-url'),
+  recordingShots: request<[id: string], RecordingShot[]>('recording-shots'),
+  saveAiNotes: request<[id: string, notes: string], RecordingView | null>('save-ai-notes'),
+  saveTranscript: request<[id: string, transcript: string], RecordingView | null>('save-transcript'),
+  suggestRecordingTags: request<[id: string], string[]>('suggest-recording-tags'),
+  updateRecording: request<[id: string, patch: RecordingPatch], RecordingView | null>('update-recording'),
+  onRecordingUpdated: subscription<[recording: RecordingView]>('recording-updated'),
+  deleteNarrationSection: request<[recordingId: string, sectionId: string], boolean>('delete-narration-section'),
+  listNarration: request<[recordingId: string], NarrationSection[]>('list-narration'),
+  saveAnnotations: request<[recordingId: string, annotations: RecordingAnnotation[]], true>('save-annotations'),
+  saveExport: request<
+    [recordingId: string, video: Blob, type: string],
+    RecordingView | null,
+    [recordingId: string, video: PostedFile, type: string]
+  >('save-export'),
+  saveNarrationSection: request<
+    [recordingId: string, section: NarrationTimes, clip: Blob],
+    NarrationSection,
+    [recordingId: string, section: NarrationTimes, clip: PostedFile]
+  >('save-narration-section'),
+  saveVoiceover: request<
+    [recordingId: string, sound: Blob, mixOriginal: boolean],
+    RecordingView | null,
+    [recordingId: string, sound: PostedFile, mixOriginal: boolean]
+  >('save-voiceover'),
+};

@@ -1,0 +1,95 @@
+/** A recording as the catalogue holds it and as windows see it. Pure: both sides use this. */
+
+/** One row of the table `recordings`, or the same rebuilt from the library folder. */
+export type RecordingRow = {
+  id: string;
+  title: string | null;
+  /** ISO-8601; listings order on it as text. */
+  created_at: string | null;
+  /** 0 when unknown. */
+  duration_ms: number | null;
+  width: number | null;
+  height: number | null;
+  quality: string | null;
+  /** Of the main media file, or of the latest export; `murri/ai-folder` for a Capture-for-AI take. */
+  mime_type: string | null;
+  storage_mode: string | null;
+  video_key: string | null;
+  /** For a Capture-for-AI take its folder. */
+  video_path: string | null;
+  thumb_key: string | null;
+  thumb_path: string | null;
+  voiceover_key?: string | null;
+  voiceover_path?: string | null;
+  /** 1 when the recording's own sound stays audible under the voice-over. */
+  mix_original: number | null;
+  export_key?: string | null;
+  export_path?: string | null;
+  transcript?: string | null;
+  ai_notes?: string | null;
+  /** JSON text of a list of names. */
+  tags: string | null;
+  velmo_ad_category?: string | null;
+  velmo_ad_tags?: string | null;
+  velmo_ad_topic_source?: string | null;
+  /** Some callers bring the links along. */
+  share_links?: { expires_at?: string | null; expiresAt?: string | null }[];
+};
+
+/** A drawing over the video. Points are fractions of the frame, so that they fit every size. */
+export type RecordingAnnotation = {
+  id: string;
+  tool: string;
+  color: string;
+  size: number;
+  points?: { x: number; y: number }[];
+  text?: string;
+  startMs?: number;
+  durationMs?: number;
+};
+
+export type SharedWithEntry = { name: string; email: string; via: string; sharedAt: string; url: string };
+
+/** What windows get of a recording: without its texts, which they load by themselves. Missing texts are empty. */
+export type RecordingView = {
+  id: string;
+  title: string;
+  created_at: string;
+  duration_ms: number;
+  width: number;
+  height: number;
+  quality: string;
+  mime_type: string;
+  storage_mode: string;
+  video_key: string;
+  video_path: string;
+  thumb_key: string;
+  thumb_path: string;
+  voiceover_key: string;
+  voiceover_path: string;
+  mix_original: boolean;
+  export_key: string;
+  export_path: string;
+  tags: string[];
+  has_transcript: boolean;
+  has_ai_notes: boolean;
+  size_bytes: number;
+  annotations: (RecordingAnnotation & { points: { x: number; y: number }[]; startMs: number; durationMs: number })[];
+  shared_with: SharedWithEntry[];
+  /** "On this device", or until when it can be seen online. */
+  location_label: string;
+  /** Its speech is being written down, or is about to be. */
+  transcribe_pending?: boolean;
+  /** Why the last transcription failed. */
+  transcribe_error?: string;
+};
+
+/** Whether a recording is a Capture-for-AI take: a folder of screenshots, sound and texts in place of one video. */
+export function isAiFolderMime(type: string | null | undefined): boolean {
+  return type === 'murri/ai-folder' || type === 'brivel/ai-folder';
+}
+
+/** The extension for media of a type. */
+export function extFor(type: string | null | undefined): 'mp4' | 'webm' {
+  return type?.includes('mp4') ? 'mp4' : 'webm';
+}

@@ -1,0 +1,85 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { extname, join } from 'node:path';
+import { preserveUnreadable, writeStateFileSync } from '../core/state-file';
+
+/** The file beside a recording that describes it, so that a lost catalogue can be rebuilt. Never encrypted. */
+export type Sidecar = {
+  id?: string;
+  title?: string;
+  created_at?: string;
+  duration_ms?: number;
+  mime_type?: string;
+  thumb_key?: string | null;
+  thumb_path?: string | null;
+  video_key?: string;
+  /** When the microphone carried speech, in milliseconds from the start. */
+  mic_speech?: { startMs: number; endMs: number }[];
+  [field: string]: unknown;
+};
+
+const SIDECAR_FIELDS = [
+  ...['id', 'title', 'created_at', 'duration_ms', 'mime_type'],
+  ...['thumb_key', 'thumb_path', 'video_key', 'mic_speech'],
+];
+
+/** The whole content of a `meeting.json`. */
+export type MeetingRecord = Record<string, unknown>;
+
+const MEETING_FILE = 'meeting.json';
+
+export function sidecarPath(media: string): string {
+  const extension = extname(media);
+  return `${extension ? media.slice(0, -extension.length) : media}.json`;
+}
+
+export function readSidecar(media: string): Sidecar | null {
+  return media ? readRecord(sidecarPath(media)) : null;
+}
+
+/**
+ * Replaces the whole file: whoever changes some fields reads it first. A failure is ignored, for the catalogue knows
+ * the same. So is a file of that name that is not ours: people keep JSON files beside their videos.
+ */
+export function writeSidecar(media: string, record: Sidecar): void {
+  if (!media) return;
+  const path = sidecarPath(media);
+  try {
+    if (existsSync(path) && !isOurSidecar(readRecord(path))) return;
+    writeStateFileSync(path, JSON.stringify(record));
+  } catch {
+    // See above.
+  }
+}
+
+function isOurSidecar(content: Record<string, unknown> | null): boolean {
+  const fields = content && Object.keys(content);
+  return fields !== null && (fields.length === 0 || fields.some((field) => SIDECAR_FIELDS.includes(field)));
+}
+
+/** The `meeting.json` of a meeting folder. */
+export function readMeetingMeta(folder: string): MeetingRecord | null {
+  return folder ? readRecord(join(folder, MEETING_FILE)) : null;
+}
+
+/** Replaces the whole file, as above. A failure is ignored: the texts and media beside it stay the source of truth. */
+export function writeMeetingMeta(folder: string, record: MeetingRecord): void {
+  if (!folder) return;
+  const path = join(folder, MEETING_FILE);
+  try {
+    mkdirSync(folder, { recursive: true });
+    preserveUnreadable(path);
+    writeStateFileSync(path, JSON.stringify(record));
+  } catch {
+    // The next change of the meeting writes it again.
+  }
+}
+
+function readRecord(path: string): Record<string, unknown> | null {
+  try {
+    const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    const isRecord = typeof content === 'object' && content !== null && !Array.isArray(content);
+    return isRecord ? (content as Record<string, unknown>) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,212 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, describe, expect, test } from 'vitest';
+import { startBucket } from '../tests/bucket';
+import { freeBaseName, meetingNames, slugFromTitle, stamp } from './naming';
+import { safeFileId } from './safe-file-id';
+import {
+  commitFile,
+  localFile,
+  materialize,
+  playbackTarget,
+  putObject,
+  readMeetingMeta,
+  removeObject,
+  setAccountApi,
+  signedGetUrl,
+  testOnline,
+  videoExtFromRecording,
+  writeMeetingMeta,
+  writeSidecar,
+} from './storage';
+
+const folders: string[] = [];
+const newFolder = (parent = tmpdir()) => {
+  folders.push(mkdtempSync(join(parent, 'tavlo-storage-')));
+  return folders.at(-1) as string;
+};
+const noBucket = {
+  ...{ s3Endpoint: '', s3Region: '', s3Bucket: '', s3AccessKey: '', s3Secret: '' },
+  ...{ workspaceS3Connected: false, activeWorkspaceOrgId: null as string | null },
+};
+let settings: typeof noBucket & { localBucket: string };
+
+beforeEach(() => {
+  settings = { ...noBucket, localBucket: newFolder() };
+});
+afterAll(() => {
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
+});
+
+describe('names', () => {
+  test.each([
+    ['Weekly sync: Q3/Q4 plan', 'Weekly-sync-Q3Q4-plan'],
+    ['  - a  &&  b - ', 'a-b'],
+    ['Überblick — 会議', 'berblick'],
+    ['会議', 'Tavlo'],
+    ['.NET talk', 'NET-talk'],
+    ['x'.repeat(100), 'x'.repeat(60)],
+  ])('the title "%s" names files %s', (title, slug) => expect(slugFromTitle(title)).toBe(slug));
+
+  test.each(['', '  ', '???'])('the title "%s" names nothing', (title) => {
+    expect(() => slugFromTitle(title)).toThrow('Name the video before saving.');
+  });
+
+  test('a taken name is counted on from 2, and a meeting keeps its punctuation', () => {
+    const date = new Date(2025, 1, 3, 9, 5);
+    expect(stamp(date)).toBe('2025-02-03-0905');
+    const taken = ['Demo_2025-02-03-0905', 'Demo_2025-02-03-0905-2'];
+    const free = freeBaseName(
+      'Demo',
+      (name) => taken.includes(name),
+      () => date,
+    );
+    expect(free).toBe('Demo_2025-02-03-0905-3');
+    const names = { title: 'Q3/Q4 review', folderName: 'Q3Q4-review_2025-02-03-0905' };
+    expect(meetingNames(' Q3/Q4 review ', date)).toEqual(names);
+  });
+
+  test('only harmless ids become file names as they are', () => {
+    expect(safeFileId('mtg_1-A')).toBe('mtg_1-A');
+    for (const id of ['../../etc/passwd', 'a.b', '', 'x'.repeat(81)])
+      expect(safeFileId(id)).toMatch(/^id-[0-9a-f]{32}$/);
+  });
+});
+
+test('an object key never leads out of the library', () => {
+  const path = join(settings.localBucket, 'videos', 'a.mp4');
+  expect(localFile(settings, 'videos//a.mp4')).toBe(path);
+  for (const key of ['', '/', '../a.mp4', 'videos/../../a.mp4']) expect(localFile(settings, key)).toBeNull();
+  expect(localFile({ localBucket: '' }, 'videos/a.mp4')).toBeNull();
+});
+
+test('a finished file replaces the library file, also from another disk', async () => {
+  const elsewhere = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
+  for (const [parent, content] of [
+    [tmpdir(), 'first'],
+    [elsewhere, 'second'],
+  ] as const) {
+    const finished = join(newFolder(parent), 'take.mp4');
+    writeFileSync(finished, content);
+    const stored = await commitFile(settings, 'videos/a.mp4', finished);
+    expect(readFileSync(stored.path, 'utf8')).toBe(content);
+    expect(existsSync(finished)).toBe(false);
+    await commitFile(settings, 'videos/a.mp4', stored.path);
+  }
+  expect(readdirSync(join(settings.localBucket, 'videos'))).toEqual(['a.mp4']);
+  await expect(commitFile(settings, 'videos/b.mp4', '/nowhere/take.mp4')).rejects.toThrow('Nothing was captured.');
+});
+
+test("a recording's file is found by its path, else by its key", async () => {
+  const moved = { video_key: 'videos/a.mp4', video_path: '/old/library/a.mp4' };
+  const path = join(settings.localBucket, 'videos', 'a.mp4');
+  expect(await playbackTarget(settings, moved, 'video')).toEqual({ kind: 'file', path });
+  expect(await playbackTarget(settings, { video_path: '/gone.mp4' }, 'video')).toMatchObject({ path: '/gone.mp4' });
+  expect(await playbackTarget(settings, {}, 'video')).toEqual({ kind: 'file', path: '' });
+  expect(videoExtFromRecording({ mime_type: 'audio/mpeg', video_key: 'a.MP3' })).toBe('mp3');
+});
+
+test('an encrypted file is never copied out as it lies', async () => {
+  const path = join(settings.localBucket, 'a.mp4');
+  writeFileSync(path, 'TVEF…');
+  const copy = join(newFolder(), 'copy.mp4');
+  await expect(materialize(settings, { video_path: path }, 'video', copy)).rejects.toMatchObject({
+    code: 'NOT_INITIALIZED',
+  });
+  expect(existsSync(copy)).toBe(false);
+});
+
+test('what people keep beside their videos stays theirs, and a damaged meeting record is kept', () => {
+  const notes = join(settings.localBucket, 'a.json');
+  for (const [own, after] of [
+    ['{"mine":1}', '{"mine":1}'],
+    ['[1]', '[1]'],
+    ['{"mic_speech":[]}', '{"id":"new"}'],
+    ['{}', '{"id":"new"}'],
+  ] as const) {
+    writeFileSync(notes, own);
+    writeSidecar(join(settings.localBucket, 'a.mp4'), { id: 'new' });
+    expect(readFileSync(notes, 'utf8')).toBe(after);
+  }
+  const meeting = join(settings.localBucket, 'Meetings', 'm');
+  mkdirSync(meeting, { recursive: true });
+  writeFileSync(join(meeting, 'meeting.json'), '{"title":"cut o');
+  expect(readMeetingMeta(meeting)).toBeNull();
+  writeMeetingMeta(meeting, { id: 'm' });
+  expect(readMeetingMeta(meeting)).toEqual({ id: 'm' });
+  expect(readFileSync(join(meeting, 'meeting.json.preserved'), 'utf8')).toBe('{"title":"cut o');
+});
+
+describe('the online bucket', () => {
+  let bucket: Awaited<ReturnType<typeof startBucket>>;
+  let own: typeof settings;
+
+  beforeEach(async () => {
+    bucket = await startBucket();
+    own = { ...settings, s3Endpoint: bucket.address, s3Bucket: 'takes', s3AccessKey: 'access-key', s3Secret: 'secret' };
+    return () => bucket.stop();
+  });
+
+  test('is made when it is missing, takes large files in parts and gives them back', async () => {
+    const path = join(newFolder(), 'long.mp4');
+    writeFileSync(path, Buffer.alloc(20 * 1024 * 1024, 'ab'));
+    const stored = await putObject(own, 'shares/long.mp4', { path, size: statSync(path).size });
+    expect(stored).toEqual({ key: 'shares/long.mp4', mode: 'online' });
+    expect(bucket.uploadRequests).toHaveLength(2);
+    await putObject(own, 'shares/text.txt', 'Hello');
+    expect(bucket.buckets.get('takes')?.get('shares/text.txt')).toEqual({
+      body: Buffer.from('Hello'),
+      type: 'text/plain',
+    });
+    expect(await (await fetch(await signedGetUrl(own, 'shares/text.txt'))).text()).toBe('Hello');
+
+    // A recording that an earlier version saved online.
+    const row = { storage_mode: 'online', video_key: 'shares/long.mp4' };
+    const copy = await materialize(own, row, 'video', join(newFolder(), 'deep', 'copy.mp4'));
+    expect(readFileSync(copy).equals(readFileSync(path))).toBe(true);
+    await expect(materialize(own, { ...row, video_key: 'gone' }, 'video', copy)).rejects.toThrow('Could not download');
+
+    for (const bucketName of ['takes', 'takes', 'removed-since']) {
+      await removeObject({ ...own, s3Bucket: bucketName }, 'online', 'shares/long.mp4', null);
+    }
+    expect([...(bucket.buckets.get('takes')?.keys() ?? [])]).toEqual(['shares/text.txt']);
+  });
+
+  test('says what is wrong with it', async () => {
+    await expect(testOnline(settings)).rejects.toThrow('Bucket name, access key, and secret are required.');
+    await expect(testOnline({ ...own, s3AccessKey: 'wrong' })).rejects.toThrow('InvalidAccessKeyId');
+    expect(await testOnline(own)).toBe(true);
+    await expect(putObject(settings, 'a.txt', 'x')).rejects.toThrow('Configure an online bucket in Settings');
+  });
+
+  test("can be the workspace's, unless the user has one", async () => {
+    const workspace = { ...settings, workspaceS3Connected: true, activeWorkspaceOrgId: 'org' };
+    await expect(putObject(workspace, 'a.txt', 'x')).rejects.toThrow('Cloud upload is not available.');
+    bucket.buckets.set('org', new Map());
+    setAccountApi({
+      requestOrgStoragePresign: async (orgId, { key }) => ({
+        url: `${bucket.address}/${key === 'refused.txt' ? 'nowhere' : orgId}/${key}?X-Amz-Credential=access-key/`,
+        bucket: 'of-the-workspace',
+      }),
+    });
+    const path = join(newFolder(), 'a.mp4');
+    writeFileSync(path, 'video');
+    expect(await putObject(workspace, 'a.mp4', { path, size: 5 })).toMatchObject({ bucket: 'of-the-workspace' });
+    expect(bucket.buckets.get('org')?.get('a.mp4')).toEqual({ body: Buffer.from('video'), type: 'video/mp4' });
+    expect(bucket.uploadRequests).toEqual([{ key: 'a.mp4', length: '5' }]);
+    await expect(putObject(workspace, 'refused.txt', 'x')).rejects.toThrow('Cloud upload failed (404).');
+    await putObject({ ...own, workspaceS3Connected: true, activeWorkspaceOrgId: 'org' }, 'b.txt', 'mine');
+    expect(bucket.buckets.get('takes')?.has('b.txt')).toBe(true);
+    setAccountApi(null);
+  });
+});

@@ -1,0 +1,128 @@
+import type { Catalogue } from './catalogue';
+import { isAiFolderMime, type RecordingRow } from './recording-view';
+
+const MAX_TAG_LENGTH = 40;
+const MAX_SUGGESTIONS = 5;
+const CAPTURED_FOR_AI = 'Captured for AI';
+
+/** A tag list, whether it comes as a list or as the JSON text of one. */
+export function parseTags(value: unknown): string[] {
+  if (Array.isArray(value)) return value.filter((tag): tag is string => typeof tag === 'string' && tag.trim() !== '');
+  if (typeof value !== 'string' || value === '') return [];
+  try {
+    const parsed: unknown = JSON.parse(value);
+    return Array.isArray(parsed) ? parseTags(parsed) : [];
+  } catch {
+    return [];
+  }
+}
+
+export const tagsJson = (value: unknown): string => JSON.stringify(parseTags(value));
+
+export function cleanTag(value: unknown): string {
+  return String(value ?? '')
+    .trim()
+    .replace(/\s+/g, ' ')
+    .slice(0, MAX_TAG_LENGTH);
+}
+
+/** The names without blank and repeated ones, in the first spelling of each. */
+function distinctTags(names: string[]): string[] {
+  const taken = new Set<string>();
+  return names.filter((name) => {
+    const isNew = name !== '' && !taken.has(name.toLowerCase());
+    taken.add(name.toLowerCase());
+    return isNew;
+  });
+}
+
+export function hasCapturedForAiTag(tags: string[]): boolean {
+  return tags.some((tag) => tag.trim().toLowerCase() === CAPTURED_FOR_AI.toLowerCase());
+}
+
+/** The tag that every Capture-for-AI take carries. */
+export function withCapturedForAiTag(tags: string[]): string[] {
+  const names = distinctTags(tags.map((tag) => tag.trim()));
+  return hasCapturedForAiTag(names) ? names : [...names, CAPTURED_FOR_AI];
+}
+
+/** Asks the hosted AI: a task name and its payload, answered with text. */
+export type TavloCall = (task: string, payload: Record<string, unknown>) => Promise<string>;
+
+type TagRequest = { title: string; transcript: string; knownTags: string[]; appliedTags: string[] };
+
+/** What the AI side knows about tags. Without it nothing is suggested. */
+export type TagIdeas = {
+  suggestTags: (request: TagRequest, tavlo: TavloCall) => Promise<string[]>;
+  rankSuggestions: (names: string[], knownTags: string[], appliedTags: string[]) => string[];
+  topicTags: (names: string[], knownTags: string[]) => string[];
+};
+
+type Outside = {
+  catalogue: Pick<Catalogue, 'get' | 'run'>;
+  /** A read that never fails. */
+  catalogueAll: <Row>(sql: string) => Promise<Row[]>;
+  ideas?: TagIdeas;
+};
+
+export type Tags = ReturnType<typeof createTags>;
+
+/** The tag vocabulary: remembered spellings, and every name that a recording or meeting carries. */
+export function createTags({ catalogue, catalogueAll, ideas }: Outside) {
+  const tags = {
+    /** The spelling under which a name is known already, else the name itself, which is known from now on. */
+    async rememberTag(name: string): Promise<string> {
+      const sql = 'SELECT name FROM tags WHERE lower(name) = lower(?)';
+      const known = await catalogue.get<{ name: string }>(sql, [name]);
+      if (known) return known.name;
+      await catalogue.run('INSERT INTO tags (name) VALUES (?) ON CONFLICT DO NOTHING', [name]);
+      return name;
+    },
+
+    async knownTagNames(): Promise<string[]> {
+      const remembered = await catalogueAll<{ name: string }>('SELECT name FROM tags');
+      const lists = [];
+      for (const table of ['recordings', 'meetings']) {
+        const sql = `SELECT DISTINCT tags FROM ${table} WHERE tags IS NOT NULL AND tags <> ''`;
+        lists.push(...(await catalogueAll<{ tags: string }>(sql)));
+      }
+      const names = new Set([...remembered.map(({ name }) => name), ...lists.flatMap((row) => parseTags(row.tags))]);
+      return [...names].sort(new Intl.Collator('en', { sensitivity: 'base' }).compare);
+    },
+
+    /** What a recording's tags become when the user changes them to these. */
+    async tagsToStore(row: Pick<RecordingRow, 'mime_type'>, given: string[]): Promise<string[]> {
+      const asked = isAiFolderMime(row.mime_type) ? withCapturedForAiTag(parseTags(given)) : given;
+      const names = [];
+      for (const name of distinctTags(asked.map(cleanTag))) names.push(await tags.rememberTag(name));
+      return names;
+    },
+
+    tagSuggestionsFor(suggested: string[], applied: string[]): string[] {
+      if (!ideas) return [];
+      return ideas.topicTags(ideas.rankSuggestions(suggested, [], applied), []).slice(0, MAX_SUGGESTIONS);
+    },
+
+    /** Tags for a recording's topics, in view of those that it has. Nothing is stored. */
+    async suggestFor(title: string, transcript: string, appliedTags: string[], tavlo: TavloCall | null | undefined) {
+      if (!ideas || !tavlo || transcript.trim() === '') return [];
+      const knownTags = await tags.knownTagNames();
+      const names = await ideas.suggestTags({ title, transcript, knownTags, appliedTags }, tavlo);
+      return names.slice(0, MAX_SUGGESTIONS);
+    },
+
+    /** For notes after a capture: the suggestions enter the vocabulary. */
+    async suggestFreshTags(title: string, transcript: string, tavlo: TavloCall | null | undefined): Promise<string[]> {
+      const names = [];
+      for (const name of await tags.suggestFor(title, transcript, [], tavlo)) names.push(await tags.rememberTag(name));
+      return names;
+    },
+
+    /** For finished meetings: topics only, and nothing is stored. */
+    async meetingTagIdeas(title: string, transcript: string, tavlo: TavloCall | null | undefined): Promise<string[]> {
+      const names = await tags.suggestFor(title, transcript, [], tavlo);
+      return ideas && names.length > 0 ? ideas.topicTags(names, await tags.knownTagNames()) : [];
+    },
+  };
+  return tags;
+}

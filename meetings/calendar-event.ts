@@ -1,0 +1,18 @@
+/** An event of a connected calendar, as both sides see it. */
+export type CalendarEvent = {
+  id: string;
+  provider: 'google' | 'outlook';
+  title: string;
+  /** An ISO-8601 time, or a bare date for events that take whole days. */
+  start: string;
+  end: string;
+  joinUrl: string;
+  joinKind: 'zoom' | 'teams' | 'meet' | 'webex' | '';
+  location: string;
+  attendees: string[];
+  /** The user's own name in the event; Google only. */
+  selfName?: string;
+};
+
+export type CalendarConnection = { connected: boolean; email: string; clientIdSet: boolean };
+export type CalendarStatus = { google: CalendarConnection; outlook: CalendarConnection };

@@ -1,0 +1,48 @@
+/** A meeting as windows see it. Pure: both sides use this. */
+
+export type MeetingRecovery = 'retry' | 'try-tavlo-ai' | 'settings-models';
+
+export type MeetingScreenshot = {
+  file: string;
+  elapsedMs: number;
+  created_at: string;
+  caption?: string;
+  url?: string;
+};
+
+export type MeetingView = {
+  id: string;
+  title: string;
+  created_at: string;
+  started_at: string | null;
+  ended_at: string | null;
+  duration_ms: number;
+  calendar_provider: string;
+  calendar_event_id: string;
+  join_url: string;
+  folder_path: string;
+  /** `murri/meeting`, or `murri/meeting-notes` for notes without a recording. */
+  mime_type: string;
+  keep_audio: boolean;
+  keep_transcript: boolean;
+  keep_notes: boolean;
+  keep_summary: boolean;
+  transcript: string;
+  /** The transcript written during the meeting, kept beside the final one. */
+  transcript_original: string;
+  /** Only the transcript written during the meeting is there so far. */
+  transcript_draft: boolean;
+  notes: string;
+  summary: string;
+  has_transcript: boolean;
+  has_notes: boolean;
+  has_summary: boolean;
+  attendees: string[];
+  screenshots: MeetingScreenshot[];
+  tags: string[];
+  suggested_tags: string[];
+  /** Missing when the meeting was never processed here. */
+  processing_status?: 'processing' | 'failed' | 'ready';
+  processing_error?: string;
+  processing_recovery?: MeetingRecovery[];
+};

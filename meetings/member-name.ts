@@ -1,0 +1,31 @@
+const NOBODY = new Set(['noreply', 'no-reply', 'calendar', 'invite', 'room']);
+
+const firstUpper = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
+
+/** "jane.doe+work@…" is Jane Doe Work. Addresses that belong to no person give an empty name. */
+export function nameFromEmail(address: string, separators = /[._+]+/): string {
+  const local = address.split('@')[0]?.trim() ?? '';
+  if (NOBODY.has(local.toLowerCase()) || /@(resource|group)\.calendar\.google\.com$/i.test(address.trim())) return '';
+  return local.split(separators).filter(Boolean).map(firstUpper).join(' ');
+}
+
+type AccountUser = {
+  email: string;
+  user_metadata: Partial<Record<'full_name' | 'name' | 'display_name' | 'given_name' | 'family_name', string>>;
+};
+
+export function nameFromUser({ email, user_metadata: given }: AccountUser): string {
+  const parts = [given.given_name, given.family_name].filter(Boolean).join(' ');
+  const written = given.full_name || given.name || given.display_name || parts;
+  return written.trim() || nameFromEmail(email);
+}
+
+/** A colleague's name; a lone first name gives way to the fuller one that the address spells out. */
+export function resolveMemberDisplayName(profileName: string, email: string): string {
+  const written = profileName.replace(/\s+/g, ' ').trim();
+  const lowered = email.replace(/^[^@]*/, (local) => local.toLowerCase());
+  const fromEmail = nameFromEmail(lowered, /[._+-]+/);
+  if (!written) return fromEmail;
+  const isFirstOf = fromEmail.toLowerCase().startsWith(`${written.toLowerCase()} `);
+  return !written.includes(' ') && isFirstOf ? fromEmail : written;
+}

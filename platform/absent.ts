@@ -1,0 +1,69 @@
+import { userError } from '../core/user-error';
+import type { Picture, Platform, PlatformName } from './index';
+
+const SYSTEMS: Record<PlatformName, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' };
+
+/** On systems that Tavlo has no windows for yet: every facility answers that it is not there. */
+export function createAbsentPlatform(name: PlatformName): Platform {
+  const sentence = `This version of Tavlo runs on Linux only, not on ${SYSTEMS[name]}.`;
+  const absent = () => userError('NOT_AVAILABLE', sentence);
+  const refuse = async () => {
+    throw absent();
+  };
+  const fail = () => {
+    throw absent();
+  };
+  const nothing = () => {};
+  const subscribe = () => nothing;
+  const picture: Picture = {
+    empty: true,
+    size: { width: 0, height: 0 },
+    resize: async () => picture,
+    jpeg: async () => Buffer.alloc(0),
+    png: async () => Buffer.alloc(0),
+  };
+  return {
+    name,
+    readiness: () => ({ ok: false, sentence }),
+    takeInstanceLock: async () => true,
+    releaseInstanceLock: nothing,
+    start: refuse,
+    stop: nothing,
+    loginItem: { set: nothing, openedHidden: () => false },
+    origin: { address: '', serve: nothing },
+    windows: {
+      open: fail,
+      all: () => [],
+      setTheme: nothing,
+      onOutsideAddress: nothing,
+      onPermission: nothing,
+      onPageError: nothing,
+    },
+    pictures: { fromFile: async () => picture, fromBytes: async () => picture },
+    createTray: () => ({ setMenu: nothing, setTooltip: nothing, remove: nothing }),
+    dialogs: { error: async () => {}, chooseFolder: async () => null, chooseFiles: async () => [] },
+    notifications: { available: () => false, show: () => ({ close: nothing }) },
+    shortcuts: { register: () => false, isRegistered: () => false, unregister: nothing, unregisterAll: nothing },
+    clipboard: { writeText: refuse, writeHtml: refuse, writePicture: refuse, writeFiles: refuse, readText: refuse },
+    openers: { openAddress: refuse, openFolder: refuse, revealFile: refuse, moveToBin: refuse },
+    secureStorage: { available: () => false, backend: () => 'basic_text', encrypt: fail, decrypt: fail },
+    power: { on: subscribe, keepDisplayAwake: subscribe, onBattery: () => false },
+    displays: {
+      all: () => [],
+      primary: fail,
+      nearestTo: fail,
+      pointer: () => ({ x: 0, y: 0 }),
+      pointerDown: () => false,
+      onChange: subscribe,
+    },
+    capture: {
+      sources: async () => [],
+      windowBounds: () => null,
+      openSystemSound: async () => null,
+      access: () => 'unknown',
+      askForAccess: async () => false,
+      openPrivacySettings: async () => {},
+    },
+    online: () => true,
+  };
+}

@@ -1,0 +1,242 @@
+import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { ENTRY_PATH, ORIGIN, ORIGIN_HOST, type OriginServer, SECRET_COOKIE } from '../origin';
+import { type Browser, type BrowserOptions, type DevToolsEvent, startBrowser } from './browser';
+import type { HostWindows } from './host-windows';
+
+export const SHARED_PROFILE = 'browser';
+export const CAPTURE_PROFILE = 'capture-browser';
+
+const PERMISSIONS = ['audioCapture', 'videoCapture', 'displayCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite'];
+const OPENS_WITHIN_MS = 20_000;
+const NEXT_SPARE_AFTER_MS = 1_500;
+
+/** An empty browser window, ready to be shown in a window of ours. */
+export type BrowserPage = {
+  readonly xWindow: number;
+  /** A DevTools command for this page. */
+  send<Reply = unknown>(method: string, values?: object): Promise<Reply>;
+  /** Where the page goes. Until then it waits, and can be told what it needs. */
+  go(path: string): void;
+  /** `lost` is called when the browser ends by itself. */
+  listen(heard: (event: DevToolsEvent) => void, lost: () => void): void;
+  close(): void;
+};
+
+type Target = { attached(session: string): void; heard(event: DevToolsEvent): void; lost(): void };
+
+/** A browser process with its pages: by the address they start on until they appear, then by their session. */
+type Process = { browser: Browser; targets: Map<string, Target> };
+
+export type BrowserPages = {
+  /** Brings the browser up ahead of the first window. */
+  start(): Promise<void>;
+  take(): Promise<BrowserPage>;
+  /** A page in a browser process of its own, which ends with the page. */
+  takeForCapture(flags: string[]): Promise<BrowserPage>;
+  stop(): void;
+};
+
+/**
+ * The browser's windows. One process draws them all, save for a window that captures. An empty one is always kept
+ * ready, because a new one takes the browser a third of a second.
+ */
+export function createBrowserPages({
+  hosts,
+  origin,
+  userDataFolder,
+  onStray,
+  log = console.error,
+  ...settings
+}: {
+  hosts: HostWindows;
+  origin: OriginServer;
+  userDataFolder: string;
+  /** A page tried to open another one on this address, which never got to run. */
+  onStray(address: string): void;
+  log?: (text: string, error?: unknown) => void;
+} & Pick<BrowserOptions, 'port' | 'scale' | 'languages'>): BrowserPages {
+  const processes = new Set<Process>();
+  let shared: Promise<Process> | null = null;
+  let spare: Promise<BrowserPage> | null = null;
+  let preparing: NodeJS.Timeout | undefined;
+  let captureEnded: Promise<void> = Promise.resolve();
+  let stopped = false;
+
+  async function launch(profile: string, flags: string[], onCrash: () => void): Promise<Process> {
+    const targets = new Map<string, Target>();
+    const browser = await startBrowser({
+      ...settings,
+      profileFolder: join(userDataFolder, profile),
+      flags,
+      onEvent: (event) => heard(running, event),
+      onCrash() {
+        processes.delete(running);
+        if (stopped) return;
+        log('tavlo: the browser ended unexpectedly');
+        onCrash();
+        for (const target of [...targets.values()]) target.lost();
+      },
+      log,
+    });
+    const running: Process = { browser, targets };
+    processes.add(running);
+    const secret = { name: SECRET_COOKIE, value: origin.secret, url: `${ORIGIN}/`, httpOnly: true, sameSite: 'Strict' };
+    await Promise.all([
+      browser.send('Storage.setCookies', { cookies: [secret] }),
+      browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS }),
+      browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }, { exclude: true }],
+      }),
+    ]);
+    return running;
+  }
+
+  function heard({ browser, targets }: Process, event: DevToolsEvent) {
+    if (event.method !== 'Target.attachedToTarget') {
+      targets.get(event.session ?? '')?.heard(event);
+      return;
+    }
+    const { sessionId, targetInfo } = event.params as {
+      sessionId: string;
+      targetInfo: { targetId: string; url: string };
+    };
+    const { url, targetId } = targetInfo;
+    const target = targets.get(url);
+    if (target) {
+      targets.delete(url);
+      targets.set(sessionId, target);
+      target.attached(sessionId);
+      return;
+    }
+    void browser.send('Target.closeTarget', { targetId }).catch(() => {});
+    if (/^https?:/.test(url)) onStray(url);
+  }
+
+  async function openPage({ browser, targets }: Process, closed = () => {}): Promise<BrowserPage> {
+    const name = randomBytes(12).toString('hex');
+    const address = `${ORIGIN}${ENTRY_PATH}${name}`;
+    const entry = origin.addEntry(name);
+    // The browser names its windows after their address.
+    const caught = hosts.catchBrowserWindow(`${ORIGIN_HOST}_${ENTRY_PATH.replaceAll('/', '_')}${name}`);
+    let session = '';
+    let isLost = false;
+    let hear = (_event: DevToolsEvent) => {};
+    let lose = () => {};
+    const forget = () => {
+      entry.remove();
+      caught.forget();
+      targets.delete(address);
+      targets.delete(session);
+    };
+    const attached = new Promise<void>((resolve, reject) => {
+      const late = setTimeout(() => reject(new Error('The browser opened no window.')), OPENS_WITHIN_MS);
+      targets.set(address, {
+        attached(to) {
+          clearTimeout(late);
+          session = to;
+          resolve();
+        },
+        heard: (event) => hear(event),
+        lost() {
+          clearTimeout(late);
+          isLost = true;
+          reject(new Error('The browser ended before its window opened.'));
+          lose();
+        },
+      });
+    });
+    try {
+      browser.open(address);
+      await attached;
+      await browser.send('Runtime.runIfWaitingForDebugger', {}, session);
+      const xWindow = await caught.window;
+      return {
+        xWindow,
+        send: (method, values) => browser.send(method, values, session),
+        go: entry.go,
+        listen(heardNow, lostNow) {
+          hear = heardNow;
+          lose = lostNow;
+          if (isLost) lostNow();
+        },
+        close() {
+          if (browser.running()) void browser.send('Page.close', {}, session).catch(() => {});
+          forget();
+          closed();
+        },
+      };
+    } catch (error) {
+      forget();
+      throw error;
+    }
+  }
+
+  function sharedProcess(): Promise<Process> {
+    if (shared) return shared;
+    const launched = launch(SHARED_PROFILE, [], () => {
+      shared = null;
+      spare = null;
+    });
+    shared = launched;
+    launched.catch(() => {
+      if (shared === launched) shared = null;
+    });
+    return launched;
+  }
+
+  async function openShared(): Promise<BrowserPage> {
+    return openPage(await sharedProcess());
+  }
+
+  function keepSpare() {
+    if (stopped || spare) return;
+    const opening = openShared();
+    spare = opening;
+    opening.catch(() => {
+      if (spare === opening) spare = null;
+    });
+  }
+
+  return {
+    async start() {
+      await sharedProcess();
+      keepSpare();
+    },
+
+    async take() {
+      const ready = spare;
+      spare = null;
+      clearTimeout(preparing);
+      preparing = setTimeout(keepSpare, NEXT_SPARE_AFTER_MS);
+      // A spare window that failed says nothing about the next one.
+      return (await ready?.catch(() => null)) ?? openShared();
+    },
+
+    async takeForCapture(flags) {
+      // Two browsers cannot use one profile, and the last one may still be writing.
+      await captureEnded;
+      const running = await launch(CAPTURE_PROFILE, flags, () => {});
+      const end = () => {
+        processes.delete(running);
+        captureEnded = running.browser.end();
+      };
+      try {
+        return await openPage(running, end);
+      } catch (error) {
+        end();
+        throw error;
+      }
+    },
+
+    stop() {
+      stopped = true;
+      clearTimeout(preparing);
+      for (const { browser } of processes) browser.stop();
+    },
+  };
+}

@@ -1,0 +1,250 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { userError } from '../../core/user-error';
+import { ORIGIN_HOST } from '../origin';
+
+const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+/** Debian's start script costs time at every window; the program itself lies here. */
+const DIRECT = '/usr/lib/chromium/chromium';
+const STARTS_WITHIN_MS = 30_000;
+const ENDS_WITHIN_MS = 1_500;
+const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
+
+type Message = { id?: number; method?: string; params?: never; sessionId?: string; result?: unknown; error?: Failure };
+type Failure = { message: string };
+
+export type DevToolsEvent = { method: string; params: never; session: string | undefined };
+
+export type Browser = {
+  /** One command of the DevTools protocol. */
+  send<Reply = unknown>(method: string, params?: object, session?: string): Promise<Reply>;
+  /** Opens one more program window on an address. */
+  open(address: string): void;
+  running(): boolean;
+  /** Ends the browser; settles when its processes are gone. */
+  end(): Promise<void>;
+  /** The same for exits that cannot wait: it returns when they are gone. */
+  stop(): void;
+};
+
+export type BrowserOptions = {
+  profileFolder: string;
+  /** Where the local origin listens; the browser reaches it under its fixed name. */
+  port: number;
+  scale: number;
+  languages: string;
+  flags?: string[];
+  onEvent(event: DevToolsEvent): void;
+  /** The browser was there, and has ended without being told to. */
+  onCrash(): void;
+  log?: (text: string) => void;
+};
+
+export function findBrowser(path = process.env.PATH ?? ''): string | null {
+  const folders = path.split(delimiter).filter(Boolean);
+  const found = PROGRAMS.flatMap((name) => folders.map((folder) => join(folder, name))).find(canRun);
+  return found?.endsWith('/chromium') && canRun(DIRECT) ? DIRECT : (found ?? null);
+}
+
+function canRun(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** One browser process, driven over a pipe that nobody else can reach. */
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const program = findBrowser();
+  if (!program) throw userError('NO_BROWSER', 'Tavlo needs the Chromium browser, which is not installed.');
+  prepareProfile(options.profileFolder);
+  const flags = flagsFor(options);
+  const child = spawn(program, [...flags, '--remote-debugging-pipe', '--no-startup-window'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // A group of its own, so that its end takes all its processes along.
+    detached: true,
+  });
+  const commands = child.stdio[3] as Writable;
+  const answers = child.stdio[4] as Readable;
+  const waiting = new Map<number, { resolve: (value: never) => void; reject: (error: Error) => void; method: string }>();
+  let lastId = 0;
+  let started = false;
+  let ending = false;
+  let ended = false;
+
+  const end = () => {
+    if (ended) return;
+    ended = true;
+    for (const { reject, method } of waiting.values()) reject(new Error(`The browser ended during ${method}.`));
+    waiting.clear();
+    if (started && !ending) options.onCrash();
+  };
+  child.on('error', end);
+  child.on('exit', end);
+  commands.on('error', () => {});
+  answers.on('error', () => {});
+  readMessages(answers, (message) => {
+    if (message.id === undefined) {
+      options.onEvent({ method: message.method ?? '', params: message.params as never, session: message.sessionId });
+      return;
+    }
+    const asked = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.error) asked?.reject(new Error(`${asked.method}: ${message.error.message}`));
+    else asked?.resolve(message.result as never);
+  });
+
+  /** Asked to end, it still writes down what pages have stored. */
+  function askToEnd() {
+    ending = true;
+    commands.write(`${JSON.stringify({ id: 0, method: 'Browser.close' })}\0`);
+  }
+
+  const browser: Browser = {
+    send: (method, params = {}, sessionId) =>
+      new Promise((resolve, reject) => {
+        if (ended) return reject(new Error(`The browser ended before ${method}.`));
+        lastId += 1;
+        waiting.set(lastId, { resolve, reject, method });
+        commands.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+      }),
+    open(address) {
+      // The second start finds the first one by its profile, hands the address over and ends.
+      const messenger = spawn(program, [...flags, `--app=${address}`], { stdio: 'ignore' });
+      messenger.on('error', (error) => options.log?.(`tavlo: browser window: ${error.message}`));
+    },
+    running: () => !ended,
+    async end() {
+      if (ended) return;
+      askToEnd();
+      const exited = new Promise((resolve) => child.once('exit', resolve));
+      const slow = setTimeout(() => killGroup(child), ENDS_WITHIN_MS);
+      await exited;
+      clearTimeout(slow);
+    },
+    stop() {
+      if (ended || child.pid === undefined) return;
+      askToEnd();
+      waitForEnd(child, ENDS_WITHIN_MS);
+      end();
+    },
+  };
+
+  const slow = setTimeout(() => killGroup(child), STARTS_WITHIN_MS);
+  try {
+    await browser.send('Browser.getVersion');
+    started = true;
+  } catch (error) {
+    throw userError('BROWSER_FAILED', 'The browser that draws the windows of Tavlo did not start.', error);
+  } finally {
+    clearTimeout(slow);
+  }
+  return browser;
+}
+
+function flagsFor({ profileFolder, port, scale, languages, flags = [] }: BrowserOptions): string[] {
+  return [
+    `--user-data-dir=${profileFolder}`,
+    `--host-resolver-rules=MAP ${ORIGIN_HOST}:80 127.0.0.1:${port}`,
+    '--ozone-platform=x11',
+    '--class=Tavlo',
+    `--force-device-scale-factor=${scale}`,
+    `--accept-lang=${languages}`,
+    '--window-position=-10000,-10000',
+    '--window-size=400,300',
+    '--autoplay-policy=no-user-gesture-required',
+    // Recorder windows go on working while nobody sees them.
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-background-timer-throttling',
+    '--disable-features=Translate,MediaRouter,HardwareMediaKeyHandling,GlobalMediaControls,AutofillServerCommunication',
+    '--disable-background-networking',
+    '--disable-breakpad',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-extensions',
+    '--disable-sync',
+    '--hide-crash-restore-bubble',
+    '--no-default-browser-check',
+    '--no-first-run',
+    '--noerrdialogs',
+    '--password-store=basic',
+    // The sandbox does not work for root. The other flag hides the warning about it.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
+    ...flags,
+  ];
+}
+
+/** Containers often have too little of it for a browser. */
+function sharedMemoryIsSmall(): boolean {
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm');
+    return bavail * bsize < ENOUGH_SHARED_MEMORY;
+  } catch {
+    return true;
+  }
+}
+
+/** What has no flag is a setting of the profile, written before its first use. */
+function prepareProfile(folder: string) {
+  // Left by a crash, they can keep the browser from starting. Only one copy of the program gets here.
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) rmSync(join(folder, name), { force: true });
+  const file = join(folder, 'Default', 'Preferences');
+  if (existsSync(file)) return;
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  const settings = {
+    // Otherwise the browser draws a title bar with its own menu into some desktops' windows.
+    browser: { custom_chrome_frame: false },
+    credentials_enable_service: false,
+    autofill: { credit_card_enabled: false, profile_enabled: false },
+    translate: { enabled: false },
+  };
+  writeFileSync(file, JSON.stringify(settings), { mode: 0o600 });
+}
+
+function readMessages(pipe: Readable, take: (message: Message) => void) {
+  let parts: Buffer[] = [];
+  pipe.on('data', (data: Buffer) => {
+    let from = 0;
+    for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, from)) {
+      const message = Buffer.concat([...parts, data.subarray(from, end)]).toString();
+      parts = [];
+      from = end + 1;
+      take(JSON.parse(message) as Message);
+    }
+    if (from < data.length) parts.push(data.subarray(from));
+  });
+}
+
+/** Blocks until the browser is gone: this also runs on exits that cannot wait for anything. */
+function waitForEnd(child: ChildProcess, limitMs: number) {
+  const pause = new Int32Array(new SharedArrayBuffer(4));
+  const deadline = Date.now() + limitMs;
+  while (Date.now() < deadline && isAlive(child.pid)) Atomics.wait(pause, 0, 0, 10);
+  killGroup(child);
+}
+
+/** An ended child stays in the table of processes until our event loop turns again. */
+function isAlive(pid: number | undefined): boolean {
+  try {
+    const state = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').pop()?.[0];
+    return state !== 'Z' && state !== 'X';
+  } catch {
+    return false;
+  }
+}
+
+function killGroup({ pid }: ChildProcess) {
+  if (pid === undefined) return;
+  try {
+    process.kill(-pid, 'SIGKILL');
+  } catch {
+    // Already gone.
+  }
+}

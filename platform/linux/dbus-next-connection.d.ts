@@ -1,0 +1,27 @@
+// The bare connection under the package's message bus: it only frames messages, which is all that `bus.ts` wants.
+declare module 'dbus-next/lib/connection' {
+  import type { EventEmitter } from 'node:events';
+  import type { Socket } from 'node:net';
+
+  export type BusMessage = {
+    type: number;
+    serial: number;
+    path: string;
+    interface: string;
+    member: string;
+    sender: string;
+    replySerial: number;
+    errorName: string;
+    signature: string;
+    body: unknown[];
+    flags: number;
+  };
+
+  interface Connection extends EventEmitter {
+    stream: Socket;
+    /** Throws when the stream has closed or the body does not fit its signature. */
+    message(message: object): void;
+  }
+
+  export default function createConnection(options: { busAddress: string }): Connection;
+}

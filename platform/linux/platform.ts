@@ -1,0 +1,130 @@
+import { networkInterfaces } from 'node:os';
+import { userError } from '../../core/user-error';
+import type { Displays, Origin, OriginAnswer, OriginRequest, Platform, Windows } from '../index';
+import { createOriginServer, ORIGIN } from '../origin';
+import { findBrowser } from './browser';
+import { createCaptureSources } from './capture-sources';
+import { createDisplays, type DisplayWatch } from './displays';
+import { createEngine, type Engine } from './engine';
+import { createHostWindows } from './host-windows';
+import { createInstanceLock } from './instance-lock';
+import { createServices } from './services';
+import { createXLink } from './x-link';
+
+type Running = {
+  engine: Engine;
+  displays: DisplayWatch;
+  capture: ReturnType<typeof createCaptureSources>;
+  stop(): void;
+};
+
+/** Linux with X11: windows of our own around the pages of a Chromium, and the services of the desktop. */
+export function createLinuxPlatform(): Platform {
+  const lock = createInstanceLock();
+  const services = createServices({ xWindowOf: (window) => running?.engine.xWindowOf(window) ?? null });
+  const routes = new Map<string, (request: OriginRequest) => Promise<OriginAnswer>>();
+  let running: Running | null = null;
+  let stopped = false;
+
+  function started(): Running {
+    if (!running) throw userError('NOT_STARTED', 'Tavlo has not started its windows yet.');
+    return running;
+  }
+
+  // What the program decides about windows it may say before there are any.
+  const wishes: ((windows: Windows) => void)[] = [];
+  const wish = (apply: (windows: Windows) => void) => {
+    wishes.push(apply);
+    if (running) apply(running.engine);
+  };
+  const windows: Windows = {
+    open: (options) => started().engine.open(options),
+    all: () => running?.engine.all() ?? [],
+    setTheme: (theme) => wish((engine) => engine.setTheme(theme)),
+    onOutsideAddress: (open) => wish((engine) => engine.onOutsideAddress(open)),
+    onPermission: (decide) => wish((engine) => engine.onPermission(decide)),
+    onPageError: (report) => wish((engine) => engine.onPageError(report)),
+  };
+
+  const origin: Origin = {
+    address: ORIGIN,
+    serve(path, answer) {
+      routes.set(path, answer);
+    },
+  };
+
+  const displays: Displays = {
+    all: () => started().displays.all(),
+    primary: () => started().displays.primary(),
+    nearestTo: (point) => started().displays.nearestTo(point),
+    pointer: () => started().displays.pointer(),
+    pointerDown: () => started().displays.pointerDown(),
+    onChange: (listener) => started().displays.onChange(listener),
+  };
+
+  return {
+    ...services,
+    name: 'linux',
+
+    readiness() {
+      if (!process.env.DISPLAY) {
+        return { ok: false, sentence: 'Tavlo needs a graphical desktop (X11), and there is none here.' };
+      }
+      if (!findBrowser()) {
+        return { ok: false, sentence: 'Tavlo needs the Chromium browser, which is not installed.' };
+      }
+      return { ok: true };
+    },
+
+    takeInstanceLock: lock.take,
+    releaseInstanceLock: lock.release,
+
+    async start(options) {
+      const links = [createXLink(), createXLink(), createXLink()] as const;
+      const server = createOriginServer(options);
+      for (const [path, answer] of routes) server.serve(path, answer);
+      origin.serve = server.serve;
+      const [hosts, watch, port] = await Promise.all([
+        createHostWindows(links[0], { noticeText: ORIGIN }),
+        createDisplays(links[1]),
+        server.listen(),
+        services.start(),
+      ]);
+      const engine = createEngine({ hosts, displays: watch, origin: server, port, options });
+      for (const apply of wishes) apply(engine);
+      running = {
+        engine,
+        displays: watch,
+        capture: createCaptureSources(links[2], watch),
+        stop() {
+          engine.stop();
+          server.close();
+          watch.close();
+          hosts.close();
+          for (const link of links) link.close();
+        },
+      };
+      if (stopped) running.stop();
+      else await engine.start();
+    },
+
+    stop() {
+      if (stopped) return;
+      stopped = true;
+      running?.stop();
+      services.close();
+    },
+
+    origin,
+    windows,
+    displays,
+    capture: {
+      ...services.capture,
+      sources: (options) => started().capture.sources(options),
+      windowBounds: (sourceId) => running?.capture.windowBounds(sourceId) ?? null,
+    },
+
+    online: () =>
+      Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal)),
+  };
+}

@@ -1,0 +1,112 @@
+import {
+  type MainFrame,
+  type PageFrame,
+  type PageStart,
+  POST_PATH,
+  SOCKET_PATH,
+  TOKEN_HEADER,
+  type WindowWish,
+} from './page-frames';
+import { decode, encode, filesIn } from './wire';
+
+const RETRY_MS = 250;
+const LOST = 'The connection to Tavlo was lost.';
+
+type Waiting = { resolve: (value: unknown) => void; reject: (error: Error) => void; prefix: string };
+type Listener = (...values: unknown[]) => void;
+
+/** A page's end of its socket: one ordered line for requests, messages and events. */
+export function createPageLink({ token }: Pick<PageStart, 'token'>) {
+  const waiting = new Map<number, Waiting>();
+  const listeners = new Map<string, Set<{ listener: Listener }>>();
+  let lastId = 0;
+  let socket: WebSocket;
+  // What is said before the line stands goes out first, in its order.
+  let early: (string | Uint8Array<ArrayBuffer>)[] = [];
+
+  function connect() {
+    socket = new WebSocket(`ws://${location.host}${SOCKET_PATH}?window=${token}`);
+    socket.binaryType = 'arraybuffer';
+    socket.onopen = () => {
+      const frames = early;
+      early = [];
+      for (const frame of frames) socket.send(frame);
+    };
+    socket.onmessage = ({ data }) => receive(decode(typeof data === 'string' ? data : new Uint8Array(data)) as MainFrame);
+    socket.onclose = () => {
+      for (const { reject, prefix } of waiting.values()) reject(new Error(`${prefix}Error: ${LOST}`));
+      waiting.clear();
+      setTimeout(connect, RETRY_MS);
+    };
+  }
+
+  function receive(frame: MainFrame) {
+    if (frame.kind === 'event') {
+      for (const { listener } of [...(listeners.get(frame.channel) ?? [])]) {
+        try {
+          listener(...frame.values);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+      return;
+    }
+    const asked = waiting.get(frame.id);
+    waiting.delete(frame.id);
+    if (frame.kind === 'reply') asked?.resolve(frame.value);
+    else asked?.reject(new Error(asked.prefix + frame.message));
+  }
+
+  function send(frame: PageFrame, files?: Map<Blob, string>) {
+    const encoded = encode(frame, files);
+    if (socket.readyState === WebSocket.OPEN) socket.send(encoded);
+    else early.push(encoded);
+  }
+
+  function ask(frame: PageFrame & { id: number }, prefix: string, files?: Map<Blob, string>): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      waiting.set(frame.id, { resolve, reject, prefix });
+      send(frame, files);
+    });
+  }
+
+  /** Whole files go ahead of their request, straight to a file on the other side. */
+  async function post(files: Blob[]): Promise<Map<Blob, string>> {
+    const ids = new Map<Blob, string>();
+    for (const file of files) {
+      const answer = await fetch(POST_PATH, { method: 'POST', headers: { [TOKEN_HEADER]: token }, body: file });
+      if (!answer.ok) throw new Error('The file could not be handed over.');
+      ids.set(file, await answer.text());
+    }
+    return ids;
+  }
+
+  connect();
+  return {
+    async request(channel: string, values: unknown[]): Promise<unknown> {
+      lastId += 1;
+      const frame = { kind: 'request', id: lastId, channel, values } as const;
+      const prefix = `Error invoking remote method '${channel}': `;
+      const files = filesIn(values);
+      // Without files the frame leaves at once: the order of requests is the order of the calls.
+      return ask(frame, prefix, files.length > 0 ? await post(files) : undefined);
+    },
+    message(channel: string, values: unknown[]) {
+      send({ kind: 'message', channel, values });
+    },
+    wish(wish: WindowWish): Promise<unknown> {
+      lastId += 1;
+      return ask({ kind: 'wish', id: lastId, wish }, '');
+    },
+    listen(channel: string, listener: Listener): () => void {
+      const entry = { listener };
+      const heard = listeners.get(channel) ?? new Set();
+      listeners.set(channel, heard.add(entry));
+      return () => {
+        heard.delete(entry);
+      };
+    },
+  };
+}
+
+export type PageLink = ReturnType<typeof createPageLink>;

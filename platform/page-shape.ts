@@ -1,0 +1,191 @@
+import type { PageLink } from './page-link';
+
+/** Boxes as x, y, width and height one after another, in pixels of the screen. */
+type Boxes = number[];
+type Edges = { left: number; top: number; right: number; bottom: number };
+
+const WATCH_EVERY_MS = 66;
+/** Reading a whole canvas is work, so strokes at rest are looked at less often, but to the pixel. */
+const STROKES_EVERY_MS = 250;
+const GRID_AT_REST = 1;
+const GRID_WHILE_DRAWING = 2;
+const VISIBLE_ALPHA = 100;
+
+/**
+ * Tells the window which parts of a see-through page are drawn, and which cursor the page shows where nothing is
+ * drawn. The page itself needs to know nothing of it.
+ */
+export function reportShape(link: PageLink) {
+  let told = '';
+  let lookedAt = 0;
+  let held = false;
+  addEventListener('pointerdown', () => {
+    held = true;
+  });
+  for (const end of ['pointerup', 'pointercancel']) {
+    addEventListener(end, () => {
+      held = false;
+    });
+  }
+
+  const strokes = new WeakMap<HTMLCanvasElement, { at: number; boxes: Boxes }>();
+  function strokesOf(canvas: HTMLCanvasElement, edges: Edges, now: number): Boxes {
+    const known = strokes.get(canvas);
+    if (known && !held && now - known.at < STROKES_EVERY_MS) return known.boxes;
+    const boxes = strokeBoxes(canvas, edges, held ? GRID_WHILE_DRAWING : GRID_AT_REST);
+    strokes.set(canvas, { at: now, boxes });
+    return boxes;
+  }
+
+  const look = (now: number) => {
+    requestAnimationFrame(look);
+    // What the pointer drags or draws must follow it; the rest may be a few frames late.
+    if (!document.body || (!held && now - lookedAt < WATCH_EVERY_MS)) return;
+    lookedAt = now;
+    const boxes = drawnBoxes(document.body, devicePixelRatio, (canvas, edges) => strokesOf(canvas, edges, now));
+    const text = boxes.join();
+    if (text === told) return;
+    told = text;
+    void link.wish({ name: 'shape', boxes });
+  };
+  requestAnimationFrame(look);
+
+  let cursor = '';
+  addEventListener('pointermove', ({ target }) => {
+    const now = getComputedStyle(target as Element).cursor;
+    if (now === cursor) return;
+    cursor = now;
+    void link.wish({ name: 'cursor', cursor });
+  });
+}
+
+function drawnBoxes(
+  root: Element,
+  scale: number,
+  strokesOf: (canvas: HTMLCanvasElement, edges: Edges) => Boxes,
+): Boxes {
+  const boxes: Boxes = [];
+  const screen = { left: 0, top: 0, right: Math.round(innerWidth * scale), bottom: Math.round(innerHeight * scale) };
+
+  const scaled = ({ left, top, right, bottom }: DOMRect): Edges => ({
+    left: Math.max(screen.left, Math.floor(left * scale)),
+    top: Math.max(screen.top, Math.floor(top * scale)),
+    right: Math.min(screen.right, Math.ceil(right * scale)),
+    bottom: Math.min(screen.bottom, Math.ceil(bottom * scale)),
+  });
+
+  function add({ left, top, right, bottom }: Edges) {
+    if (right > left && bottom > top) boxes.push(left, top, right - left, bottom - top);
+  }
+
+  /** `covered` is the drawn box around the element: what lies inside it is seen anyway. */
+  function walk(element: Element, covered: Edges | null) {
+    const style = getComputedStyle(element);
+    if (style.display === 'none' || Number(style.opacity) < 0.02) return;
+    const rect = element.getBoundingClientRect();
+    const edges = scaled(rect);
+    const inside =
+      covered &&
+      edges.left >= covered.left &&
+      edges.top >= covered.top &&
+      edges.right <= covered.right &&
+      edges.bottom <= covered.bottom;
+    let around = covered;
+
+    if (!inside && style.visibility === 'visible') {
+      if (element instanceof HTMLCanvasElement) for (const edge of strokesOf(element, edges)) boxes.push(edge);
+      else if (isPicture(element) || hasBackground(style)) {
+        const radius = cornerRadius(style, rect) * scale;
+        addRounded(edges, radius, add);
+        // Content reaches into round corners only where it is cut off there itself.
+        around = edges;
+      } else {
+        addBorders(style, edges, scale, add);
+        for (const node of element.childNodes) {
+          if (node.nodeType !== Node.TEXT_NODE || !node.nodeValue?.trim()) continue;
+          const range = document.createRange();
+          range.selectNodeContents(node);
+          for (const line of range.getClientRects()) add(scaled(line));
+        }
+      }
+    }
+    if (element instanceof SVGElement) return;
+    for (const child of element.children) walk(child, around);
+  }
+
+  walk(root, null);
+  return boxes;
+}
+
+const isPicture = (element: Element) =>
+  element instanceof HTMLImageElement || element instanceof HTMLVideoElement || element instanceof SVGSVGElement;
+
+const isSeen = (colour: string) => !/^rgba\(.*, 0(\.0\d*)?\)$|^transparent$/.test(colour);
+
+const hasBackground = (style: CSSStyleDeclaration) =>
+  isSeen(style.backgroundColor) || style.backgroundImage !== 'none' || style.backdropFilter !== 'none';
+
+function cornerRadius(style: CSSStyleDeclaration, { width, height }: DOMRect): number {
+  const given = Number.parseFloat(style.borderTopLeftRadius) || 0;
+  const wanted = style.borderTopLeftRadius.includes('%') ? (given / 100) * width : given;
+  return Math.min(wanted, width / 2, height / 2);
+}
+
+/** Row by row where the corners curve, and one box between them. */
+function addRounded({ left, top, right, bottom }: Edges, radius: number, add: (edges: Edges) => void) {
+  const rows = Math.floor(radius);
+  for (let row = 0; row < rows; row += 1) {
+    const inset = Math.round(radius - Math.sqrt(radius ** 2 - (radius - row - 0.5) ** 2));
+    add({ left: left + inset, right: right - inset, top: top + row, bottom: top + row + 1 });
+    add({ left: left + inset, right: right - inset, top: bottom - row - 1, bottom: bottom - row });
+  }
+  add({ left, right, top: top + rows, bottom: bottom - rows });
+}
+
+function addBorders(style: CSSStyleDeclaration, edges: Edges, scale: number, add: (edges: Edges) => void) {
+  const { left, top, right, bottom } = edges;
+  const wide = (side: 'Left' | 'Top' | 'Right' | 'Bottom') =>
+    isSeen(style[`border${side}Color`]) ? Math.round(Number.parseFloat(style[`border${side}Width`]) * scale) : 0;
+  add({ ...edges, bottom: top + wide('Top') });
+  add({ ...edges, top: bottom - wide('Bottom') });
+  add({ ...edges, right: left + wide('Left') });
+  add({ ...edges, left: right - wide('Right') });
+}
+
+/** A run of pixels as one number: its first column times this, and the column after its last. */
+const RUN_BASE = 65_536;
+let scratch: CanvasRenderingContext2D | null = null;
+
+/** The strokes on a canvas, as runs of pixels; runs that repeat in the next row become one box. */
+function strokeBoxes(canvas: HTMLCanvasElement, { left, top, right, bottom }: Edges, grid: number): Boxes {
+  const boxes: Boxes = [];
+  const width = Math.ceil((right - left) / grid);
+  const height = Math.ceil((bottom - top) / grid);
+  scratch ??= document.createElement('canvas').getContext('2d', { willReadFrequently: true });
+  if (!scratch || width < 1 || height < 1 || !canvas.width || !canvas.height) return boxes;
+  scratch.canvas.width = width;
+  scratch.canvas.height = height;
+  scratch.drawImage(canvas, 0, 0, width, height);
+  const pixels = new Uint32Array(scratch.getImageData(0, 0, width, height).data.buffer);
+  // Alpha is the highest byte.
+  const isDrawn = (at: number) => (pixels[at] ?? 0) >>> 24 >= VISIBLE_ALPHA;
+
+  let open = new Map<number, number>();
+  for (let row = 0; row <= height; row += 1) {
+    const runs = new Map<number, number>();
+    for (let column = 0; row < height && column < width; column += 1) {
+      if (!isDrawn(row * width + column)) continue;
+      const first = column;
+      while (column < width && isDrawn(row * width + column)) column += 1;
+      const run = first * RUN_BASE + column;
+      runs.set(run, open.get(run) ?? row);
+    }
+    for (const [run, from] of open) {
+      if (runs.has(run)) continue;
+      const first = Math.floor(run / RUN_BASE);
+      boxes.push(left + first * grid, top + from * grid, ((run % RUN_BASE) - first) * grid, (row - from) * grid);
+    }
+    open = runs;
+  }
+  return boxes;
+}

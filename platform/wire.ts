@@ -1,0 +1,126 @@
+/**
+ * How values travel between a page and the main process: as JSON, with bytes left as bytes behind it. The few plain
+ * values that JSON has no word for are listed beside it by their place, so that no value can pass for another.
+ */
+
+type Path = (string | number)[];
+
+/** Bytes are told by their length, a posted file by its id, anything else by its name. */
+type Special = [at: Path, what: number | 'undefined' | 'NaN' | 'Infinity' | '-Infinity' | { file: string }];
+
+const WORDS = { undefined: undefined, NaN: Number.NaN, Infinity: Number.POSITIVE_INFINITY, '-Infinity': -Infinity };
+
+const HEADER_BYTES = 4;
+const text = { encoder: new TextEncoder(), decoder: new TextDecoder() };
+
+/** A text when the value holds no bytes, else bytes. `files` says under which ids its files were posted before. */
+export function encode(value: unknown, files?: Map<Blob, string>): string | Uint8Array<ArrayBuffer> {
+  const specials: Special[] = [];
+  const parts: Uint8Array[] = [];
+  const path: Path = [];
+
+  function note(what: Special[1]) {
+    specials.push([[...path], what]);
+    return null;
+  }
+
+  /** The value as JSON can carry it. Only what holds something special is copied. */
+  function plain(part: unknown): unknown {
+    if (typeof part === 'number') return Number.isFinite(part) ? part : note(String(part) as 'NaN');
+    if (part === undefined) return note('undefined');
+    if (typeof part !== 'object' || part === null) return part;
+    const bytes = bytesOf(part);
+    if (bytes) {
+      parts.push(bytes);
+      return note(bytes.byteLength);
+    }
+    const file = files?.get(part as Blob);
+    if (file) return note({ file });
+    if (typeof (part as { toJSON?: unknown }).toJSON === 'function') return part;
+
+    let changed: Record<string, unknown> | undefined;
+    for (const [key, inner] of Object.entries(part)) {
+      // A field without a value is a missing field, but in a list it keeps its place.
+      if (inner === undefined && !Array.isArray(part)) continue;
+      path.push(key);
+      const kept = plain(inner);
+      path.pop();
+      if (kept === inner) continue;
+      changed ??= (Array.isArray(part) ? [...part] : { ...part }) as Record<string, unknown>;
+      changed[key] = kept;
+    }
+    return changed ?? part;
+  }
+
+  const head = JSON.stringify([plain(value), ...specials]);
+  if (parts.length === 0) return head;
+
+  const headBytes = text.encoder.encode(head);
+  const length = parts.reduce((sum, part) => sum + part.byteLength, HEADER_BYTES + headBytes.length);
+  const frame = new Uint8Array(length);
+  new DataView(frame.buffer).setUint32(0, headBytes.length);
+  frame.set(headBytes, HEADER_BYTES);
+  let at = HEADER_BYTES + headBytes.length;
+  for (const part of parts) {
+    frame.set(part, at);
+    at += part.byteLength;
+  }
+  return frame;
+}
+
+/** Throws on anything that `encode` did not make. Bytes are views into `frame`, not copies. */
+export function decode(frame: string | Uint8Array, fileOf?: (id: string) => unknown): unknown {
+  let head = frame as string;
+  let at = 0;
+  if (typeof frame !== 'string') {
+    const length = new DataView(frame.buffer, frame.byteOffset, frame.byteLength).getUint32(0);
+    at = HEADER_BYTES + length;
+    head = text.decoder.decode(frame.subarray(HEADER_BYTES, at));
+  }
+  const [value, ...specials] = parse(head) as [unknown, ...Special[]];
+  const whole = { value };
+  for (const [path, what] of specials) {
+    let found: unknown;
+    if (typeof what === 'number') {
+      if (typeof frame === 'string' || at + what > frame.byteLength) throw new Error('A frame is shorter than it says.');
+      found = frame.subarray(at, at + what);
+      at += what;
+    } else if (typeof what === 'string') found = WORDS[what];
+    else found = fileOf?.(what.file);
+    put(whole, ['value', ...path], found);
+  }
+  return whole.value;
+}
+
+/** Only places that the JSON already has are filled, so that no path leads into a prototype. */
+function put(root: object, path: Path, value: unknown) {
+  let holder: unknown = root;
+  path.forEach((key, index) => {
+    if (typeof holder !== 'object' || holder === null || !Object.hasOwn(holder, key)) {
+      throw new Error('A frame names a place that it does not have.');
+    }
+    const fields = holder as Record<string | number, unknown>;
+    if (index === path.length - 1) fields[key] = value;
+    else holder = fields[key];
+  });
+}
+
+/** A `__proto__` field would turn into a prototype as soon as somebody copies the record. */
+function parse(json: string): unknown {
+  // The name can also be spelt with escapes.
+  if (!json.includes('__proto__') && !json.includes('\\u00')) return JSON.parse(json);
+  return JSON.parse(json, (key, value) => (key === '__proto__' ? undefined : value));
+}
+
+function bytesOf(value: object): Uint8Array | null {
+  if (value instanceof ArrayBuffer) return new Uint8Array(value);
+  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+  return null;
+}
+
+/** Every file in a value, however deep. */
+export function filesIn(value: unknown): Blob[] {
+  if (typeof value !== 'object' || value === null || bytesOf(value)) return [];
+  if (value instanceof Blob) return [value];
+  return Object.values(value).flatMap(filesIn);
+}

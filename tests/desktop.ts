@@ -1,0 +1,91 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { promisify } from 'node:util';
+
+const FIRST_DISPLAY = 40;
+const LAST_DISPLAY = 49;
+
+const runFile = promisify(execFile);
+
+/** Asks again until the answer is there; a wrong one at the end is for the test to judge. */
+export async function eventually<Value>(ask: () => Value | Promise<Value>, limitMs = 8_000): Promise<Value> {
+  for (const end = Date.now() + limitMs; ; await wait(25)) {
+    const value = await ask();
+    if (value || Date.now() > end) return value;
+  }
+}
+
+async function end(program: ChildProcess, signal: NodeJS.Signals = 'SIGTERM') {
+  if (program.exitCode !== null || program.signalCode !== null) return;
+  const gone = new Promise((resolve) => program.once('exit', resolve));
+  program.kill(signal);
+  await gone;
+}
+
+/** An X server of the test's own, without a window manager. */
+export async function startDisplay() {
+  for (let number = FIRST_DISPLAY; number <= LAST_DISPLAY; number += 1) {
+    const values = [`:${number}`, '-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'];
+    const server = spawn('Xvfb', values, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
+    // It says when it is ready; on a number that is taken it ends instead.
+    const ready = await Promise.race([
+      once(server.stdio[3] as NodeJS.ReadableStream, 'data').then(() => true),
+      once(server, 'exit').then(() => false),
+    ]);
+    if (!ready) continue;
+    const display = `:${number}`;
+    return {
+      display,
+      /** A program on this display; answers its output. */
+      run: async (program: string, ...values: string[]) => {
+        const { stdout } = await runFile(program, values, {
+          env: { ...process.env, DISPLAY: display },
+          timeout: 10_000,
+        });
+        return stdout;
+      },
+      stop: () => end(server),
+    };
+  }
+  throw new Error('No display is free.');
+}
+
+/** A D-Bus bus of the test's own, where the desktop's services can be started or played. */
+export async function startBus() {
+  const folder = mkdtempSync(join(tmpdir(), 'tavlo-bus-'));
+  const socket = join(folder, 'bus');
+  const environment = {
+    ...process.env,
+    HOME: folder,
+    XDG_DATA_HOME: folder,
+    XDG_RUNTIME_DIR: folder,
+    DBUS_SESSION_BUS_ADDRESS: `unix:path=${socket}`,
+  };
+  let daemon: ChildProcess;
+  const bus = {
+    socket,
+    environment,
+    async start() {
+      daemon = spawn('dbus-daemon', ['--session', '--nofork', `--address=unix:path=${socket}`], {
+        env: environment,
+        stdio: 'ignore',
+      });
+      await eventually(() => existsSync(socket));
+    },
+    /** The bus goes away at once; `start` brings it back. */
+    async kill() {
+      await end(daemon, 'SIGKILL');
+      rmSync(socket, { force: true });
+    },
+    async stop() {
+      await end(daemon);
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+  await bus.start();
+  return bus;
+}

@@ -1,0 +1,52 @@
+/**
+ * Rewrites, encrypts and migrates files, and changes the master key, until the process is killed. Every text names its
+ * file and its number, so that a lost, torn or mixed-up one shows. Completed writes are reported as `<name> <number>`.
+ */
+import { randomBytes } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeStateFileSync } from '../core/state-file';
+import { createStorageEncrypted } from '../library/storage-encrypted';
+import { createStorageMigration } from '../library/storage-migration';
+import { standInStorage } from './secure-storage';
+
+const [userDataFolder = '', library = ''] = process.argv.slice(2);
+const storage = createStorageEncrypted({
+  secureStorage: standInStorage('login'),
+  userDataFolder,
+  libraryFolder: () => library,
+});
+const paths = ['one.mp4', 'two.png', 'three.txt'].map((name) => join(library, name));
+const migration = createStorageMigration({
+  storage,
+  userDataFolder,
+  libraryContext: () => ({ accountId: 'ann', folder: library }),
+  catalogue: { all: async <Row>() => paths.map((video_path) => ({ video_path })) as Row[] },
+  onProgress: () => {},
+});
+
+async function work() {
+  console.warn = () => {};
+  mkdirSync(library, { recursive: true });
+  storage.init();
+  for (let number = Date.now(); ; number += 1) {
+    const text = (name: string, length = number % 5_000) => `${name} ${number} ${'.'.repeat(length)}!`;
+    const done = (name: string) => process.stdout.write(`${name} ${number}\n`);
+    storage.writeEncrypted(join(library, 'notes.md'), text('notes.md'), 'ann');
+    done('notes.md');
+    writeStateFileSync(join(library, 'long.webm'), text('long.webm', number % 3 === 0 ? 11_000_000 : 100));
+    done('long.webm');
+    await storage.encryptFile(join(library, 'long.webm'), 'ann');
+    for (const path of paths) {
+      const name = path.slice(library.length + 1);
+      writeStateFileSync(path, text(name));
+      done(name);
+    }
+    await migration.reset();
+    await migration.runMigration({ noDelay: true });
+    storage.adoptMasterKey(randomBytes(32));
+    await storage.wrapKeysAnew(library);
+  }
+}
+
+void work();

@@ -1,0 +1,95 @@
+import { extname } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { build } from 'vite';
+
+const ADDRESS = 'http://tavlo.localhost';
+const TYPES: Record<string, string> = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.woff2': 'font/woff2',
+};
+
+type Look = {
+  theme?: 'light' | 'dark';
+  lang?: string;
+  width?: number;
+  height?: number;
+  /** The account is new on this computer and gets shown around. */
+  firstSteps?: boolean;
+};
+
+/** The stand-in for the main process on the page; `ui/shell/preview` says what it can do. */
+export type StandIn = {
+  answers: Record<string, unknown>;
+  requests: [name: string, ...values: unknown[]][];
+  push: (name: string, ...values: unknown[]) => void;
+};
+
+async function buildPage() {
+  const built = await build({
+    configFile: false,
+    root: 'ui',
+    logLevel: 'error',
+    plugins: [react()],
+    build: { write: false, minify: false, rolldownOptions: { input: 'ui/shell/preview/page.html' } },
+  });
+  const outputs = [built].flat().flatMap((result) => ('output' in result ? result.output : []));
+  return new Map(outputs.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source]));
+}
+
+/** The real main window in a real browser, with a stand-in for the program behind it. */
+export async function openMainWindowPages() {
+  const files = await buildPage();
+  // The browser's sandbox refuses to run for root, as in containers.
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const browser: Browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', args });
+
+  return {
+    async open(answers: Record<string, unknown> = {}, look: Look = {}) {
+      const { theme = 'light', lang = 'en', width = 1180, height = 760, firstSteps = false } = look;
+      const context = await browser.newContext({ viewport: { width, height } });
+      await context.route(`${ADDRESS}/**`, (route) => {
+        const path = new URL(route.request().url()).pathname;
+        const file = files.get(path);
+        if (file === undefined) return route.fulfill({ status: 404 });
+        return route.fulfill({
+          contentType: TYPES[extname(path)],
+          body: typeof file === 'string' ? file : Buffer.from(file),
+        });
+      });
+      const page = await context.newPage();
+      const errors: string[] = [];
+      page.on('pageerror', ({ message }) => errors.push(message));
+      await page.addInitScript((given) => Object.assign(window, { answers: given }), answers);
+      const query = `theme=${theme}&lang=${lang}${firstSteps ? '&first-steps' : ''}`;
+      await page.goto(`${ADDRESS}/shell/preview/page.html?${query}`);
+      await page.waitForSelector('#root > *');
+      return { page, errors, ...remoteOf(page) };
+    },
+    close: () => browser.close(),
+  };
+}
+
+function remoteOf(page: Page) {
+  return {
+    /** Sends a subscription's event, as the main process would. */
+    push: (name: string, ...values: unknown[]) =>
+      page.evaluate(([event, news]) => (window as unknown as { standIn: StandIn }).standIn.push(event, ...news), [
+        name,
+        values,
+      ] as const),
+    /** What the page has asked for under this name, the arguments of each request. */
+    requests: (name: string) =>
+      page.evaluate(
+        (wanted) =>
+          (window as unknown as { standIn: StandIn }).standIn.requests
+            .filter(([asked]) => asked === wanted)
+            .map(([, ...values]) => values),
+        name,
+      ),
+  };
+}

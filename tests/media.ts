@@ -1,0 +1,41 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, extname } from 'node:path';
+
+const CODECS: Record<string, string[]> = {
+  '.webm': ['-c:v', 'libvpx', '-c:a', 'libopus', '-b:a', '24k', '-f', 'webm'],
+  '.mp4': ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-f', 'mp4'],
+  '.mov': ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-f', 'mov'],
+  '.m4a': ['-vn', '-c:a', 'aac', '-f', 'ipod'],
+  '.mp3': ['-vn', '-c:a', 'libmp3lame', '-f', 'mp3'],
+  '.wav': ['-vn', '-ac', '1', '-ar', '16000', '-f', 'wav'],
+};
+
+type Media = {
+  seconds?: number;
+  /** Width and height, as in `64x48`. */
+  size?: string;
+  /** A plain colour instead of the moving test picture. */
+  colour?: string;
+  picture?: boolean;
+  sound?: boolean;
+  /** WebM as a media recorder writes it: nothing in its header says how long it is. */
+  streamed?: boolean;
+  /** Further FFmpeg parameters for the output. */
+  also?: string[];
+};
+
+/** A small recording from FFmpeg's own test sources; the kind follows the extension. Answers its path. */
+export function makeMedia(path: string, media: Media = {}): string {
+  const { seconds = 1, size = '64x48', colour, picture = true, sound = true, streamed = false, also = [] } = media;
+  const scene = colour ? `color=${colour}:size=${size}` : `testsrc=size=${size}`;
+  const sources = [
+    ...(picture ? ['-f', 'lavfi', '-i', `${scene}:rate=10:duration=${seconds}`] : []),
+    ...(sound ? ['-f', 'lavfi', '-i', `sine=frequency=440:duration=${seconds}`] : []),
+  ];
+  const output = [...(CODECS[extname(path).toLowerCase()] ?? []), ...also, streamed ? 'pipe:1' : path];
+  mkdirSync(dirname(path), { recursive: true });
+  const written = execFileSync('ffmpeg', ['-v', 'error', '-y', ...sources, ...output], { maxBuffer: 64 * 1024 * 1024 });
+  if (streamed) writeFileSync(path, written);
+  return path;
+}

@@ -1,0 +1,49 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { createPlatform, type PageTraffic } from '../platform';
+
+/** The platform with a page of the test's own as the interface. `DISPLAY` must name a display. */
+export async function startTestPlatform({
+  html = '<!doctype html><title>Tavlo</title><body>',
+  script = '',
+  traffic = {},
+}: {
+  html?: string;
+  script?: string;
+  traffic?: Partial<PageTraffic>;
+} = {}) {
+  const userDataFolder = mkdtempSync(join(tmpdir(), 'tavlo-platform-'));
+  const interfaceFolder = join(userDataFolder, 'dist');
+  const workingFolder = join(userDataFolder, 'work');
+  mkdirSync(interfaceFolder);
+  mkdirSync(workingFolder);
+  writeFileSync(join(interfaceFolder, 'index.html'), `${html}<script src="/page.js"></script>`);
+  writeFileSync(join(interfaceFolder, 'page.js'), script);
+  await build({
+    entryPoints: [join(__dirname, '..', 'core', 'window-bridge.ts')],
+    outfile: join(interfaceFolder, 'bridge.js'),
+    bundle: true,
+    format: 'iife',
+    target: 'chrome120',
+  });
+  const platform = createPlatform();
+  await platform.start({
+    userDataFolder,
+    interfaceFolder,
+    workingFolder,
+    traffic: { request: async () => null, message: () => {}, ...traffic },
+    e2eRecording: false,
+    packaged: false,
+  });
+  return {
+    platform,
+    userDataFolder,
+    workingFolder,
+    stop() {
+      platform.stop();
+      rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}

@@ -1,0 +1,86 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { TestAnswer, TestQuestion } from '../core/test-control';
+
+const root = dirname(__dirname);
+
+/** The built program with data of its own, started and looked at as a test needs it. */
+export function programIn(environment: Record<string, string>, folder = mkdtempSync(join(tmpdir(), 'tavlo-program-'))) {
+  let child: ChildProcess | null = null;
+  let lastId = 0;
+  const waiting = new Map<number, (answer: TestAnswer) => void>();
+  let output = '';
+
+  function ask(view: string, question: Pick<TestQuestion, 'ask' | 'expression'>): Promise<unknown> {
+    const id = ++lastId;
+    return new Promise((resolve, reject) => {
+      if (!child?.connected) return reject(new Error(`The program is not running.\n${output}`));
+      waiting.set(id, ({ value, error }) => (error === undefined ? resolve(value) : reject(new Error(error))));
+      child.send({ id, view, ...question });
+    });
+  }
+
+  const program = {
+    folder,
+    output: () => output,
+
+    start(...parameters: string[]) {
+      const started = spawn(process.execPath, [join(root, 'build', 'main', 'core', 'entry.js'), ...parameters], {
+        cwd: folder,
+        env: { ...process.env, TAVLO_USER_DATA: join(folder, 'data'), HOME: folder, TAVLO_E2E: '1', ...environment },
+        stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      });
+      child = started;
+      for (const stream of [started.stdout, started.stderr]) {
+        stream?.on('data', (text) => {
+          output += text;
+        });
+      }
+      started.on('message', (answer: TestAnswer) => {
+        waiting.get(answer.id)?.(answer);
+        waiting.delete(answer.id);
+      });
+      return new Promise<number | null>((resolve) => started.on('exit', (code) => resolve(code)));
+    },
+
+    evaluate: <Value>(expression: string, view = 'main') =>
+      ask(view, { ask: 'evaluate', expression }) as Promise<Value>,
+    isVisible: (view = 'main') => ask(view, { ask: 'visible' }) as Promise<boolean>,
+    closeWindow: (view = 'main') => ask(view, { ask: 'close' }),
+    async photograph(path: string, view = 'main') {
+      writeFileSync(path, Buffer.from((await ask(view, { ask: 'picture' })) as string, 'base64'));
+    },
+
+    /** Tries again until it answers something true; the last failure tells why it never did. */
+    async until<Value>(look: () => Promise<Value>, limitMs = 15_000): Promise<Value> {
+      const end = Date.now() + limitMs;
+      for (;;) {
+        const value = await look().catch((error) => (Date.now() < end ? null : Promise.reject(error)));
+        if (value) return value;
+        if (Date.now() > end) throw new Error(`This never became true: ${look}\n${output}`);
+        await new Promise((later) => setTimeout(later, 50));
+      }
+    },
+
+    /** Clicks the first control whose text or label says this. */
+    async click(text: string, view = 'main') {
+      const found = `[...document.querySelectorAll('button, a, [role=button], [role=menuitem], label')]
+        .find((item) => (item.getAttribute('aria-label') ?? item.textContent).trim().startsWith(${JSON.stringify(text)}))`;
+      await program.until(() =>
+        program.evaluate(`(() => { const item = ${found}; item?.click(); return !!item; })()`, view),
+      );
+    },
+
+    shows: (text: string, view = 'main') =>
+      program.until(() => program.evaluate(`document.body.innerText.includes(${JSON.stringify(text)})`, view)),
+
+    kill: (signal: NodeJS.Signals = 'SIGKILL') => child?.kill(signal),
+    remove() {
+      child?.kill('SIGKILL');
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+  return program;
+}

@@ -1,0 +1,18 @@
+import { createSettingsStore } from '../core/settings';
+
+/**
+ * Saves the settings of a user-data folder as fast as it can until it is killed. Each save has another length, so that
+ * a part of one or a mixture of two shows.
+ */
+const secrets = {
+  readSecret: () => '',
+  writeSecret: () => ({ ok: true }),
+  readJsonSecret: () => null,
+  writeJsonSecret: () => ({ ok: true }),
+};
+const store = createSettingsStore({ userData: process.argv[2] ?? '', secrets });
+store.loadSettings();
+process.stdout.write('saving');
+for (let count = 1; ; count += 1) {
+  store.saveSettings({ completedCaptures: count, clickCircleColor: '#'.repeat((count * 997) % 200_000) });
+}

@@ -1,0 +1,18 @@
+// Everything that must hold before a change lands, quickest first.
+import { spawnSync } from 'node:child_process';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const bin = (name) => join(root, 'node_modules', '.bin', name);
+
+const steps = [
+  ['Types', bin('tsc'), []],
+  ['Style', bin('biome'), ['check', '--error-on-warnings', '.']],
+  ['Tests', bin('vitest'), ['run', ...process.argv.slice(2)]],
+];
+for (const [name, program, args] of steps) {
+  console.log(`\n${name}`);
+  const { status } = spawnSync(program, args, { cwd: root, stdio: 'inherit' });
+  if (status !== 0) process.exit(status ?? 1);
+}

@@ -1,0 +1,63 @@
+import { passwordMatches } from './credentials';
+import { type Answer, type Call, Refusal, type Route } from './http';
+import type { Records } from './records';
+import type { Sessions } from './sessions';
+
+/** The key that programs show to the hosted authentication service; it protects nothing. */
+export const LOCAL_PUBLIC_KEY = 'sb_publishable_local_tavlo_services_0123456789';
+
+function refuse(status: number, error_code: string, msg: string): never {
+  throw new Refusal(status, msg, { code: status, error_code, msg });
+}
+
+/** The part of Supabase's authentication protocol that the program speaks. */
+export function hostedAuthRoutes({ records, sessions }: { records: Records; sessions: Sessions }): Route[] {
+  const checked = (answer: (call: Call) => Answer | Promise<Answer>) => (call: Call) => {
+    if (call.header('apikey') !== LOCAL_PUBLIC_KEY) refuse(401, 'no_authorization', 'Invalid API key');
+    return answer(call);
+  };
+
+  async function byPassword(call: Call): Promise<Answer> {
+    const { email, password } = await call.json();
+    const person = records.personByEmail(String(email ?? ''));
+    if (!(await passwordMatches(String(password ?? ''), person?.password ?? null)) || !person) {
+      refuse(400, 'invalid_credentials', 'Invalid login credentials');
+    }
+    return { json: sessions.start(person, 'hosted') };
+  }
+
+  async function byRefreshToken(call: Call): Promise<Answer> {
+    const { refresh_token } = await call.json();
+    const renewed = sessions.renew(String(refresh_token ?? ''), 'hosted');
+    if (renewed === 'reused') refuse(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used');
+    if (!renewed) refuse(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found');
+    return { json: renewed };
+  }
+
+  return [
+    [
+      'POST',
+      '/auth/v1/token',
+      checked((call) => {
+        const grant = call.url.searchParams.get('grant_type');
+        if (grant === 'password') return byPassword(call);
+        if (grant === 'refresh_token') return byRefreshToken(call);
+        return refuse(400, 'unsupported_grant_type', 'This grant type is not supported');
+      }),
+    ],
+    ['GET', '/auth/v1/user', checked((call) => ({ json: sessions.describeUser(sessions.bearer(call).person) }))],
+    [
+      'POST',
+      '/auth/v1/logout',
+      checked((call) => {
+        const { person, loginId } = sessions.bearer(call);
+        const scope = call.url.searchParams.get('scope') ?? 'global';
+        for (const { id, personId, kind } of records.logins) {
+          if (personId !== person.id || kind !== 'hosted') continue;
+          if (scope === 'global' || (id === loginId) === (scope === 'local')) records.endLogin(id);
+        }
+        return { status: 204 };
+      }),
+    ],
+  ];
+}

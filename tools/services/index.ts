@@ -1,0 +1,124 @@
+import { resolve } from 'node:path';
+import { accountApiRoutes, createHandoffs } from './account-api';
+import { digest } from './credentials';
+import { hostedAiRoutes } from './hosted-ai';
+import { hostedAuthRoutes, LOCAL_PUBLIC_KEY } from './hosted-auth';
+import { createTraffic, type Disturbance, Refusal, type Route, type Service, type ServiceName, serve } from './http';
+import { createObjectStorage } from './object-storage';
+import { openRecords } from './records';
+import { createSessions } from './sessions';
+import { webConsoleRoutes } from './web-console';
+
+export type { Disturbance } from './http';
+
+/** Where the services are found unless a caller wants other ports; 0 takes any free one. */
+const PORTS: Record<ServiceName, number> = { accountApi: 8787, webConsole: 5174, hostedAi: 8790, hostedAuth: 8788 };
+
+export type LocalServicesOptions = {
+  /** Everything the services remember lies here. */
+  folder: string;
+  ports?: Partial<Record<ServiceName, number>>;
+  /** Delays, silence and failures for certain requests; `disturb` adds more while the services run. */
+  delays?: Disturbance[];
+  accessTokenSeconds?: number;
+};
+
+const IDENTITY_PATH = '/local-services';
+
+/** Services that another run of the program has started on the same folder. Their owner closes them. */
+export async function findLocalServices(folder: string) {
+  try {
+    const answer = await fetch(`http://127.0.0.1:${PORTS.accountApi}${IDENTITY_PATH}`, {
+      signal: AbortSignal.timeout(1000),
+    });
+    const found = (await answer.json()) as { folder?: string; addresses: Record<ServiceName, string> };
+    return found.folder === digest(resolve(folder)) ? { addresses: found.addresses, close: async () => {} } : null;
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Small, real servers in the place of the maker's, so that a checkout can be used and tested without them: accounts,
+ * workspaces, sign-in pages, share links, key recovery.
+ */
+export async function startLocalServices({ folder, ports, delays, accessTokenSeconds = 3600 }: LocalServicesOptions) {
+  const addresses: Record<ServiceName, string> = { accountApi: '', webConsole: '', hostedAi: '', hostedAuth: '' };
+  const traffic = createTraffic(delays);
+  const records = openRecords(folder);
+  const sessions = createSessions({
+    records,
+    accessTokenSeconds,
+    hostedIssuer: () => `${addresses.hostedAuth}/auth/v1`,
+  });
+  const storage = createObjectStorage(folder, records.secret, () => addresses.accountApi);
+  const handoffs = createHandoffs();
+  const outside = { records, sessions, storage, handoffs };
+
+  const identity: Route = ['GET', IDENTITY_PATH, () => ({ json: { folder: digest(resolve(folder)), addresses } })];
+  const routes = {
+    accountApi: [identity, ...accountApiRoutes({ ...outside, consoleAddress: () => addresses.webConsole })],
+    webConsole: webConsoleRoutes({ ...outside, address: () => addresses.webConsole }),
+    hostedAi: hostedAiRoutes(outside),
+    hostedAuth: hostedAuthRoutes(outside),
+  };
+  const running: Service[] = [];
+  const close = async () => {
+    await Promise.all(running.map((service) => service.close()));
+  };
+  try {
+    for (const name of Object.keys(routes) as ServiceName[]) {
+      const service = await serve(name, ports?.[name] ?? PORTS[name], routes[name], traffic).catch((error) => {
+        // The program learns the addresses from us, so another program on a usual port is no obstacle.
+        if (ports?.[name] === undefined && error.code === 'EADDRINUSE') return serve(name, 0, routes[name], traffic);
+        throw error;
+      });
+      running.push(service);
+      addresses[name] = service.address;
+    }
+  } catch (error) {
+    await close();
+    throw error;
+  }
+
+  return {
+    addresses,
+    close,
+    /** Puts a fault in the way of requests; the answer takes it away again. */
+    disturb: traffic.disturb,
+    /** The requests so far, oldest first. */
+    calls: traffic.calls,
+    /** What the inbox page shows. */
+    mails: () => records.mails,
+
+    /** Signs somebody up without the browser. */
+    async addPerson(given: { email: string; password: string; fullName?: string }) {
+      return (await records.addPerson(given)).id;
+    },
+
+    /** Puts a recording into somebody's cloud library, as the phone app does. */
+    addPhoneRecording(email: string, item: { recordingId: string; [field: string]: unknown }, media: Uint8Array) {
+      const person = records.personByEmail(email);
+      if (!person) throw new Refusal(404, 'There is no such account.');
+      const objectKey = `users/${person.id}/phone/${item.recordingId}.${String(item.contentType).split('/')[1] ?? 'bin'}`;
+      storage.write(objectKey, media);
+      person.phoneLibrary.push({ ...item, receivedAt: '', objectKey });
+      records.save();
+    },
+  };
+}
+
+export type LocalServices = Awaited<ReturnType<typeof startLocalServices>>;
+
+/** The environment variables that point the program at these services. */
+export function environmentFor({ addresses }: Pick<LocalServices, 'addresses'>): Record<string, string> {
+  return {
+    ADMIN_API_URL: addresses.accountApi,
+    ADMIN_URL: addresses.webConsole,
+    TAVLO_AI_URL: addresses.hostedAi,
+    SUPABASE_URL: addresses.hostedAuth,
+    SUPABASE_ANON_KEY: LOCAL_PUBLIC_KEY,
+    // Unknown people have no picture here, and no address leaves the computer to find out.
+    TAVLO_AVATAR_URL: addresses.accountApi,
+  };
+}

@@ -1,0 +1,94 @@
+import {
+  createReadStream,
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { digest, randomToken, sign, signatureMatches } from './credentials';
+import { type Answer, type Call, Refusal, type Route } from './http';
+
+const ADDRESS_LIFETIME_MS = 60 * 60 * 1000;
+
+/** Keeps uploaded files and hands out signed addresses for them, as an object storage does. */
+export function createObjectStorage(folder: string, secret: string, address: () => string) {
+  const objects = join(folder, 'objects');
+  mkdirSync(objects, { recursive: true, mode: 0o700 });
+  // Keys come from outside and hold slashes; their digest is a safe file name.
+  const fileOf = (key: string) => join(objects, digest(key));
+
+  function check(call: Call, action: 'put' | 'get'): string {
+    const key = call.params.rest ?? '';
+    const expires = call.url.searchParams.get('expires') ?? '';
+    const signature = call.url.searchParams.get('signature') ?? '';
+    const valid = signatureMatches(`${action}\n${key}\n${expires}`, signature, secret) && Number(expires) > Date.now();
+    if (!valid) throw new Refusal(403, 'This address is not valid, or no longer.');
+    return fileOf(key);
+  }
+
+  async function receive(call: Call): Promise<Answer> {
+    const file = check(call, 'put');
+    const announced = Number(call.header('content-length') || Number.NaN);
+    if (!Number.isFinite(announced)) throw new Refusal(411, 'Say how long the file is.');
+    const arriving = `${file}.${randomToken(6)}.part`;
+    try {
+      await pipeline(call.request, createWriteStream(arriving, { mode: 0o600 }));
+      renameSync(arriving, file);
+    } finally {
+      rmSync(arriving, { force: true });
+    }
+    return { status: 200, json: {} };
+  }
+
+  function deliver(call: Call): Answer {
+    const file = check(call, 'get');
+    if (!existsSync(file)) throw new Refusal(404, 'This file no longer exists.');
+    const { size } = statSync(file);
+    const types: Record<string, string> = { mp4: 'video/mp4', webm: 'video/webm', txt: 'text/plain; charset=utf-8' };
+    const type = types[(call.params.rest ?? '').split('.').at(-1) ?? ''] ?? 'application/octet-stream';
+    const headers = { 'Content-Type': type, 'Accept-Ranges': 'bytes', 'X-Content-Type-Options': 'nosniff' };
+    // Video players ask for parts to be able to jump.
+    const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(call.header('range')) ?? [];
+    const start = Number(from ?? 0);
+    const end = to ? Math.min(Number(to), size - 1) : size - 1;
+    if (from === undefined || start > end) {
+      return { headers: { ...headers, 'Content-Length': String(size) }, stream: createReadStream(file) };
+    }
+    return {
+      status: 206,
+      headers: {
+        ...headers,
+        'Content-Length': String(end - start + 1),
+        'Content-Range': `bytes ${start}-${end}/${size}`,
+      },
+      stream: createReadStream(file, { start, end }),
+    };
+  }
+
+  const routes: Route[] = [
+    ['PUT', '/objects/*', receive],
+    ['GET', '/objects/*', deliver],
+  ];
+
+  return {
+    routes,
+    sign(action: 'put' | 'get', key: string, lifetimeMs = ADDRESS_LIFETIME_MS): string {
+      const expires = String(Date.now() + lifetimeMs);
+      const signature = sign(`${action}\n${key}\n${expires}`, secret);
+      const path = key.split('/').map(encodeURIComponent).join('/');
+      return `${address()}/objects/${path}?${new URLSearchParams({ expires, signature })}`;
+    },
+    write: (key: string, content: Uint8Array) => writeFileSync(fileOf(key), content, { mode: 0o600 }),
+    readText: (key: string) => (existsSync(fileOf(key)) ? readFileSync(fileOf(key), 'utf8') : ''),
+    has: (key: string) => existsSync(fileOf(key)),
+    remove: (key: string) => rmSync(fileOf(key), { force: true }),
+  };
+}
+
+export type ObjectStorage = ReturnType<typeof createObjectStorage>;

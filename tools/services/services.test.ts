@@ -1,0 +1,144 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createAccount } from '../../account/account';
+import * as loopback from '../../core/oauth-loopback';
+import { environmentFor, type LocalServices, startLocalServices } from '.';
+import { factorCode } from './credentials';
+
+let folder: string;
+let services: LocalServices;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'services-'));
+  services = await startLocalServices({ folder, ports: { accountApi: 0, webConsole: 0, hostedAi: 0, hostedAuth: 0 } });
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args });
+  page = await browser.newPage();
+  page.setDefaultTimeout(10_000);
+});
+afterAll(async () => {
+  await browser?.close();
+  await services?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** The program's account, with the test's browser for the user's. The usual port of the return may be in use here. */
+async function openAccount() {
+  const probe = createServer();
+  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve));
+  const { port } = probe.address() as { port: number };
+  await new Promise((resolve) => probe.close(resolve));
+  const account = createAccount({
+    environment: environmentFor(services),
+    nameFromUser: ({ email }) => email,
+    resolveMemberDisplayName: (name, email) => name || email,
+    loopback: {
+      ...loopback,
+      listenForCode: (options) => loopback.listenForCode({ ...options, port }),
+      cancelListen: (_port, message) => loopback.cancelListen(port, message),
+      openAuthorize: async (address) => void (await page.goto(address.replace('4350', String(port)))),
+    },
+  });
+  account.configure({ config: {}, loadSession: () => null, saveSession: () => ({ ok: true }) });
+  return account;
+}
+
+test('a new user signs up in the browser, adds an authenticator app and works with a colleague', async () => {
+  const account = await openAccount();
+  const signUp = account.signUpWithBrowser();
+  await page.getByLabel('Your name').fill('Ann Example');
+  await page.getByLabel('Email').fill('ann@tavlo.test');
+  await page.getByLabel('Password').fill('correct horse');
+  await page.getByRole('button', { name: 'Create account' }).click();
+  expect(await signUp).toMatchObject({ signedIn: true, displayName: 'Ann Example', ageStatus: 'unknown' });
+  await page.getByRole('heading', { name: "You're signed in" }).waitFor();
+
+  // "Manage account" opens the console signed in, without spending the program's refresh token.
+  await page.context().clearCookies();
+  await page.goto(await account.consoleUrl());
+  await page.getByRole('heading', { name: 'Hello, Ann' }).waitFor();
+  expect(page.url()).not.toContain('token');
+  expect(await account.refreshAccessToken()).not.toBe('');
+
+  await page.getByLabel('Name').fill('Studio');
+  await page.getByRole('button', { name: 'Create' }).click();
+  await page.getByRole('heading', { name: 'Studio' }).waitFor();
+  const studio = (await account.listWorkspaces()).organizations.find(({ type }) => type === 'team');
+  await account.inviteWorkspaceMember(studio?.id ?? '', 'bob@tavlo.test');
+
+  await page.getByRole('link', { name: 'Account' }).click();
+  await page.getByRole('button', { name: 'Set up' }).click();
+  const secret = (await page.locator('code.key').innerText()).replaceAll(' ', '');
+  await page.getByLabel('Code from the app').fill(factorCode(secret));
+  await page.getByRole('button', { name: 'Turn on' }).click();
+  await page.getByRole('button', { name: 'Turn off' }).waitFor();
+
+  const bob = await openAccount();
+  const joining = bob.signInWithGoogle();
+  await page.getByLabel('Google address').fill('bob@tavlo.test');
+  await page.getByRole('button', { name: 'Continue' }).click();
+  expect(await joining).toMatchObject({ email: 'bob@tavlo.test' });
+  await page.goto(`${services.addresses.webConsole}/inbox`);
+  await page.getByRole('link', { name: 'Open' }).click();
+  await page.getByRole('button', { name: 'Join Studio' }).click();
+  await page.getByText('ann@tavlo.test').waitFor();
+  expect(await bob.listOrgMembers(studio?.id ?? '')).toEqual([
+    { email: 'ann@tavlo.test', name: 'Ann Example', avatar: '' },
+    { email: 'bob@tavlo.test', name: 'bob@tavlo.test', avatar: '' },
+  ]);
+
+  // The password alone no longer opens Ann's account, and the refusal leaves the present one as it is.
+  await expect(bob.signInWithPassword('ann@tavlo.test', 'correct horse')).rejects.toThrow('authenticator app');
+  expect(await bob.listAccounts()).toMatchObject([{ email: 'bob@tavlo.test', active: true }]);
+  const second = bob.signInWithBrowser();
+  await page.getByLabel('Email').fill('ann@tavlo.test');
+  await page.getByLabel('Password').fill('correct horse');
+  await page.getByRole('button', { name: 'Sign in' }).click();
+  await page.getByLabel('Code').fill('000000');
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('alert').waitFor();
+  await page.getByLabel('Code').fill(factorCode(secret));
+  await page.getByRole('button', { name: 'Continue' }).click();
+  expect(await second).toMatchObject({ email: 'ann@tavlo.test', accounts: [{}, { active: true }] });
+});
+
+test('an abandoned browser sign-in ends as cancelled', async () => {
+  const account = await openAccount();
+  const waiting = account.signInWithBrowser();
+  await page.getByRole('heading', { name: 'Sign in' }).waitFor();
+  const second = account.signInWithBrowser();
+  await expect(waiting).rejects.toMatchObject({ code: 'SIGN_IN_SUPERSEDED' });
+  second.catch(() => {});
+  await account.cancelBrowserAuth();
+  await expect(second).rejects.toMatchObject({ code: 'SIGN_IN_CANCELLED' });
+});
+
+test('a recovery key is given out only for the code from the inbox', async () => {
+  const account = await openAccount();
+  const { userId } = await account.signUpWithPassword('eve@tavlo.test', 'correct horse');
+  const post = (path: string, body: object) =>
+    account.adminFetch(`/encryption/recovery${path}`, { method: 'POST', body });
+  await post('/setup', { accountId: userId, wrappedRWK: 'w', challengeSecret: 's' });
+  const { verificationId } = await post('/initiate', { accountId: userId });
+  await expect(post('/verify', { verificationId, code: 'wrong' })).rejects.toMatchObject({ status: 403 });
+  const { code } = services.mails().at(-1) ?? {};
+  const released = { challengeSecret: 's', serverMaterial: { accountId: userId, wrappedRWK: 'w' } };
+  expect(await post('/verify', { verificationId, code })).toEqual(released);
+  await expect(post('/verify', { verificationId, code })).rejects.toMatchObject({ status: 403 });
+});
+
+test('forms of other sites and sign-ins for other addresses are refused', async () => {
+  const console = services.addresses.webConsole;
+  const form = { method: 'POST', body: 'email=ann@tavlo.test&password=correct horse' };
+  expect((await fetch(`${console}/login`, { ...form, headers: { Origin: 'https://evil.test' } })).status).toBe(403);
+  const page = await (
+    await fetch(`${console}/login?app_redirect=https://evil.test/auth/callback&next=//evil.test`)
+  ).text();
+  expect(page).not.toContain('evil.test');
+});

@@ -1,0 +1,48 @@
+// Runs Tavlo from the checkout: the local services first, unless the environment names others, then the program.
+// A restart asked for by the program itself happens here, so that the services live on.
+import { spawn } from 'node:child_process';
+import { createRequire } from 'node:module';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const built = join(root, 'build', 'main');
+const require = createRequire(import.meta.url);
+
+if (process.platform === 'linux' && !process.env.DISPLAY) {
+  console.error('Tavlo needs a graphical desktop (an X11 display); none is set in DISPLAY.');
+  process.exit(1);
+}
+
+const { findLocalServices, startLocalServices, environmentFor } = require(join(built, 'tools', 'services', 'index.js'));
+const folder =
+  process.env.TAVLO_SERVICES_FOLDER ??
+  join(process.env.XDG_DATA_HOME ?? join(homedir(), '.local', 'share'), 'tavlo-services');
+// Started a second time, the program only shows the window of the first copy and shares its services.
+const services = (await findLocalServices(folder)) ?? (await startLocalServices({ folder }));
+const environment = { ...environmentFor(services), ...process.env };
+
+function run() {
+  const child = spawn(process.execPath, [join(built, 'core', 'entry.js'), ...process.argv.slice(2)], {
+    cwd: root,
+    env: environment,
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+  });
+  let wish = '';
+  child.on('message', (message) => {
+    wish = String(message);
+  });
+  child.on('exit', async (code) => {
+    if (wish === 'restart') return run();
+    await services.close();
+    // Quitting an unpackaged run answers 1 by design; asked for by the user, that is no failure.
+    process.exit(wish === 'quit' ? 0 : (code ?? 1));
+  });
+  return child;
+}
+
+const forward = (signal) => process.on(signal, () => running.kill(signal));
+const running = run();
+forward('SIGINT');
+forward('SIGTERM');

@@ -1,0 +1,65 @@
+export type Credit = {
+  name: string;
+  /** "unverified" when the lock file of the build does not say. */
+  version: string;
+  licence: string;
+  link: string;
+  notes: string;
+  verified: boolean;
+  /** Not an npm package, so no inventory of the build lists it. */
+  addedByHand?: true;
+};
+
+const packaged = (name: string, version: string, licence: string, packageName: string, notes = ''): Credit => ({
+  name,
+  version,
+  licence,
+  link: `https://www.npmjs.com/package/${packageName}`,
+  notes,
+  verified: true,
+});
+
+const byHand = (name: string, licence: string, link: string, notes = ''): Credit => ({
+  name,
+  version: 'unverified',
+  licence,
+  link,
+  notes,
+  verified: false,
+  addedByHand: true,
+});
+
+/** The open-source components that Tavlo is built on and ships, by name. */
+export const OSS_CREDITS: readonly Credit[] = [
+  packaged('AWS SDK for JavaScript', '3.1194.0', 'Apache-2.0', '@aws-sdk/client-s3'),
+  packaged('better-sqlite3', '12.11.1', 'MIT', 'better-sqlite3', 'Includes SQLite, which is in the public domain.'),
+  byHand('Chromium', 'BSD-3-Clause', 'https://www.chromium.org', 'Draws the windows and records the screen.'),
+  packaged('dbus-next', '0.10.2', 'MIT', 'dbus-next'),
+  byHand('FFmpeg', 'LGPL-2.1-or-later, GPL-2.0-or-later', 'https://ffmpeg.org', 'Runs as a program of its own.'),
+  byHand('Hugging Face Tokenizers', 'Apache-2.0', 'https://github.com/huggingface/tokenizers'),
+  packaged('Inter', '5.3.2', 'OFL-1.1', '@fontsource-variable/inter', 'Typeface.'),
+  byHand('llama.cpp', 'MIT', 'https://github.com/ggml-org/llama.cpp'),
+  packaged('Material Design Icons', '7.4.47', 'Apache-2.0', '@mdi/js'),
+  byHand('node-llama-cpp', 'MIT', 'https://github.com/withcatai/node-llama-cpp'),
+  packaged('node-postgres', '8.23.1', 'MIT', 'pg'),
+  packaged('Noto Sans Arabic', '5.3.0', 'OFL-1.1', '@fontsource-variable/noto-sans-arabic', 'Typeface.'),
+  byHand('ONNX Runtime', 'MIT', 'https://onnxruntime.ai'),
+  packaged('ProseMirror', '1.44.4', 'MIT', 'prosemirror-view'),
+  byHand(
+    'pyannote segmentation',
+    'MIT',
+    'https://github.com/pyannote/pyannote-audio',
+    'Model that tells speakers apart.',
+  ),
+  packaged('React', '19.3.1', 'MIT', 'react'),
+  packaged('Sentry SDK', '11.27.0', 'MIT', '@sentry/node'),
+  packaged('sharp', '0.35.6', 'Apache-2.0', 'sharp', 'Includes libvips, LGPL-3.0-or-later.'),
+  byHand('sherpa-onnx', 'Apache-2.0', 'https://github.com/k2-fsa/sherpa-onnx'),
+  packaged('sql.js', '1.17.0', 'MIT', 'sql.js'),
+  packaged('Supabase Auth client', '2.109.0', 'MIT', '@supabase/auth-js'),
+  packaged('Tiptap', '3.35.3', 'MIT', '@tiptap/core'),
+  byHand('WeSpeaker', 'Apache-2.0', 'https://github.com/wenet-e2e/wespeaker', 'Model that recognises voices.'),
+  byHand('whisper.cpp', 'MIT', 'https://github.com/ggml-org/whisper.cpp', 'With the Whisper speech models, MIT.'),
+  packaged('ws', '8.23.4', 'MIT', 'ws'),
+  byHand('x11', 'MIT', 'https://github.com/sidorares/node-x11'),
+];

@@ -1,0 +1,36 @@
+import { useEffect, useRef } from 'react';
+
+const FOCUSABLE =
+  'a[href], button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex]:not([tabindex="-1"])';
+
+/** Keeps the keyboard inside an open dialog, lets Escape close it, and goes back to where it was afterwards. */
+export function useDialogKeys(onClose: () => void) {
+  const box = useRef<HTMLDivElement>(null);
+  const close = useRef(onClose);
+  close.current = onClose;
+  useEffect(() => {
+    const before = document.activeElement as HTMLElement | null;
+    const focusable = () => [...(box.current?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
+    focusable()[0]?.focus();
+    const press = (event: KeyboardEvent) => {
+      if (event.key === 'Escape') {
+        event.preventDefault();
+        event.stopPropagation();
+        close.current();
+      }
+      if (event.key !== 'Tab') return;
+      const stops = focusable();
+      const [edge, next] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+      const outside = !box.current?.contains(document.activeElement);
+      if (!next || (document.activeElement !== edge && !outside)) return;
+      event.preventDefault();
+      next.focus();
+    };
+    window.addEventListener('keydown', press, true);
+    return () => {
+      window.removeEventListener('keydown', press, true);
+      before?.focus({ preventScroll: true });
+    };
+  }, []);
+  return box;
+}

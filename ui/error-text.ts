@@ -1,0 +1,23 @@
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
+
+/** A request may have passed several hands, each adding its prefix; a message that only quotes one keeps it. */
+const MOST_PREFIXES = 4;
+
+/** The sentence for the user, without what the bridge puts before it. */
+export function cleanIpcError(message: string) {
+  let sentence = message;
+  for (let i = 0; i < MOST_PREFIXES; i += 1) sentence = sentence.replace(BRIDGE_PREFIX, '');
+  return sentence.trim();
+}
+
+/** What went wrong in the failure's own words, else in the given ones. */
+export function errorMessageOr(error: unknown, fallback: string) {
+  const message = typeof error === 'string' ? error : (error as { message?: unknown } | null | undefined)?.message;
+  return (typeof message === 'string' && cleanIpcError(message)) || fallback;
+}
+
+/** The user gave the browser sign-in up; nobody needs to be told. */
+export function isSignInCancelled(error: unknown) {
+  const { code } = (error ?? {}) as { code?: unknown };
+  return code === 'SIGN_IN_CANCELLED' || errorMessageOr(error, '') === 'Sign-in was cancelled.';
+}

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { formatClock, formatDateTime, formatDuration } from './format';
+
+test.each([
+  [59_500, '1:00', '1m 0s'],
+  [59_400, '0:59', '59s'],
+  [-4_000, '0:00', '0s'],
+  [3_600_000, '60:00', '1h 0m 0s'],
+  [86_400_000, '1440:00', '1d 0h 0m 0s'],
+  [90_061_000, '1501:01', '1d 1h 1m 1s'],
+])('%i ms are %s on a clock and %s as a length', (ms, clock, length) => {
+  expect([formatClock(ms), formatDuration(ms)]).toEqual([clock, length]);
+});
+
+test('what is no date has no text', () => {
+  expect(formatDateTime('soon')).toBe('');
+});

@@ -1,0 +1,39 @@
+const UNITS = [
+  ['d', 86_400],
+  ['h', 3_600],
+  ['m', 60],
+  ['s', 1],
+] as const;
+
+const wholeSeconds = (ms: number) => Math.max(0, Math.round(ms / 1000));
+
+/** "1:02" for 61.5 seconds; an hour is "60:00". */
+export function formatClock(ms: number) {
+  const seconds = wholeSeconds(ms);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+/** "1h 2m 3s". It starts with the largest unit there is and goes on to the seconds. */
+export function formatDuration(ms: number) {
+  let rest = wholeSeconds(ms);
+  const parts: string[] = [];
+  for (const [unit, seconds] of UNITS) {
+    const count = Math.floor(rest / seconds);
+    rest %= seconds;
+    if (count || parts.length || unit === 's') parts.push(`${count}${unit}`);
+  }
+  return parts.join(' ');
+}
+
+/** In the regional format of the system, whatever language the interface has. Empty for what is no date. */
+export function formatDateTime(value: string | number | Date) {
+  const date = new Date(value);
+  if (Number.isNaN(date.getTime())) return '';
+  return new Intl.DateTimeFormat(undefined, {
+    day: 'numeric',
+    month: 'short',
+    year: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  }).format(date);
+}

@@ -1,0 +1,22 @@
+import type { ReactNode } from 'react';
+import { useLocale } from '../locale';
+import { classNames } from './class-names';
+
+export type FieldProps = { label: ReactNode; className?: string; children: ReactNode };
+
+/** A caption with its control: a click on the caption focuses the control. */
+export function Field({ label, className, children }: FieldProps) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the control comes as the children
+    <label className={classNames('field', className)}>
+      <span>{label}</span>
+      {children}
+    </label>
+  );
+}
+
+/** The word "On" or "Off" inside a toggle button, after the button's own label. */
+export function ToggleState({ on }: { on: boolean }) {
+  const { t } = useLocale();
+  return <span className={`toggle-state ${on ? 'is-on' : 'is-off'}`}>{t(on ? 'on' : 'off')}</span>;
+}

@@ -1,0 +1,23 @@
+/** The style sheet fades a toast out in 200 ms; it is removed a little later, so that no frame is cut off. */
+const EXIT_MS = 280;
+
+/** Shows a toast in place of any other. With a duration of 0 it stays until it is clicked. */
+export function showSnack(text: string, durationMs = 3400) {
+  for (const earlier of document.querySelectorAll('.snack')) earlier.remove();
+
+  const snack = document.createElement('div');
+  snack.className = 'snack';
+  snack.textContent = text;
+  snack.setAttribute('role', durationMs > 0 ? 'status' : 'alert');
+  const leave = () => {
+    snack.classList.add('out');
+    setTimeout(() => snack.remove(), EXIT_MS);
+  };
+  if (durationMs > 0) {
+    setTimeout(leave, durationMs);
+  } else {
+    snack.classList.add('persist');
+    snack.addEventListener('click', leave);
+  }
+  document.body.append(snack);
+}

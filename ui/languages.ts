@@ -1,0 +1,59 @@
+import { flags } from './flags';
+
+export const SUPPORTED_LOCALES = ['en', 'fr', 'de', 'es', 'it', 'pl', 'cs', 'ru', 'tr', 'zh', 'ar'] as const;
+
+export type LocaleCode = (typeof SUPPORTED_LOCALES)[number];
+export type Direction = 'ltr' | 'rtl';
+
+export type LocaleRecord = {
+  code: LocaleCode;
+  htmlLang: string;
+  name: string;
+  nativeName: string;
+  /** An inline image. */
+  flag: string;
+  dir: Direction;
+};
+
+const language = (
+  code: LocaleCode,
+  name: string,
+  nativeName: string,
+  flag: string,
+  { htmlLang = code as string, dir = 'ltr' as Direction } = {},
+): LocaleRecord => ({ code, htmlLang, name, nativeName, flag, dir });
+
+/** The languages in the order of the language picker. */
+export const LOCALES: readonly LocaleRecord[] = [
+  language('en', 'English', 'English', flags.unitedKingdom),
+  language('fr', 'French', 'Français', flags.france),
+  language('de', 'German', 'Deutsch', flags.germany),
+  language('es', 'Spanish', 'Español', flags.spain),
+  language('it', 'Italian', 'Italiano', flags.italy),
+  language('pl', 'Polish', 'Polski', flags.poland),
+  language('cs', 'Czech', 'Čeština', flags.czechRepublic),
+  language('ru', 'Russian', 'Русский', flags.russia),
+  language('tr', 'Turkish', 'Türkçe', flags.turkey),
+  language('zh', 'Chinese', '中文', flags.china, { htmlLang: 'zh-Hans' }),
+  language('ar', 'Arabic', 'العربية', flags.saudiArabia, { dir: 'rtl' }),
+];
+
+const isSupported = (code: string): code is LocaleCode => SUPPORTED_LOCALES.some((supported) => supported === code);
+
+/** Stops the interface before it draws anything from a list of languages that doesn't hold together. */
+export function checkLocales(records: readonly LocaleRecord[]) {
+  for (const { code, dir, flag } of records) {
+    if (!isSupported(code)) throw new Error(`Unknown locale ${code}`);
+    if (dir !== 'ltr' && dir !== 'rtl') throw new Error(`Unknown direction for ${code}`);
+    if (!flag?.trim()) throw new Error(`Missing flag for ${code}`);
+  }
+}
+
+/** The supported language that a tag such as "de-AT" or "zh_Hant" asks for. */
+export function normalizeLocale(tag: string | null | undefined): LocaleCode | undefined {
+  // Every script and region of Chinese comes down to the one Chinese that there is.
+  const primary = tag?.trim().toLowerCase().split(/[-_]/)[0] ?? '';
+  return isSupported(primary) ? primary : undefined;
+}
+
+export const directionOf = (code: string): Direction => LOCALES.find((record) => record.code === code)?.dir ?? 'ltr';

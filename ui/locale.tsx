@@ -1,0 +1,113 @@
+import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { checkLocales, type Direction, directionOf, LOCALES, type LocaleCode, normalizeLocale } from './languages';
+import { hasTexts, loadTexts, type TextKey, type TextParameters, translate } from './strings';
+
+export { type Direction, LOCALES, type LocaleCode, normalizeLocale, SUPPORTED_LOCALES } from './languages';
+export { type TextKey, type TextParameters, translate } from './strings';
+
+const STORAGE_KEY = 'tavlo.locale';
+
+/** Looks a text up in the window's language. */
+export type Translate = (key: TextKey, parameters?: TextParameters) => string;
+
+export type LocaleContextValue = {
+  locale: LocaleCode;
+  dir: Direction;
+  /** Takes any language tag; one that isn't supported changes nothing. */
+  setLocale: (tag: string) => void;
+  t: Translate;
+};
+
+export const LocaleContext = createContext<LocaleContextValue | null>(null);
+
+function storedLocale() {
+  try {
+    return localStorage.getItem(STORAGE_KEY);
+  } catch {
+    return null; // storage may be refused; the system's language serves then
+  }
+}
+
+function storeLocale(code: LocaleCode) {
+  try {
+    localStorage.setItem(STORAGE_KEY, code);
+  } catch {
+    // Refused or full: the choice holds for this window only.
+  }
+}
+
+/** The language to start with: the user's choice, else the system's, else English. */
+export function detectLocale(): LocaleCode {
+  const system = globalThis.navigator?.language || new Intl.DateTimeFormat().resolvedOptions().locale;
+  return normalizeLocale(storedLocale()) ?? normalizeLocale(system) ?? 'en';
+}
+
+export function applyDocumentLocale(code: string) {
+  const record = LOCALES.find((candidate) => candidate.code === code);
+  if (!record) throw new Error(`Unknown locale ${code}`);
+  document.documentElement.lang = record.htmlLang;
+  document.documentElement.dir = record.dir;
+}
+
+/** Holds one window's language for everything inside it. */
+export function LocaleProvider({ children }: { children: ReactNode }) {
+  const [chosen, setChosen] = useState(() => {
+    checkLocales(LOCALES);
+    const code = detectLocale();
+    applyDocumentLocale(code);
+    return code;
+  });
+  // What the window shows follows the choice as soon as its texts are there, so that it never shows a mixture.
+  const [locale, setShown] = useState(hasTexts(chosen) ? chosen : null);
+
+  useEffect(() => {
+    let current = true;
+    void loadTexts(chosen).then(() => current && setShown(chosen));
+    return () => {
+      current = false;
+    };
+  }, [chosen]);
+
+  useLayoutEffect(() => {
+    if (!locale) return;
+    applyDocumentLocale(locale);
+    storeLocale(locale);
+  }, [locale]);
+
+  const value = useMemo<LocaleContextValue | null>(
+    () =>
+      locale && {
+        locale,
+        dir: directionOf(locale),
+        setLocale: (tag) => setChosen((before) => normalizeLocale(tag) ?? before),
+        t: (key, parameters) => translate(locale, key, parameters),
+      },
+    [locale],
+  );
+
+  return value && <LocaleContext value={value}>{children}</LocaleContext>;
+}
+
+export function useLocale() {
+  const value = useContext(LocaleContext);
+  if (!value) throw new Error('useLocale requires LocaleProvider');
+  return value;
+}
+
+export function LanguageSelect() {
+  const { locale, setLocale, t } = useLocale();
+  return (
+    <select
+      className="lang-select"
+      aria-label={t('language')}
+      value={locale}
+      onChange={(event) => setLocale(event.target.value)}
+    >
+      {LOCALES.map(({ code, nativeName }) => (
+        <option key={code} value={code}>
+          {nativeName}
+        </option>
+      ))}
+    </select>
+  );
+}

@@ -1,0 +1,20 @@
+import { createRoot } from 'react-dom/client';
+import { LocaleProvider } from './locale';
+import './styles/index.css';
+import { applySavedTheme, makeWindowTransparent } from './theme';
+import { ViewRouter, viewOf } from './view';
+
+async function start() {
+  if (viewOf(window.location.search).transparent) makeWindowTransparent();
+  await applySavedTheme();
+  document.documentElement.classList.remove('starting');
+  const root = document.getElementById('root');
+  if (!root) throw new Error('The page has no root element.');
+  createRoot(root).render(
+    <LocaleProvider>
+      <ViewRouter />
+    </LocaleProvider>,
+  );
+}
+
+void start();

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { GENERIC_SPEAKER_NAMES, nameFromEmail, replaceSelfSpeaker, SPEAKER_LABEL_PATTERN } from './person-names';
+
+test.each([
+  ['jane.doe+work@northwind.example', 'Jane Doe Work'],
+  ['_łukasz_@northwind.example', 'Łukasz'],
+  ['No-Reply@northwind.example', ''],
+  ['calendar@northwind.example', ''],
+])('%s belongs to %j', (address, name) => {
+  expect(nameFromEmail(address)).toBe(name);
+});
+
+test('the user’s name stands where a paragraph starts with "You: ", and nowhere else', () => {
+  const text = 'You: Hello.\n\nTom: You: me?\nYou: inside\n\nYour: turn\n\nYou: Bye.';
+  expect(replaceSelfSpeaker(text, 'Amira $1')).toBe(
+    'Amira $1: Hello.\n\nTom: You: me?\nYou: inside\n\nYour: turn\n\nAmira $1: Bye.',
+  );
+});
+
+test('labels are told from names, and names from text', () => {
+  const names = ['Speaker 12', 'SPK_3', 'others', 'Guest', 'Person', 'Speakerman', 'Ian'];
+  expect(names.filter((name) => !GENERIC_SPEAKER_NAMES.test(name))).toEqual(['Person', 'Speakerman', 'Ian']);
+  expect(SPEAKER_LABEL_PATTERN.exec('intro\n  Ana-Marie O’Neil: so: well')?.[1]).toBe('Ana-Marie O’Neil');
+  expect(SPEAKER_LABEL_PATTERN.test('at 10:30 we')).toBe(false);
+});

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { cleanRecordingTitle, matchesLibraryQuery } from './recording-texts';
+
+test.each([
+  ['standup_2025-03-04-0915-2.webm', 'standup'],
+  ['standup_2025-03-04-0915.MP4', 'standup'],
+  ['standup_2025-03-04-0915 final', 'standup_2025-03-04-0915 final'],
+  ['notes.mp3.mp4', 'notes.mp3'],
+  [null, ''],
+])('%j is shown as %j', (title, shown) => {
+  expect(cleanRecordingTitle(title)).toBe(shown);
+});
+
+test('the library finds people and tags as well as titles', () => {
+  const recording = {
+    title: 'Demo_2025-03-04-0915.mp4',
+    tags: ['Release'],
+    shared_with: [{ name: 'Tomasz', email: 'tk@northwind.example', via: 'slack', sharedAt: '', url: '' }],
+  };
+  const found = ['', 'demo release', 'tk@', 'tomasz', '0915', 'salary'].filter((query) =>
+    matchesLibraryQuery(recording, query),
+  );
+  expect(found).toEqual(['', 'tk@', 'tomasz', '0915']);
+});

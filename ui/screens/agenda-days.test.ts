@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import type { CalendarEvent } from '../../meetings/calendar-event';
+import type { MeetingView } from '../../meetings/meeting-view';
+import { type AgendaItem, groupMeetingsByDay } from './agenda-days';
+
+const now = new Date('2026-03-10T11:30:00').getTime();
+const event = (id: string, start: string, end = start) => ({ id, start, end }) as CalendarEvent;
+const meeting = (id: string, started_at: string, calendar_event_id = '') =>
+  ({ id, started_at, calendar_event_id }) as MeetingView;
+const nameOf = (item: AgendaItem) =>
+  item.kind === 'recording' ? item.meeting.id : item.event.id + (item.recording ? `+${item.recording.id}` : '');
+
+test('the agenda starts with what comes next today and ends with what is longest ago', () => {
+  const days = groupMeetingsByDay(
+    [
+      event('live', '2026-03-10T11:00:00', '2026-03-10T12:00:00'),
+      event('at two', '2026-03-10T14:00:00', '2026-03-10T15:00:00'),
+      event('at four', '2026-03-10T16:00:00', '2026-03-10T17:00:00'),
+      event('too far', '2026-03-16T09:00:00'),
+      event('last day', '2026-03-15'),
+      event('yesterday', '2026-03-09T09:00:00', '2026-03-09T10:00:00'),
+      event('no time', ''),
+    ],
+    [
+      meeting('early', '2026-03-10T09:00:00'),
+      meeting('first take', '2026-03-09T09:01:00', 'yesterday'),
+      meeting('second take', '2026-03-09T09:20:00', ' yesterday '),
+      meeting('long ago', '2026-02-28T09:00:00'),
+    ],
+    now,
+  );
+  expect(days.map(({ key, items }) => [key, ...items.map(nameOf)])).toEqual([
+    ['2026-03-10', 'at four', 'at two', 'live', 'early'],
+    ['2026-03-15', 'last day'],
+    ['2026-03-09', 'yesterday+second take', 'first take'],
+    ['2026-02-28', 'long ago'],
+  ]);
+});

@@ -1,0 +1,63 @@
+import type { CalendarEvent } from '../../meetings/calendar-event';
+import type { MeetingView } from '../../meetings/meeting-view';
+import { addDays, dayKey, dayLabel, dayOf, eventState, parseCalendarTime } from './calendar-rules';
+
+export type AgendaItem =
+  | { kind: 'calendar'; event: CalendarEvent; recording: MeetingView | null }
+  | { kind: 'recording'; meeting: MeetingView };
+
+export type AgendaDay = { key: string; label: string; isToday: boolean; items: AgendaItem[] };
+
+const DAYS_AHEAD = 5;
+
+const startOf = (item: AgendaItem) =>
+  item.kind === 'calendar' ? item.event.start : item.meeting.started_at || item.meeting.created_at;
+
+const startTime = (item: AgendaItem) => parseCalendarTime(startOf(item));
+
+/** What comes next, then what is under way, then the rest; in each the latest start first. */
+export function sortTodayItems(items: readonly AgendaItem[], now: number) {
+  const rank = (item: AgendaItem) => {
+    const state = item.kind === 'calendar' ? eventState(item.event.start, item.event.end, now) : 'ended';
+    return state === 'upcoming' || state === 'soon' ? 0 : state === 'live' ? 1 : 2;
+  };
+  return [...items].sort((a, b) => rank(a) - rank(b) || startTime(b) - startTime(a));
+}
+
+/** Calendar events and meetings by local day: from today onwards, then back into the past. */
+export function groupMeetingsByDay(
+  events: readonly CalendarEvent[],
+  meetings: readonly MeetingView[],
+  now = Date.now(),
+): AgendaDay[] {
+  const byEvent = new Map(
+    meetings.map((meeting) => [meeting.calendar_event_id?.trim(), meeting] as const).filter(([id]) => id),
+  );
+  const fromCalendar = events.map((event): AgendaItem => {
+    return { kind: 'calendar', event, recording: byEvent.get(event.id.trim()) ?? null };
+  });
+  const linked = new Set(fromCalendar.map((item) => (item.kind === 'calendar' ? item.recording : null)));
+  // Of two recordings of one event the calendar item shows one; the other stands for itself.
+  const others = meetings.filter((meeting) => !linked.has(meeting));
+
+  const today = dayKey(new Date(now));
+  const lastDay = addDays(today, DAYS_AHEAD);
+  const days = new Map<string, AgendaItem[]>();
+  for (const item of [...fromCalendar, ...others.map((meeting): AgendaItem => ({ kind: 'recording', meeting }))]) {
+    const key = dayOf(startOf(item));
+    if (key && key <= lastDay) days.set(key, [...(days.get(key) ?? []), item]);
+  }
+  const grouped = [...days].map(([key, items]) => ({
+    key,
+    label: dayLabel(key, today),
+    isToday: key === today,
+    items: key === today ? sortTodayItems(items, now) : items.sort((a, b) => startTime(a) - startTime(b)),
+  }));
+  const { upcoming, past } = splitUpcomingPast(grouped, now);
+  return [...upcoming.sort((a, b) => (a.key < b.key ? -1 : 1)), ...past.sort((a, b) => (a.key > b.key ? -1 : 1))];
+}
+
+export function splitUpcomingPast(days: readonly AgendaDay[], now = Date.now()) {
+  const today = dayKey(new Date(now));
+  return { upcoming: days.filter(({ key }) => key >= today), past: days.filter(({ key }) => key < today) };
+}

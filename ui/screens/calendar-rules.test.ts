@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { dayLabel, eventState, formatEventTimeRange, isJoinWindowOpen } from './calendar-rules';
+
+const at = (time: string) => new Date(`2026-03-02T${time}`).getTime();
+
+test.each([
+  ['14:06:00', '13:59:59', 'upcoming', false],
+  ['14:04:00', '14:00:00', 'soon', true],
+  ['14:00:00', '14:45:00', 'live', true],
+  ['14:00:00', '14:45:01', 'ended', false],
+  ['', '14:00:00', 'unknown', false],
+])('an event at %s is, at %s, %s', (start, now, state, joinable) => {
+  const times = [start && `2026-03-02T${start}`, '2026-03-02T14:45:00', at(now)] as const;
+  expect([eventState(...times), isJoinWindowOpen(...times)]).toEqual([state, joinable]);
+});
+
+test('an event of whole days can be joined from five minutes before its first to the end of its last date', () => {
+  const joinable = (date: string) => isJoinWindowOpen('2026-03-02', '2026-03-03', new Date(date).getTime());
+  expect(['2026-03-01T23:54:59', '2026-03-01T23:55', '2026-03-03T23:59:59', '2026-03-04T00:00'].map(joinable)).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ]);
+  expect(formatEventTimeRange('2026-03-02', '2026-03-03')).toBe('All day');
+});
+
+test('a range of times is as long as what is known of it', () => {
+  const [start, end] = ['2026-03-02T14:00:00', '2026-03-02T14:45:00'];
+  const range = formatEventTimeRange(start, end);
+  const from = formatEventTimeRange(start, '');
+  expect(range.startsWith(`${from} - `)).toBe(true);
+  expect([formatEventTimeRange(start, start), formatEventTimeRange('later', end)]).toEqual([from, '']);
+});
+
+test.each([
+  ['2026-03-01', 'Today'],
+  ['2026-02-28', 'Yesterday'],
+  ['2026-03-02', 'Tomorrow'],
+  ['someday', 'someday'],
+])('%s is %s', (key, label) => {
+  expect(dayLabel(key, '2026-03-01')).toBe(label);
+});

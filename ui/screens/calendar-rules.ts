@@ -1,0 +1,79 @@
+/** When a meeting can be joined, where it stands, and how its times and days are called. */
+
+export const JOIN_WINDOW_MS = 5 * 60_000;
+
+const BARE_DATE = /^(\d{4})-(\d{2})-(\d{2})$/;
+
+/** Bare dates count from local midnight to the last second of the day; NaN for what is no time. */
+export function parseCalendarTime(value: string | null | undefined, isEnd = false) {
+  const date = BARE_DATE.exec(value?.trim() ?? '');
+  if (!date) return value ? Date.parse(value) : Number.NaN;
+  const [year, month, day] = date.slice(1).map(Number) as [number, number, number];
+  return (isEnd ? new Date(year, month - 1, day, 23, 59, 59) : new Date(year, month - 1, day)).getTime();
+}
+
+export function isJoinWindowOpen(start: string, end: string, now = Date.now()) {
+  const state = eventState(start, end, now);
+  return state === 'soon' || state === 'live';
+}
+
+export type EventState = 'unknown' | 'upcoming' | 'soon' | 'live' | 'ended';
+
+export function eventState(start: string, end: string, now = Date.now()): EventState {
+  const from = parseCalendarTime(start);
+  const to = parseCalendarTime(end, true);
+  if (Number.isNaN(from) || Number.isNaN(to)) return 'unknown';
+  if (now > to) return 'ended';
+  if (now >= from) return 'live';
+  return now >= from - JOIN_WINDOW_MS ? 'soon' : 'upcoming';
+}
+
+const ALL_DAY = 'All day';
+
+function timeLabel(value: string | null | undefined) {
+  if (BARE_DATE.test(value?.trim() ?? '')) return ALL_DAY;
+  const time = parseCalendarTime(value);
+  if (Number.isNaN(time)) return '';
+  return new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' }).format(time);
+}
+
+/** "14:00 - 14:45", or as much of it as is known. */
+export function formatEventTimeRange(start: string | null | undefined, end: string | null | undefined) {
+  const [from, to] = [timeLabel(start), timeLabel(end)];
+  if (!from) return '';
+  if (from === ALL_DAY || to === ALL_DAY) return ALL_DAY;
+  return !to || to === from ? from : `${from} - ${to}`;
+}
+
+const twoDigits = (value: number) => String(value).padStart(2, '0');
+
+/** The local date, `YYYY-MM-DD`. */
+export const dayKey = (date: Date) =>
+  [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-');
+
+/** Noon is the same day in every clock change. */
+function noonOf(key: string) {
+  const [year, month, day] = key.split('-').map(Number) as [number, number, number];
+  return new Date(year, month - 1, day, 12);
+}
+
+/** The local day on which something starts, or none. */
+export function dayOf(value: string | null | undefined) {
+  const time = parseCalendarTime(value);
+  return Number.isNaN(time) ? null : dayKey(new Date(time));
+}
+
+export function addDays(key: string, days: number) {
+  const noon = noonOf(key);
+  noon.setDate(noon.getDate() + days);
+  return dayKey(noon);
+}
+
+export function dayLabel(key: string, today: string) {
+  if (key === today) return 'Today';
+  if (key === addDays(today, 1)) return 'Tomorrow';
+  if (key === addDays(today, -1)) return 'Yesterday';
+  const noon = BARE_DATE.test(key) ? noonOf(key) : new Date(Number.NaN);
+  if (Number.isNaN(noon.getTime())) return key;
+  return new Intl.DateTimeFormat(undefined, { weekday: 'short', day: 'numeric', month: 'short' }).format(noon);
+}

@@ -1,0 +1,50 @@
+/** Where the cards of the library stand, so that only those in sight need to be drawn. Lengths are in pixels. */
+
+const NARROWEST_CARD = 260;
+const COLUMN_GAP = 22;
+const ROW_GAP = 26;
+/** Title, facts and one line of tags below the cover. */
+const TEXTS_HEIGHT = 84;
+
+export type CardLayout = {
+  columns: number;
+  cardWidth: number;
+  cardHeight: number;
+  /** From the top of one row to the top of the next. */
+  rowStep: number;
+  height: number;
+};
+
+export function cardLayout(width: number, cards: number): CardLayout {
+  const columns = Math.max(1, Math.floor((width + COLUMN_GAP) / (NARROWEST_CARD + COLUMN_GAP)));
+  const cardWidth = (width - COLUMN_GAP * (columns - 1)) / columns;
+  const cardHeight = Math.round((cardWidth * 9) / 16) + TEXTS_HEIGHT;
+  const rowStep = cardHeight + ROW_GAP;
+  return { columns, cardWidth, cardHeight, rowStep, height: Math.max(0, Math.ceil(cards / columns) * rowStep - ROW_GAP) };
+}
+
+export const cardPlace = ({ columns, cardWidth, rowStep }: CardLayout, index: number) => ({
+  start: (index % columns) * (cardWidth + COLUMN_GAP),
+  top: Math.floor(index / columns) * rowStep,
+});
+
+/** The cards of all rows that touch the stretch from `top` to `bottom`: the first one, and the one after the last. */
+export function cardsBetween({ columns, rowStep }: CardLayout, top: number, bottom: number, cards: number) {
+  const first = Math.max(0, Math.floor(top / rowStep)) * columns;
+  const end = Math.max(0, Math.ceil(bottom / rowStep)) * columns;
+  return { first: Math.min(first, cards), end: Math.min(end, cards) };
+}
+
+/** The card that an arrow key leads to, from the card at `index`; the same one at an edge. */
+export function cardBeside(key: string, index: number, { columns }: CardLayout, cards: number, rightToLeft: boolean) {
+  const forward = rightToLeft ? -1 : 1;
+  const target = {
+    ArrowRight: index + forward,
+    ArrowLeft: index - forward,
+    ArrowDown: Math.min(index + columns, Math.max(index, cards - 1)),
+    ArrowUp: index - columns,
+    Home: 0,
+    End: cards - 1,
+  }[key];
+  return target === undefined ? null : target < 0 || target >= cards ? index : target;
+}

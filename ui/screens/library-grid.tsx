@@ -1,0 +1,292 @@
+import { type KeyboardEvent, memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import type { RecordingView } from '../../library/recording-view';
+import { type ScreenProps, screens } from '.';
+import { bridge } from '../bridge';
+import { errorMessageOr } from '../error-text';
+import { formatDateTime, formatDuration } from '../format';
+import { Icon, IconButton, showSnack } from '../kit';
+import { useLocale } from '../locale';
+import { cleanRecordingTitle, matchesLibraryQuery } from '../recording-texts';
+import { DeleteRecording } from './delete-recording';
+import { EditableTitle } from './editable-title';
+import { LazyThumb } from './lazy-thumb';
+import { cardBeside, cardLayout, cardPlace, cardsBetween } from './card-layout';
+import { LocationBadge } from './location-badge';
+
+/** Back from the editor, the library shows the recording that was open. */
+let lastOpened = '';
+
+/** The tag of imported recordings, which is shown in the window's language. */
+const PHONE_TAG = 'From phone';
+
+function useRecordings(refresh: number) {
+  const [recordings, setRecordings] = useState<RecordingView[]>([]);
+  const [loading, setLoading] = useState(true);
+  const [error, setError] = useState('');
+  const latest = useRef(0);
+
+  const load = useCallback(async () => {
+    latest.current += 1;
+    const own = latest.current;
+    setLoading(true);
+    const [found, failure] = await bridge()
+      .listRecordings()
+      .then((list) => [list, ''] as const)
+      .catch((reason) => [null, errorMessageOr(reason, '')] as const);
+    if (own !== latest.current) return;
+    if (found) setRecordings(found);
+    setError(failure);
+    setLoading(false);
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
+  useEffect(() => void load(), [load, refresh]);
+
+  return { recordings, setRecordings, loading, error, load };
+}
+
+export function LibraryGrid({ refresh, query, onOpen }: ScreenProps['library']) {
+  const { t } = useLocale();
+  const { recordings, setRecordings, loading, error, load } = useRecordings(refresh);
+  const [sharing, setSharing] = useState<RecordingView | null>(null);
+  const [deleting, setDeleting] = useState<RecordingView | null>(null);
+  const wanted = query.trim().toLowerCase();
+  const found = useMemo(
+    () => recordings.filter((recording) => matchesLibraryQuery(recording, wanted)),
+    [recordings, wanted],
+  );
+
+  const open = useCallback(
+    (recording: RecordingView) => {
+      lastOpened = recording.id;
+      onOpen(recording);
+    },
+    [onOpen],
+  );
+  const rename = useCallback(
+    async (recording: RecordingView, title: string) => {
+      try {
+        const saved = await bridge().updateRecording(recording.id, { title });
+        if (!saved) throw new Error();
+        setRecordings((list) => list.map((other) => (other.id === saved.id ? saved : other)));
+      } catch (failure) {
+        showSnack(errorMessageOr(failure, t('couldNotSaveTitle')));
+        throw failure;
+      }
+    },
+    [t, setRecordings],
+  );
+
+  return (
+    <>
+      {error && (
+        <p className="error" role="alert">
+          {error}
+        </p>
+      )}
+      {!recordings.length && (
+        <div className="empty">
+          {loading ? (
+            <p className="status-line" role="status">
+              <span className="spinner" />
+              {t('loading')}
+            </p>
+          ) : (
+            <p>{t('noRecordingsYet')}</p>
+          )}
+        </div>
+      )}
+      {recordings.length > 0 && !found.length && <p className="empty">{t('noRecordingsMatch')}</p>}
+      {found.length > 0 && (
+        <Cards recordings={found} onOpen={open} onRename={rename} onShare={setSharing} onDelete={setDeleting} />
+      )}
+      {sharing && screens.share && (
+        <screens.share
+          recording={sharing}
+          onClose={() => {
+            setSharing(null);
+            void load();
+          }}
+        />
+      )}
+      {deleting && (
+        <DeleteRecording
+          key={deleting.id}
+          recording={deleting}
+          onCancel={() => setDeleting(null)}
+          onDeleted={() => {
+            setDeleting(null);
+            setRecordings((list) => list.filter(({ id }) => id !== deleting.id));
+            void load();
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+// --- The cards ------------------------------------------------------------------------------------------------------
+
+/** Beyond both edges of the window, so that covers are there before their cards come into sight. */
+const DRAWN_BEYOND_PX = 480;
+
+type CardActions = {
+  onOpen: (recording: RecordingView) => void;
+  onRename: (recording: RecordingView, title: string) => Promise<void>;
+  onShare: (recording: RecordingView) => void;
+  onDelete: (recording: RecordingView) => void;
+};
+
+/** Draws the cards in sight only; a library may hold thousands. */
+function Cards({ recordings, ...actions }: CardActions & { recordings: RecordingView[] }) {
+  const { dir } = useLocale();
+  const grid = useRef<HTMLDivElement>(null);
+  const count = recordings.length;
+  const [view, setView] = useState({ width: 0, first: 0, end: 0 });
+  // The card with the keyboard stays while others scroll past, or the next key would lead nowhere.
+  const [held, setHeld] = useState(lastOpened);
+  const layout = cardLayout(view.width, count);
+
+  const look = useRef(() => {});
+  look.current = () => {
+    if (!grid.current) return;
+    const { top, width } = grid.current.getBoundingClientRect();
+    const [from, to] = [-top - DRAWN_BEYOND_PX, window.innerHeight - top + DRAWN_BEYOND_PX];
+    const next = { width, ...cardsBetween(cardLayout(width, count), from, to, count) };
+    if (next.width !== view.width || next.first !== view.first || next.end !== view.end) setView(next);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another number of cards changes which are in sight
+  useLayoutEffect(() => look.current(), [count]);
+  useEffect(() => {
+    // At once, so that the cards come with the scrolled picture and not one frame later.
+    const update = () => flushSync(() => look.current());
+    const watcher = new ResizeObserver(update);
+    if (grid.current) watcher.observe(grid.current);
+    // Whatever scrolls around the grid: such events don't rise, but pass the document on their way down.
+    document.addEventListener('scroll', update, { capture: true, passive: true });
+    return () => {
+      watcher.disconnect();
+      document.removeEventListener('scroll', update, { capture: true });
+    };
+  }, []);
+
+  /** Brings a card into sight, drawn or not, and gives it the keyboard. */
+  const go = (index: number) => {
+    const recording = recordings[index];
+    if (!recording) return;
+    flushSync(() => setHeld(recording.id));
+    const card = grid.current?.querySelector<HTMLElement>(`[data-index="${index}"]`);
+    card?.querySelector<HTMLElement>('.cover')?.focus({ preventScroll: true });
+    card?.scrollIntoView({ block: 'nearest' });
+  };
+  const press = (event: KeyboardEvent<HTMLElement>) => {
+    if (!(event.target as HTMLElement).matches('.cover')) return;
+    const index = recordings.findIndex(({ id }) => id === held);
+    const recording = recordings[index];
+    if (!recording || event.altKey || event.ctrlKey || event.metaKey) return;
+    const next = cardBeside(event.key, index, layout, count, dir === 'rtl');
+    if (next !== null) go(next);
+    else if (event.key === 'Delete' || event.key === 'Backspace') actions.onDelete(recording);
+    else return;
+    event.preventDefault();
+  };
+
+  const measured = view.width > 0;
+  useEffect(() => {
+    if (!measured || !lastOpened) return;
+    const card = grid.current?.querySelector<HTMLElement>(`[data-id="${CSS.escape(lastOpened)}"]`);
+    lastOpened = '';
+    card?.scrollIntoView({ block: 'center' });
+    card?.querySelector<HTMLElement>('.cover')?.focus({ preventScroll: true });
+  }, [measured]);
+
+  const drawn = recordings.slice(view.first, view.end).map((recording, i) => ({ recording, index: view.first + i }));
+  const heldIndex = held ? recordings.findIndex(({ id }) => id === held) : -1;
+  const heldCard = recordings[heldIndex];
+  if (heldCard && heldIndex < view.first) drawn.unshift({ recording: heldCard, index: heldIndex });
+  if (heldCard && heldIndex >= view.end) drawn.push({ recording: heldCard, index: heldIndex });
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: arrow keys are a shortcut between buttons that Tab reaches too
+    <div
+      ref={grid}
+      className="library-cards"
+      style={{ height: layout.height }}
+      onKeyDown={press}
+      onFocus={(event) => setHeld(event.target.closest<HTMLElement>('[data-id]')?.dataset.id ?? '')}
+    >
+      {drawn.map(({ recording, index }) => {
+        const { start, top } = cardPlace(layout, index);
+        return (
+          <Card
+            key={recording.id}
+            recording={recording}
+            index={index}
+            start={start}
+            top={top}
+            width={layout.cardWidth}
+            height={layout.cardHeight}
+            {...actions}
+          />
+        );
+      })}
+    </div>
+  );
+}
+
+type CardProps = CardActions & {
+  recording: RecordingView;
+  index: number;
+  start: number;
+  top: number;
+  width: number;
+  height: number;
+};
+
+const Card = memo(function Card({ recording, index, start, top, width, height, ...actions }: CardProps) {
+  const { t } = useLocale();
+  const { id, title, created_at, duration_ms, has_ai_notes, location_label, tags, shared_with } = recording;
+  const name = cleanRecordingTitle(title);
+  const people = shared_with.length;
+  return (
+    <article
+      className="recording-card"
+      data-id={id}
+      data-index={index}
+      style={{ insetInlineStart: start, top, width, height }}
+    >
+      <button type="button" className="cover" aria-label={name} onClick={() => actions.onOpen(recording)}>
+        <LazyThumb recordingId={id} hasThumb={Boolean(recording.thumb_key || recording.thumb_path)} />
+      </button>
+      <div className="cover-actions">
+        {screens.share && (
+          <IconButton
+            name="share"
+            label={people ? t('sharedWithCount', { count: people }) : t('share')}
+            onClick={() => actions.onShare(recording)}
+          >
+            {people > 0 && <span className="count">{people}</span>}
+          </IconButton>
+        )}
+        <IconButton name="trash" className="danger" label={t('delete')} onClick={() => actions.onDelete(recording)} />
+      </div>
+      <b className="recording-title">
+        <EditableTitle value={name} onCommit={(typed) => actions.onRename(recording, typed)} />
+      </b>
+      <p className="facts">
+        {formatDateTime(created_at)} · {formatDuration(duration_ms)}
+        {has_ai_notes && <Icon name="paragraph" size={14} label={t('notes')} />}
+      </p>
+      {(location_label || tags.length > 0) && (
+        <div className="tag-row">
+          <LocationBadge label={location_label} />
+          {tags.map((tag) => (
+            <span key={tag} className="tag">
+              {tag === PHONE_TAG ? t('fromPhone') : tag}
+            </span>
+          ))}
+        </div>
+      )}
+    </article>
+  );
+});

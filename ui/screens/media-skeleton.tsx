@@ -1,0 +1,38 @@
+import { useEffect, useState } from 'react';
+import { mediaSource } from '../../library/media-url';
+import { classNames } from '../kit';
+
+type MediaSkeletonProps = { className?: string; aspect?: string };
+
+/** Keeps the place of a picture or video that is still loading. */
+export function MediaSkeleton({ className, aspect = '16 / 9' }: MediaSkeletonProps) {
+  return <div className={classNames('skeleton', className)} style={{ aspectRatio: aspect }} aria-hidden="true" />;
+}
+
+type PreviewImageProps = { src: string; alt?: string; className?: string; aspect?: string; onLoad?: () => void };
+
+/** A picture behind a skeleton. One that can't be had leaves its place empty. */
+export function PreviewImage({ src, alt = '', className, aspect = '16 / 9', onLoad }: PreviewImageProps) {
+  const [loaded, setLoaded] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another picture starts over
+  useEffect(() => setLoaded(false), [src]);
+  const settle = () => {
+    setLoaded(true);
+    onLoad?.();
+  };
+  return (
+    <div className={classNames('preview', className)} style={{ aspectRatio: aspect }}>
+      {!loaded && <MediaSkeleton aspect={aspect} />}
+      <img
+        key={src}
+        src={mediaSource(src)}
+        alt={alt}
+        loading="lazy"
+        decoding="async"
+        draggable={false}
+        onLoad={settle}
+        onError={settle}
+      />
+    </div>
+  );
+}

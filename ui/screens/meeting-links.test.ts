@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { cleanEventLocation, isJoinableLink } from './meeting-links';
+
+test.each([
+  ['https://us02web.zoom.us/j/123?pwd=x', true],
+  ['Join: HTTPS://teams.live.com/meet/9', true],
+  ['https://meet.google.com/abc-defg-hij', true],
+  ['https://meet.google.com/lookup/room-7', true],
+  ['https://meet.google.com/new', false],
+  ['https://zoom.us.evil.example/j/1', false],
+  ['https://zoom.us@evil.example/j/1', false],
+  ['https://notzoom.us/j/1', false],
+])('%s leads into a call: %s', (address, joinable) => {
+  expect(isJoinableLink('', address)).toBe(joinable);
+});
+
+test.each([
+  ['Room 3 · https://zoom.us/j/1', '', 'Room 3'],
+  ['https://zoom.us/j/1', '', ''],
+  ['https://calls.example/7/', 'HTTPS://calls.example/7', ''],
+  [' | Main  hall, – ', '', 'Main hall'],
+])('the place %j is shown as %j', (location, joinUrl, shown) => {
+  expect(cleanEventLocation(location, joinUrl)).toBe(shown);
+});

@@ -1,0 +1,89 @@
+import type { AccountView } from '../../account/account-status';
+import type { PublicSettings } from '../../core/settings-values';
+import type { CalendarEvent, CalendarStatus } from '../../meetings/calendar-event';
+import type { MeetingView } from '../../meetings/meeting-view';
+import { bridge } from '../bridge';
+
+export type KeepChoices = { audio: boolean; transcript: boolean; notes: boolean; summary: boolean };
+export type AutoRecordMode = PublicSettings['meetingAutoRecord'];
+
+export type MeetingsPageData = {
+  past: MeetingView[];
+  events: CalendarEvent[];
+  status: CalendarStatus;
+  account: AccountView;
+  keep: KeepChoices;
+  autoRecord: AutoRecordMode;
+};
+
+/** What the page starts from before anything has loaded. */
+export const START_KEEP: KeepChoices = { audio: false, transcript: true, notes: true, summary: true };
+
+export const keepDefaults = (settings: Partial<PublicSettings>): KeepChoices => ({
+  audio: settings.keepAudio !== false,
+  transcript: settings.keepTranscript !== false,
+  notes: settings.keepNotes !== false,
+  summary: settings.keepSummary !== false,
+});
+
+export function autoRecordMode({ meetingAutoRecord: mode }: Partial<PublicSettings>): AutoRecordMode {
+  return mode === 'audio' || mode === 'video' ? mode : 'off';
+}
+
+async function readMeetingsData(): Promise<MeetingsPageData> {
+  const murri = bridge();
+  const [status, past, settings, account, events] = await Promise.all([
+    murri.calendarStatus() as Promise<CalendarStatus>,
+    murri.listMeetings() as Promise<MeetingView[]>,
+    murri.getSettings(),
+    murri.accountStatus(),
+    // A calendar that can't be reached must not hide the meetings.
+    (murri.listUpcomingMeetings() as Promise<CalendarEvent[]>).catch(() => []),
+  ]);
+  return {
+    past,
+    events: status.google.connected ? events : [],
+    status,
+    account,
+    keep: keepDefaults(settings),
+    autoRecord: autoRecordMode(settings),
+  };
+}
+
+/** Keeps the last data for as long as the window lives; an older load never replaces a newer one. */
+export function createMeetingsLoader(read: () => Promise<MeetingsPageData>) {
+  let cached: MeetingsPageData | null = null;
+  let loading: Promise<MeetingsPageData> | null = null;
+  let generation = 0;
+
+  const start = async (own: number) => {
+    try {
+      const data = await read();
+      if (own !== generation) return cached ?? data;
+      cached = data;
+      return data;
+    } finally {
+      if (own === generation) loading = null;
+    }
+  };
+
+  return {
+    cached: () => cached,
+    load(force = false): Promise<MeetingsPageData> {
+      if (force) {
+        cached = null;
+        generation += 1;
+      } else {
+        if (cached) return Promise.resolve(cached);
+        if (loading) return loading;
+      }
+      loading = start(generation);
+      return loading;
+    },
+  };
+}
+
+const loader = createMeetingsLoader(readMeetingsData);
+
+export const loadMeetingsData = loader.load;
+export const getCachedMeetingsData = loader.cached;

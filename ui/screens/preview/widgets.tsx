@@ -1,0 +1,38 @@
+import { useState } from 'react';
+import { mediaUrl } from '../../../library/media-url';
+import { MeetingMediaPlayer } from '../media-player';
+import { NameHighlighter } from '../name-highlighter';
+import { TagChips, TagModal, TagSuggestions } from '../tags';
+
+/** The parts that the editor, the list and the meeting page have in common. */
+export function Widgets({ mediaFolder }: { mediaFolder: string }) {
+  const [tags, setTags] = useState(['Design', 'Onboarding']);
+  const [picking, setPicking] = useState(false);
+  const file = (name: string) => mediaUrl(`${mediaFolder}/${name}`);
+  return (
+    <main className="stage">
+      <div className="card">
+        <h2>Design review</h2>
+        <TagChips
+          tags={tags}
+          onRemove={(tag) => setTags(tags.filter((other) => other !== tag))}
+          onAddClick={() => setPicking(true)}
+        />
+        <TagSuggestions tags={['Quarterly numbers']} onAccept={(tag) => setTags([...tags, tag])} />
+        <p>
+          <NameHighlighter text="Amira sends the notes to Tomasz." names={['Amira Haddad', 'Tomasz Zieliński']} />
+        </p>
+        <MeetingMediaPlayer kind="audio" url={file('meeting.webm')} durationMs={0} />
+        <MeetingMediaPlayer kind="video" url={file('meeting.mp4')} poster={file('poster.jpg')} />
+      </div>
+      {picking && (
+        <TagModal
+          tags={tags}
+          known={['Bug', 'Design', 'How-to', 'Ideas', 'Release', 'Support']}
+          onClose={() => setPicking(false)}
+          onChange={setTags}
+        />
+      )}
+    </main>
+  );
+}

@@ -1,0 +1,16 @@
+const same = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
+
+export const hasTag = (tags: readonly string[], tag: string) => tags.some((other) => same(other, tag));
+export const withoutTag = (tags: readonly string[], tag: string) => tags.filter((other) => !same(other, tag));
+
+/** What Enter adds for a typed text: the known tag that it begins, else one that contains it, else the text itself. */
+export function pickTag(typed: string, tags: readonly string[], known: readonly string[]): string {
+  const needle = typed.trim().toLowerCase();
+  const matches = known.filter((tag) => !hasTag(tags, tag) && tag.toLowerCase().includes(needle));
+  const pick = matches.find((tag) => tag.toLowerCase().startsWith(needle)) ?? matches[0];
+  return (needle && pick) || typed.trim();
+}
+
+/** Whether a typed text can become a tag of its own. */
+export const isNewTag = (typed: string, tags: readonly string[], known: readonly string[]) =>
+  typed.trim() !== '' && !hasTag([...tags, ...known], typed.trim());

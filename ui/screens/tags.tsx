@@ -1,0 +1,129 @@
+import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { Button, classNames, Icon, Modal } from '../kit';
+import { useLocale } from '../locale';
+import { hasTag, isNewTag, pickTag, withoutTag } from './tag-picking';
+
+type TagChipsProps = {
+  tags: readonly string[];
+  onRemove: (tag: string) => void;
+  onAddClick: () => void;
+  /** Shown before the tags. */
+  leading?: ReactNode;
+};
+
+/** The tags under a title. */
+export function TagChips({ tags, onRemove, onAddClick, leading }: TagChipsProps) {
+  const { t } = useLocale();
+  return (
+    <div className="tag-row">
+      {leading}
+      {tags.map((tag) => (
+        <button key={tag} type="button" className="tag" title={t('removeTag')} onClick={() => onRemove(tag)}>
+          {tag}
+        </button>
+      ))}
+      <Button variant="link" onClick={onAddClick}>
+        {t('addATag')}
+      </Button>
+    </div>
+  );
+}
+
+/** Tags that the AI proposes. */
+export function TagSuggestions({ tags, onAccept }: { tags: readonly string[]; onAccept: (tag: string) => void }) {
+  const { t } = useLocale();
+  if (!tags.length) return null;
+  return (
+    <div className="tag-row">
+      <span className="quiet small">{t('suggested')}</span>
+      {tags.map((tag) => {
+        const name = t('addTagNamed', { name: tag });
+        return (
+          <span key={tag} className="suggested-tag">
+            <button type="button" aria-label={name} title={name} onClick={() => onAccept(tag)}>
+              <Icon name="check" size={14} label={name} />
+            </button>
+            {tag}
+          </span>
+        );
+      })}
+    </div>
+  );
+}
+
+type TagModalProps = {
+  tags: readonly string[];
+  /** All tags of the library. */
+  known: readonly string[];
+  onClose: () => void;
+  /** Gets the whole new list. */
+  onChange: (tags: string[]) => void;
+};
+
+export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
+  const { t } = useLocale();
+  const [typed, setTyped] = useState('');
+  const titleId = useId();
+  const listed = [...known, ...tags.filter((tag) => !hasTag(known, tag))];
+
+  const add = (tag: string) => {
+    const name = tag.trim();
+    if (!name || hasTag(tags, name)) return;
+    onChange([...tags, name]);
+    setTyped('');
+  };
+  const press = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') onClose();
+    // While a script is being composed, Enter ends the composition and not the tag.
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    add(pickTag(typed, tags, known));
+  };
+
+  return (
+    <Modal className="tag-modal" onClose={onClose} aria-labelledby={titleId}>
+      <h2 id={titleId}>{t('addTags')}</h2>
+      <p className="quiet">{t('addTagsHelp')}</p>
+      <div className="row">
+        <input
+          type="text"
+          // biome-ignore lint/a11y/noAutofocus: the dialog is there to type in
+          autoFocus
+          aria-label={t('typeTag')}
+          placeholder={t('typeTag')}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+          onKeyDown={press}
+        />
+        <Button disabled={!typed.trim()} onClick={() => add(typed)}>
+          {t('add')}
+        </Button>
+      </div>
+      {isNewTag(typed, tags, known) && (
+        <Button variant="ghost" onClick={() => add(typed)}>
+          {t('addNamed', { name: typed.trim() })}
+        </Button>
+      )}
+      <div className="tag-list">
+        {listed.map((tag) => {
+          const applied = hasTag(tags, tag);
+          return (
+            <button
+              key={tag}
+              type="button"
+              className={classNames('tag', applied && 'on')}
+              aria-pressed={applied}
+              onClick={() => onChange(applied ? withoutTag(tags, tag) : [...tags, tag])}
+            >
+              {tag}
+            </button>
+          );
+        })}
+        {!listed.length && <p className="quiet">{t('noTags')}</p>}
+      </div>
+      <div className="row">
+        <Button onClick={onClose}>{t('done')}</Button>
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,67 @@
+import type { AccountView } from '../../account/account-status';
+import type { Change, MainWindowState } from './main-window-state';
+
+/** A status as requests and pushes bring it. Some carry only what changed. */
+export type AccountNews = Partial<AccountView> & { signedIn: boolean };
+
+/** A status without a word on the lock or the library leaves both as they were. */
+export function mergeAccountStatus(previous: AccountView | null, next: AccountNews): AccountView {
+  return {
+    ...previous,
+    ...next,
+    configured: next.configured ?? previous?.configured ?? false,
+    unlocked: next.signedIn || (next.unlocked ?? previous?.unlocked ?? false),
+    libraryMismatch: next.libraryMismatch === undefined ? (previous?.libraryMismatch ?? null) : next.libraryMismatch,
+  };
+}
+
+export type FirstScreen = 'nothing' | 'library-mismatch' | 'sign-in' | 'application';
+
+export function firstScreen(account: AccountView | null): FirstScreen {
+  if (!account) return 'nothing';
+  if (account.libraryMismatch) return 'library-mismatch';
+  return account.unlocked ? 'application' : 'sign-in';
+}
+
+/** The next user must not see what the former one had open. */
+const withoutFormerAccount = (state: MainWindowState): Change => ({
+  openRecording: null,
+  latestRecordingViews: {},
+  openMeeting: null,
+  pendingKeep: null,
+  processing: null,
+  processingTitle: '',
+  transcribePercent: null,
+  transcript: '',
+  notes: '',
+  shots: [],
+  notice: '',
+  setupOpen: false,
+  shareOpen: false,
+  askOpen: false,
+  tourSpot: null,
+  page: state.page === 'editor' || state.page === 'meeting-editor' ? 'library' : state.page,
+  ...(state.captureActive ? {} : { live: false, liveMeeting: false, heldMeeting: null }),
+});
+
+function accountApplied(state: MainWindowState, account: AccountView, named?: string): Change {
+  const userId = named || state.userId;
+  return {
+    ...(state.userId && userId !== state.userId ? withoutFormerAccount(state) : {}),
+    account,
+    userId,
+    accountGeneration: state.accountGeneration + 1,
+  };
+}
+
+/** Every status, wherever it comes from, except from the settings page. */
+export const accountStatusArrived = (state: MainWindowState, status: AccountNews): Change =>
+  accountApplied(state, mergeAccountStatus(state.account, status), status.userId);
+
+/** The settings page reports whole statuses: a sign-out there shows at once. */
+export const accountReplaced = (state: MainWindowState, status: AccountView): Change =>
+  accountApplied(state, status, status.userId);
+
+/** The system keeps no secrets, so the sign-in won't outlive this run. */
+export const showKeyringNotice = ({ account, keyringDismissed }: MainWindowState) =>
+  Boolean(account?.signedIn) && !keyringDismissed && account?.secretStorageError === 'secret_storage_unavailable';

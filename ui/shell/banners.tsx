@@ -1,0 +1,80 @@
+import type { ReactNode } from 'react';
+import { Button } from '../kit';
+import { useLocale } from '../locale';
+import { showKeyringNotice } from './account-rules';
+import { localSaveNoticeText } from './local-save-notice';
+import type { MainWindow } from './main-window';
+import {
+  capturing,
+  liveShowsProcessing,
+  type MainWindowState,
+  onMeetingPages,
+  processingActive,
+  processingBannerTitle,
+  showProcessing,
+} from './main-window-state';
+import { isProcessingCard, processingPhaseLabel } from './processing-card';
+
+type BannersProps = { state: MainWindowState; mainWindow: MainWindow };
+
+/** What the main window has to tell about itself, above the page. */
+export function Banners({ state, mainWindow }: BannersProps) {
+  const { t } = useLocale();
+  return (
+    <>
+      {state.toolsFailure && (
+        <Notice alert onDismiss={() => mainWindow.set({ toolsFailure: '' })}>
+          {state.toolsFailure}
+        </Notice>
+      )}
+      {showKeyringNotice(state) && (
+        <Notice onDismiss={() => mainWindow.set({ keyringDismissed: true })}>{t('noKeyringNotice')}</Notice>
+      )}
+      {state.localSaveNotice && (
+        <Notice onDismiss={mainWindow.dismissLocalSaveNotice}>{localSaveNoticeText(state.localSaveNotice, t)}</Notice>
+      )}
+      <ProcessingBanner state={state} mainWindow={mainWindow} />
+    </>
+  );
+}
+
+type NoticeProps = { alert?: boolean; onDismiss: () => void; children: ReactNode };
+
+function Notice({ alert = false, onDismiss, children }: NoticeProps) {
+  const { t } = useLocale();
+  return (
+    <div className={alert ? 'banner alert' : 'banner'} role={alert ? 'alert' : 'status'}>
+      <p className="own-direction">{children}</p>
+      <Button variant="ghost" onClick={onDismiss}>
+        {t('ok')}
+      </Button>
+    </div>
+  );
+}
+
+/** The agenda shows the card itself, and so does the live page. */
+function ProcessingBanner({ state, mainWindow }: BannersProps) {
+  const { t } = useLocale();
+  if (!isProcessingCard(state.processing) || liveShowsProcessing(state) || onMeetingPages(state)) return null;
+  const phase = (processingActive(state) && state.phase) || state.processing.phase || 'transcribing';
+  const title = processingBannerTitle(state);
+  return (
+    <div className="banner" role="status" aria-busy="true">
+      <span className="spinner" />
+      <p>
+        {processingPhaseLabel(phase, t, state.transcribePercent)}
+        {title && (
+          <>
+            {' — '}
+            <bdi>{title}</bdi>
+          </>
+        )}
+      </p>
+      {!capturing(state) && (
+        <Button variant="ghost" onClick={mainWindow.by(showProcessing)}>
+          {t('showBar')}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,288 @@
+import { Suspense, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import type { AccountView } from '../../account/account-status';
+import { bridge } from '../bridge';
+import { IconButton } from '../kit';
+import { type Translate, useLocale } from '../locale';
+import { screens as ownScreens, type Screens } from '../screens';
+import { accountReplaced, firstScreen } from './account-rules';
+import { Banners } from './banners';
+import { LibraryMismatchScreen } from './library-mismatch-screen';
+import { createMainWindow, type MainWindow } from './main-window';
+import {
+  canTakeMeetingScreenshot,
+  goTo,
+  livePageShown,
+  type MainWindowState,
+  meetingChanged,
+  onMeetingPages,
+  openMeeting,
+  openRecording,
+  recordingActive,
+  recordingChanged,
+} from './main-window-state';
+import { isProcessingCard } from './processing-card';
+import { SignInScreen } from './sign-in-screen';
+import { TopBar } from './top-bar';
+
+/** The window's state follows the program for as long as the window is drawn, also behind the sign-in screens. */
+function useMainWindow(screens: Screens): [MainWindowState, MainWindow] {
+  const { t } = useLocale();
+  const latest = useRef(t);
+  latest.current = t;
+  const [mainWindow] = useState(() => {
+    const translate: Translate = (key, parameters) => latest.current(key, parameters);
+    return createMainWindow({ murri: bridge(), t: translate, hasOnboarding: Boolean(screens.onboarding) });
+  });
+  useEffect(() => mainWindow.open(), [mainWindow]);
+  return [useSyncExternalStore(mainWindow.watch, mainWindow.state), mainWindow];
+}
+
+export function MainWindowApp({ screens = ownScreens }: { screens?: Screens }) {
+  const [state, mainWindow] = useMainWindow(screens);
+  // Without a title bar the top bar moves the window and leaves room for the window's own buttons.
+  useLayoutEffect(() => {
+    document.documentElement.classList.toggle('frameless', bridge().platform === 'darwin');
+  }, []);
+
+  const account = state.account as AccountView;
+  switch (firstScreen(state.account)) {
+    case 'nothing':
+      return <div className="app" />;
+    case 'library-mismatch':
+      return <LibraryMismatchScreen account={account} onAccountChange={mainWindow.accountArrived} />;
+    case 'sign-in':
+      return <SignInScreen account={account} onAccountChange={mainWindow.accountArrived} />;
+    case 'application':
+      return <Application state={withPageOf(screens, state)} mainWindow={mainWindow} screens={screens} />;
+  }
+}
+
+const SCREEN_OF_PAGE = {
+  library: 'library',
+  editor: 'editor',
+  meetings: 'meetings',
+  'meeting-editor': 'meeting',
+  settings: 'settings',
+} as const;
+
+/** News may open a page that this build has no screen for; the library stays then. */
+const withPageOf = (screens: Screens, state: MainWindowState): MainWindowState =>
+  screens[SCREEN_OF_PAGE[state.page]] ? state : { ...state, page: 'library' };
+
+type PartProps = { state: MainWindowState; mainWindow: MainWindow; screens: Screens };
+
+function Application({ state, mainWindow, screens }: PartProps) {
+  const { t } = useLocale();
+  const { page, tourSpot, openRecording: recording } = state;
+  const guidingCapture = tourSpot === 'record' && state.setupOpen;
+  const wide = ['library', 'editor', 'meeting-editor'].includes(page) || livePageShown(state);
+  const stage = ['stage', wide && 'wide', tourSpot === 'meetings' && 'above-tour'].filter(Boolean).join(' ');
+
+  return (
+    <>
+      <div className="app">
+        <TopBar state={state} mainWindow={mainWindow} screens={screens} />
+        <main className={stage} inert={tourSpot !== null && tourSpot !== 'meetings'}>
+          <Suspense>
+            {screens.higherModelOffer && <screens.higherModelOffer />}
+            {screens.localAiFailed && <screens.localAiFailed onTryTavloAi={() => mainWindow.by(goTo)('settings')} />}
+          </Suspense>
+          <Banners state={state} mainWindow={mainWindow} />
+          <Pane key={paneOf(state)} state={state} mainWindow={mainWindow} screens={screens} />
+        </main>
+      </div>
+      <Suspense>
+        {screens.ask && (
+          <div inert={tourSpot !== null}>
+            <screens.ask
+              label={t('meetingAskTab')}
+              pressed={onMeetingPages(state) && state.askOpen}
+              onClick={
+                onMeetingPages(state) ? () => mainWindow.set({ askOpen: !mainWindow.state().askOpen }) : undefined
+              }
+              meetingId={state.openMeeting?.id}
+            />
+          </div>
+        )}
+        {screens.onDeviceDownload && <screens.onDeviceDownload />}
+        {screens.afterRecordingAd && <screens.afterRecordingAd {...adAudience(state)} />}
+      </Suspense>
+      {tourSpot && <div className="tour-dim" />}
+      <Suspense>
+        {screens.onboarding && mainWindow.onboardingShown() && !state.live && (
+          <screens.onboarding
+            guidingCapture={guidingCapture}
+            onDone={mainWindow.finishOnboarding}
+            onGuide={(step) =>
+              mainWindow.set(step ? { tourSpot: step.highlight, page: step.page } : { tourSpot: null })
+            }
+          />
+        )}
+        {screens.recordingSetup && state.setupOpen && !state.live && (
+          <screens.recordingSetup
+            guided={guidingCapture}
+            onCancel={() => mainWindow.set({ setupOpen: false })}
+            onStarted={mainWindow.captureStarted}
+          />
+        )}
+        {screens.share && state.shareOpen && recording && (
+          <screens.share recording={recording} onClose={mainWindow.closeShare} />
+        )}
+      </Suspense>
+    </>
+  );
+}
+
+const adAudience = (state: MainWindowState) => ({
+  completedCaptures: state.account?.completedCaptures ?? 0,
+  ageStatus: state.account?.ageStatus ?? ('unknown' as const),
+  recording: recordingActive(state),
+});
+
+/** Every page starts afresh when it is opened; the live page counts as one. */
+const paneOf = (state: MainWindowState) => (livePageShown(state) && state.page !== 'settings' ? 'live' : state.page);
+
+function Pane({ state, mainWindow, screens }: PartProps) {
+  const { page, account, openRecording: recording, openMeeting: meeting, processing } = state;
+  const go = mainWindow.by(goTo);
+
+  if (page === 'settings') {
+    return (
+      <div className="pane">
+        <Suspense>
+          {screens.settings && (
+            <screens.settings
+              account={account}
+              workspaceTick={state.workspaceTick}
+              onAccountChange={mainWindow.by(accountReplaced)}
+              onSettingsChange={({ database }) => mainWindow.set({ cloudCatalogue: database === 'postgres' })}
+            />
+          )}
+        </Suspense>
+        {!livePageShown(state) && <Agenda state={state} mainWindow={mainWindow} screens={screens} />}
+      </div>
+    );
+  }
+  if (livePageShown(state)) {
+    return (
+      <div className="pane">
+        <Suspense>
+          {screens.liveCapture && (
+            <screens.liveCapture
+              meeting={state.liveMeeting}
+              barVisible={state.barVisible}
+              paused={state.paused}
+              notice={state.notice}
+              phase={state.phase}
+              processingTitle={state.processingTitle}
+              transcribePercent={state.transcribePercent}
+              transcript={state.transcript}
+              notes={state.notes}
+              shots={state.shots}
+              shotNotice={state.shotNotice}
+              canScreenshot={canTakeMeetingScreenshot(state)}
+              onNotesChange={mainWindow.typeNotes}
+              onScreenshot={mainWindow.takeScreenshot}
+            />
+          )}
+        </Suspense>
+      </div>
+    );
+  }
+  return (
+    <div className="pane">
+      <Suspense>
+        {page === 'library' && <Library state={state} mainWindow={mainWindow} screens={screens} />}
+        {page === 'editor' && recording && screens.editor && (
+          <screens.editor
+            recording={recording}
+            onChange={mainWindow.by(recordingChanged)}
+            onBack={() => go('library')}
+          />
+        )}
+        {page === 'meeting-editor' && meeting && account && screens.meeting && (
+          <screens.meeting
+            meeting={meeting}
+            account={account}
+            processing={isProcessingCard(processing) && processing.meetingId === meeting.id ? processing : null}
+            transcribePercent={state.transcribePercent}
+            onChange={mainWindow.by(meetingChanged)}
+            onBack={() => go('meetings')}
+          />
+        )}
+      </Suspense>
+      <Agenda state={state} mainWindow={mainWindow} screens={screens} />
+    </div>
+  );
+}
+
+function Library({ state, mainWindow, screens }: PartProps) {
+  const { t } = useLocale();
+  const { layout, query, refresh } = state;
+  if (!screens.library) return null;
+  const views = [
+    { value: 'list', label: t('listView') },
+    { value: 'grid', label: t('gridView') },
+  ] as const;
+  const open = mainWindow.by(openRecording);
+  return (
+    <div className="page">
+      <div className="library-toolbar">
+        <div className="search-field">
+          <input
+            type="search"
+            placeholder={t('searchRecordings')}
+            aria-label={t('searchRecordings')}
+            value={query}
+            onChange={(event) => mainWindow.set({ query: event.target.value })}
+          />
+        </div>
+        {screens.libraryList && (
+          <div className="choice-group">
+            {views.map(({ value, label }) => (
+              <IconButton
+                key={value}
+                variant="bare"
+                name={value}
+                label={label}
+                on={layout === value}
+                aria-pressed={layout === value}
+                onClick={() => mainWindow.set({ layout: value })}
+              />
+            ))}
+          </div>
+        )}
+      </div>
+      {layout === 'list' && screens.libraryList ? (
+        <screens.libraryList refresh={refresh} query={query} onOpen={open} />
+      ) : (
+        <screens.library {...adAudience(state)} refresh={refresh} query={query} onOpen={open} />
+      )}
+    </div>
+  );
+}
+
+/** Drawn under every page, so that it is there at once, but seen and reached on its own page only. */
+function Agenda({ state, mainWindow, screens }: PartProps) {
+  if (!screens.meetings) return null;
+  const shown = state.page === 'meetings';
+  return (
+    <div hidden={!shown}>
+      <Suspense>
+        <screens.meetings
+          {...adAudience(state)}
+          refresh={state.refresh}
+          pendingKeep={state.pendingKeep}
+          onKeepDone={() => mainWindow.set({ pendingKeep: null })}
+          processing={state.processing}
+          onDismissProcessing={mainWindow.dismissProcessing}
+          onRetryProcessing={mainWindow.retryMeeting}
+          onOpenTavloAiSettings={() => mainWindow.openSettingsCard('tavlo-ai')}
+          onOpenOnDeviceSettings={() => mainWindow.openSettingsCard('on-device-ai')}
+          showAd={shown}
+          onOpen={mainWindow.by(openMeeting)}
+        />
+      </Suspense>
+    </div>
+  );
+}

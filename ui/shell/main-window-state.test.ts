@@ -1,0 +1,241 @@
+import { describe, expect, test } from 'vitest';
+import type { AccountView } from '../../account/account-status';
+import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecordingView } from '../../library/recording-view';
+import type { MeetingView } from '../../meetings/meeting-view';
+import { accountReplaced, accountStatusArrived, firstScreen } from './account-rules';
+import {
+  meetingFinished,
+  meetingUpdated,
+  recorderStatus,
+  recordingFinished,
+  recordingLive,
+  recordingUpdated,
+  trayRecord,
+} from './capture-news';
+import {
+  type Change,
+  canTakeMeetingScreenshot,
+  changed,
+  goTo,
+  type MainWindowState,
+  recordButton,
+  recordingChanged,
+  recordPressed,
+  START,
+  showProcessing,
+} from './main-window-state';
+import type { ProcessingCardState } from './processing-card';
+
+const AMIRA: AccountView = { signedIn: true, configured: true, unlocked: true, libraryMismatch: null, userId: 'amira' };
+const IN: MainWindowState = { ...START, account: AMIRA, userId: 'amira' };
+
+const recording = (id: string, more: Partial<RecordingView> = {}) => ({ id, ...more }) as RecordingView;
+const meeting = (id: string, status?: MeetingView['processing_status'], title = 'Design review') =>
+  ({ id, title, processing_status: status, created_at: '2026-03-02T10:00:00Z' }) as MeetingView;
+const card = (meetingId?: string): ProcessingCardState => ({
+  status: 'processing',
+  startedAt: '2026-03-02T10:00:00Z',
+  phase: 'transcribing',
+  meetingId,
+});
+
+/** What is left after a series of news, each a rule applied to the state before it. */
+const stateAfter = (start: MainWindowState, ...news: ((state: MainWindowState) => Change)[]) =>
+  news.reduce((state, rule) => changed(state, rule(state)), start);
+
+const captureStarts =
+  (about = { meeting: true }) =>
+  (state: MainWindowState) =>
+    recordingLive(state, true, about);
+const captureEnds = (state: MainWindowState) => recordingLive(state, false);
+const reports = (status: RecorderStatus) => (state: MainWindowState) => recorderStatus(state, status);
+
+describe('the record button', () => {
+  const live = { live: true, captureActive: true, phase: 'recording' };
+  test.each<[string, Partial<MainWindowState>, string, string?]>([
+    ['on the library', {}, 'capture', 'choose-source'],
+    ['on the meetings', { page: 'meeting-editor' }, 'recordMeeting', 'record-meeting'],
+    ['during a capture', live, 'recording'],
+    ['with its bar hidden', { ...live, barVisible: false }, 'showBar', 'show-bar'],
+    [
+      'with its bar hidden, in settings',
+      { ...live, barVisible: false, page: 'settings' },
+      'showBar',
+      'return-to-capture',
+    ],
+    ['away from the capture', { ...live, awayFromLive: true, page: 'meetings' }, 'recording', 'return-to-capture'],
+    ['while a meeting is finished', { processing: card('a') }, 'meetingProcessingButton'],
+    // Otherwise there is no way back to the capture that is running.
+    [
+      'while an earlier one is',
+      { ...live, processing: card('a'), awayFromLive: true },
+      'recording',
+      'return-to-capture',
+    ],
+  ])('%s', (_, state, label, action) => {
+    expect(recordButton({ ...IN, ...state })).toEqual({ label, action });
+  });
+
+  test('leads from settings back to the capture, and ends the first steps on the way to a new one', () => {
+    const inSettings = stateAfter(IN, captureStarts(), (state) => goTo(state, 'settings'));
+    expect(stateAfter(inSettings, (state) => recordPressed(state, false))).toMatchObject({
+      page: 'library',
+      awayFromLive: false,
+    });
+    expect(recordPressed(IN, true)).toEqual({ setupOpen: true, effects: [{ do: 'finish-onboarding' }] });
+  });
+});
+
+describe('a finished recording', () => {
+  test.each<[string, Partial<RecordingView>, Partial<RecordingView>, boolean]>([
+    ['transcribed meanwhile', { transcribe_pending: true }, { transcribe_pending: false }, true],
+    [
+      'failed meanwhile',
+      { transcribe_pending: true },
+      { transcribe_pending: true, transcribe_error: 'No speech.' },
+      true,
+    ],
+    ['still waiting', { transcribe_pending: true, title: 'new' }, { transcribe_pending: true }, false],
+  ])('%s opens with the view that knows more', (_, finished, update, updateWins) => {
+    const state = stateAfter(
+      IN,
+      (now) => recordingUpdated(now, recording('r', update)),
+      (now) => recordingFinished(now, recording('r', finished)),
+    );
+    expect(state.openRecording).toEqual(recording('r', updateWins ? update : finished));
+    expect(state).toMatchObject({ page: 'editor', shareOpen: true });
+  });
+
+  test('made for AI is not offered for sharing, and sharing ends with the page', () => {
+    const folder = recording('r', { mime_type: 'murri/ai-folder' });
+    expect(stateAfter(IN, (state) => recordingFinished(state, folder)).shareOpen).toBe(false);
+    const shared = stateAfter(IN, (state) => recordingFinished(state, recording('r')));
+    expect(stateAfter(shared, (state) => goTo(state, 'library')).shareOpen).toBe(false);
+  });
+
+  test('is not replaced by an answer about another one', () => {
+    const state = stateAfter(IN, (now) => recordingFinished(now, recording('new')));
+    expect(stateAfter(state, (now) => recordingChanged(now, recording('old'))).openRecording?.id).toBe('new');
+  });
+});
+
+describe('a meeting', () => {
+  const stopped = stateAfter(
+    IN,
+    captureStarts(),
+    reports({ phase: 'recording' }),
+    reports({ phase: 'saving' }),
+    reports({ phase: 'notes', meetingId: 'a' }),
+    captureEnds,
+    (state) => meetingFinished(state, meeting('a', 'processing')),
+  );
+
+  test('shows how it is finished until it is ready', () => {
+    expect(stopped).toMatchObject({ live: true, liveMeeting: true, page: 'library', processing: { meetingId: 'a' } });
+    expect(canTakeMeetingScreenshot(stopped)).toBe(false);
+    const ready = stateAfter(stopped, (state) => meetingUpdated(state, meeting('a', 'ready')));
+    expect(ready).toMatchObject({ live: false, heldMeeting: null, processing: null, page: 'library' });
+    expect(recordButton(ready).action).toBe('choose-source');
+  });
+
+  test('that fails before the eyes of the user leads to the agenda with the error', () => {
+    const failure = {
+      ...meeting('a', 'failed'),
+      processing_error: 'The disk is full.',
+      processing_recovery: ['retry' as const],
+    };
+    const failed = stateAfter(stopped, (state) => meetingUpdated(state, failure));
+    expect(failed).toMatchObject({ live: false, page: 'meetings' });
+    expect(failed.processing).toMatchObject({ status: 'error', error: 'The disk is full.', recovery: ['retry'] });
+  });
+
+  test('is left alone by news of another one', () => {
+    const other = stateAfter(stopped, (state) => meetingUpdated(state, meeting('b', 'ready')));
+    expect(other).toEqual({ ...stopped, refresh: stopped.refresh + 1 });
+  });
+
+  test.each(['ready', 'failed'] as const)('that is %s during the next capture leaves its page alone', (status) => {
+    const next = stateAfter(stopped, captureEnds, captureStarts(), reports({ phase: 'recording' }));
+    const background = stateAfter(
+      next,
+      reports({ phase: 'summary', meetingId: 'a', title: 'Design review', notice: 'Generating summary and title…' }),
+      (state) => meetingUpdated(state, meeting('a', status)),
+    );
+    const { processing, refresh, ...capture } = background;
+    expect(capture).toMatchObject({
+      live: true,
+      captureActive: true,
+      phase: 'recording',
+      notice: '',
+      processingTitle: '',
+    });
+    expect(processing?.status).toBe(status === 'ready' ? undefined : 'error');
+  });
+
+  test('that nothing was heard of opens the agenda when it ends, unless it is still being finished', () => {
+    expect(stateAfter(IN, (state) => meetingFinished(state, meeting('a', 'ready'))).page).toBe('meetings');
+    expect(stateAfter(IN, (state) => meetingFinished(state, meeting('a', 'processing'))).page).toBe('library');
+  });
+
+  test('whose processing is shown on request can be left for a new capture from the tray', () => {
+    const shown = stateAfter({ ...IN, processing: card('a'), page: 'settings' }, showProcessing);
+    expect(shown).toMatchObject({ live: true, page: 'library' });
+    expect(stateAfter(shown, (state) => trayRecord(state, false))).toMatchObject({ live: false, setupOpen: true });
+    expect(trayRecord(stateAfter(IN, captureStarts()), false)).toEqual({});
+  });
+});
+
+test('a screen capture that is being saved makes no meeting of itself', () => {
+  const state = stateAfter(IN, captureStarts({ meeting: false }), reports({ phase: 'saving' }), captureEnds);
+  expect(state.processing).toBeNull();
+  expect(recordButton(state).action).toBe('choose-source');
+});
+
+test('getting the focus during a capture changes neither page nor transcript', () => {
+  const reading = stateAfter({ ...IN, transcript: '' }, captureStarts(), (state) => goTo(state, 'meetings'));
+  const state = { ...reading, transcript: 'Good morning.' };
+  expect(stateAfter(state, captureStarts())).toEqual(state);
+});
+
+test('an error of the recorder is shown once, however often its status repeats it', () => {
+  const status = { meetingErrorAt: 5, meetingError: 'The microphone is gone.' };
+  expect(recorderStatus(IN, status).effects).toEqual([
+    { do: 'toast', text: 'The microphone is gone.', persistent: true },
+  ]);
+  expect(recorderStatus(stateAfter(IN, reports(status)), status).effects).toEqual([]);
+});
+
+describe('the account', () => {
+  test.each<[string, Partial<AccountView> | null, string]>([
+    ['unknown', null, 'nothing'],
+    [
+      'locked, with a library of somebody else',
+      { unlocked: false, libraryMismatch: { ownerId: 'tom' } },
+      'library-mismatch',
+    ],
+    ['locked', { unlocked: false }, 'sign-in'],
+    ['unlocked', {}, 'application'],
+  ])('%s', (_, account, screen) => {
+    expect(firstScreen(account && { ...AMIRA, ...account })).toBe(screen);
+  });
+
+  test('stays unlocked after a status that says nothing of the lock, and not after a sign-out in settings', () => {
+    const merged = stateAfter(IN, (state) => accountStatusArrived(state, { signedIn: false }));
+    expect(merged.account).toMatchObject({ signedIn: false, unlocked: true, configured: true });
+    const out = { signedIn: false, configured: true, unlocked: false, libraryMismatch: null };
+    const replaced = stateAfter(merged, (state) => accountReplaced(state, out));
+    expect(firstScreen(replaced.account)).toBe('sign-in');
+    expect(replaced.accountGeneration).toBe(2);
+  });
+
+  test('of another user finds nothing of the former one, even after a sign-out between them', () => {
+    const open = stateAfter(IN, (state) => recordingFinished(state, recording('r', { title: 'Salaries' })));
+    const out = stateAfter({ ...open, processing: card('a') }, (state) =>
+      accountStatusArrived(state, { signedIn: false }),
+    );
+    expect(out.openRecording?.title).toBe('Salaries');
+    const next = stateAfter(out, (state) => accountStatusArrived(state, { ...AMIRA, userId: 'tom' }));
+    expect(next).toMatchObject({ openRecording: null, latestRecordingViews: {}, processing: null, page: 'library' });
+  });
+});

@@ -1,0 +1,252 @@
+import type { AccountView } from '../../account/account-status';
+import type { PublicSettings } from '../../core/settings-values';
+import type { RecordingView } from '../../library/recording-view';
+import type { MeetingView } from '../../meetings/meeting-view';
+import type { TextKey } from '../strings';
+import {
+  type CardAction,
+  isPlaceholderTitle,
+  isProcessingCard,
+  meetingProcessingReducer,
+  PROCESSING_PHASES,
+  type ProcessingCardState,
+} from './processing-card';
+
+export type MainWindowPage = 'library' | 'editor' | 'meetings' | 'meeting-editor' | 'settings';
+export type LibraryLayout = 'grid' | 'list';
+export type TourSpot = 'captures' | 'meetings' | 'record';
+export type NoteShot = { name: string; stamp: string; dataUrl: string };
+
+/** All that the main window knows. What must outlive the window lies in the main process or in local storage. */
+export type MainWindowState = {
+  page: MainWindowPage;
+  layout: LibraryLayout;
+  query: string;
+  openRecording: RecordingView | null;
+  latestRecordingViews: Record<string, RecordingView>;
+  openMeeting: MeetingView | null;
+  /** A finished meeting whose parts to keep the agenda asks for. */
+  pendingKeep: MeetingView | null;
+  /** Each step makes library, agenda and meetings data read again. */
+  refresh: number;
+
+  account: AccountView | null;
+  /** Of the last user that a status named; a sign-out names nobody. */
+  userId: string;
+  accountGeneration: number;
+  workspaceTick: number;
+
+  /** The live capture page takes the place of the pages. */
+  live: boolean;
+  /** A capture is live. */
+  captureActive: boolean;
+  /** The finished meeting whose processing the live page goes on showing. */
+  heldMeeting: string | null;
+  liveMeeting: boolean;
+  barVisible: boolean;
+  paused: boolean;
+  phase: string;
+  /** The user looks at another page during a capture. */
+  awayFromLive: boolean;
+  transcript: string;
+  notes: string;
+  shots: NoteShot[];
+  notice: string;
+  shotNotice: string;
+  processingTitle: string;
+  transcribePercent: number | null;
+  processing: ProcessingCardState | null;
+
+  setupOpen: boolean;
+  shareOpen: boolean;
+  askOpen: boolean;
+  tourSpot: TourSpot | null;
+  onboardingFinishedFor: string;
+  toolsFailure: string;
+  keyringDismissed: boolean;
+  localSaveNotice: PublicSettings | null;
+  cloudCatalogue: boolean;
+  pushing: boolean;
+
+  /** The recorder repeats its last errors with every status; these tell which of them were shown. */
+  lastScreenshotErrorAt: number;
+  lastScreenshotSavedAt: number;
+  lastMeetingErrorAt: number;
+};
+
+export const START: MainWindowState = {
+  page: 'library',
+  layout: 'grid',
+  query: '',
+  openRecording: null,
+  latestRecordingViews: {},
+  openMeeting: null,
+  pendingKeep: null,
+  refresh: 0,
+  account: null,
+  userId: '',
+  accountGeneration: 0,
+  workspaceTick: 0,
+  live: false,
+  captureActive: false,
+  heldMeeting: null,
+  liveMeeting: false,
+  barVisible: true,
+  paused: false,
+  phase: '',
+  awayFromLive: false,
+  transcript: '',
+  notes: '',
+  shots: [],
+  notice: '',
+  shotNotice: '',
+  processingTitle: '',
+  transcribePercent: null,
+  processing: null,
+  setupOpen: false,
+  shareOpen: false,
+  askOpen: false,
+  tourSpot: null,
+  onboardingFinishedFor: '',
+  toolsFailure: '',
+  keyringDismissed: false,
+  localSaveNotice: null,
+  cloudCatalogue: false,
+  pushing: false,
+  lastScreenshotErrorAt: 0,
+  lastScreenshotSavedAt: 0,
+  lastMeetingErrorAt: 0,
+};
+
+/** What a rule asks of the world outside the state. */
+export type Effect =
+  | { do: 'toast'; text: string; persistent?: boolean }
+  | { do: 'offer-keep-choices'; meeting: MeetingView }
+  | { do: 'read-live-capture' }
+  | { do: 'send-notes' }
+  | { do: 'finish-onboarding' }
+  | { do: 'show-bar' }
+  | { do: 'record-meeting' };
+
+/** What a rule changes. Rules are pure: the state and the news in, this out. */
+export type Change = Partial<MainWindowState> & { effects?: Effect[] };
+
+/** The next state, with what always holds put right. */
+export function changed(state: MainWindowState, { effects: _, ...changes }: Change): MainWindowState {
+  const next = { ...state, ...changes };
+  if (next.shareOpen && (next.page !== 'editor' || !next.openRecording)) next.shareOpen = false;
+  return next;
+}
+
+// --- What follows from the state ------------------------------------------------------------------------------------
+
+export const onMeetingPages = ({ page }: MainWindowState) => page === 'meetings' || page === 'meeting-editor';
+
+export const livePageShown = ({ live, awayFromLive }: MainWindowState) => live && !awayFromLive;
+
+/** Somebody is recording, whatever meeting is being finished in the background meanwhile. */
+export const capturing = ({ captureActive, phase }: MainWindowState) =>
+  captureActive && !PROCESSING_PHASES.includes(phase);
+
+/** A meeting is being finished and nothing else is under way. */
+export const processingActive = (state: MainWindowState) => isProcessingCard(state.processing) && !capturing(state);
+
+export const liveShowsProcessing = (state: MainWindowState) =>
+  livePageShown(state) && state.liveMeeting && processingActive(state);
+
+const STARTING_OR_RUNNING = ['countdown', 'preparing', 'boot', 'recording'];
+
+export const recordingActive = ({ live, phase }: MainWindowState) => live || STARTING_OR_RUNNING.includes(phase);
+
+export const canTakeMeetingScreenshot = ({ captureActive, liveMeeting, paused }: MainWindowState) =>
+  captureActive && liveMeeting && !paused;
+
+/** A meeting that has no title yet is called "Meeting"; that tells nobody anything. */
+export function tellingTitle(title: string | null | undefined) {
+  const text = title?.trim() ?? '';
+  return text.toLowerCase() === 'meeting' ? '' : text;
+}
+
+/** What the banner of a meeting in the making calls it. */
+export function processingBannerTitle({ processingTitle: reported, processing }: MainWindowState) {
+  return tellingTitle(reported) || (isPlaceholderTitle(processing?.title) ? '' : (processing?.title?.trim() ?? ''));
+}
+
+export type RecordAction = 'show-bar' | 'return-to-capture' | 'record-meeting' | 'choose-source';
+
+/** What the record button says, and what a click does; without an action it can't be clicked. */
+export function recordButton(state: MainWindowState): { label: TextKey; action?: RecordAction } {
+  if (processingActive(state)) return { label: 'meetingProcessingButton' };
+  if (livePageShown(state)) {
+    if (state.barVisible) return { label: 'recording' };
+    return { label: 'showBar', action: state.page === 'settings' ? 'return-to-capture' : 'show-bar' };
+  }
+  if (state.live) return { label: 'recording', action: 'return-to-capture' };
+  return onMeetingPages(state)
+    ? { label: 'recordMeeting', action: 'record-meeting' }
+    : { label: 'capture', action: 'choose-source' };
+}
+
+// --- What the user does ---------------------------------------------------------------------------------------------
+
+/** To another page; a running capture goes on without being looked at. */
+export const goTo = (state: MainWindowState, page: 'library' | 'meetings' | 'settings'): Change => ({
+  page,
+  awayFromLive: state.awayFromLive || state.live,
+});
+
+export const openRecording = (_: MainWindowState, recording: RecordingView): Change => ({
+  openRecording: recording,
+  page: 'editor',
+});
+
+export const openMeeting = (_: MainWindowState, meeting: MeetingView): Change => ({
+  openMeeting: meeting,
+  page: 'meeting-editor',
+});
+
+/** Answers may come after minutes, when another recording is open; they must not take its place. */
+export const recordingChanged = ({ openRecording: open }: MainWindowState, recording: RecordingView): Change =>
+  open?.id === recording.id ? { openRecording: recording } : {};
+
+export const meetingChanged = ({ openMeeting: open }: MainWindowState, meeting: MeetingView): Change =>
+  open?.id === meeting.id ? { openMeeting: meeting } : {};
+
+const backToCapture = ({ page }: MainWindowState): Change => ({
+  awayFromLive: false,
+  page: page === 'settings' ? 'library' : page,
+});
+
+export function recordPressed(state: MainWindowState, onboardingShown: boolean): Change {
+  if (state.tourSpot === 'record') return { page: 'library', setupOpen: true };
+  const effects: Effect[] = onboardingShown ? [{ do: 'finish-onboarding' }] : [];
+  switch (recordButton(state).action) {
+    case 'show-bar':
+      return { effects: [...effects, { do: 'show-bar' }] };
+    case 'return-to-capture':
+      return { ...backToCapture(state), effects };
+    case 'record-meeting':
+      return { effects: [...effects, { do: 'record-meeting' }] };
+    case 'choose-source':
+      return { setupOpen: true, effects };
+    default:
+      return {};
+  }
+}
+
+/** From the banner: the live page shows how far the finished meeting is. */
+export const showProcessing = (state: MainWindowState): Change => ({
+  ...backToCapture(state),
+  live: true,
+  liveMeeting: true,
+  heldMeeting: state.processing?.meetingId ?? state.heldMeeting,
+});
+
+/** Applies an action to the processing card. The first card of a meeting opens the agenda, where it lies. */
+export function dispatchProcessing(state: MainWindowState, action: CardAction): Change {
+  const processing = meetingProcessingReducer(state.processing, action);
+  if (processing === state.processing) return {};
+  const first = !state.processing && isProcessingCard(processing);
+  if (!first || state.awayFromLive || state.captureActive || state.heldMeeting) return { processing };
+  return { processing, awayFromLive: true, page: state.page === 'settings' ? 'settings' : 'meetings' };
+}

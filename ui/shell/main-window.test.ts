@@ -1,0 +1,116 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
+import { AMIRA, SIGNED_OUT } from './preview/stand-in-bridge';
+
+declare const standIn: StandIn;
+
+let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
+beforeAll(async () => {
+  pages = await openMainWindowPages();
+});
+afterAll(() => pages?.close());
+
+test('signing in waits for the browser, can be given up, and leads into the team’s workspace', async () => {
+  const { page, requests, errors } = await pages.open({
+    accountStatus: SIGNED_OUT,
+    getSettings: { database: 'sqlite', activeWorkspaceOrgId: null },
+  });
+  const signIn = page.getByRole('button', { name: 'Sign in' });
+  await page.evaluate(() => {
+    const cancelled = "Error invoking remote method 'account-sign-in-browser': Error: Sign-in was cancelled.";
+    standIn.answers.accountSignInBrowser = () =>
+      new Promise((_, reject) => {
+        standIn.answers.accountCancelBrowserAuth = () => reject(new Error(cancelled));
+      });
+  });
+  await signIn.click();
+  await page.getByText('Waiting for auth confirmation…').waitFor();
+  expect(await signIn.isDisabled()).toBe(true);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect.poll(() => signIn.isEnabled()).toBe(true);
+  expect(await page.getByRole('alert').count()).toBe(0);
+
+  await page.evaluate((account) => {
+    standIn.answers.accountSignInBrowser = account;
+  }, AMIRA);
+  await signIn.click();
+  await page.getByRole('button', { name: 'Switch workspace, current Northwind Studio' }).waitFor();
+  expect(await requests('workspaceSetActive')).toEqual([['studio']]);
+  expect(await page.locator('.snack').count()).toBe(0);
+
+  await page.getByRole('button', { name: 'Invite member' }).click();
+  await page.getByLabel('Email').fill('  tom@northwind.example ');
+  await page.keyboard.press('Enter');
+  await page.getByText('Invite created for tom@northwind.example.').waitFor();
+  expect(await requests('workspaceInvite')).toEqual([['studio', 'tom@northwind.example', 'member']]);
+  expect(errors).toEqual([]);
+});
+
+test('an account status that was asked for earlier never undoes a newer one', async () => {
+  const { page, push } = await pages.open({ accountStatus: SIGNED_OUT });
+  await page.getByRole('button', { name: 'Sign in' }).waitFor();
+  await page.evaluate((old) => {
+    standIn.answers.accountStatus = () =>
+      new Promise((resolve) => {
+        Object.assign(window, { answerLate: () => resolve(old) });
+      });
+    window.dispatchEvent(new Event('focus'));
+  }, SIGNED_OUT);
+  await push('onAccountStatus', AMIRA);
+  await page.getByRole('button', { name: 'Captures' }).waitFor();
+  await page.evaluate('answerLate()');
+  await page.waitForTimeout(50);
+  expect(await page.getByRole('button', { name: 'Captures' }).isVisible()).toBe(true);
+});
+
+test('a meeting from its first note to a second try after it failed', async () => {
+  const { page, push, requests, errors } = await pages.open();
+  const record = page.locator('.record');
+  await record.waitFor();
+  await push('onRecordingLive', true, { meeting: true });
+  await push('onRecorderStatus', { phase: 'recording' });
+  await expect.poll(() => record.textContent()).toBe('Recording');
+  await page.getByLabel('Notes').pressSequentially('Ship it');
+  await expect.poll(() => requests('setLiveNotes')).toEqual([['Ship it']]);
+
+  await page.getByRole('button', { name: 'Captures' }).click();
+  await page.getByLabel('Search recordings').waitFor();
+  await record.click();
+  await page.getByLabel('Notes').waitFor();
+
+  const meeting = { id: 'm-1', title: 'Meeting', processing_status: 'processing', created_at: '2026-03-02T10:00:00Z' };
+  await push('onRecorderStatus', { phase: 'saving' });
+  await push('onRecordingLive', false);
+  await push('onMeetingFinished', meeting);
+  await expect.poll(() => record.textContent()).toBe('Processing…');
+  expect(await record.isDisabled()).toBe(true);
+
+  await page.getByRole('button', { name: 'Captures' }).click();
+  const banner = page.locator('.banner');
+  expect(await banner.locator('p').textContent()).toBe('Enhancing transcript from recording…');
+  await push('onRecorderStatus', { phase: 'summary', meetingId: 'm-1', title: 'Design review' });
+  await expect.poll(() => banner.locator('p').textContent()).toBe('Generating summary and title… — Design review');
+  await banner.getByRole('button', { name: 'Show bar' }).click();
+
+  await push('onMeetingUpdated', { ...meeting, processing_status: 'failed', processing_error: 'The disk is full.' });
+  await page.getByText('The disk is full.').waitFor();
+  await page.evaluate(() => {
+    standIn.answers.retryMeetingProcessing = () => Promise.reject(new Error('Nothing to retry.'));
+  });
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByText('Nothing to retry.').waitFor();
+  expect(await requests('retryMeetingProcessing')).toEqual([['m-1']]);
+  expect(errors).toEqual([]);
+});
+
+test('the guided first capture ends the first steps', async () => {
+  const { page } = await pages.open({}, { firstSteps: true });
+  await page.getByRole('button', { name: 'Capture a video' }).click();
+  const record = page.locator('.record.ringed');
+  await record.click();
+  await page.getByRole('dialog').getByRole('button').click();
+  await expect.poll(() => page.locator('.coach, .tour-dim').count()).toBe(0);
+  await page.reload();
+  await record.or(page.locator('.record')).waitFor();
+  expect(await page.locator('.coach').count()).toBe(0);
+});

@@ -1,0 +1,330 @@
+import type { AccountView } from '../../account/account-status';
+import type { MurriBridge } from '../../core/operations';
+import type { MeetingView } from '../../meetings/meeting-view';
+import { errorMessageOr } from '../error-text';
+import { accountIdentities, isShownAround, rememberShownAround } from '../first-steps';
+import { showSnack } from '../kit';
+import type { Translate } from '../locale';
+import { loadMeetingsData } from '../screens/meetings-data';
+import { startMeetingNow } from '../screens/start-meeting';
+import { openSettingsAnchor, type SettingsAnchor } from '../settings-rules';
+import type { TextKey } from '../strings';
+import { rememberToolsFailure } from '../tools-failure';
+import { accountStatusArrived, firstScreen } from './account-rules';
+import {
+  meetingFinished,
+  meetingUpdated,
+  noteShotTaken,
+  recorderStatus,
+  recordingFinished,
+  recordingLive,
+  recordingUpdated,
+  transcribeProgress,
+  trayRecord,
+} from './capture-news';
+import { createLiveNotes } from './live-notes';
+import {
+  type Change,
+  canTakeMeetingScreenshot,
+  changed,
+  dispatchProcessing,
+  type Effect,
+  goTo,
+  type MainWindowState,
+  recordingChanged,
+  recordPressed,
+  START,
+} from './main-window-state';
+import { PROCESSING_PHASES } from './processing-card';
+
+const ACCOUNT_CHECK_MS = 15_000;
+
+/** The settings page must be listening before a card is asked for. */
+const SETTINGS_OPEN_MS = 80;
+
+const SCREENSHOT_NOTICE =
+  "Screenshots can capture other participants' faces, names and shared screens, and stay on this device.";
+const SCREENSHOT_NOTICE_KEY = 'murri.screenshotNoticeSeen';
+
+/** Whether this is the first meeting screenshot on this machine; asking answers it for good. */
+function isFirstScreenshot() {
+  try {
+    const first = localStorage.getItem(SCREENSHOT_NOTICE_KEY) !== '1';
+    localStorage.setItem(SCREENSHOT_NOTICE_KEY, '1');
+    return first;
+  } catch {
+    return true;
+  }
+}
+
+type Outside = {
+  murri: MurriBridge;
+  t: Translate;
+  /** Without the first steps in this build nobody waits for their end. */
+  hasOnboarding: boolean;
+};
+
+/** The state of the main window, the news that change it, and what the user can do. */
+export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
+  let state = START;
+  let isOpen = false;
+  const watchers = new Set<() => void>();
+
+  const notes = createLiveNotes({
+    save: (text) => murri.setLiveNotes(text),
+    show: (text) => take({ notes: text }),
+    inHurry: () => PROCESSING_PHASES.includes(state.phase),
+  });
+
+  function take(change: Change) {
+    const before = state;
+    state = changed(before, change);
+    if (state.page !== before.page) readSettings();
+    if (meetingsKey(state) !== meetingsKey(before)) reloadMeetings();
+    for (const watcher of watchers) watcher();
+    for (const effect of change.effects ?? []) perform(effect);
+  }
+
+  /** Makes a listener of a rule: the news go in, what they change is taken over. */
+  const by =
+    <News extends unknown[]>(rule: (state: MainWindowState, ...news: News) => Change) =>
+    (...news: News) =>
+      take(rule(state, ...news));
+
+  const complain = (error: unknown, fallback: TextKey) => showSnack(errorMessageOr(error, t(fallback)));
+
+  function perform(effect: Effect) {
+    switch (effect.do) {
+      case 'toast':
+        return showSnack(effect.text, effect.persistent ? 0 : undefined);
+      case 'offer-keep-choices':
+        return void offerKeepChoices(effect.meeting);
+      case 'read-live-capture':
+        murri.getLiveNotes().then((text) => state.captureActive && notes.arrive(text), ignored);
+        return readBarVisible();
+      case 'send-notes':
+        return state.captureActive ? notes.send() : notes.end();
+      case 'finish-onboarding':
+        return finishOnboarding();
+      case 'show-bar':
+        return void murri.setRecordingBarVisible(true).catch(ignored);
+      case 'record-meeting':
+        return void startMeetingNow().catch((error) => complain(error, 'couldNotStartMeetingRecording'));
+    }
+  }
+
+  // --- The account --------------------------------------------------------------------------------------------------
+
+  let checking = false;
+  let answered = false;
+
+  async function checkAccount() {
+    if (checking) return;
+    checking = true;
+    const asked = state.accountGeneration;
+    const isCurrent = () => isOpen && state.accountGeneration === asked;
+    try {
+      const status = await murri.accountStatus();
+      if (!isCurrent()) return; // a push or a sign-in was faster and knows more
+      answered = true;
+      take(accountStatusArrived(state, status));
+    } catch {
+      // One failed check must not lock a window that has known better.
+      if (isCurrent() && !answered) take(accountStatusArrived(state, { signedIn: false }));
+    } finally {
+      checking = false;
+    }
+  }
+
+  const onboardingShown = () => {
+    const identities = accountIdentities(state.account);
+    return (
+      hasOnboarding &&
+      firstScreen(state.account) === 'application' &&
+      identities.length > 0 &&
+      state.onboardingFinishedFor !== identities.join('\n') &&
+      !isShownAround(identities)
+    );
+  };
+
+  function finishOnboarding() {
+    const identities = accountIdentities(state.account);
+    rememberShownAround(identities);
+    take({ onboardingFinishedFor: identities.join('\n'), tourSpot: null });
+  }
+
+  // --- Settings, meetings, recordings -------------------------------------------------------------------------------
+
+  function readSettings() {
+    murri.getSettings().then((settings) => {
+      take({
+        cloudCatalogue: settings.database === 'postgres',
+        ...(settings.localSaveNoticePending && { localSaveNotice: settings }),
+      });
+    }, ignored);
+  }
+
+  async function dismissLocalSaveNotice() {
+    try {
+      await murri.setSettings({
+        destination: 'local',
+        localSaveNoticePending: false,
+        localSaveNoticeDismissed: true,
+      });
+      take({ localSaveNotice: null });
+    } catch (error) {
+      complain(error, 'couldNotDismiss');
+    }
+  }
+
+  /** The meetings are read ahead for an unlocked account, so that the agenda is there when it is opened. */
+  const meetingsKey = ({ account, refresh }: MainWindowState) =>
+    firstScreen(account) === 'application' ? `${account?.userId} ${refresh}` : '';
+
+  function reloadMeetings() {
+    if (meetingsKey(state)) loadMeetingsData(true).catch(ignored);
+  }
+
+  async function offerKeepChoices(meeting: MeetingView) {
+    const { userId } = state;
+    const settings = await murri.getSettings().catch(() => null);
+    if (!settings?.meetingKeepConfirmed && state.userId === userId) take({ pendingKeep: meeting });
+  }
+
+  async function pushCatalogue() {
+    if (state.pushing) return;
+    take({ pushing: true });
+    try {
+      const count = (await murri.pushCatalogue()).pushed || 0;
+      take({ refresh: state.refresh + 1 });
+      showSnack(count ? t(count === 1 ? 'pushedOne' : 'pushedMany', { count }) : t('nothingToPush'));
+    } catch (error) {
+      complain(error, 'couldNotPush');
+    } finally {
+      take({ pushing: false });
+    }
+  }
+
+  async function closeShare() {
+    const recording = state.openRecording;
+    take({ shareOpen: false });
+    if (!recording) return;
+    // Whom it was shared with has changed.
+    await murri.getRecording(recording.id).then(by(recordingChanged), ignored);
+  }
+
+  async function retryMeeting(meetingId?: string) {
+    const id = meetingId || state.processing?.meetingId || '';
+    const at = new Date().toISOString();
+    take(dispatchProcessing(state, { type: 'phase', phase: 'notes', meeting: true, meetingId: id, at }));
+    try {
+      const meeting = (await murri.retryMeetingProcessing(id)) as MeetingView | null;
+      if (meeting) await murri.meetingDone(meeting);
+    } catch (error) {
+      take(dispatchProcessing(state, { type: 'failed', error: errorMessageOr(error, ''), meetingId: id }));
+    }
+  }
+
+  // --- A running capture --------------------------------------------------------------------------------------------
+
+  function readBarVisible() {
+    murri.recordingBarVisible().then((barVisible) => take({ barVisible }), ignored);
+  }
+
+  function takeScreenshot() {
+    if (!canTakeMeetingScreenshot(state)) return;
+    notes.send(); // the picture's line must come after what is typed
+    if (isFirstScreenshot()) take({ shotNotice: SCREENSHOT_NOTICE });
+    murri.sendRecorderControl('screenshot', { noticeShown: true });
+  }
+
+  function toolsFailed({ message }: { message?: string }) {
+    const failure = message?.trim();
+    if (!failure) return;
+    rememberToolsFailure(failure);
+    take({ toolsFailure: failure });
+  }
+
+  const subscribe = () => [
+    murri.onAccountStatus(by(accountStatusArrived)),
+    murri.onRecordingFinished(by(recordingFinished)),
+    murri.onRecordingUpdated(by(recordingUpdated)),
+    murri.onTranscribeToolsFailed((failure) => toolsFailed(failure as { message?: string })),
+    murri.onMeetingFinished((meeting) => take(meetingFinished(state, meeting as MeetingView | null))),
+    murri.onMeetingUpdated((meeting) => take(meetingUpdated(state, meeting as MeetingView))),
+    murri.onRecordingLive(by(recordingLive)),
+    murri.onLiveTranscript((transcript) => take({ transcript: transcript as string })),
+    murri.onTranscribeProgress(by(transcribeProgress)),
+    murri.onLiveNotes(notes.arrive),
+    murri.onLiveNoteShot(by(noteShotTaken)),
+    murri.onRecorderStatus(by(recorderStatus)),
+    murri.onRecordingBarVisible((barVisible) => take({ barVisible })),
+    murri.onTrayRecord(() => take(trayRecord(state, onboardingShown()))),
+  ];
+
+  return {
+    state: () => state,
+    watch(watcher: () => void) {
+      watchers.add(watcher);
+      return () => {
+        watchers.delete(watcher);
+      };
+    },
+    /** Starts following the program. The returned function ends it. */
+    open() {
+      isOpen = true;
+      const subscriptions = subscribe();
+      const check = () => void checkAccount();
+      const whenVisible = () => document.visibilityState === 'visible' && check();
+      const timer = setInterval(check, ACCOUNT_CHECK_MS);
+      window.addEventListener('online', check);
+      window.addEventListener('focus', check);
+      document.addEventListener('visibilitychange', whenVisible);
+      window.addEventListener('pagehide', notes.send);
+      check();
+      readSettings();
+      murri.recordingLive().then((live) => {
+        take({ captureActive: live, live });
+        if (live) readBarVisible();
+      }, ignored);
+      return () => {
+        isOpen = false;
+        notes.send();
+        clearInterval(timer);
+        window.removeEventListener('online', check);
+        window.removeEventListener('focus', check);
+        document.removeEventListener('visibilitychange', whenVisible);
+        window.removeEventListener('pagehide', notes.send);
+        for (const end of subscriptions) end();
+      };
+    },
+    /** For what no rule depends on: a search text, an open panel, a dismissed notice. */
+    set: (changes: Partial<MainWindowState>) => take(changes),
+    by,
+    onboardingShown,
+    finishOnboarding,
+    pressRecord: () => take(recordPressed(state, onboardingShown())),
+    accountArrived: (status: AccountView) => take(accountStatusArrived(state, status)),
+    openSettingsCard(card: SettingsAnchor) {
+      take(goTo(state, 'settings'));
+      setTimeout(() => openSettingsAnchor(card), SETTINGS_OPEN_MS);
+    },
+    captureStarted() {
+      const guided = state.tourSpot === 'record' && state.setupOpen;
+      take({ setupOpen: false });
+      if (guided) finishOnboarding();
+    },
+    dismissProcessing: () => take(dispatchProcessing(state, { type: 'dismiss' })),
+    dismissLocalSaveNotice,
+    pushCatalogue,
+    closeShare,
+    retryMeeting,
+    takeScreenshot,
+    typeNotes: notes.type,
+  };
+}
+
+export type MainWindow = ReturnType<typeof createMainWindow>;
+
+/** Background reads and best-effort requests: the window goes on with what it has. */
+const ignored = () => {};

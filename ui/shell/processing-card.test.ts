@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { translate } from '../strings';
+import {
+  type CardAction,
+  isPlaceholderTitle,
+  meetingProcessingReducer,
+  type ProcessingCardState,
+  processingPhaseLabel,
+  processingTitle,
+} from './processing-card';
+
+const t = (key: Parameters<typeof translate>[1], parameters?: Record<string, string | number>) =>
+  translate('en', key, parameters);
+
+const WORKING: ProcessingCardState = {
+  status: 'processing',
+  startedAt: '2026-03-02T10:00:00Z',
+  phase: 'notes',
+  meetingId: 'a',
+};
+const FAILED: ProcessingCardState = { ...WORKING, status: 'error', error: 'No space.', recovery: ['retry'] };
+const at = '2026-03-02T11:00:00Z';
+
+test.each<[string, ProcessingCardState | null, CardAction, Partial<ProcessingCardState> | null]>([
+  ['work that is no meeting', null, { type: 'phase', phase: 'saving' }, null],
+  ['a recorder phase', null, { type: 'phase', phase: 'recording', meeting: true }, null],
+  ['the first phase', null, { type: 'phase', phase: 'saving', meeting: true, at }, { startedAt: at, phase: 'saving' }],
+  [
+    'the next one',
+    WORKING,
+    { type: 'phase', phase: 'summary', meeting: true, title: '' },
+    { ...WORKING, phase: 'summary' },
+  ],
+  ['a retry', FAILED, { type: 'phase', phase: 'notes', meeting: true, at }, { status: 'processing', startedAt: at }],
+  ['a failure without a card', null, { type: 'phase', phase: 'meeting-failed', error: 'No.' }, null],
+  [
+    'a failure',
+    WORKING,
+    { type: 'phase', phase: 'meeting-failed', error: 'No.' },
+    { status: 'error', error: 'No.', meetingId: 'a' },
+  ],
+  ['a failure elsewhere', WORKING, { type: 'failed', error: 'No.', meetingId: 'b' }, WORKING],
+  ['an end elsewhere', WORKING, { type: 'finished', meetingId: 'b' }, WORKING],
+  ['the end', WORKING, { type: 'finished', meetingId: 'a' }, null],
+  ['a new capture during the work', WORKING, { type: 'live', on: true }, WORKING],
+  ['a new capture after a failure', FAILED, { type: 'live', on: true }, null],
+])('%s', (_, card, action, next) => {
+  const result = meetingProcessingReducer(card, action);
+  if (next === null || next === card) expect(result).toBe(next);
+  else expect(result).toMatchObject(next);
+});
+
+test.each([
+  [' Meeting ', true],
+  ['[0:04] so what I wanted', true],
+  ['[1:02:03] and then', true],
+  ["Anne-Marie O'Neill: hello", true],
+  ['Łukasz: dzień dobry', true],
+  ['x'.repeat(73), true],
+  ['Budget: 2026', true],
+  ['Budget:2026', false],
+  ['[Draft] Roadmap', false],
+  ['Meeting with Anna', false],
+])('%j is no title yet: %s', (title, placeholder) => {
+  expect(isPlaceholderTitle(title)).toBe(placeholder);
+});
+
+test('the card tells its title once there is one, and the progress from the first percent on', () => {
+  expect(processingTitle('Meeting', { ...WORKING, title: 'Notes' }, t)).toBe('Title: generating…');
+  expect(processingTitle('Weekly', { ...WORKING, title: ' Design review ' }, t)).toBe('Design review');
+  expect(processingPhaseLabel('', t, 0)).toBe('Transcribing on this PC… 0%');
+  expect(processingPhaseLabel('transcribe', t, null)).toBe('Enhancing transcript from recording…');
+});

@@ -1,0 +1,146 @@
+import type { MeetingRecovery } from '../../meetings/meeting-view';
+import type { Translate } from '../locale';
+
+/** A meeting that is being finished in the background, or what went wrong with it. */
+export type ProcessingCardState = {
+  status: 'processing' | 'error';
+  /** ISO-8601 */
+  startedAt: string;
+  /** Missing until the main process has named the meeting. */
+  meetingId?: string;
+  phase: string;
+  title?: string;
+  error?: string;
+  recovery?: MeetingRecovery[];
+};
+
+export type CardAction =
+  | {
+      type: 'phase';
+      phase: string;
+      /** The work is for a meeting. */
+      meeting?: boolean;
+      meetingId?: string;
+      at?: string;
+      title?: string;
+      error?: string;
+      recovery?: MeetingRecovery[];
+    }
+  | { type: 'failed'; error: string; recovery?: MeetingRecovery[]; meetingId?: string }
+  | { type: 'finished'; meetingId?: string }
+  /** A capture started. */
+  | { type: 'live'; on: boolean }
+  | { type: 'dismiss' };
+
+type Card = ProcessingCardState | null;
+
+export const PROCESSING_PHASES: readonly string[] = [
+  'saving',
+  'transcribe',
+  'transcribing',
+  'diarizing',
+  'notes',
+  'summary',
+];
+
+export const isProcessingCard = (card: Card): card is ProcessingCardState => card?.status === 'processing';
+
+/** Whether news of that meeting are for this card. While either has no name, they are taken to belong together. */
+export const concernsCard = (card: Card, meetingId?: string) =>
+  Boolean(card) && (!meetingId || !card?.meetingId || card.meetingId === meetingId);
+
+/** The next card; the very same one when nothing changes. */
+export function meetingProcessingReducer(card: Card, action: CardAction): Card {
+  switch (action.type) {
+    case 'phase':
+      if (action.phase === 'meeting-failed') {
+        return failedCard(card, { ...action, error: action.error ?? '' });
+      }
+      if (!action.meeting || !PROCESSING_PHASES.includes(action.phase)) return card;
+      return isProcessingCard(card) ? advancedCard(card, action) : newCard(action);
+    case 'failed':
+      return failedCard(card, action);
+    case 'finished':
+      return card && concernsCard(card, action.meetingId) ? null : card;
+    case 'live':
+      return action.on && card?.status === 'error' ? null : card;
+    case 'dismiss':
+      return null;
+    default:
+      return card;
+  }
+}
+
+type PhaseAction = Extract<CardAction, { type: 'phase' }>;
+
+const newCard = ({ at, meetingId, phase, title }: PhaseAction): Card => ({
+  status: 'processing',
+  startedAt: at ?? new Date().toISOString(),
+  meetingId: meetingId || undefined,
+  phase,
+  title,
+});
+
+function advancedCard(card: ProcessingCardState, { phase, meetingId, title }: PhaseAction): Card {
+  const next = { ...card, phase, meetingId: meetingId || card.meetingId, title: title || card.title };
+  const same = next.phase === card.phase && next.meetingId === card.meetingId && next.title === card.title;
+  return same ? card : next;
+}
+
+function failedCard(card: Card, failure: { error: string; recovery?: MeetingRecovery[]; meetingId?: string }): Card {
+  if (!card || !concernsCard(card, failure.meetingId)) return card;
+  const { error, recovery, meetingId } = failure;
+  return { ...card, status: 'error', error, recovery, meetingId: meetingId || card.meetingId };
+}
+
+/** What is being done, in the user's words. */
+export function processingPhaseLabel(phase: string, t: Translate, percent?: number | null) {
+  switch (phase) {
+    case 'saving':
+      return t('saving');
+    case 'diarizing':
+      return t('meetingIdentifyingSpeakers');
+    case 'summary':
+      return t('meetingGeneratingSummary');
+    case 'notes':
+      return t('writingNotes');
+    case '':
+    case 'transcribe':
+    case 'transcribing':
+      return typeof percent === 'number' ? t('transcribingPercent', { percent }) : t('meetingEnhancingTranscript');
+    default:
+      return t('meetingProcessingRow');
+  }
+}
+
+export const PLACEHOLDER_TITLES: readonly string[] = [
+  'meeting',
+  'recording',
+  'ai capture',
+  'meeting notes',
+  'notes',
+  'summary',
+  'untitled',
+];
+
+const LONGEST_TITLE = 72;
+const TIME_STAMP = /^\[\d{1,2}(?::\d{2}){1,2}\]/;
+const SPEAKER_LABEL = /^\p{L}[\p{L}\p{M}\p{N}. \-'’]{0,38}:\s/u;
+
+/** Whether a title is none yet: a default, or a piece of the transcript. */
+export function isPlaceholderTitle(title: string | null | undefined) {
+  const text = title?.trim() ?? '';
+  return (
+    !text ||
+    PLACEHOLDER_TITLES.includes(text.toLowerCase()) ||
+    text.length > LONGEST_TITLE ||
+    TIME_STAMP.test(text) ||
+    SPEAKER_LABEL.test(text)
+  );
+}
+
+/** The headline of a meeting in the making. */
+export function processingTitle(meetingTitle: string | null | undefined, card: Card, t: Translate) {
+  const title = [card?.title, meetingTitle].find((candidate) => !isPlaceholderTitle(candidate));
+  return title?.trim() ?? t('meetingProcessingTitlePending');
+}

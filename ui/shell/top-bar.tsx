@@ -1,0 +1,102 @@
+import { BrandMark, Button, classNames, IconButton } from '../kit';
+import { useLocale } from '../locale';
+import type { Screens } from '../screens';
+import type { MainWindow } from './main-window';
+import { goTo, type MainWindowState, onMeetingPages, processingActive, recordButton } from './main-window-state';
+import { WorkspaceSwitcher } from './workspace-switcher';
+
+type TopBarProps = { state: MainWindowState; mainWindow: MainWindow; screens: Screens };
+
+export function TopBar({ state, mainWindow, screens }: TopBarProps) {
+  const { t } = useLocale();
+  const { page, account, tourSpot } = state;
+  const touring = tourSpot !== null;
+  const go = mainWindow.by(goTo);
+  const ring = (spot: typeof tourSpot) => (tourSpot === spot ? 'ringed' : '');
+
+  return (
+    <header className="top-bar" inert={touring && tourSpot !== 'record'}>
+      <div className="brand">
+        <BrandMark />
+        <span>Tavlo</span>
+      </div>
+      <nav className="nav-row" inert={touring}>
+        {screens.library && (
+          <Button
+            variant="ghost"
+            on={page === 'library' || page === 'editor'}
+            aria-current={page === 'library' ? 'page' : undefined}
+            className={ring('captures')}
+            onClick={() => go('library')}
+          >
+            {t('captures')}
+          </Button>
+        )}
+        {screens.meetings && (
+          <Button
+            variant="ghost"
+            on={onMeetingPages(state)}
+            aria-current={page === 'meetings' ? 'page' : undefined}
+            className={ring('meetings')}
+            onClick={() => go('meetings')}
+          >
+            {t('meetings')}
+          </Button>
+        )}
+      </nav>
+      <span className="spacer" />
+      {state.cloudCatalogue && (
+        <IconButton
+          variant="bare"
+          name="export"
+          iconSize={24}
+          label={t('sync')}
+          title={t('syncTitle')}
+          disabled={state.pushing}
+          inert={touring}
+          onClick={mainWindow.pushCatalogue}
+        />
+      )}
+      {account?.signedIn && (
+        <WorkspaceSwitcher
+          // Another user's workspaces must not stay on offer.
+          key={account.userId}
+          inert={touring}
+          onSwitched={() => mainWindow.set({ workspaceTick: mainWindow.state().workspaceTick + 1 })}
+        />
+      )}
+      {screens.recordingSetup && (page !== 'settings' || state.live) && (
+        <RecordButton state={state} onClick={mainWindow.pressRecord} />
+      )}
+      {screens.settings && (
+        <IconButton
+          variant="bare"
+          name="settings"
+          iconSize={24}
+          label={t('settings')}
+          on={page === 'settings'}
+          inert={touring}
+          onClick={() => go('settings')}
+        />
+      )}
+    </header>
+  );
+}
+
+export function RecordButton({ state, onClick }: { state: MainWindowState; onClick: () => void }) {
+  const { t } = useLocale();
+  const { label, action } = recordButton(state);
+  const busy = processingActive(state);
+  return (
+    <Button
+      variant="record"
+      className={classNames(state.tourSpot === 'record' && 'ringed', state.live && !busy && 'is-live')}
+      aria-busy={busy}
+      disabled={!action}
+      onClick={onClick}
+    >
+      <span className={classNames('lamp', state.live && !busy && 'lit')} />
+      {t(label)}
+    </Button>
+  );
+}

@@ -1,0 +1,219 @@
+import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import type { Organisation } from '../../account/api';
+import { bridge } from '../bridge';
+import { errorMessageOr } from '../error-text';
+import { Button, classNames, Field, Icon, IconButton, showSnack } from '../kit';
+import { useLocale } from '../locale';
+import { ReferralPanel } from '../referral-panel';
+
+type Open = 'menu' | 'invite' | null;
+
+/** The saved workspace, else a team's, else the first. Which one was chosen here is saved, as the main process goes by it. */
+async function readWorkspaces() {
+  const [{ organizations: workspaces = [] }, { activeWorkspaceOrgId: saved }] = await Promise.all([
+    bridge().workspaceList(),
+    bridge().getSettings(),
+  ]);
+  const chosen = workspaces.find(({ type }) => type === 'team') ?? workspaces[0];
+  if (!saved && chosen) {
+    bridge()
+      .workspaceSetActive(chosen.id)
+      .catch(() => {});
+  }
+  return { workspaces, activeId: saved || chosen?.id || '' };
+}
+
+/** Closes a panel with a press outside it and with Escape. */
+function useClosing(open: boolean, close: () => void) {
+  const area = useRef<HTMLDivElement>(null);
+  const latest = useRef(close);
+  latest.current = close;
+  useEffect(() => {
+    if (!open) return;
+    const press = ({ target }: MouseEvent) => {
+      if (!area.current?.contains(target as Node)) latest.current();
+    };
+    const key = (event: globalThis.KeyboardEvent) => {
+      if (event.key === 'Escape') latest.current();
+    };
+    document.addEventListener('mousedown', press);
+    document.addEventListener('keydown', key);
+    return () => {
+      document.removeEventListener('mousedown', press);
+      document.removeEventListener('keydown', key);
+    };
+  }, [open]);
+  return area;
+}
+
+const TypePill = ({ type }: { type: string }) => (
+  <span className={classNames('pill', type === 'team' && 'info')}>{type}</span>
+);
+
+/** The workspace that the account works in, and invitations to it. */
+export function WorkspaceSwitcher({ onSwitched, inert }: { onSwitched: () => void; inert?: boolean }) {
+  const { t } = useLocale();
+  const [{ workspaces, activeId }, setRead] = useState({ workspaces: [] as Organisation[], activeId: '' });
+  const [open, setOpen] = useState<Open>(null);
+  const [busy, setBusy] = useState(false);
+  const area = useClosing(open !== null, () => setOpen(null));
+  const current = workspaces.find(({ id }) => id === activeId) ?? workspaces[0];
+
+  useEffect(() => {
+    let drawn = true;
+    readWorkspaces().then(
+      (read) => drawn && setRead(read),
+      () => {},
+    );
+    return () => {
+      drawn = false;
+    };
+  }, []);
+
+  const toggle = (panel: Open) => setOpen(open === panel ? null : panel);
+
+  const switchTo = async (id: string) => {
+    setOpen(null);
+    if (!id || id === activeId) return;
+    setBusy(true);
+    try {
+      const { activeWorkspaceOrgId } = await bridge().workspaceSetActive(id);
+      setRead({ workspaces, activeId: activeWorkspaceOrgId || id });
+      onSwitched();
+      showSnack('Workspace switched.');
+    } catch (error) {
+      showSnack(errorMessageOr(error, 'Could not switch workspace.'));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <div ref={area} className="workspace-switcher" inert={inert}>
+      <div className="anchor">
+        <button
+          type="button"
+          className="workspace-button"
+          aria-haspopup="menu"
+          aria-expanded={open === 'menu'}
+          aria-label={current ? t('switchWorkspaceCurrent', { name: current.name }) : t('switchWorkspace')}
+          disabled={busy}
+          onClick={() => toggle('menu')}
+        >
+          <small>{t('workspace')}</small>
+          <b>{current?.name ?? t('selectWorkspace')}</b>
+          {current && <TypePill type={current.type} />}
+          <Icon name="expand" size={16} />
+        </button>
+        {open === 'menu' && <WorkspaceMenu workspaces={workspaces} current={current} onChoose={switchTo} />}
+      </div>
+      {current && (
+        <div className="anchor">
+          <IconButton
+            variant="bare"
+            name="invite"
+            iconSize={22}
+            label={t('inviteMember')}
+            on={open === 'invite'}
+            aria-expanded={open === 'invite'}
+            onClick={() => toggle('invite')}
+          />
+          {open === 'invite' && (
+            <InvitePanel workspace={current} busy={busy} setBusy={setBusy} onDone={() => setOpen(null)} />
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+type WorkspaceMenuProps = {
+  workspaces: readonly Organisation[];
+  current?: Organisation;
+  onChoose: (id: string) => void;
+};
+
+function WorkspaceMenu({ workspaces, current, onChoose }: WorkspaceMenuProps) {
+  const { t } = useLocale();
+  const menu = useRef<HTMLDivElement>(null);
+  useEffect(() => menu.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus(), []);
+
+  const move = ({ key }: KeyboardEvent) => {
+    const items = [...(menu.current?.querySelectorAll('button') ?? [])];
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    if (step) items.at((items.indexOf(document.activeElement as HTMLButtonElement) + step) % items.length)?.focus();
+  };
+
+  return (
+    <div ref={menu} className="menu" role="menu" aria-label={t('workspace')} tabIndex={-1} onKeyDown={move}>
+      {workspaces.map((workspace) => (
+        <button
+          key={workspace.id}
+          type="button"
+          role="menuitemradio"
+          aria-checked={workspace === current}
+          className={workspace === current ? 'on' : ''}
+          onClick={() => onChoose(workspace.id)}
+        >
+          <span>{workspace.name}</span>
+          <TypePill type={workspace.type} />
+        </button>
+      ))}
+      {workspaces.length === 0 && <p className="quiet">{t('noWorkspaces')}</p>}
+    </div>
+  );
+}
+
+type InvitePanelProps = {
+  workspace: Organisation;
+  busy: boolean;
+  setBusy: (busy: boolean) => void;
+  onDone: () => void;
+};
+
+function InvitePanel({ workspace, busy, setBusy, onDone }: InvitePanelProps) {
+  const { t } = useLocale();
+  const headingId = useId();
+  const [email, setEmail] = useState('');
+
+  const invite = async (event: FormEvent) => {
+    event.preventDefault();
+    const address = email.trim();
+    if (!address || busy) return;
+    setBusy(true);
+    try {
+      const answer = await bridge().workspaceInvite(workspace.id, address, 'member');
+      setEmail('');
+      onDone();
+      showSnack(`Invite created for ${answer.invite?.email ?? address}.`);
+    } catch (error) {
+      showSnack(errorMessageOr(error, t('inviteFailed')));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <div className="popover invite-panel" role="dialog" aria-labelledby={headingId}>
+      <form noValidate onSubmit={invite}>
+        <h3 id={headingId}>{t('workspaceInviteTitle')}</h3>
+        <Field label={t('email')}>
+          <input
+            type="email"
+            dir="ltr"
+            // biome-ignore lint/a11y/noAutofocus: the panel was opened to type an address
+            autoFocus
+            placeholder="colleague@example.com"
+            value={email}
+            disabled={busy}
+            onChange={(event) => setEmail(event.target.value)}
+          />
+        </Field>
+        <Button type="submit" disabled={busy || !email.trim()}>
+          {t(busy ? 'sending' : 'invite')}
+        </Button>
+      </form>
+      <ReferralPanel signedIn divider />
+    </div>
+  );
+}

@@ -1,0 +1,38 @@
+import { beforeAll, expect, test } from 'vitest';
+import { SUPPORTED_LOCALES } from '../languages';
+import { en, loadTexts, MESSAGES, type TextKey, translate } from '.';
+
+beforeAll(() => Promise.all(SUPPORTED_LOCALES.map(loadTexts)));
+
+test('every translation fills in the same words as the English text', () => {
+  const placeholders = (text = '') => [...new Set(text.match(/\{\w+\}/g))].sort().join();
+  const differing = SUPPORTED_LOCALES.flatMap((code) =>
+    Object.entries(MESSAGES[code] ?? {})
+      .filter(([key, text]) => placeholders(text) !== placeholders(en[key as TextKey]))
+      .map(([key]) => `${code}: ${key}`),
+  );
+  expect(differing).toEqual([]);
+});
+
+test('a text that a language lacks or leaves empty is English, and an unknown one its key', () => {
+  const german = MESSAGES.de;
+  MESSAGES.de = { cancel: '' };
+  expect(translate('de', 'cancel')).toBe('Cancel');
+  expect(translate('de', 'settings')).toBe('Settings');
+  expect(translate('de', 'noSuchText' as TextKey)).toBe('noSuchText');
+  MESSAGES.de = german;
+});
+
+test.each<[TextKey, Record<string, string | number> | undefined, string]>([
+  ['onboardStep', { current: 2, total: 4 }, 'Step 2 of 4'],
+  ['onboardStep', { current: 2 }, 'Step 2 of {total}'],
+  ['onboardStep', undefined, 'Step {current} of {total}'],
+  ['addNamed', { name: "$& $' 100%" }, "Add “$& $' 100%”"],
+  [
+    'sendToAiPrefillNote',
+    { app: 'Grok' },
+    'Opens Grok with your summary filled in. Nothing is sent until you press send there, but Grok can see the text once the page loads.',
+  ],
+])('%s with %o', (key, parameters, shown) => {
+  expect(translate('en', key, parameters)).toBe(shown);
+});

@@ -1,0 +1,38 @@
+import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react';
+import { hasBridge, waitForBridge } from './bridge';
+import { useLocale } from './locale';
+
+type Screen = { screen: ComponentType; transparent?: boolean };
+
+const waiting = () => import('./screens/coming-screen').then((module) => ({ default: module.ComingScreen }));
+
+/**
+ * The screen of each kind of window, by the `view` value of its address. Each lies in a chunk of its own, so that a
+ * recorder window doesn't load the library.
+ */
+const VIEWS: Record<string, Screen> = {
+  main: { screen: lazy(() => import('./shell/main-window-app').then((module) => ({ default: module.MainWindowApp }))) },
+  toolbar: { screen: lazy(waiting), transparent: true },
+  'meeting-toolbar': { screen: lazy(waiting), transparent: true },
+  overlay: { screen: lazy(waiting), transparent: true },
+};
+
+/** What this window shows. An unknown or missing `view` is the main window. */
+export function viewOf(search: string): Screen {
+  const name = new URLSearchParams(search).get('view') ?? '';
+  return (Object.hasOwn(VIEWS, name) && VIEWS[name]) || (VIEWS.main as Screen);
+}
+
+export function ViewRouter() {
+  const { t } = useLocale();
+  const [ready, setReady] = useState(hasBridge);
+  useEffect(() => (ready ? undefined : waitForBridge(() => setReady(true))), [ready]);
+
+  if (!ready) return <p className="no-bridge">{t('openDesktopApp')}</p>;
+  const { screen: Screen } = viewOf(window.location.search);
+  return (
+    <Suspense>
+      <Screen />
+    </Suspense>
+  );
+}

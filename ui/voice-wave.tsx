@@ -1,0 +1,63 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { fitCanvas } from './canvas';
+import { classNames } from './kit';
+import { levelBarLayout } from './level-bars';
+
+type VoiceWaveProps = {
+  /** Read at every frame, so that new levels don't draw the page anew. */
+  levels: RefObject<readonly number[]>;
+  live: boolean;
+  bars?: number;
+  className?: string;
+};
+
+const RISE = 0.45;
+const FALL = 0.16;
+
+/** Bars that move with the sound. */
+export function VoiceWave({ levels, live, bars = 8, className }: VoiceWaveProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const isLive = useRef(live);
+  isLive.current = live;
+
+  useEffect(() => {
+    const element = canvas.current;
+    if (!element) return;
+    const colour = getComputedStyle(element).color || '#2f7bff';
+    const shown = Array.from({ length: bars }, () => 0);
+    let size = { width: 0, height: 0 };
+    // The drawing lies inside the padding, which the element's own size doesn't tell.
+    const watcher = new ResizeObserver(([entry]) => {
+      if (entry) size = entry.contentRect;
+    });
+    watcher.observe(element);
+
+    let frame = requestAnimationFrame(function draw() {
+      frame = requestAnimationFrame(draw);
+      const surface = fitCanvas(element, size);
+      if (!surface) return;
+      const { context, width, height } = surface;
+      const lowest = Math.max(2, Math.min(3, height * 0.2));
+      context.fillStyle = colour;
+      levelBarLayout(width, bars).forEach(({ x, width: bar }, i) => {
+        const target = (isLive.current && levels.current[i]) || 0;
+        const before = shown[i] ?? 0;
+        const level = before + (target - before) * (target > before ? RISE : FALL);
+        shown[i] = level;
+        const tall = lowest + level * (height - lowest);
+        context.globalAlpha = 0.45 + 0.55 * level;
+        context.beginPath();
+        context.roundRect(x, (height - tall) / 2, bar, tall, Math.min(bar, tall) / 2);
+        context.fill();
+      });
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      watcher.disconnect();
+    };
+  }, [levels, bars]);
+
+  return (
+    <canvas ref={canvas} width={100} height={20} className={classNames('voice-wave', className)} aria-hidden="true" />
+  );
+}

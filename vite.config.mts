@@ -1,0 +1,17 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+/** The interface bundle: one page for every window, which picks its screen by the query value `view`. */
+export default defineConfig({
+  root: 'ui',
+  base: '/',
+  // Values of the build that the interface shows; everything else in the environment stays out of the bundle.
+  envPrefix: ['SITE_URL', 'REFERRAL_HOST', 'SUPPORT_EMAIL'],
+  plugins: [react()],
+  build: {
+    outDir: '../build/dist',
+    emptyOutDir: true,
+    target: 'chrome120',
+    chunkSizeWarningLimit: 4000,
+  },
+});
