@@ -115,7 +115,7 @@ const LONGEST_OWNER = 48;
 /** "Ann: write the page" is Ann's; anything that doesn't start with a short name is a task alone. */
 export function splitOwnerTask(item: string): { owner?: string; task: string } {
   const whole = item.trim();
-  const [, before = '', after = ''] = whole.match(/^([^:–—]+)[:–—]([^]*)$/) ?? [];
+  const [, before = '', after = ''] = whole.match(/^([^:–—]+)[:–—]([\s\S]*)$/) ?? [];
   const [owner, task] = [before.trim(), after.trim()];
   return owner && task && owner.length <= LONGEST_OWNER ? { owner, task } : { task: whole };
 }
@@ -301,4 +301,5 @@ export function hostNotesFromFile(notes: Text): string {
 }
 
 /** Notes without a recording. */
-export const isMeetingNotes = (recording: { mime_type: string | null }) => recording.mime_type === 'murri/meeting-notes';
+export const isMeetingNotes = (recording: { mime_type: string | null }) =>
+  recording.mime_type === 'murri/meeting-notes';

@@ -35,7 +35,7 @@ type ListSources = Capture['sources'];
 export type ListingOptions = { types?: SourceKind[]; thumbnailSize?: Size; fetchWindowIcons?: boolean };
 
 /** What unpackaged builds run in: macOS names it in its privacy settings. */
-const DEVELOPMENT_RUNTIME = 'Node';
+export const DEVELOPMENT_RUNTIME = 'Node';
 const OWN_WINDOWS = ['Tavlo', 'Murri'];
 const NO_PICTURE: Size = { width: 0, height: 0 };
 const JPEG_QUALITY = 80;

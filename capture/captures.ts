@@ -18,7 +18,7 @@ import { captureSessionListeners, captureSessionRequests } from './session-reque
 import { createCaptureSessions, type LiveLane } from './sessions';
 
 export type CapturesParts = {
-  state: Pick<AppState, 'mainWindow'>;
+  state: Pick<AppState, 'mainWindow' | 'toolbarWindow' | 'recordingLive'>;
   bridge: Pick<Bridge, 'push'>;
   notifications: Pick<Notifications, 'show'>;
   catalogue: Pick<Catalogue, 'get' | 'run'>;
@@ -61,7 +61,7 @@ export function createCaptures(parts: CapturesParts) {
   const recovery = createCaptureRecovery(joined);
   const ends = createCaptureEnds({
     ...joined,
-    hasRecorder: recorderIsUp,
+    hasRecorder: () => state.recordingLive || state.toolbarWindow !== null,
     tellMainWindow: (status) => bridge.push(state.mainWindow, 'onRecorderStatus', status),
     notify: (title, body) => parts.notifications.show({ title, body, iconPath: notificationIconPath() }),
   });

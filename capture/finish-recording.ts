@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
-import { basename, dirname, extname } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { userError } from '../core/user-error';
-import { workingFilePath, writeWorkingFile } from '../core/working-folder';
+import { writeWorkingFile } from '../core/working-folder';
 import type { Catalogue } from '../library/catalogue';
 import type { RecordingRow, RecordingView } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
@@ -118,12 +118,16 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
   }
 
   /** The preview is made by the library too, if need be. */
-  async function storeThumb(row: TakeRow, thumb: string | undefined): Promise<Partial<TakeRow>> {
+  async function storeThumb(
+    { dir }: CaptureSession,
+    row: TakeRow,
+    thumb: string | undefined,
+  ): Promise<Partial<TakeRow>> {
     const picture = /^data:image\/[\w.+-]+;base64,(.+)$/s.exec(thumb ?? '')?.[1];
     if (!picture) return {};
     try {
       const stem = basename(row.video_key, extname(row.video_key));
-      const file = workingFilePath('thumb-', '.jpg');
+      const file = join(dir, 'thumb.jpg');
       writeWorkingFile(file, Buffer.from(picture, 'base64'));
       const { key, path } = await commitFile(settings(), objectKey('thumbs', stem, 'jpg'), file);
       await protectAtRest(path);
@@ -158,7 +162,7 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
         phase,
       });
     log('rename');
-    Object.assign(row, await storeThumb(row, request.thumb));
+    Object.assign(row, await storeThumb(session, row, request.thumb));
     await takes.insertRow(row);
     const { title, created_at, duration_ms, mime_type, thumb_key, thumb_path, video_key } = row;
     const about = { id, title, created_at, duration_ms, mime_type: mime_type ?? '', thumb_key, thumb_path, video_key };

@@ -2,6 +2,7 @@ import { message, request, subscription } from '../core/operation';
 import type { RecordingView } from '../library/recording-view';
 import type { MeetingView } from '../meetings/meeting-view';
 import type { MediaAccess, Rectangle } from '../platform';
+import type { StrokeMessage, ToolState } from './annotations';
 import type { SourceList } from './capture-sources';
 import type { FinishRequest } from './finish-recording';
 import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './live-notes';
@@ -62,11 +63,11 @@ export const captureOperations = {
   sendRecorderControl: message<RecorderControl, [RecorderControlAction]>('recorder-control', (...[action, payload]) => [
     { action, ...payload } as RecorderControlAction,
   ]),
-  sendStroke: message<unknown[]>('stroke'),
+  sendStroke: message<[message: StrokeMessage]>('stroke'),
   sendWebcamPreview: message<[picture: string]>('webcam-preview'),
   setDrawMode: message<[on: boolean]>('set-draw-mode'),
   setOverlayInteractive: message<[on: boolean]>('set-overlay-interactive'),
-  setToolState: message<unknown[]>('tool-state'),
+  setToolState: message<[tool: ToolState]>('tool-state'),
   onDisplayWake: subscription<[]>('display-wake', () => []),
   onDrawMode: subscription<[on: boolean, bar?: Rectangle | null], [on: boolean, bar: Rectangle | null]>(
     'draw-mode',
@@ -75,6 +76,8 @@ export const captureOperations = {
   onLiveNoteShot: subscription<[ShownNoteSnapshot]>('live-note-shot'),
   onLiveNotes: subscription<[notes: string]>('live-notes'),
   onMirrorFrame: subscription<[picture: string]>('mirror-frame'),
+  /** Whether anybody looks at the recorder's previews; until it says so, they count as watched. */
+  onMirrorWatched: subscription<[watched: boolean]>('mirror-watched'),
   onPointer: subscription<[PointerSample]>('pointer-sample'),
   onRecorderConfig: subscription<[RecorderConfig]>('recorder-config'),
   onRecorderControl: subscription<[RecorderControlAction]>('recorder-control'),
@@ -82,8 +85,8 @@ export const captureOperations = {
   onRecordingBarVisible: subscription<[visible: boolean]>('recording-bar-visible', (visible) => [Boolean(visible)]),
   onRecordingFinished: subscription<[recording: RecordingView | null]>('recording-finished'),
   onRecordingLive: subscription<[live: boolean, about: { video: boolean; meeting: boolean }]>('recording-live'),
-  onStroke: subscription<unknown[]>('stroke'),
-  onToolState: subscription<unknown[]>('tool-state'),
+  onStroke: subscription<[message: StrokeMessage]>('stroke'),
+  onToolState: subscription<[tool: ToolState]>('tool-state'),
   onTranscribeProgress: subscription<[percent: number | null]>('transcribe-progress'),
   onTrayRecord: subscription<[]>('tray-record', () => []),
   onVoiceLevels: subscription<[levels: number[]]>('voice-levels', (levels) => [Array.isArray(levels) ? levels : []]),

@@ -214,6 +214,8 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
       floating: 'screen-saver',
       position: bounds,
       size: bounds,
+      // Shows through at soft edges, and all that lies on this window is dark.
+      background: '#141625',
       visible: true,
     });
     state.overlayWindow = window;

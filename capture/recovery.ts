@@ -109,12 +109,14 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
     }
     if (begun && begun.micSpeech.length > 0) writeSidecar(row.video_path, sidecarOf(row, begun));
     await moveNotes(entry, row.video_path);
+    await forgetTakeRecord(dir);
+    // Once the folder is gone, only the job's own note remembers that the recording is still to be converted.
+    after.enqueueLibraryMp4(id);
     await removeStagingFolder(dir);
 
     const stored = await catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
     const view = await recordings.mapRecording(stored);
     inBackground(() => after.noteCompletedCapture());
-    after.enqueueLibraryMp4(id);
     inBackground(() => after.reportGrowthEvent('first_recording'));
     return view;
   }

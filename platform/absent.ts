@@ -64,6 +64,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       askForAccess: async () => false,
       openPrivacySettings: async () => {},
     },
+    dragFiles: async () => false,
     online: () => true,
   };
 }

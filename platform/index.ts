@@ -64,8 +64,8 @@ export type WindowOptions = {
   /** Which script object the page gets: the whole bridge, one of its own (the meeting prompt panel), or none. */
   bridge?: 'murri' | 'meetingPrompt' | 'none';
   /**
-   * The source that `getDisplayMedia` answers with in this window, without asking the user. It holds for the life of
-   * the window, which therefore runs in a browser process of its own.
+   * The source that `getDisplayMedia` answers with in this window, without asking the user and without sound. It holds
+   * for the life of the window. After a crash such a window closes instead of starting anew.
    */
   captureSource?: CaptureSource;
 };
@@ -185,8 +185,7 @@ export type Origin = {
 // --- Tray, menus, dialogs, notifications ----------------------------------------------------------------------------
 
 export type MenuItem =
-  | { kind: 'separator' }
-  | { kind?: 'item'; label: string; enabled?: boolean; checked?: boolean; choose?: () => void };
+  { kind: 'separator' } | { kind?: 'item'; label: string; enabled?: boolean; checked?: boolean; choose?: () => void };
 
 export type Tray = {
   setMenu(items: MenuItem[]): void;
@@ -372,6 +371,11 @@ export type Platform = {
   power: Power;
   displays: Displays;
   capture: Capture;
+  /**
+   * With the mouse button down: the user goes on dragging these files, out of the window and into another program. True
+   * when one took them.
+   */
+  dragFiles(paths: string[]): Promise<boolean>;
   /** Whether the machine has any network at all. */
   online(): boolean;
 };

@@ -106,7 +106,7 @@ test('a posted file goes to the window that posted it, and to no other', async (
 
   const owner = await say('one');
   await vi.waitFor(() => expect(received).toHaveLength(1));
-  const [file] = (received[0] as typeof frame).values as unknown as [{ path: string; size: number }];
+  const [file] = (received[0] as unknown as { values: [{ path: string; size: number }] }).values;
   expect([readFileSync(file.path, 'utf8'), file.size, readdirSync(workingFolder).length]).toEqual(['video', 5, 1]);
   owner.close();
 });

@@ -32,7 +32,8 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
       early = [];
       for (const frame of frames) socket.send(frame);
     };
-    socket.onmessage = ({ data }) => receive(decode(typeof data === 'string' ? data : new Uint8Array(data)) as MainFrame);
+    socket.onmessage = ({ data }) =>
+      receive(decode(typeof data === 'string' ? data : new Uint8Array(data)) as MainFrame);
     socket.onclose = () => {
       for (const { reject, prefix } of waiting.values()) reject(new Error(`${prefix}Error: ${LOST}`));
       waiting.clear();

@@ -7,9 +7,12 @@ type Edges = { left: number; top: number; right: number; bottom: number };
 const WATCH_EVERY_MS = 66;
 /** Reading a whole canvas is work, so strokes at rest are looked at less often, but to the pixel. */
 const STROKES_EVERY_MS = 250;
+const STROKES_WHILE_DRAWING_MS = 1000;
 const GRID_AT_REST = 1;
 const GRID_WHILE_DRAWING = 2;
 const VISIBLE_ALPHA = 100;
+/** How far around the pointer's way something can be drawn: half a line, the head of an arrow. */
+const REACH = 48;
 
 /**
  * Tells the window which parts of a see-through page are drawn, and which cursor the page shows where nothing is
@@ -18,23 +21,44 @@ const VISIBLE_ALPHA = 100;
 export function reportShape(link: PageLink) {
   let told = '';
   let lookedAt = 0;
-  let held = false;
-  addEventListener('pointerdown', () => {
-    held = true;
-  });
+  /** Where the pointer has been since it was pressed; null while it is up. */
+  let held: Edges | null = null;
+  const reach = ({ clientX, clientY }: PointerEvent) => {
+    const [x, y] = [clientX * devicePixelRatio, clientY * devicePixelRatio];
+    held = {
+      left: Math.floor(Math.min(held?.left ?? x, x - REACH)),
+      top: Math.floor(Math.min(held?.top ?? y, y - REACH)),
+      right: Math.ceil(Math.max(held?.right ?? x, x + REACH)),
+      bottom: Math.ceil(Math.max(held?.bottom ?? y, y + REACH)),
+    };
+  };
+  addEventListener('pointerdown', reach, { capture: true });
+  addEventListener('pointermove', (event) => held && reach(event), { capture: true });
   for (const end of ['pointerup', 'pointercancel']) {
     addEventListener(end, () => {
-      held = false;
+      held = null;
+      // What was drawn is looked at once more, to the pixel.
+      strokes = new WeakMap();
     });
   }
 
-  const strokes = new WeakMap<HTMLCanvasElement, { at: number; boxes: Boxes }>();
+  let strokes = new WeakMap<HTMLCanvasElement, { at: number; boxes: Boxes }>();
   function strokesOf(canvas: HTMLCanvasElement, edges: Edges, now: number): Boxes {
-    const known = strokes.get(canvas);
-    if (known && !held && now - known.at < STROKES_EVERY_MS) return known.boxes;
-    const boxes = strokeBoxes(canvas, edges, held ? GRID_WHILE_DRAWING : GRID_AT_REST);
-    strokes.set(canvas, { at: now, boxes });
-    return boxes;
+    let known = strokes.get(canvas);
+    if (!known || now - known.at >= (held ? STROKES_WHILE_DRAWING_MS : STROKES_EVERY_MS)) {
+      known = { at: now, boxes: strokeBoxes(canvas, edges, edges, held ? GRID_WHILE_DRAWING : GRID_AT_REST) };
+      strokes.set(canvas, known);
+      return known.boxes;
+    }
+    if (!held) return known.boxes;
+    // Reading a whole screen takes longer than a frame, and the pen would run ahead of its line.
+    const area = {
+      left: Math.max(edges.left, held.left),
+      top: Math.max(edges.top, held.top),
+      right: Math.min(edges.right, held.right),
+      bottom: Math.min(edges.bottom, held.bottom),
+    };
+    return [...boxesOutside(known.boxes, area), ...strokeBoxes(canvas, edges, area, GRID_WHILE_DRAWING)];
   }
 
   const look = (now: number) => {
@@ -156,16 +180,34 @@ function addBorders(style: CSSStyleDeclaration, edges: Edges, scale: number, add
 const RUN_BASE = 65_536;
 let scratch: CanvasRenderingContext2D | null = null;
 
-/** The strokes on a canvas, as runs of pixels; runs that repeat in the next row become one box. */
-function strokeBoxes(canvas: HTMLCanvasElement, { left, top, right, bottom }: Edges, grid: number): Boxes {
+/** Those that are not wholly inside the area. */
+function boxesOutside(boxes: Boxes, { left, top, right, bottom }: Edges): Boxes {
+  const outside: Boxes = [];
+  for (let at = 0; at < boxes.length; at += 4) {
+    const [x = 0, y = 0, width = 0, height = 0] = boxes.slice(at, at + 4);
+    const inside = x >= left && y >= top && x + width <= right && y + height <= bottom;
+    if (!inside) outside.push(x, y, width, height);
+  }
+  return outside;
+}
+
+/**
+ * The strokes in one area of a canvas, as runs of pixels; runs that repeat in the next row become one box. `edges` is
+ * where the whole canvas lies.
+ */
+function strokeBoxes(canvas: HTMLCanvasElement, edges: Edges, area: Edges, grid: number): Boxes {
   const boxes: Boxes = [];
+  const { left, top, right, bottom } = area;
   const width = Math.ceil((right - left) / grid);
   const height = Math.ceil((bottom - top) / grid);
   scratch ??= document.createElement('canvas').getContext('2d', { willReadFrequently: true });
   if (!scratch || width < 1 || height < 1 || !canvas.width || !canvas.height) return boxes;
   scratch.canvas.width = width;
   scratch.canvas.height = height;
-  scratch.drawImage(canvas, 0, 0, width, height);
+  const across = canvas.width / (edges.right - edges.left);
+  const down = canvas.height / (edges.bottom - edges.top);
+  const from = [(left - edges.left) * across, (top - edges.top) * down] as const;
+  scratch.drawImage(canvas, ...from, width * grid * across, height * grid * down, 0, 0, width, height);
   const pixels = new Uint32Array(scratch.getImageData(0, 0, width, height).data.buffer);
   // Alpha is the highest byte.
   const isDrawn = (at: number) => (pixels[at] ?? 0) >>> 24 >= VISIBLE_ALPHA;

@@ -82,7 +82,8 @@ export function decode(frame: string | Uint8Array, fileOf?: (id: string) => unkn
   for (const [path, what] of specials) {
     let found: unknown;
     if (typeof what === 'number') {
-      if (typeof frame === 'string' || at + what > frame.byteLength) throw new Error('A frame is shorter than it says.');
+      if (typeof frame === 'string' || at + what > frame.byteLength)
+        throw new Error('A frame is shorter than it says.');
       found = frame.subarray(at, at + what);
       at += what;
     } else if (typeof what === 'string') found = WORDS[what];

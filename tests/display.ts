@@ -38,7 +38,11 @@ export async function openTestDisplay({ size = '1280x800', windowManager = true 
       return stdout;
     },
     async colourAt(x, y) {
-      const { stdout } = await run('import', ['-window', 'root', '-crop', `1x1+${x}+${y}`, '-depth', '8', 'rgb:-'], options);
+      const { stdout } = await run(
+        'import',
+        ['-window', 'root', '-crop', `1x1+${x}+${y}`, '-depth', '8', 'rgb:-'],
+        options,
+      );
       return `#${stdout.subarray(0, 3).toString('hex')}`;
     },
     close() {

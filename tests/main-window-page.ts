@@ -20,6 +20,10 @@ type Look = {
   height?: number;
   /** The account is new on this computer and gets shown around. */
   firstSteps?: boolean;
+  /** Further values for the page's address. */
+  query?: string;
+  /** Called before the page loads. */
+  prepare?: (page: Page) => Promise<void>;
 };
 
 /** The stand-in for the main process on the page; `ui/shell/preview` says what it can do. */
@@ -29,28 +33,31 @@ export type StandIn = {
   push: (name: string, ...values: unknown[]) => void;
 };
 
-async function buildPage() {
+async function buildPage(path: string) {
   const built = await build({
     configFile: false,
     root: 'ui',
     logLevel: 'error',
     plugins: [react()],
-    build: { write: false, minify: false, rolldownOptions: { input: 'ui/shell/preview/page.html' } },
+    build: { write: false, minify: false, rolldownOptions: { input: `ui/${path}` } },
   });
   const outputs = [built].flat().flatMap((result) => ('output' in result ? result.output : []));
   return new Map(outputs.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source]));
 }
 
-/** The real main window in a real browser, with a stand-in for the program behind it. */
-export async function openMainWindowPages() {
-  const files = await buildPage();
+/**
+ * The real main window in a real browser, with a stand-in for the program behind it. Its pages are samples; the page
+ * `screens/preview/page.html` has the real ones.
+ */
+export async function openMainWindowPages(path = 'shell/preview/page.html', browserArgs: string[] = []) {
+  const files = await buildPage(path);
   // The browser's sandbox refuses to run for root, as in containers.
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const args = [...browserArgs, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
   const browser: Browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', args });
 
   return {
     async open(answers: Record<string, unknown> = {}, look: Look = {}) {
-      const { theme = 'light', lang = 'en', width = 1180, height = 760, firstSteps = false } = look;
+      const { theme = 'light', lang = 'en', width = 1180, height = 760, firstSteps = false, query: more = '' } = look;
       const context = await browser.newContext({ viewport: { width, height } });
       await context.route(`${ADDRESS}/**`, (route) => {
         const path = new URL(route.request().url()).pathname;
@@ -65,8 +72,9 @@ export async function openMainWindowPages() {
       const errors: string[] = [];
       page.on('pageerror', ({ message }) => errors.push(message));
       await page.addInitScript((given) => Object.assign(window, { answers: given }), answers);
-      const query = `theme=${theme}&lang=${lang}${firstSteps ? '&first-steps' : ''}`;
-      await page.goto(`${ADDRESS}/shell/preview/page.html?${query}`);
+      await look.prepare?.(page);
+      const query = `theme=${theme}&lang=${lang}${firstSteps ? '&first-steps' : ''}&${more}`;
+      await page.goto(`${ADDRESS}/${path}?${query}`);
       await page.waitForSelector('#root > *');
       return { page, errors, ...remoteOf(page) };
     },

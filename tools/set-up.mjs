@@ -23,6 +23,7 @@ const TESTING = {
   xvfb: ['Xvfb'],
   openbox: ['openbox'],
   xdotool: ['xdotool'],
+  'x11-xserver-utils': ['xrandr'],
   imagemagick: ['convert'],
   pulseaudio: ['pulseaudio'],
   'gnome-keyring': ['gnome-keyring-daemon'],

@@ -25,15 +25,19 @@ export function formatDuration(ms: number) {
   return parts.join(' ');
 }
 
+/** Making one takes longer than drawing the rest of a library card. */
+let dateTimeFormat: Intl.DateTimeFormat | undefined;
+
 /** In the regional format of the system, whatever language the interface has. Empty for what is no date. */
 export function formatDateTime(value: string | number | Date) {
   const date = new Date(value);
   if (Number.isNaN(date.getTime())) return '';
-  return new Intl.DateTimeFormat(undefined, {
+  dateTimeFormat ??= new Intl.DateTimeFormat(undefined, {
     day: 'numeric',
     month: 'short',
     year: 'numeric',
     hour: '2-digit',
     minute: '2-digit',
-  }).format(date);
+  });
+  return dateTimeFormat.format(date);
 }

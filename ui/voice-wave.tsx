@@ -1,6 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { fitCanvas } from './canvas';
-import { classNames } from './kit';
 import { levelBarLayout } from './level-bars';
 
 type VoiceWaveProps = {
@@ -15,7 +14,7 @@ const RISE = 0.45;
 const FALL = 0.16;
 
 /** Bars that move with the sound. */
-export function VoiceWave({ levels, live, bars = 8, className }: VoiceWaveProps) {
+export function VoiceWave({ levels, live, bars = 8, className = 'voice-wave' }: VoiceWaveProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const isLive = useRef(live);
   isLive.current = live;
@@ -57,7 +56,6 @@ export function VoiceWave({ levels, live, bars = 8, className }: VoiceWaveProps)
     };
   }, [levels, bars]);
 
-  return (
-    <canvas ref={canvas} width={100} height={20} className={classNames('voice-wave', className)} aria-hidden="true" />
-  );
+  // biome-ignore lint/a11y/noAriaHiddenOnFocusable: a plain canvas takes no focus
+  return <canvas ref={canvas} width={100} height={20} className={className} aria-hidden="true" />;
 }

@@ -1,6 +1,6 @@
 import type { Rectangle, Size } from '../../platform';
-import type { OverlaySize } from '../recording-bar';
 import type { RecorderStatus } from '../recorder-status';
+import type { OverlaySize } from '../recording-bar';
 
 /** What the overlay shows, how large its window is and when it takes the mouse. */
 

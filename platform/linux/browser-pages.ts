@@ -5,7 +5,7 @@ import { type Browser, type BrowserOptions, type DevToolsEvent, startBrowser } f
 import type { HostWindows } from './host-windows';
 
 export const SHARED_PROFILE = 'browser';
-export const CAPTURE_PROFILE = 'capture-browser';
+export const LONE_PROFILE = 'capture-browser';
 
 const PERMISSIONS = ['audioCapture', 'videoCapture', 'displayCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite'];
 const OPENS_WITHIN_MS = 20_000;
@@ -18,7 +18,7 @@ export type BrowserPage = {
   send<Reply = unknown>(method: string, values?: object): Promise<Reply>;
   /** Where the page goes. Until then it waits, and can be told what it needs. */
   go(path: string): void;
-  /** `lost` is called when the browser ends by itself. */
+  /** `lost` is called when the page or its whole browser ends by itself. */
   listen(heard: (event: DevToolsEvent) => void, lost: () => void): void;
   close(): void;
 };
@@ -33,18 +33,19 @@ export type BrowserPages = {
   start(): Promise<void>;
   take(): Promise<BrowserPage>;
   /** A page in a browser process of its own, which ends with the page. */
-  takeForCapture(flags: string[]): Promise<BrowserPage>;
+  takeAlone(flags: string[]): Promise<BrowserPage>;
   stop(): void;
 };
 
 /**
- * The browser's windows. One process draws them all, save for a window that captures. An empty one is always kept
- * ready, because a new one takes the browser a third of a second.
+ * The browser's windows. One process draws them all, save for a recorder that needs a browser with flags of its own. An
+ * empty window is always kept ready, because a new one takes the browser a third of a second.
  */
 export function createBrowserPages({
   hosts,
   origin,
   userDataFolder,
+  flags: sharedFlags,
   onStray,
   log = console.error,
   ...settings
@@ -52,6 +53,7 @@ export function createBrowserPages({
   hosts: HostWindows;
   origin: OriginServer;
   userDataFolder: string;
+  flags: string[];
   /** A page tried to open another one on this address, which never got to run. */
   onStray(address: string): void;
   log?: (text: string, error?: unknown) => void;
@@ -60,7 +62,7 @@ export function createBrowserPages({
   let shared: Promise<Process> | null = null;
   let spare: Promise<BrowserPage> | null = null;
   let preparing: NodeJS.Timeout | undefined;
-  let captureEnded: Promise<void> = Promise.resolve();
+  let lastAloneEnded: Promise<void> = Promise.resolve();
   let stopped = false;
 
   async function launch(profile: string, flags: string[], onCrash: () => void): Promise<Process> {
@@ -81,7 +83,15 @@ export function createBrowserPages({
     });
     const running: Process = { browser, targets };
     processes.add(running);
-    const secret = { name: SECRET_COOKIE, value: origin.secret, url: `${ORIGIN}/`, httpOnly: true, sameSite: 'Strict' };
+    const secret = {
+      name: SECRET_COOKIE,
+      value: origin.secret,
+      url: `${ORIGIN}/`,
+      httpOnly: true,
+      sameSite: 'Strict',
+      // Without an end of its own it would go with the last window. The next run has another one.
+      expires: Date.now() / 1000 + 365 * 24 * 3600,
+    };
     await Promise.all([
       browser.send('Storage.setCookies', { cookies: [secret] }),
       browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS }),
@@ -97,6 +107,11 @@ export function createBrowserPages({
   }
 
   function heard({ browser, targets }: Process, event: DevToolsEvent) {
+    if (event.method === 'Target.detachedFromTarget') {
+      // Pages that were closed by us are no longer known.
+      targets.get((event.params as { sessionId: string }).sessionId)?.lost();
+      return;
+    }
     if (event.method !== 'Target.attachedToTarget') {
       targets.get(event.session ?? '')?.heard(event);
       return;
@@ -178,7 +193,7 @@ export function createBrowserPages({
 
   function sharedProcess(): Promise<Process> {
     if (shared) return shared;
-    const launched = launch(SHARED_PROFILE, [], () => {
+    const launched = launch(SHARED_PROFILE, sharedFlags, () => {
       shared = null;
       spare = null;
     });
@@ -217,13 +232,13 @@ export function createBrowserPages({
       return (await ready?.catch(() => null)) ?? openShared();
     },
 
-    async takeForCapture(flags) {
+    async takeAlone(flags) {
       // Two browsers cannot use one profile, and the last one may still be writing.
-      await captureEnded;
-      const running = await launch(CAPTURE_PROFILE, flags, () => {});
+      await lastAloneEnded;
+      const running = await launch(LONE_PROFILE, flags, () => {});
       const end = () => {
         processes.delete(running);
-        captureEnded = running.browser.end();
+        lastAloneEnded = running.browser.end();
       };
       try {
         return await openPage(running, end);

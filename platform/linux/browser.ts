@@ -14,6 +14,12 @@ const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
 
 type Message = { id?: number; method?: string; params?: never; sessionId?: string; result?: unknown; error?: Failure };
 type Failure = { message: string };
+type Asked = {
+  method: string;
+  session: string | undefined;
+  resolve: (value: never) => void;
+  reject: (error: Error) => void;
+};
 
 export type DevToolsEvent = { method: string; params: never; session: string | undefined };
 
@@ -70,7 +76,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   });
   const commands = child.stdio[3] as Writable;
   const answers = child.stdio[4] as Readable;
-  const waiting = new Map<number, { resolve: (value: never) => void; reject: (error: Error) => void; method: string }>();
+  const waiting = new Map<number, Asked>();
   let lastId = 0;
   let started = false;
   let ending = false;
@@ -79,16 +85,27 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const end = () => {
     if (ended) return;
     ended = true;
-    for (const { reject, method } of waiting.values()) reject(new Error(`The browser ended during ${method}.`));
-    waiting.clear();
+    giveUp(() => true);
     if (started && !ending) options.onCrash();
   };
+  function giveUp(which: (asked: Asked) => boolean) {
+    for (const [id, asked] of waiting) {
+      if (!which(asked)) continue;
+      waiting.delete(id);
+      asked.reject(new Error(`The page ended during ${asked.method}.`));
+    }
+  }
   child.on('error', end);
   child.on('exit', end);
   commands.on('error', () => {});
   answers.on('error', () => {});
   readMessages(answers, (message) => {
     if (message.id === undefined) {
+      if (message.method === 'Target.detachedFromTarget') {
+        // Nobody answers for a page that is gone.
+        const { sessionId } = message.params as unknown as { sessionId: string };
+        giveUp(({ session }) => session === sessionId);
+      }
       options.onEvent({ method: message.method ?? '', params: message.params as never, session: message.sessionId });
       return;
     }
@@ -105,12 +122,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 
   const browser: Browser = {
-    send: (method, params = {}, sessionId) =>
+    send: (method, params = {}, session) =>
       new Promise((resolve, reject) => {
         if (ended) return reject(new Error(`The browser ended before ${method}.`));
         lastId += 1;
-        waiting.set(lastId, { resolve, reject, method });
-        commands.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+        waiting.set(lastId, { method, session, resolve, reject });
+        commands.write(`${JSON.stringify({ id: lastId, method, params, sessionId: session })}\0`);
       }),
     open(address) {
       // The second start finds the first one by its profile, hands the address over and ends.
@@ -194,7 +211,8 @@ function sharedMemoryIsSmall(): boolean {
 /** What has no flag is a setting of the profile, written before its first use. */
 function prepareProfile(folder: string) {
   // Left by a crash, they can keep the browser from starting. Only one copy of the program gets here.
-  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) rmSync(join(folder, name), { force: true });
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
+    rmSync(join(folder, name), { force: true });
   const file = join(folder, 'Default', 'Preferences');
   if (existsSync(file)) return;
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });

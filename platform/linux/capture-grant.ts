@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { copyFileSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CaptureSource } from '../index';
@@ -10,27 +9,37 @@ const FOUND_WITHIN_MS = 15_000;
 const NOTICE_WITHIN_MS = 3_000;
 
 export type CaptureGrant = {
-  /** For the browser process that captures: nobody is there to choose from its list. */
-  readonly flags: string[];
+  /** What a browser process of its own is started with; null when the shared one can capture the source. */
+  readonly ownBrowser: string[] | null;
   /** Before the page asks; null when the source is gone. */
   begin(): Promise<CaptureSource['kind'] | null>;
   /** When the page has its picture, or was refused. */
   end(): void;
 };
 
+/**
+ * Nobody is there to choose from the browser's list of sources, so it is told at its start what to take: the window
+ * that bears this name, or else the screen.
+ */
+export const captureFlags = (windowName: string) => [
+  `--auto-select-window-capture-source-by-title=${windowName}`,
+  '--auto-select-screen-capture-source',
+];
+
 /** Lets one window capture one source without a question. */
-export function grantCapture(source: CaptureSource, monitors: Monitor[], hosts: HostWindows): CaptureGrant {
-  const name = `tavlo-${randomBytes(8).toString('hex')}`;
+export function grantCapture(
+  source: CaptureSource,
+  { windowName, monitors, hosts }: { windowName: string; monitors: Monitor[]; hosts: HostWindows },
+): CaptureGrant {
   const id = source.id.split(':')[1] ?? '';
   let finish = () => {};
 
   return {
-    // The flags for screens go by English words.
-    flags: [source.kind === 'window' ? `--auto-select-window-capture-source-by-title=${name}` : screenFlag(), '--lang=en-US'],
+    ownBrowser: flagsForOneOfManyScreens(),
 
     async begin() {
       finish();
-      const undoName = source.kind === 'window' ? await hosts.nameForCapture(Number(id), name) : () => {};
+      const undoName = source.kind === 'window' ? await hosts.nameForCapture(Number(id), windowName) : () => {};
       if (!undoName) return null;
       const showNotices = hosts.hideNotices();
       const late = setTimeout(() => finish(), FOUND_WITHIN_MS);
@@ -45,16 +54,17 @@ export function grantCapture(source: CaptureSource, monitors: Monitor[], hosts: 
     end: () => finish(),
   };
 
-  function screenFlag(): string {
+  /** A screen among others goes by its number, which counts for a whole browser process, and by an English word. */
+  function flagsForOneOfManyScreens(): string[] | null {
     const index = monitors.findIndex(({ atom }) => String(atom) === id);
-    if (monitors.length < 2 || index < 0) return '--auto-select-screen-capture-source';
-    return `--auto-select-desktop-capture-source=Screen ${index + 1}`;
+    if (source.kind === 'window' || monitors.length < 2 || index < 0) return null;
+    return [`--auto-select-desktop-capture-source=Screen ${index + 1}`, '--lang=en-US'];
   }
 }
 
 /**
- * Each profile of the browser gives microphones and cameras ids of its own. The recorder is told which one the user
- * chose in another window, so it must know them by the same ids.
+ * Each profile of the browser gives microphones and cameras ids of its own. A recorder is told which one the user chose
+ * in another window, so it must know them by the same ids.
  */
 export function shareDeviceIds(fromProfile: string, toProfile: string) {
   const [from, to] = [join(fromProfile, 'Default'), join(toProfile, 'Default')];

@@ -1,10 +1,11 @@
 import { eventMask, type XClient, type XEvent, type XRandr } from 'x11';
+import { userError } from '../../core/user-error';
 import type { Display, Displays, Point, Rectangle } from '../index';
 import { atom, reply, type XLink } from './x-link';
 
 const FIRST_BUTTON = 0x100;
 /** Somebody who follows the pointer asks many times a second; everybody else gets a place this old at most. */
-const FOLLOWING_MS = 8;
+const FOLLOWING_MS = 12;
 const RESTING_MS = 250;
 const FOLLOWED_FOR_MS = 1_000;
 const CHANGES_SETTLE_MS = 200;
@@ -26,7 +27,7 @@ export type DisplayWatch = Displays & {
  */
 export async function createDisplays(link: XLink, environment = process.env): Promise<DisplayWatch> {
   const display = await link.open();
-  if (!display) throw new Error('The display could not be opened.');
+  if (!display) throw userError('NO_DISPLAY', 'Tavlo cannot reach the graphical desktop.');
   const X = display.client;
   const screen = display.screen[0];
   const root = screen?.root ?? 0;
@@ -58,7 +59,12 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
     const data = await property(workAreaAtom);
     const free: Rectangle =
       data.length >= 16
-        ? { x: data.readUInt32LE(0), y: data.readUInt32LE(4), width: data.readUInt32LE(8), height: data.readUInt32LE(12) }
+        ? {
+            x: data.readUInt32LE(0),
+            y: data.readUInt32LE(4),
+            width: data.readUInt32LE(8),
+            height: data.readUInt32LE(12),
+          }
         : whole;
     displays = monitors.map(({ atom: id, name, primary, pixels }) => ({
       id: String(id),

@@ -13,8 +13,8 @@ import type {
 } from '../index';
 import { ORIGIN, type OriginServer } from '../origin';
 import { type MainFrame, PAGE_START, type PageFrame, type PageStart, type WindowWish } from '../page-frames';
-import { CAPTURE_PROFILE, createBrowserPages, SHARED_PROFILE } from './browser-pages';
-import { grantCapture, shareDeviceIds } from './capture-grant';
+import { createBrowserPages, LONE_PROFILE, SHARED_PROFILE } from './browser-pages';
+import { captureFlags, grantCapture, shareDeviceIds } from './capture-grant';
 import type { DisplayWatch } from './displays';
 import type { HostWindows } from './host-windows';
 import { createPagePointer } from './page-pointer';
@@ -55,7 +55,7 @@ export function createEngine({
   const { scale } = displays;
   const bridgeScript = readFileSync(join(interfaceFolder, 'bridge.js'), 'utf8');
   const windows = new Map<PlatformWindow, number>();
-  /** Those whose pages share one storage; recorders have a browser of their own. */
+  /** Those whose pages share one storage; a browser of its own has its own. */
   const sharing = new Set<PlatformWindow>();
   const themed = new Set<() => void>();
 
@@ -65,6 +65,8 @@ export function createEngine({
   let mayUse: (window: PlatformWindow, permission: PagePermission) => Promise<boolean> = async () => false;
   let reportError: (window: PlatformWindow, error: Error) => void = () => {};
 
+  /** Whatever window bears this name is captured; nobody else must be able to guess it. */
+  const captureName = `tavlo-${randomBytes(8).toString('hex')}`;
   const pages = createBrowserPages({
     hosts,
     origin,
@@ -72,6 +74,7 @@ export function createEngine({
     port,
     scale,
     languages: languageList(locale),
+    flags: captureFlags(captureName),
     onStray: (address) => openAddress(address),
     log,
   });
@@ -149,14 +152,17 @@ export function createEngine({
     // --- The page in it ---
 
     const line = origin.addPage({ token, window: () => window, received, connected: () => page.socketOpened() });
-    const capture = wanted.captureSource && grantCapture(wanted.captureSource, displays.monitors(), hosts);
+    const capture =
+      wanted.captureSource &&
+      grantCapture(wanted.captureSource, { windowName: captureName, monitors: displays.monitors(), hosts });
+    const alone = capture?.ownBrowser;
     const page = createWindowPage({
       path: wanted.page,
       comesBack: !capture,
       take: () => {
-        if (!capture) return pages.take();
-        shareDeviceIds(join(userDataFolder, SHARED_PROFILE), join(userDataFolder, CAPTURE_PROFILE));
-        return pages.takeForCapture(capture.flags);
+        if (!alone) return pages.take();
+        shareDeviceIds(join(userDataFolder, SHARED_PROFILE), join(userDataFolder, LONE_PROFILE));
+        return pages.takeAlone(alone);
       },
       script: pageScript,
       onTaken: ({ xWindow }) => {
@@ -186,8 +192,8 @@ export function createEngine({
 
     async function pageScript(): Promise<string> {
       const start: PageStart = { token, bridge, platform: 'linux', e2eRecording, transparent, frameless };
-      const stored = capture ? await storedByOthers() : [];
-      if (capture) page.quietly('DOMStorage.enable');
+      const stored = alone ? await storedByOthers() : [];
+      if (alone) page.quietly('DOMStorage.enable');
       return `if (top === self && location.origin === ${JSON.stringify(ORIGIN)}) {
         for (const [key, value] of ${JSON.stringify(stored)}) localStorage.setItem(key, value);
         self.${PAGE_START} = ${JSON.stringify(start)};
@@ -195,7 +201,7 @@ export function createEngine({
       }`;
     }
 
-    /** A recorder's browser has a storage of its own, but what pages keep there belongs to all windows. */
+    /** What pages keep in their storage belongs to all windows, in whichever browser they are. */
     async function storedByOthers(): Promise<[string, string][]> {
       const [other] = sharing;
       return (await other?.evaluate<[string, string][]>('Object.entries(localStorage)').catch(() => [])) ?? [];
@@ -204,7 +210,8 @@ export function createEngine({
       const { key, newValue } = params as { key?: string; newValue?: string };
       const [other] = sharing;
       if (!other || key === undefined) return;
-      const change = newValue === undefined ? `removeItem(${JSON.stringify(key)})` : `setItem(${quoted(key, newValue)})`;
+      const change =
+        newValue === undefined ? `removeItem(${JSON.stringify(key)})` : `setItem(${quoted(key, newValue)})`;
       if (method !== 'DOMStorage.domStorageItemsCleared') void other.evaluate(`localStorage.${change}`).catch(() => {});
     }
 
@@ -369,6 +376,8 @@ export function createEngine({
         return Buffer.from(data, 'base64');
       },
       async evaluate(expression) {
+        // Before that there is only an empty document.
+        await page.loaded();
         const { result, exceptionDetails } = await page.send<{
           result: { value: never };
           exceptionDetails?: { text: string; exception?: { description?: string } };
@@ -378,7 +387,7 @@ export function createEngine({
       },
     };
     windows.set(window, host.id);
-    if (!capture) sharing.add(window);
+    if (!alone) sharing.add(window);
     if (wanted.visible) window.show();
     return window;
   }

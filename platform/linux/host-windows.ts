@@ -1,4 +1,5 @@
 import { eventMask, type XClient, type XEvent, type XShape } from 'x11';
+import { userError } from '../../core/user-error';
 import type { Rectangle } from '../index';
 import { atom, reply, type XLink } from './x-link';
 
@@ -102,7 +103,7 @@ export type HostWindows = Awaited<ReturnType<typeof createHostWindows>>;
 
 export async function createHostWindows(link: XLink, { noticeText }: { noticeText: string }) {
   const display = await link.open();
-  if (!display) throw new Error('The display could not be opened.');
+  if (!display) throw userError('NO_DISPLAY', 'Tavlo cannot reach the graphical desktop.');
   const X: XClient = display.client;
   const root = display.screen[0]?.root ?? 0;
   const atoms = Object.fromEntries(
@@ -495,11 +496,17 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
 
       setAbove(on: boolean) {
         above = on;
-        if (free) raise();
+        if (free && on) raise();
         else if (mapped) askManager(atoms._NET_WM_STATE, [on ? 1 : 0, atoms._NET_WM_STATE_ABOVE, 0, 1, 0]);
       },
 
-      raise,
+      raise() {
+        raise();
+        // The order of the hosts is the one in which they are raised again later.
+        const self = hosts.get(id);
+        hosts.delete(id);
+        if (self) hosts.set(id, self);
+      },
 
       setClickThrough(on: boolean) {
         if (on === clickThrough) return;
@@ -549,7 +556,7 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
     hosts.set(id, {
       heard: (event) => void heardHere(event).catch(() => {}),
       raise,
-      floats: () => free && mapped,
+      floats: () => free && above && mapped,
     });
     host.setTitle(options.title);
     return host;
@@ -585,7 +592,9 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
      * two names, so nobody sees it. False when the window is gone.
      */
     async nameForCapture(id: number, name: string): Promise<(() => void) | false> {
-      let before = await reply<{ data: Buffer }>((answered) => X.GetProperty(0, id, WM_NAME, 0, 0, 4096, answered)).then(
+      let before = await reply<{ data: Buffer }>((answered) =>
+        X.GetProperty(0, id, WM_NAME, 0, 0, 4096, answered),
+      ).then(
         ({ data }) => data,
         () => null,
       );

@@ -19,7 +19,10 @@ export function createPagePointer(page: () => BrowserPage | null, scale: number)
 
   return async ({ kind, x, y, button, state }: PointerInput) => {
     const values = { x: x / scale, y: y / scale, modifiers: modifiers(state), buttons: heldButtons(state) };
-    const send = (more: object) => page()?.send('Input.dispatchMouseEvent', { ...values, ...more }).catch(() => {});
+    const send = (more: object) =>
+      page()
+        ?.send('Input.dispatchMouseEvent', { ...values, ...more })
+        .catch(() => {});
 
     if (kind === 'move') {
       // A page that is busy misses some moves rather than falling behind the pointer.

@@ -6,6 +6,7 @@ import { findBrowser } from './browser';
 import { createCaptureSources } from './capture-sources';
 import { createDisplays, type DisplayWatch } from './displays';
 import { createEngine, type Engine } from './engine';
+import { createFileDrag } from './file-drag';
 import { createHostWindows } from './host-windows';
 import { createInstanceLock } from './instance-lock';
 import { createServices } from './services';
@@ -22,6 +23,7 @@ type Running = {
 export function createLinuxPlatform(): Platform {
   const lock = createInstanceLock();
   const services = createServices({ xWindowOf: (window) => running?.engine.xWindowOf(window) ?? null });
+  const dragLink = createXLink();
   const routes = new Map<string, (request: OriginRequest) => Promise<OriginAnswer>>();
   let running: Running | null = null;
   let stopped = false;
@@ -113,6 +115,7 @@ export function createLinuxPlatform(): Platform {
       stopped = true;
       running?.stop();
       services.close();
+      dragLink.close();
     },
 
     origin,
@@ -124,7 +127,8 @@ export function createLinuxPlatform(): Platform {
       windowBounds: (sourceId) => running?.capture.windowBounds(sourceId) ?? null,
     },
 
-    online: () =>
-      Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal)),
+    dragFiles: createFileDrag(dragLink),
+
+    online: () => Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal)),
   };
 }

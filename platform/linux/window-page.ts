@@ -1,6 +1,6 @@
 import { ORIGIN } from '../origin';
-import type { BrowserPage } from './browser-pages';
 import type { DevToolsEvent } from './browser';
+import type { BrowserPage } from './browser-pages';
 
 /** A page that has drawn nothing this long after loading has nothing to draw. */
 const DRAWS_WITHIN_MS = 300;
@@ -47,12 +47,21 @@ export function createWindowPage(options: WindowPageOptions) {
         resolve(loaded);
       };
     });
+    let taken: BrowserPage;
     try {
-      const taken = await options.take();
-      if (closed) return taken.close();
-      page = taken;
-      taken.listen(heard, crashed);
-      options.onTaken(taken);
+      taken = await options.take();
+    } catch (error) {
+      settleLoading(false);
+      if (closed) return;
+      options.log('tavlo: window', error);
+      options.onEnd();
+      return;
+    }
+    if (closed) return taken.close();
+    page = taken;
+    taken.listen(heard, crashed);
+    options.onTaken(taken);
+    try {
       const source = await options.script();
       await Promise.all([
         taken.send('Page.enable'),
@@ -64,10 +73,10 @@ export function createWindowPage(options: WindowPageOptions) {
       ]);
       taken.go(options.path);
     } catch (error) {
-      if (closed || !page) settleLoading(false);
-      if (closed) return;
+      // Otherwise the crash that caused this has been seen to already.
+      if (closed || page !== taken) return;
       options.log('tavlo: window page', error);
-      if (!page) options.onEnd();
+      crashed();
     }
   }
 

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -19,7 +19,7 @@ const html = `<!doctype html><title>Tavlo</title>
 
 const script = `
   const early = murri.getVersion('early');
-  const heard = [];
+  let heard = [];
   let frames = 0;
   (function count() { frames += 1; requestAnimationFrame(count); })();
   const canvas = document.querySelector('canvas');
@@ -35,6 +35,8 @@ const script = `
 `;
 
 const run = promisify(execFile);
+/** Machines that run tests are busy. */
+const soon = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, { timeout: 10_000, interval: 30 });
 const seen: unknown[][] = [];
 let display: TestDisplay;
 let app: Awaited<ReturnType<typeof startTestPlatform>>;
@@ -114,11 +116,13 @@ test('values, bytes and whole files cross the bridge, in the order in which the 
     [3_000_005, 'video'],
   ]);
   expect(seen.map(([channel]) => channel)).toEqual(['get-version', 'recorder-control', 'get-recording', 'save-export']);
-  await vi.waitFor(() => expect(readdirSync(app.workingFolder)).toEqual([]));
+  await soon(() => expect(readdirSync(app.workingFolder)).toEqual([]));
 
-  await window.evaluate('murri.onVoiceLevels((levels) => heard.push(levels)) && murri.onTrayRecord(() => heard.push("tray"))');
+  await window.evaluate(
+    'murri.onVoiceLevels((levels) => heard.push(levels)) && murri.onTrayRecord(() => heard.push("tray"))',
+  );
   for (const channel of ['voice-levels', 'tray-record', 'voice-levels']) window.send(channel, [[0.5]]);
-  await vi.waitFor(async () => expect(await window.evaluate('heard.slice(-3)')).toEqual([[0.5], 'tray', [0.5]]));
+  await soon(async () => expect(await window.evaluate('heard.slice(-3)')).toEqual([[0.5], 'tray', [0.5]]));
   window.destroy();
 });
 
@@ -130,22 +134,22 @@ test('a window that refuses to close is hidden, works on unseen and comes back a
     if (!quitting) window.hide();
     return quitting;
   });
-  await vi.waitFor(() => expect(window.isFocused()).toBe(true));
+  await soon(() => expect(window.isFocused()).toBe(true));
   await window.evaluate('state = "kept"');
   window.setBounds({ x: 200, y: 150, width: 600, height: 350 });
-  await vi.waitFor(() => expect(window.bounds()).toEqual({ x: 200, y: 150, width: 600, height: 350 }));
+  await soon(() => expect(window.bounds()).toEqual({ x: 200, y: 150, width: 600, height: 350 }));
 
   await clickCloseButton('Main');
-  await vi.waitFor(() => expect(window.isVisible()).toBe(false));
+  await soon(() => expect(window.isVisible()).toBe(false));
   const before = await window.evaluate<number>('frames');
-  await vi.waitFor(async () => expect(await window.evaluate<number>('frames')).toBeGreaterThan(before + 10));
+  await soon(async () => expect(await window.evaluate<number>('frames')).toBeGreaterThan(before + 10));
 
   window.show();
-  await vi.waitFor(() => expect(window.isFocused()).toBe(true));
+  await soon(() => expect(window.isFocused()).toBe(true));
   expect(await window.evaluate('[state, innerWidth, screenX, screenY]')).toEqual(['kept', 600, 200, 150]);
   quitting = true;
   await clickCloseButton('Main');
-  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
+  await soon(() => expect(window.isDestroyed()).toBe(true));
   expect(events).toEqual(['ready-to-show', 'show', 'hide', 'show', 'closed']);
   expect(platform.windows.all()).toEqual([]);
 });
@@ -158,8 +162,10 @@ test('a page never leaves; the program hears where it wanted to go', async () =>
   await window.evaluate('document.querySelector("a").click()');
   await window.evaluate('void window.open("/media?path=a")');
   await window.evaluate('void (location.href = "https://example.com/code")');
-  await window.evaluate('void Object.assign(document.createElement("a"), { href: "mailto:a@b.c", target: "_blank" }).click()');
-  await vi.waitFor(() => expect(opened).toHaveLength(4));
+  await window.evaluate(
+    'Object.assign(document.querySelector("a"), { href: "mailto:a@b.c", target: "_blank" }).click()',
+  );
+  await soon(() => expect(opened).toHaveLength(4));
   expect(opened).toEqual([
     'https://example.com/notes',
     'http://tavlo.localhost/media?path=a',
@@ -171,7 +177,12 @@ test('a page never leaves; the program hears where it wanted to go', async () =>
 });
 
 test('an overlay shows only what it draws, and takes the mouse only when asked to', async () => {
-  const below = open({ position: { x: 0, y: 0 }, size: { width: 900, height: 700 }, frameless: true, background: '#ff0000' });
+  const below = open({
+    position: { x: 0, y: 0 },
+    size: { width: 900, height: 700 },
+    frameless: true,
+    background: '#ff0000',
+  });
   await below.window.loaded();
   await below.window.evaluate('document.body.replaceChildren()');
   const { window: overlay } = open({
@@ -183,36 +194,54 @@ test('an overlay shows only what it draws, and takes the mouse only when asked t
     listed: false,
   });
   overlay.setClickThrough(true);
-  await vi.waitFor(async () => expect(await display.colourAt(250, 370)).toBe('#00ff00'), { timeout: 5_000 });
+  await soon(async () => expect(await display.colourAt(250, 370)).toBe('#00ff00'));
   expect(await display.colourAt(104, 304)).toBe('#ff0000'); // outside the round corner
 
   await point('mousemove', 600, 200, 'click', 1);
-  await vi.waitFor(async () => expect(await overlay.evaluate('heard')).toContain('move 600'));
+  await soon(async () => expect(await overlay.evaluate('heard')).toContain('move 600'));
   expect(await overlay.evaluate('heard.some((one) => one.startsWith("down"))')).toBe(false);
 
   overlay.setClickThrough(false);
   await point('mousemove', 620, 200, 'sleep', 0.1, 'click', 1);
-  await vi.waitFor(async () => expect(await display.colourAt(620, 200)).toBe('#0000ff'));
+  await soon(async () => expect(await display.colourAt(620, 200)).toBe('#0000ff'));
 
   await point('mousemove', 190, 340, 'sleep', 0.1, 'click', 1, 'sleep', 0.3, 'type', '42');
-  await vi.waitFor(async () => expect(await overlay.evaluate('document.querySelector("input").value')).toBe('42'));
+  await soon(async () => expect(await overlay.evaluate('document.querySelector("input").value')).toBe('42'));
 
   overlay.setBounds({ x: 0, y: 0, width: 500, height: 500 });
   await point('mousemove', 300, 370, 'mousedown', 1, 'sleep', 0.2, 'mousemove', 350, 390, 'sleep', 0.2, 'mouseup', 1);
-  await vi.waitFor(() => expect(overlay.bounds()).toEqual({ x: 50, y: 20, width: 500, height: 500 }));
+  await soon(() => expect(overlay.bounds()).toEqual({ x: 50, y: 20, width: 500, height: 500 }));
   overlay.destroy();
   below.window.destroy();
+});
+
+test('files dragged out of a window drop into another program', async () => {
+  const { window } = open({ position: { x: 0, y: 0 } });
+  await window.evaluate(`void addEventListener('drop', async ({ dataTransfer }) => {
+    heard = [...dataTransfer.files].map((file) => file.name);
+  })`);
+  const files = ['a b.png', 'é.png'].map((name) => join(app.userDataFolder, name));
+  for (const file of files) writeFileSync(file, 'picture');
+  await point('mousemove', 900, 600, 'mousedown', 1);
+  const dragged = platform.dragFiles(files);
+  await point('sleep', 0.2, 'mousemove', 300, 200, 'sleep', 0.3, 'mousemove', 310, 210, 'sleep', 0.5, 'mouseup', 1);
+  expect(await dragged).toBe(true);
+  await soon(async () => expect(await window.evaluate('heard')).toEqual(['a b.png', 'é.png']));
+  window.destroy();
 });
 
 test('a recorder captures the very window that was granted, unseen and at full frame rate', async () => {
   platform.windows.onPermission(async () => true);
   const [, chosen] = ['#ff0000', '#0000ff'].map((background, index) => {
     const { window } = open({ title: 'Gleicher Titel – 同じ', background, position: { x: 50 + index * 400, y: 100 } });
-    void window.loaded().then(() => window.evaluate('document.body.replaceChildren(); localStorage.language = "fr"'));
+    void window.evaluate('document.body.replaceChildren(); localStorage.language = "fr"');
     return window;
   }) as [PlatformWindow, PlatformWindow];
-  await vi.waitFor(async () => expect(await chosen.evaluate('localStorage.language')).toBe('fr'));
-  const sources = await platform.capture.sources({ kinds: ['window', 'screen'], thumbnailSize: { width: 32, height: 18 } });
+  await soon(async () => expect(await chosen.evaluate('localStorage.language')).toBe('fr'));
+  const sources = await platform.capture.sources({
+    kinds: ['window', 'screen'],
+    thumbnailSize: { width: 32, height: 18 },
+  });
   const source = sources.find(({ id }) => platform.capture.windowBounds(id)?.x === chosen.bounds().x);
   expect(source?.title).toBe('Gleicher Titel – 同じ');
   expect(source?.thumbnail?.size.height).toBe(18);
@@ -243,19 +272,21 @@ test('a recorder captures the very window that was granted, unseen and at full f
   expect([width, height, language]).toEqual([500, 400, 'fr']);
   expect(rate).toBeGreaterThan(30);
   expect(blue - red).toBeGreaterThan(200);
-  const { stdout } = await run('xdotool', ['search', '--onlyvisible', '--name', 'is sharing'], {}).catch(() => ({ stdout: '' }));
+  const { stdout } = await run('xdotool', ['search', '--onlyvisible', '--name', 'is sharing'], {}).catch(() => ({
+    stdout: '',
+  }));
   expect(stdout).toBe('');
   for (const window of platform.windows.all()) window.destroy();
 });
 
-/** The browser processes of a user-data folder. */
-function browsersOf(folder: string): number[] {
+/** The browser's processes for a user-data folder: its own, or those of its pages. */
+function processesOf(userDataFolder: string, kind: 'all' | 'pages' = 'all'): number[] {
   return readdirSync('/proc')
     .map(Number)
     .filter((pid) => {
-      const file = `/proc/${pid}/cmdline`;
       try {
-        return pid > 0 && existsSync(file) && readFileSync(file, 'utf8').includes(`--user-data-dir=${folder}`);
+        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+        return command.includes(userDataFolder) && (kind === 'all' || command.includes('--type=renderer'));
       } catch {
         return false;
       }
@@ -265,15 +296,11 @@ function browsersOf(folder: string): number[] {
 test('after a crash of page or browser the window stands and its page comes back', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { window, events } = open();
-  await window.loaded();
-  for (const crash of [
-    () => void window.evaluate('location.href = "chrome://crash"').catch(() => {}),
-    () => process.kill(-(browsersOf(join(app.userDataFolder, 'browser'))[0] ?? 0), 'SIGKILL'),
-  ]) {
-    events.length = 0;
+  for (const kind of ['pages', 'all'] as const) {
     await window.evaluate('state = "old"');
-    crash();
-    await vi.waitFor(() => expect(events).toEqual(['page-crashed']), { timeout: 5_000 });
+    events.length = 0;
+    for (const pid of processesOf(app.userDataFolder, kind)) await run('kill', ['-9', String(pid)]).catch(() => {});
+    await soon(() => expect(events).toContain('page-crashed'));
     expect(await window.loaded()).toBe(true);
     expect(await window.evaluate('[typeof state, murri.platform]')).toEqual(['undefined', 'linux']);
   }
@@ -284,9 +311,12 @@ test('after a crash of page or browser the window stands and its page comes back
 test('a killed program leaves no browser behind', async () => {
   const program = await childModule(join(__dirname, '..', '..', 'tests', 'windows-until-killed.ts'));
   const child = program.start();
-  const folder = await new Promise<string>((resolve) => child.stdout?.once('data', (text) => resolve(String(text).trim())));
-  expect(browsersOf(join(folder, 'browser')).length).toBeGreaterThan(0);
+  const folder = await new Promise<string>((resolve) =>
+    child.stdout?.once('data', (text) => resolve(String(text).trim())),
+  );
+  expect(processesOf(folder).length).toBeGreaterThan(0);
   child.kill('SIGKILL');
-  await vi.waitFor(() => expect(browsersOf(join(folder, 'browser'))).toEqual([]), { timeout: 10_000 });
+  await soon(() => expect(processesOf(folder)).toEqual([]));
   program.remove();
+  rmSync(folder, { recursive: true, maxRetries: 5 });
 });

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 // Photographs for a person to look at, after every change of the looks.
 const PHOTOS = 'build/photos';
@@ -26,10 +26,11 @@ beforeAll(async () => {
     logLevel: 'error' as const,
     plugins: [react()],
     build: { outDir: '../build/kit-page', emptyOutDir: true, rolldownOptions: { input: 'ui/kit/kit-page.html' } },
-    // Vitest's own value would bring in the slow development build of React.
-    define: { 'process.env.NODE_ENV': '"production"' },
   } satisfies InlineConfig;
+  // Vitest's own value would give the slow development build of React.
+  vi.stubEnv('NODE_ENV', 'production');
   await build(site);
+  vi.unstubAllEnvs();
   server = await preview({ ...site, preview: { host: '127.0.0.1', port: 0 } });
   // The browser's sandbox refuses to run for root, as in containers.
   const args = ['--disable-gpu', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
@@ -45,15 +46,12 @@ afterAll(async () => {
   await server?.close();
 });
 
-type Look = { theme?: string; lang?: string; width?: number; height?: number; still?: boolean };
-
-async function openScene(scene: string, look: Look = {}) {
-  const { theme = 'light', lang = 'en', width = 1180, height = 760, still = false } = look;
+async function openScene(scene: string, lang = 'en') {
   errors = [];
-  await page.setViewportSize({ width, height });
-  await page.emulateMedia({ reducedMotion: still ? 'reduce' : 'no-preference' });
-  await page.goto(`${server.resolvedUrls?.local[0]}kit/kit-page.html?scene=${scene}&theme=${theme}&lang=${lang}`);
-  await page.waitForSelector('#root > *');
+  await page.setViewportSize({ width: 1180, height: 760 });
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await page.goto(`${server.resolvedUrls?.local[0]}kit/kit-page.html?scene=${scene}&lang=${lang}`);
+  await page.waitForSelector('#root > *', { timeout: 10_000 }).catch(() => errors.push('nothing was drawn'));
   await page.evaluate(() => document.fonts.ready);
 }
 
@@ -79,21 +77,56 @@ function flaws() {
 }
 
 const SCENES =
-  'controls library list editor agenda meeting settings sign-in onboarding tour setup share confirm ask recorder';
+  'controls recorder library list editor agenda meeting settings sign-in onboarding tour setup share confirm ask';
 
-test.each(SCENES.split(' '))('%s is whole in light, dark and right to left', async (scene) => {
-  const looks: [string, Look][] = [
-    ['light', {}],
-    ['dark', { theme: 'dark' }],
-    ['right-to-left', { lang: 'ar' }],
-    ['smallest', { width: 960, height: 640, still: true }],
-  ];
-  for (const [name, look] of looks) {
-    await openScene(scene, look);
-    expect([...errors, ...(await flaws())], name).toEqual([]);
-    await page.waitForTimeout(250); // the entrance has ended
-    await page.screenshot({ path: `${PHOTOS}/${scene}-${name}.png`, fullPage: /controls|recorder/.test(scene) });
-  }
+test.each(SCENES.split(' '))('%s is whole in light, dark, small and right to left', async (scene) => {
+  const photograph = async (look: string) => {
+    expect([...errors, ...(await flaws())], look).toEqual([]);
+    const fullPage = scene === 'controls' || scene === 'recorder';
+    await page.screenshot({ path: `${PHOTOS}/${scene}-${look}.png`, fullPage });
+  };
+  await openScene(scene, 'ar');
+  await page.waitForTimeout(300); // the entrance has ended
+  await photograph('right-to-left');
+  await openScene(scene);
+  await page.waitForTimeout(300);
+  await photograph('light');
+  await page.evaluate(() => document.documentElement.classList.add('theme-dark'));
+  await page.waitForTimeout(300);
+  await photograph('dark');
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.setViewportSize({ width: 960, height: 640 });
+  await photograph('smallest');
+});
+
+test('a dialog closes by a click beside it, not by one inside or by selecting text across its edge', async () => {
+  await openScene('confirm');
+  const box = await page.locator('.modal').boundingBox();
+  if (!box) throw new Error('There is no dialog.');
+  const dialogs = () => page.locator('.modal').count();
+  await page.mouse.click(box.x + 20, box.y + 20);
+  expect(await dialogs()).toBe(1);
+  await page.mouse.move(box.x + 40, box.y + 80);
+  await page.mouse.down();
+  await page.mouse.move(box.x - 40, box.y + 80);
+  await page.mouse.up();
+  expect(await dialogs()).toBe(1);
+  await page.mouse.click(box.x - 40, box.y + 80);
+  expect(await dialogs()).toBe(0);
+});
+
+test('the newest toast replaces the others, shows plain text and, without a duration, waits for a click', async () => {
+  await openScene('controls');
+  await page.getByRole('button', { name: 'Short toast' }).click();
+  await page.getByRole('button', { name: 'Lasting toast' }).click();
+  const toast = page.locator('.snack');
+  expect(await toast.allTextContents()).toEqual(['Stays until clicked, <b>markup</b> and all']);
+  expect(await toast.getAttribute('role')).toBe('alert');
+  await page.waitForTimeout(3800); // the first one's time has passed as well
+  expect(await toast.count()).toBe(1);
+  await toast.click();
+  await page.waitForTimeout(400);
+  expect(await toast.count()).toBe(0);
 });
 
 test('every script is drawn in the font meant for it', async () => {

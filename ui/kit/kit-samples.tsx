@@ -1,3 +1,5 @@
+import { Button, ChoiceRow, type IconName, ToggleState } from '.';
+
 /** Stand-ins for what the user would have recorded. */
 export const SAMPLES = [
   {
@@ -87,5 +89,37 @@ export function SampleLevels({ className = 'voice-wave' }: { className?: string 
         />
       ))}
     </svg>
+  );
+}
+
+export const nothing = () => {};
+
+export const picture = (i: number) => samplePicture(SAMPLES[i % SAMPLES.length]?.colours ?? []);
+
+export const TOOLS: IconName[] = ['pen', 'highlighter', 'rect', 'text', 'eraser', 'clear'];
+
+export function Swatches({ colours, chosen }: { colours: string[]; chosen: string }) {
+  return (
+    <ChoiceRow
+      className="swatches"
+      value={chosen}
+      onChange={nothing}
+      options={colours.map((value) => ({
+        value,
+        label: '',
+        className: 'swatch',
+        style: { ['--swatch' as string]: value },
+        'aria-label': value,
+      }))}
+    />
+  );
+}
+
+export function Toggle({ label, on, disabled }: { label: string; on: boolean; disabled?: boolean }) {
+  return (
+    <Button variant="ghost" on={on} aria-pressed={on} disabled={disabled}>
+      {label}
+      <ToggleState on={on} />
+    </Button>
   );
 }

@@ -20,7 +20,13 @@ export function cardLayout(width: number, cards: number): CardLayout {
   const cardWidth = (width - COLUMN_GAP * (columns - 1)) / columns;
   const cardHeight = Math.round((cardWidth * 9) / 16) + TEXTS_HEIGHT;
   const rowStep = cardHeight + ROW_GAP;
-  return { columns, cardWidth, cardHeight, rowStep, height: Math.max(0, Math.ceil(cards / columns) * rowStep - ROW_GAP) };
+  return {
+    columns,
+    cardWidth,
+    cardHeight,
+    rowStep,
+    height: Math.max(0, Math.ceil(cards / columns) * rowStep - ROW_GAP),
+  };
 }
 
 export const cardPlace = ({ columns, cardWidth, rowStep }: CardLayout, index: number) => ({

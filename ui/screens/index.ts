@@ -83,4 +83,5 @@ export type Screens = { [Name in keyof ScreenProps]?: ComponentType<ScreenProps[
  */
 export const screens: Screens = {
   library: lazy(() => import('./library-grid').then((module) => ({ default: module.LibraryGrid }))),
+  editor: lazy(() => import('./capture-editor').then((module) => ({ default: module.CaptureEditor }))),
 };

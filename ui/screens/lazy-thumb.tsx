@@ -6,6 +6,8 @@ import { MediaSkeleton } from './media-skeleton';
 
 /** Above and below the window: early enough that the picture is there when it comes into sight. */
 const NEARBY = '240px 0px';
+/** A card that only flies past while the user scrolls far is left alone. */
+const RESTING_MS = 80;
 /** The widest cover, on a display with two pixels for one. A whole frame would take far longer to draw. */
 const WIDEST_PX = 640;
 
@@ -34,23 +36,35 @@ function Thumb({ recordingId, hasThumb, className, style }: LazyThumbProps) {
       setLoading(false);
       setUrl(answer);
     };
+    let resting: ReturnType<typeof setTimeout> | undefined;
     const watcher = new IntersectionObserver(
       (entries) => {
         if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
         watcher.disconnect();
-        void ask();
+        resting = setTimeout(ask, RESTING_MS);
       },
       // The page scrolls inside the window, where only the second of them counts.
       { rootMargin: NEARBY, scrollMargin: NEARBY } as IntersectionObserverInit,
     );
     watcher.observe(place.current);
-    return () => watcher.disconnect();
+    return () => {
+      watcher.disconnect();
+      clearTimeout(resting);
+    };
   }, [recordingId, hasThumb]);
 
   const look = { className: classNames('thumb', className), style };
   if (url) {
     return (
-      <img {...look} src={thumbSource(url)} alt="" loading="lazy" decoding="async" draggable={false} onError={() => setUrl('')} />
+      <img
+        {...look}
+        src={thumbSource(url)}
+        alt=""
+        loading="lazy"
+        decoding="async"
+        draggable={false}
+        onError={() => setUrl('')}
+      />
     );
   }
   if (loading) return <MediaSkeleton className={look.className} />;

@@ -1,17 +1,27 @@
-import { type KeyboardEvent, memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { flushSync } from 'react-dom';
 import type { RecordingView } from '../../library/recording-view';
-import { type ScreenProps, screens } from '.';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { formatDateTime, formatDuration } from '../format';
-import { Icon, IconButton, showSnack } from '../kit';
+import { BrandMark, Icon, IconButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { cleanRecordingTitle, matchesLibraryQuery } from '../recording-texts';
+import { type ScreenProps, screens } from '.';
+import { cardBeside, cardLayout, cardPlace, cardsBetween } from './card-layout';
 import { DeleteRecording } from './delete-recording';
 import { EditableTitle } from './editable-title';
 import { LazyThumb } from './lazy-thumb';
-import { cardBeside, cardLayout, cardPlace, cardsBetween } from './card-layout';
 import { LocationBadge } from './location-badge';
 
 /** Back from the editor, the library shows the recording that was open. */
@@ -92,13 +102,23 @@ export function LibraryGrid({ refresh, query, onOpen }: ScreenProps['library']) 
               {t('loading')}
             </p>
           ) : (
-            <p>{t('noRecordingsYet')}</p>
+            <>
+              <BrandMark size="signin" wink />
+              <p>{t('noRecordingsYet')}</p>
+            </>
           )}
         </div>
       )}
       {recordings.length > 0 && !found.length && <p className="empty">{t('noRecordingsMatch')}</p>}
       {found.length > 0 && (
-        <Cards recordings={found} onOpen={open} onRename={rename} onShare={setSharing} onDelete={setDeleting} />
+        <Cards
+          recordings={found}
+          query={wanted}
+          onOpen={open}
+          onRename={rename}
+          onShare={setSharing}
+          onDelete={setDeleting}
+        />
       )}
       {sharing && screens.share && (
         <screens.share
@@ -138,13 +158,11 @@ type CardActions = {
 };
 
 /** Draws the cards in sight only; a library may hold thousands. */
-function Cards({ recordings, ...actions }: CardActions & { recordings: RecordingView[] }) {
+function Cards({ recordings, query, ...actions }: CardActions & { recordings: RecordingView[]; query: string }) {
   const { dir } = useLocale();
   const grid = useRef<HTMLDivElement>(null);
   const count = recordings.length;
   const [view, setView] = useState({ width: 0, first: 0, end: 0 });
-  // The card with the keyboard stays while others scroll past, or the next key would lead nowhere.
-  const [held, setHeld] = useState(lastOpened);
   const layout = cardLayout(view.width, count);
 
   const look = useRef(() => {});
@@ -157,6 +175,10 @@ function Cards({ recordings, ...actions }: CardActions & { recordings: Recording
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: another number of cards changes which are in sight
   useLayoutEffect(() => look.current(), [count]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the results of another search are read from their start
+  useLayoutEffect(() => {
+    if (grid.current && grid.current.getBoundingClientRect().top < 0) grid.current.scrollIntoView();
+  }, [query]);
   useEffect(() => {
     // At once, so that the cards come with the scrolled picture and not one frame later.
     const update = () => flushSync(() => look.current());
@@ -170,41 +192,21 @@ function Cards({ recordings, ...actions }: CardActions & { recordings: Recording
     };
   }, []);
 
-  /** Brings a card into sight, drawn or not, and gives it the keyboard. */
-  const go = (index: number) => {
-    const recording = recordings[index];
-    if (!recording) return;
-    flushSync(() => setHeld(recording.id));
-    const card = grid.current?.querySelector<HTMLElement>(`[data-index="${index}"]`);
-    card?.querySelector<HTMLElement>('.cover')?.focus({ preventScroll: true });
-    card?.scrollIntoView({ block: 'nearest' });
-  };
+  const { held, heldIndex, goTo, hold } = useHeldCard(grid, recordings, view.width > 0);
   const press = (event: KeyboardEvent<HTMLElement>) => {
-    if (!(event.target as HTMLElement).matches('.cover')) return;
-    const index = recordings.findIndex(({ id }) => id === held);
-    const recording = recordings[index];
-    if (!recording || event.altKey || event.ctrlKey || event.metaKey) return;
-    const next = cardBeside(event.key, index, layout, count, dir === 'rtl');
-    if (next !== null) go(next);
+    const recording = recordings[heldIndex];
+    const isOnCover = (event.target as HTMLElement).matches('.cover');
+    if (!recording || !isOnCover || event.altKey || event.ctrlKey || event.metaKey) return;
+    const next = cardBeside(event.key, heldIndex, layout, count, dir === 'rtl');
+    if (next !== null) goTo(next);
     else if (event.key === 'Delete' || event.key === 'Backspace') actions.onDelete(recording);
     else return;
     event.preventDefault();
   };
 
-  const measured = view.width > 0;
-  useEffect(() => {
-    if (!measured || !lastOpened) return;
-    const card = grid.current?.querySelector<HTMLElement>(`[data-id="${CSS.escape(lastOpened)}"]`);
-    lastOpened = '';
-    card?.scrollIntoView({ block: 'center' });
-    card?.querySelector<HTMLElement>('.cover')?.focus({ preventScroll: true });
-  }, [measured]);
-
   const drawn = recordings.slice(view.first, view.end).map((recording, i) => ({ recording, index: view.first + i }));
-  const heldIndex = held ? recordings.findIndex(({ id }) => id === held) : -1;
-  const heldCard = recordings[heldIndex];
-  if (heldCard && heldIndex < view.first) drawn.unshift({ recording: heldCard, index: heldIndex });
-  if (heldCard && heldIndex >= view.end) drawn.push({ recording: heldCard, index: heldIndex });
+  if (held && heldIndex < view.first) drawn.unshift({ recording: held, index: heldIndex });
+  if (held && heldIndex >= view.end) drawn.push({ recording: held, index: heldIndex });
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: arrow keys are a shortcut between buttons that Tab reaches too
@@ -213,7 +215,7 @@ function Cards({ recordings, ...actions }: CardActions & { recordings: Recording
       className="library-cards"
       style={{ height: layout.height }}
       onKeyDown={press}
-      onFocus={(event) => setHeld(event.target.closest<HTMLElement>('[data-id]')?.dataset.id ?? '')}
+      onFocus={(event) => hold(event.target.closest<HTMLElement>('[data-id]')?.dataset.id ?? '')}
     >
       {drawn.map(({ recording, index }) => {
         const { start, top } = cardPlace(layout, index);
@@ -221,7 +223,6 @@ function Cards({ recordings, ...actions }: CardActions & { recordings: Recording
           <Card
             key={recording.id}
             recording={recording}
-            index={index}
             start={start}
             top={top}
             width={layout.cardWidth}
@@ -234,27 +235,61 @@ function Cards({ recordings, ...actions }: CardActions & { recordings: Recording
   );
 }
 
+/**
+ * The card that has the keyboard. It stays while others scroll past, or the next key would lead nowhere, and when it
+ * is deleted, the one that takes its place gets the keyboard.
+ */
+function useHeldCard(grid: RefObject<HTMLElement | null>, recordings: RecordingView[], measured: boolean) {
+  const [heldId, hold] = useState(lastOpened);
+  const heldIndex = heldId ? recordings.findIndex(({ id }) => id === heldId) : -1;
+  const lastIndex = useRef(-1);
+  const moving = useRef(false);
+
+  const focusCard = (block: ScrollLogicalPosition) => {
+    const card = grid.current?.querySelector(`[data-id="${CSS.escape(heldId)}"]`);
+    card?.querySelector<HTMLElement>('.cover')?.focus({ preventScroll: true });
+    card?.scrollIntoView({ block });
+  };
+  const goTo = (index: number) => {
+    moving.current = true;
+    hold(recordings[index]?.id ?? '');
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once the card to go to is drawn
+  useLayoutEffect(() => {
+    if (moving.current) focusCard('nearest');
+    moving.current = false;
+  }, [heldId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once the cards have their places
+  useEffect(() => {
+    if (measured && lastOpened) focusCard('center');
+    if (measured) lastOpened = '';
+  }, [measured]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the card has gone or moved
+  useLayoutEffect(() => {
+    const isGone = heldId !== '' && heldIndex < 0;
+    if (isGone && document.activeElement === document.body) goTo(Math.min(lastIndex.current, recordings.length - 1));
+    lastIndex.current = heldIndex;
+  }, [heldIndex]);
+
+  return { held: recordings[heldIndex], heldIndex, goTo, hold };
+}
+
 type CardProps = CardActions & {
   recording: RecordingView;
-  index: number;
   start: number;
   top: number;
   width: number;
   height: number;
 };
 
-const Card = memo(function Card({ recording, index, start, top, width, height, ...actions }: CardProps) {
+const Card = memo(function Card({ recording, start, top, width, height, ...actions }: CardProps) {
   const { t } = useLocale();
   const { id, title, created_at, duration_ms, has_ai_notes, location_label, tags, shared_with } = recording;
   const name = cleanRecordingTitle(title);
   const people = shared_with.length;
   return (
-    <article
-      className="recording-card"
-      data-id={id}
-      data-index={index}
-      style={{ insetInlineStart: start, top, width, height }}
-    >
+    <article className="recording-card" data-id={id} style={{ insetInlineStart: start, top, width, height }}>
       <button type="button" className="cover" aria-label={name} onClick={() => actions.onOpen(recording)}>
         <LazyThumb recordingId={id} hasThumb={Boolean(recording.thumb_key || recording.thumb_path)} />
       </button>
@@ -270,7 +305,7 @@ const Card = memo(function Card({ recording, index, start, top, width, height, .
         )}
         <IconButton name="trash" className="danger" label={t('delete')} onClick={() => actions.onDelete(recording)} />
       </div>
-      <b className="recording-title">
+      <b className="recording-title" dir="auto" title={name}>
         <EditableTitle value={name} onCommit={(typed) => actions.onRename(recording, typed)} />
       </b>
       <p className="facts">

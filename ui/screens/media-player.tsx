@@ -12,8 +12,16 @@ type VideoProps = { url: string; poster?: string; previewPoster?: string };
 type AudioProps = { url: string; durationMs?: number };
 
 /** Plays the one media file of a meeting. */
-export function MeetingMediaPlayer({ kind, durationMs, ...video }: VideoProps & AudioProps & { kind: 'audio' | 'video' }) {
-  return kind === 'audio' ? <MeetingAudioPlayer url={video.url} durationMs={durationMs} /> : <VideoPlayback {...video} />;
+export function MeetingMediaPlayer({
+  kind,
+  durationMs,
+  ...video
+}: VideoProps & AudioProps & { kind: 'audio' | 'video' }) {
+  return kind === 'audio' ? (
+    <MeetingAudioPlayer url={video.url} durationMs={durationMs} />
+  ) : (
+    <VideoPlayback {...video} />
+  );
 }
 
 // --- Video ----------------------------------------------------------------------------------------------------------
@@ -224,7 +232,6 @@ function OneAudio({ url, durationMs }: Required<AudioProps>) {
       <span className="time">
         {formatPlayerTime(current)} / {formatPlayerTime(duration)}
       </span>
-      {/* biome-ignore lint/a11y/useMediaCaption: what was said stands beside it as the transcript */}
       <audio {...element} />
     </div>
   );

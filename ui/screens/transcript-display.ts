@@ -16,7 +16,7 @@ export type TranscriptDisplayLine = { stamp: string; speaker: string; body: stri
 
 // --- Transcripts of captures ----------------------------------------------------------------------------------------
 
-const STAMPED = /^\[(\d+:\d\d)(?:[–-](\d+:\d\d))?\]\s*(?:([^:\r\n]+):\s*)?([^]*)$/;
+const STAMPED = /^\[(\d+:\d\d)(?:[–-](\d+:\d\d))?\]\s*(?:([^:\r\n]+):\s*)?([\s\S]*)$/;
 
 const paragraphsOf = (transcript: string) =>
   transcript
@@ -54,8 +54,8 @@ export function parseTranscriptBlocks(transcript: string): TranscriptBlock[] {
 const TIME = String.raw`\d{1,2}(?::\d\d){1,2}`;
 const LABEL = String.raw`\p{L}[\p{L}\p{M}\p{N}.'’ -]{0,38}?`;
 const PLAIN_STAMP = new RegExp(String.raw`^\s*\[${TIME}\]`, 'm');
-const LINE = new RegExp(String.raw`^(\[${TIME}(?:[–-]${TIME})?\])\s*(?:(${LABEL}):\s+)?([^]*)$`, 'u');
-const PARAGRAPH = new RegExp(String.raw`^(\[[^\]\r\n]*\])?[ \t]*(${LABEL}):[ \t]+([^]*)$`, 'u');
+const LINE = new RegExp(String.raw`^(\[${TIME}(?:[–-]${TIME})?\])\s*(?:(${LABEL}):\s+)?([\s\S]*)$`, 'u');
+const PARAGRAPH = new RegExp(String.raw`^(\[[^\]\r\n]*\])?[ \t]*(${LABEL}):[ \t]+([\s\S]*)$`, 'u');
 
 /** Reads line by line when lines carry stamps of their own, else by paragraphs. */
 export function parseTranscriptForDisplay(transcript: string): TranscriptDisplayLine[] {

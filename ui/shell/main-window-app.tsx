@@ -276,7 +276,7 @@ function Agenda({ state, mainWindow, screens }: PartProps) {
           onKeepDone={() => mainWindow.set({ pendingKeep: null })}
           processing={state.processing}
           onDismissProcessing={mainWindow.dismissProcessing}
-          onRetryProcessing={mainWindow.retryMeeting}
+          onRetryProcessing={mainWindow.retryFailedMeeting}
           onOpenTavloAiSettings={() => mainWindow.openSettingsCard('tavlo-ai')}
           onOpenOnDeviceSettings={() => mainWindow.openSettingsCard('on-device-ai')}
           showAd={shown}

@@ -114,3 +114,19 @@ test('the guided first capture ends the first steps', async () => {
   await record.or(page.locator('.record')).waitFor();
   expect(await page.locator('.coach').count()).toBe(0);
 });
+
+test('a title is committed once, never empty, and not at all after Escape', async () => {
+  const { page } = await pages.open();
+  await page.getByRole('button', { name: 'Settings' }).click();
+  const title = page.locator('.editable-title');
+  const change = async (text: string, key: string) => {
+    await title.click();
+    await title.fill(text);
+    await page.keyboard.press(key);
+    await page.locator('button.editable-title').waitFor();
+  };
+  await change('Other', 'Escape');
+  await change('  Atelier ', 'Enter');
+  await change('', 'Tab');
+  expect(await page.locator('.page .quiet').textContent()).toBe('Studio, Atelier, Untitled');
+});

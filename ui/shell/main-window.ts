@@ -42,7 +42,7 @@ const ACCOUNT_CHECK_MS = 15_000;
 /** The settings page must be listening before a card is asked for. */
 const SETTINGS_OPEN_MS = 80;
 
-const SCREENSHOT_NOTICE =
+export const SCREENSHOT_NOTICE =
   "Screenshots can capture other participants' faces, names and shared screens, and stay on this device.";
 const SCREENSHOT_NOTICE_KEY = 'murri.screenshotNoticeSeen';
 
@@ -213,7 +213,7 @@ export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
     await murri.getRecording(recording.id).then(by(recordingChanged), ignored);
   }
 
-  async function retryMeeting(meetingId?: string) {
+  async function retryFailedMeeting(meetingId?: string) {
     const id = meetingId || state.processing?.meetingId || '';
     const at = new Date().toISOString();
     take(dispatchProcessing(state, { type: 'phase', phase: 'notes', meeting: true, meetingId: id, at }));
@@ -318,7 +318,7 @@ export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
     dismissLocalSaveNotice,
     pushCatalogue,
     closeShare,
-    retryMeeting,
+    retryFailedMeeting,
     takeScreenshot,
     typeNotes: notes.type,
   };

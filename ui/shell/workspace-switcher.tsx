@@ -8,7 +8,7 @@ import { ReferralPanel } from '../referral-panel';
 
 type Open = 'menu' | 'invite' | null;
 
-/** The saved workspace, else a team's, else the first. Which one was chosen here is saved, as the main process goes by it. */
+/** The saved workspace, else a team's, else the first; that choice is saved, as the main process goes by it. */
 async function readWorkspaces() {
   const [{ organizations: workspaces = [] }, { activeWorkspaceOrgId: saved }] = await Promise.all([
     bridge().workspaceList(),

@@ -223,7 +223,7 @@ export default {
     'Verbindungen werden in der App-Konsole eingerichtet. Hier verbinden oder trennen Sie Ihr Konto.',
   liveTranscriptSourceLabel: 'Ton für das Live-Transkript',
   liveTranscriptSourceHelp:
-    'Gemischt umfasst auch den Ton des Meetings oder Videos vom Computer. „Nur Mikrofon“ folgt im Entwurf allein Ihrer Stimme; die gespeicherte Aufnahme ändert sich nicht.',
+    'Mit dem Computerton ist auch der Ton des Meetings oder Videos dabei. Bei „Nur Mikrofon“ folgt der Entwurf allein Ihrer Stimme; die gespeicherte Aufnahme ändert sich nicht.',
   liveTranscriptSourceMixed: 'Mikrofon und Computerton',
   liveTranscriptSourceMic: 'Nur Mikrofon',
 

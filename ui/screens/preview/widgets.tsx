@@ -11,28 +11,30 @@ export function Widgets({ mediaFolder }: { mediaFolder: string }) {
   const file = (name: string) => mediaUrl(`${mediaFolder}/${name}`);
   return (
     <main className="stage">
-      <div className="card">
-        <h2>Design review</h2>
-        <TagChips
-          tags={tags}
-          onRemove={(tag) => setTags(tags.filter((other) => other !== tag))}
-          onAddClick={() => setPicking(true)}
-        />
-        <TagSuggestions tags={['Quarterly numbers']} onAccept={(tag) => setTags([...tags, tag])} />
-        <p>
-          <NameHighlighter text="Amira sends the notes to Tomasz." names={['Amira Haddad', 'Tomasz Zieliński']} />
-        </p>
-        <MeetingMediaPlayer kind="audio" url={file('meeting.webm')} durationMs={0} />
-        <MeetingMediaPlayer kind="video" url={file('meeting.mp4')} poster={file('poster.jpg')} />
+      <div>
+        <div className="card">
+          <h2>Design review</h2>
+          <TagChips
+            tags={tags}
+            onRemove={(tag) => setTags(tags.filter((other) => other !== tag))}
+            onAddClick={() => setPicking(true)}
+          />
+          <TagSuggestions tags={['Quarterly numbers']} onAccept={(tag) => setTags([...tags, tag])} />
+          <p>
+            <NameHighlighter text="Amira sends the notes to Tomasz." names={['Amira Haddad', 'Tomasz Zieliński']} />
+          </p>
+          <MeetingMediaPlayer kind="audio" url={file('meeting.webm')} durationMs={0} />
+          <MeetingMediaPlayer kind="video" url={file('meeting.mp4')} poster={file('poster.jpg')} />
+        </div>
+        {picking && (
+          <TagModal
+            tags={tags}
+            known={['Bug', 'Design', 'How-to', 'Ideas', 'Release', 'Support']}
+            onClose={() => setPicking(false)}
+            onChange={setTags}
+          />
+        )}
       </div>
-      {picking && (
-        <TagModal
-          tags={tags}
-          known={['Bug', 'Design', 'How-to', 'Ideas', 'Release', 'Support']}
-          onClose={() => setPicking(false)}
-          onChange={setTags}
-        />
-      )}
     </main>
   );
 }

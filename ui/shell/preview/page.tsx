@@ -9,8 +9,9 @@ import { standInBridge } from './stand-in-bridge';
 
 /**
  * The main window without the program behind it, for people and tests. Open it on the development server, with
- * `?theme=dark&lang=ar&first-steps` as wanted. Its main process is `standIn` at the console: set `standIn.answers.accountStatus`,
- * call `standIn.push('onRecordingLive', true, { meeting: true })`, read `standIn.requests`.
+ * `?theme=dark&lang=ar&first-steps` as wanted. Its main process is `standIn` at the console: set
+ * `standIn.answers.accountStatus`, call `standIn.push('onRecordingLive', true, { meeting: true })`, read
+ * `standIn.requests`.
  */
 const query = new URLSearchParams(window.location.search);
 const standIn = standInBridge();

@@ -1,7 +1,9 @@
+import { useState } from 'react';
 import { BrandMark, Button, Modal } from '../../kit';
 import { SAMPLES, samplePicture } from '../../kit/kit-samples';
 import { useLocale } from '../../locale';
 import type { ScreenProps, Screens } from '../../screens';
+import { EditableTitle } from '../../screens/editable-title';
 
 /** Simple pages in the place of the real ones, so that the frame around them can be seen and clicked. */
 
@@ -83,7 +85,17 @@ function Onboarding({ guidingCapture, onGuide }: ScreenProps['onboarding']) {
   );
 }
 
-const Settings = () => <h1>{useLocale().t('settings')}</h1>;
+function Settings() {
+  const { t } = useLocale();
+  const [names, setNames] = useState(['Studio']);
+  return (
+    <div className="page">
+      <h1>{t('settings')}</h1>
+      <EditableTitle value={names.at(-1) ?? ''} onCommit={(name) => setNames([...names, name])} />
+      <p className="quiet">{names.join(', ')}</p>
+    </div>
+  );
+}
 
 const Ask = () => (
   <div className="ask-launcher">

@@ -1,0 +1,172 @@
+import { describe, expect, test } from 'vitest';
+import { withLocalTag } from './local-tag';
+import {
+  appendCaptureNote,
+  appendUserNote,
+  buildNotes,
+  captureSummaryText,
+  captureUserNotes,
+  cleanSummaryItems,
+  hasSummarySections,
+  isRevisableNote,
+  isScreenshotOnlyNote,
+  LIVE_NOTES_HEADING,
+  mediaUrlForFolder,
+  mergeRecordedNotes,
+  parseSummarySections,
+  parseUserNotes,
+  replaceCaptureSummary,
+  replaceSummaryKeepHeader,
+  rewriteNoteImageLinks,
+  seedNotes,
+  setNotePinned,
+  splitActionItems,
+  splitOwnerTask,
+  visibleUserNotes,
+} from './notes-document';
+
+const NINE = '2026-03-04T09:00:00.000Z';
+const TEN = '2026-03-04T10:00:00.000Z';
+
+const CAPTURE = `# Release demo
+When: 4 March
+
+## Summary
+- The page is ready.
+
+## Your notes during recording
+
+<!-- note:${NINE} -->
+Ask legal.
+`;
+
+describe('a summary', () => {
+  test('is read by sections, whoever wrote its headings', () => {
+    const text =
+      'Intro\r\n## EXECUTIVE SUMMARY \r\n- 1. Shipped\n\n## Key decisions made\n* None recorded.\n## Highlights\n- Camera optional\n### Note\n## Open questions for Ann\n(none detected)\n- When?';
+    expect(parseSummarySections(text)).toEqual({
+      intro: 'Intro',
+      summary: ['Shipped'],
+      decisions: ['Camera optional', '### Note'],
+      actions: [],
+      highlights: [],
+      openQuestions: ['When?'],
+    });
+  });
+
+  test.each([
+    ['## Discussion highlights\n- a\n## Open questions\n- b', false],
+    ['### Summary\n- a', true],
+    ['##\nsummary', false],
+  ])('%j has sections to show: %s', (text, shown) => {
+    expect(hasSummarySections(text)).toBe(shown);
+  });
+
+  test.each([
+    ['Jean-Luc: write the page', { owner: 'Jean-Luc', task: 'write the page' }],
+    ['Ann — call: Bob', { owner: 'Ann', task: 'call: Bob' }],
+    [`${'x'.repeat(48)}: y`, { owner: 'x'.repeat(48), task: 'y' }],
+    [`${'x'.repeat(49)}: y`, { task: `${'x'.repeat(49)}: y` }],
+    ['Ann:', { task: 'Ann:' }],
+  ])('the action %j belongs to its owner', (item, expected) => {
+    expect(splitOwnerTask(item)).toEqual(expected);
+  });
+
+  test('gives its action items away', () => {
+    expect(splitActionItems('Good.\n## Actions\n- Ann: call\n## Decisions\n- Go')).toEqual({
+      brief: 'Good.\n## Decisions\n- Go',
+      actions: ['Ann: call'],
+    });
+    expect(cleanSummaryItems(['- 2. a', '* b', 'None noted', ''])).toEqual(['a', 'b']);
+  });
+
+  test('is replaced below its header, and the notes of a capture stay', () => {
+    const tail = CAPTURE.slice(CAPTURE.indexOf('## Your notes'));
+    expect(replaceCaptureSummary(CAPTURE, ' New. ')).toBe(`# Release demo\nWhen: 4 March\n\nNew.\n\n${tail}`);
+    expect(replaceCaptureSummary(CAPTURE, '')).toBe(`# Release demo\nWhen: 4 March\n\n${tail}`);
+    expect(captureSummaryText(CAPTURE)).toBe('## Summary\n- The page is ready.');
+    expect(replaceSummaryKeepHeader('Old', '')).toBe('');
+  });
+});
+
+describe('the notes of the user', () => {
+  test('start an empty capture document', () => {
+    const text = appendCaptureNote('', ' Hello\r\nthere ', NINE);
+    expect(text).toBe(`## Your notes during recording\n\n<!-- note:${NINE} -->\nHello\nthere\n`);
+    expect(appendCaptureNote(text, '  ')).toBe(text);
+    expect(captureUserNotes(text)).toEqual([{ text: 'Hello\nthere', addedAt: NINE }]);
+  });
+
+  test('of a new meeting are its bullets, until the first one with a time', () => {
+    const seed = seedNotes({ title: '', startedAt: NINE, joinUrl: 'https://meet.example/a' });
+    expect(parseUserNotes(seed)).toEqual([]);
+    const typed = seed.replace('- \n', '- Bring cake\n- \nWhen: later\n# Title\n');
+    expect(parseUserNotes(typed)).toEqual([{ text: 'Bring cake', addedAt: null }]);
+    expect(parseUserNotes(appendUserNote(typed, 'On time', TEN))).toEqual([{ text: 'On time', addedAt: TEN }]);
+  });
+
+  test('are read with markers written by other hands', () => {
+    const text = `${LIVE_NOTES_HEADING}\n- loose\n<!--note:2026-03-04T09:00:00Z pin-->\na\n<!-- note: someday -->\nb\n<!-- note:${TEN} -->\n\n`;
+    expect(parseUserNotes(text)).toEqual([
+      { text: 'loose', addedAt: null },
+      { text: 'a', addedAt: NINE, pinned: true },
+      { text: 'b', addedAt: null },
+    ]);
+  });
+
+  test('are pinned by time, and by text where the time is not enough', () => {
+    const one = appendUserNote('', 'first', NINE);
+    const two = appendUserNote(one, 'second', NINE);
+    const pinned = (text: string) => parseUserNotes(text).map((note) => Boolean(note.pinned));
+    expect(pinned(setNotePinned(two, { text: 'second', addedAt: NINE }, true))).toEqual([false, true]);
+    expect(setNotePinned(two, { text: 'shown otherwise', addedAt: NINE }, true)).toBe(two);
+    expect(pinned(setNotePinned(one, { text: 'shown otherwise', addedAt: NINE }, true))).toEqual([true]);
+    expect(setNotePinned(one, { text: 'first', addedAt: null }, true)).toBe(one);
+    const twins = setNotePinned(appendUserNote(one, 'first', NINE), { text: 'first', addedAt: NINE }, true);
+    expect(pinned(twins)).toEqual([true, false]);
+    expect(setNotePinned(twins, { text: 'first', addedAt: NINE }, false)).toBe(appendUserNote(one, 'first', NINE));
+  });
+
+  test.each([
+    ['![Snapshot 0:12](note-shots/a/note-001.jpg)', true, false],
+    ['[📷 0:12] the chart', true, true],
+    ['![plan (2).png](attachments/plan (2).png) ', false, false],
+    ['![a](shots/a.jpg) and ![b](shots/b.jpg)', false, true],
+    ['  ', false, false],
+  ])('%j is only a screenshot: %s, and can change the summary: %s', (text, screenshot, revisable) => {
+    expect([isScreenshotOnlyNote(text), isRevisableNote(text)]).toEqual([screenshot, revisable]);
+  });
+
+  test('of a meeting show without its screenshots', () => {
+    const notes = appendUserNote(appendUserNote('', '![Snapshot 0:01](note-shots/x/note-001.jpg)', NINE), 'b', TEN);
+    expect(visibleUserNotes(notes).map(({ text }) => text)).toEqual(['b']);
+  });
+
+  test('join what a meeting already has, once', () => {
+    const typed = appendUserNote('', 'Call Ann', NINE).trim();
+    const merged = mergeRecordedNotes('# Review\n', {}, typed);
+    expect(merged).toBe(`# Review\n\n${LIVE_NOTES_HEADING}\n\n${typed}\n`);
+    expect(mergeRecordedNotes(merged, {}, typed)).toBe(merged);
+    expect(parseUserNotes(merged)).toEqual([{ text: 'Call Ann', addedAt: NINE }]);
+    const meta = { title: 'Review', startedAt: NINE };
+    expect(mergeRecordedNotes(' ', meta, '')).toBe(seedNotes(meta));
+    expect(buildNotes(meta, typed)).toContain(`## Notes\n\n-\n\n${LIVE_NOTES_HEADING}`);
+  });
+});
+
+test('links to files beside a recording lead to them, whatever their names', () => {
+  const folder = '/home/ann/Takes (old)/';
+  const show = (text: string) => rewriteNoteImageLinks(text, (path) => mediaUrlForFolder(folder, path));
+  const address = (path: string) => `murri://media/?path=%2Fhome%2Fann%2FTakes%20%28old%29%2F${path}`;
+  expect(
+    show('![a [1]](shots/a.jpg) [plan (2).pdf](attachments/plan (2).pdf), [site](https://a.example/shots/b)'),
+  ).toBe(
+    `![a [1]](${address('shots%2Fa.jpg')}) [plan (2).pdf](${address('attachments%2Fplan%20%282%29.pdf')}), [site](https://a.example/shots/b)`,
+  );
+  expect(rewriteNoteImageLinks('![a](shots/a(1.jpg)', () => '')).toBe('![a](shots/a(1.jpg)');
+});
+
+test('a tag that says the same is not added again', () => {
+  expect(withLocalTag([' Demo', 'demo', 'LOCAL'])).toEqual(['Demo', 'LOCAL']);
+  expect(withLocalTag(['Demo'])).toEqual(['Demo', 'local']);
+});

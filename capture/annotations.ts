@@ -1,0 +1,197 @@
+import type { RecordingAnnotation } from '../library/recording-view';
+import type { Point } from '../platform';
+
+export { drawLogoWatermark, makeWatermarkSprite, preloadLogo } from './logo-watermark';
+/**
+ * Drawings over a recorded picture: what they are, how they look and what lies under a point. The overlay, the recorder
+ * and the editor share all of it, so that a drawing is the same wherever it is seen.
+ */
+export { drawWebcamBubble, webcamBubbleRect } from './webcam-bubble';
+
+/** A canvas of a page, or one that no page shows. */
+export type DrawingContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
+/** One drawing. Places and sizes are fractions of the frame, so that it fits every frame size. */
+export type Stroke = {
+  id: string;
+  tool: 'pen' | 'highlighter' | 'arrow' | 'rect' | 'text';
+  color: string;
+  /** Line width, as a fraction of the frame's shorter side. */
+  size: number;
+  points: Point[];
+  text?: string;
+  /** Recorded time at which it appears, pauses left out. */
+  startMs: number;
+  /** 0 is until the end. */
+  durationMs: number;
+};
+
+/** What happens to the list of strokes, the same in every window that keeps one. */
+export type StrokeMessage =
+  { type: 'commit'; stroke: Stroke } | { type: 'erase'; point: Point } | { type: 'undo' } | { type: 'clear' };
+
+export type ToolState = { tool: 'pen' | 'highlighter' | 'arrow' | 'rect' | 'eraser'; color: string; size: number };
+
+const THINNEST_LINE_PX = 2;
+const TOUCH_TOLERANCE = 0.045;
+/** A stroke is there a moment early: the frame that it belongs to may be a little older than its time. */
+const EARLY_MS = 30;
+
+// --- Drawing --------------------------------------------------------------------------------------------------------
+
+export function drawAnnotations(
+  context: DrawingContext,
+  annotations: readonly RecordingAnnotation[],
+  width: number,
+  height: number,
+) {
+  for (const { tool, color, size, points: fractions = [], text } of annotations) {
+    if (tool === 'eraser') continue;
+    const points = fractions.map(({ x, y }) => ({ x: x * width, y: y * height }));
+    const first = points[0];
+    const last = points.at(-1);
+    if (!first || !last) continue;
+    const lineWidth = Math.max(THINNEST_LINE_PX, size * Math.min(width, height));
+
+    context.save();
+    context.lineCap = 'round';
+    context.lineJoin = 'round';
+    context.strokeStyle = color;
+    context.fillStyle = color;
+    context.lineWidth = lineWidth;
+    if (tool === 'highlighter') context.globalAlpha = 0.35;
+    if (tool === 'pen' || tool === 'highlighter') drawSmoothStroke(context, points, lineWidth);
+    else if (tool === 'text') drawLabel(context, first, text ?? '', width);
+    else if (points.length > 1 && tool === 'rect') {
+      context.strokeRect(first.x, first.y, last.x - first.x, last.y - first.y);
+    } else if (points.length > 1 && tool === 'arrow') drawArrow(context, first, last, lineWidth);
+    context.restore();
+  }
+}
+
+/** A line through the middles between the points, which rounds the corners that a fast hand leaves. */
+export function drawSmoothStroke(context: DrawingContext, points: readonly Point[], lineWidth: number) {
+  const first = points[0];
+  const last = points.at(-1);
+  if (!first || !last) return;
+  context.beginPath();
+  if (points.length === 1) {
+    context.arc(first.x, first.y, lineWidth / 2, 0, 2 * Math.PI);
+    context.fill();
+    return;
+  }
+  context.moveTo(first.x, first.y);
+  for (let i = 1; i < points.length - 1; i += 1) {
+    const [at, next] = [points[i] as Point, points[i + 1] as Point];
+    context.quadraticCurveTo(at.x, at.y, (at.x + next.x) / 2, (at.y + next.y) / 2);
+  }
+  context.lineTo(last.x, last.y);
+  context.stroke();
+}
+
+export function drawArrow(context: DrawingContext, from: Point, to: Point, lineWidth: number) {
+  const angle = Math.atan2(to.y - from.y, to.x - from.x);
+  const head = Math.max(14, 4 * lineWidth);
+  context.beginPath();
+  context.moveTo(from.x, from.y);
+  context.lineTo(to.x, to.y);
+  context.stroke();
+  context.beginPath();
+  context.moveTo(to.x, to.y);
+  for (const side of [-0.4, 0.4]) {
+    context.lineTo(to.x - head * Math.cos(angle + side), to.y - head * Math.sin(angle + side));
+  }
+  context.closePath();
+  context.fill();
+}
+
+/** Text in a dark box whose bottom-left corner is the point. */
+function drawLabel(context: DrawingContext, { x, y }: Point, text: string, frameWidth: number) {
+  if (!text) return;
+  const fontSize = Math.max(28, Math.round(frameWidth * 0.034));
+  const inset = Math.round(fontSize * 0.35);
+  const colour = context.fillStyle;
+  context.font = `700 ${fontSize}px Inter, Segoe UI, sans-serif`;
+  const boxWidth = context.measureText(text).width + 2 * inset;
+  const boxHeight = fontSize + 2 * inset;
+  context.fillStyle = 'rgba(17, 24, 28, 0.78)';
+  context.beginPath();
+  context.roundRect(x, y - boxHeight, boxWidth, boxHeight, 8);
+  context.fill();
+  context.fillStyle = colour;
+  context.fillText(text, x + inset, y - inset);
+}
+
+// --- Time and place -------------------------------------------------------------------------------------------------
+
+/** Those to be seen at a recorded time. */
+export function visibleAnnotations<One extends RecordingAnnotation>(annotations: readonly One[], atMs: number): One[] {
+  return annotations.filter(({ startMs = 0, durationMs = 0 }) => {
+    return atMs + EARLY_MS >= startMs && (durationMs === 0 || atMs < startMs + durationMs);
+  });
+}
+
+/** Whether a point touches the drawing; all measured in fractions of the frame. */
+export function hitTestAnnotation(
+  { tool, points = [], text = '' }: RecordingAnnotation,
+  point: Point,
+  tolerance: number,
+): boolean {
+  const first = points[0];
+  const last = points.at(-1);
+  if (!first || !last) return false;
+  const isInBox = (left: number, top: number, right: number, bottom: number) =>
+    point.x >= left - tolerance &&
+    point.x <= right + tolerance &&
+    point.y >= top - tolerance &&
+    point.y <= bottom + tolerance;
+
+  if (tool === 'text') {
+    const width = Math.max(0.14, 0.018 * Math.max(1, text.length));
+    return isInBox(first.x, first.y - 0.08, first.x + width, first.y);
+  }
+  if (points.length > 1 && tool === 'rect') {
+    const [xs, ys] = [[first.x, last.x] as const, [first.y, last.y] as const];
+    return isInBox(Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys));
+  }
+  if (points.length > 1 && tool === 'arrow') return distanceToLine(point, first, last) < tolerance;
+  return points.some((at, i) => distanceToLine(point, points[i - 1] ?? at, at) < tolerance);
+}
+
+function distanceToLine(point: Point, from: Point, to: Point): number {
+  const [dx, dy] = [to.x - from.x, to.y - from.y];
+  const length = dx * dx + dy * dy;
+  const along = length === 0 ? 0 : ((point.x - from.x) * dx + (point.y - from.y) * dy) / length;
+  const clamped = Math.min(1, Math.max(0, along));
+  return Math.hypot(point.x - from.x - clamped * dx, point.y - from.y - clamped * dy);
+}
+
+/** The topmost drawing that the point touches. */
+export function findAnnotationAt<One extends RecordingAnnotation>(
+  annotations: readonly One[],
+  point: Point,
+  tolerance = TOUCH_TOLERANCE,
+): One | undefined {
+  return annotations.findLast((annotation) => hitTestAnnotation(annotation, point, tolerance));
+}
+
+export function eraseAnnotationAt<One extends RecordingAnnotation>(annotations: One[], point: Point): One[] {
+  const hit = findAnnotationAt(annotations, point);
+  return hit ? annotations.filter(({ id }) => id !== hit.id) : annotations;
+}
+
+/** The list of strokes after a message; every window applies the same messages in the same order. */
+export function strokesAfter(strokes: Stroke[], message: StrokeMessage): Stroke[] {
+  switch (message.type) {
+    case 'commit':
+      return [...strokes, message.stroke];
+    case 'erase':
+      return eraseAnnotationAt(strokes, message.point);
+    case 'undo':
+      return strokes.slice(0, -1);
+    case 'clear':
+      return [];
+    default:
+      return strokes;
+  }
+}

@@ -1,0 +1,32 @@
+import { cpus, totalmem } from 'node:os';
+import type { Point } from '../platform';
+
+/** What this computer can bear beside a running capture. */
+
+const LOW_SPEC_CORES = 4;
+const LOW_SPEC_BYTES = 4.5 * 1024 ** 3;
+/** A resting pointer is told this often. */
+const POINTER_IDLE_MS = 100;
+
+export function isLowSpec(cores: number, memoryBytes: number): boolean {
+  return (cores || 8) <= LOW_SPEC_CORES || (memoryBytes > 0 && memoryBytes <= LOW_SPEC_BYTES);
+}
+
+export const isLowSpecMachine = () => isLowSpec(cpus().length, totalmem());
+
+export const pointerPollMs = (lowSpec = isLowSpecMachine()) => (lowSpec ? 33 : 16);
+
+/** How often speakers are told apart during a capture. */
+export const liveDiarizeIntervalMs = (lowSpec = isLowSpecMachine()) => (lowSpec ? 15_000 : 5_000);
+
+export type PointerState = Point & { down: boolean };
+
+export function shouldEmitPointer(
+  previous: (PointerState & { at: number }) | null,
+  next: PointerState,
+  now: number,
+  idleMs = POINTER_IDLE_MS,
+): boolean {
+  if (!previous || now - previous.at >= idleMs) return true;
+  return previous.x !== next.x || previous.y !== next.y || previous.down !== next.down;
+}

@@ -1,0 +1,83 @@
+/** What the end of a capture track means for the take. */
+
+export type LossCause = 'video' | 'audio';
+export type LossDecision = 'ignore' | 'continue' | 'save' | 'recapture';
+
+export type LossFacts = {
+  stopping: boolean;
+  /** The display is just being captured anew. */
+  swapping: boolean;
+  cause: LossCause;
+  videoLive: boolean;
+  audioLive: boolean;
+  wantSystem: boolean;
+  /** The display was lost before in this take, and came back. */
+  restored: boolean;
+  recaptureFirst: boolean;
+};
+
+const isSoundLost = ({ cause, wantSystem, audioLive }: Pick<LossFacts, 'cause' | 'wantSystem' | 'audioLive'>) =>
+  cause === 'audio' || (wantSystem && !audioLive);
+
+export function decideCaptureLoss(facts: LossFacts): LossDecision {
+  const { stopping, swapping, cause, videoLive, restored, recaptureFirst } = facts;
+  if (stopping || swapping) return 'ignore';
+  if (isSoundLost(facts)) {
+    if (videoLive) return 'continue';
+    return restored ? 'save' : 'recapture';
+  }
+  return cause === 'video' && recaptureFirst && !restored ? 'recapture' : 'save';
+}
+
+export type CaptureLossHooks = {
+  wantSystem: boolean;
+  videoLive: () => boolean;
+  audioLive: () => boolean;
+  isStopping: () => boolean;
+  recaptureFirst?: boolean;
+  onDropAudio: () => void;
+  /** Answers whether the display came back. */
+  recapture: () => Promise<boolean>;
+  save: () => void;
+};
+
+export type CaptureLossPolicy = ReturnType<typeof createCaptureLossPolicy>;
+
+/** Keeps a take going while something of it is left. A display is fetched back once; lost again, the take is saved. */
+export function createCaptureLossPolicy(hooks: CaptureLossHooks) {
+  const { wantSystem, recaptureFirst = false } = hooks;
+  let swapping = false;
+  let restored = false;
+
+  async function recapture() {
+    // The track that has just ended tells its other listeners first.
+    await Promise.resolve();
+    const isBack = await hooks.recapture().catch(() => false);
+    swapping = false;
+    if (isBack) restored = true;
+    else if (!hooks.isStopping()) hooks.save();
+  }
+
+  return {
+    isSwapping: () => swapping,
+    loss(cause: LossCause) {
+      const audioLive = hooks.audioLive();
+      const decision = decideCaptureLoss({
+        stopping: hooks.isStopping(),
+        swapping,
+        cause,
+        videoLive: hooks.videoLive(),
+        audioLive,
+        wantSystem,
+        restored,
+        recaptureFirst,
+      });
+      if (decision === 'save') hooks.save();
+      if (decision === 'continue') hooks.onDropAudio();
+      if (decision !== 'recapture') return;
+      if (isSoundLost({ cause, wantSystem, audioLive })) hooks.onDropAudio();
+      swapping = true;
+      void recapture();
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import { tapSamples } from './audio-graph';
+import { createResampler, LIVE_SAMPLE_RATE } from './resampler';
+
+const TAP_FRAMES = 4096;
+export const LIVE_CHUNK_MS = 100;
+const CHUNK_SAMPLES = Math.max(1, Math.round((LIVE_CHUNK_MS / 1000) * LIVE_SAMPLE_RATE));
+
+/** Signed 16-bit little-endian samples, and where they lie in everything that was streamed. */
+export type OnLiveChunk = (pcm: Uint8Array, offsetMs: number) => void;
+
+export function floatToInt16(samples: Float32Array): Uint8Array {
+  const pcm = new DataView(new ArrayBuffer(2 * samples.length));
+  samples.forEach((sample, i) => {
+    const clamped = Math.min(1, Math.max(-1, sample));
+    pcm.setInt16(2 * i, clamped * (clamped < 0 ? 32_768 : 32_767), true);
+  });
+  return new Uint8Array(pcm.buffer);
+}
+
+/** Cuts a stream of sound into chunks that join without a gap. Pauses do not count: there is nothing to send then. */
+export function createPcmChunker(inputRate: number, onChunk: OnLiveChunk) {
+  const resample = createResampler(inputRate);
+  let unsent = new Float32Array(0);
+  let sent = 0;
+
+  function send(count: number) {
+    const offsetMs = Math.round((sent / LIVE_SAMPLE_RATE) * 1000);
+    sent += count;
+    onChunk(floatToInt16(unsent.subarray(0, count)), offsetMs);
+    unsent = unsent.slice(count);
+  }
+
+  return {
+    push(block: Float32Array) {
+      const samples = resample(block);
+      const joined = new Float32Array(unsent.length + samples.length);
+      joined.set(unsent);
+      joined.set(samples, unsent.length);
+      unsent = joined;
+      while (unsent.length >= CHUNK_SAMPLES) send(CHUNK_SAMPLES);
+    },
+    flush() {
+      if (unsent.length > 0) send(unsent.length);
+    },
+  };
+}
+
+export type LiveAudioStreamer = ReturnType<typeof createLiveAudioStreamer>;
+
+/** Sends what is heard while it is heard, for the live transcript. */
+export function createLiveAudioStreamer(context: AudioContext, stream: MediaStream, onChunk: OnLiveChunk) {
+  const chunker = createPcmChunker(context.sampleRate, onChunk);
+  let isPaused = false;
+  const source = context.createMediaStreamSource(stream);
+  const endTap = tapSamples(context, source, TAP_FRAMES, (samples) => {
+    if (!isPaused) chunker.push(samples);
+  });
+  return {
+    pause() {
+      isPaused = true;
+    },
+    resume() {
+      isPaused = false;
+    },
+    flush: chunker.flush,
+    stop: endTap,
+  };
+}

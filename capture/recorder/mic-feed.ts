@@ -1,0 +1,142 @@
+import { tapSamples } from './audio-graph';
+import { isLive, liveAudioTrack, stopTracks } from './media-tracks';
+import { createDeadAirDetector, createStallWatchdog } from './mic-health';
+import { createMicTrackWatcher } from './mic-track-watcher';
+import {
+  type AudioConstraints,
+  type ListDevices,
+  listMediaDevices,
+  type OpenMicrophone,
+  openMicWithFallback,
+} from './microphone';
+
+const TAP_FRAMES = 2048;
+
+export type MicFeedOptions = {
+  ctx: AudioContext;
+  /** Where the microphone goes. */
+  dest: AudioNode;
+  stream: MediaStream;
+  constraints: AudioConstraints;
+  isStopping: () => boolean;
+  onDrop: () => void;
+  onRestore: () => void;
+  /** The same with the time, for the record of what is missing. */
+  onGap: (phase: 'drop' | 'restore', at: number) => void;
+  /** Another microphone is in use now. */
+  onSwap: (stream: MediaStream) => void;
+  getUserMedia?: OpenMicrophone;
+  listDevices?: ListDevices;
+};
+
+export type MicFeed = ReturnType<typeof createMicFeed>;
+
+/** Keeps a microphone in the mix of a take, whatever becomes of the device. */
+export function createMicFeed({
+  ctx,
+  dest,
+  constraints,
+  isStopping,
+  onDrop,
+  onRestore,
+  onGap,
+  onSwap,
+  getUserMedia = (wanted) => navigator.mediaDevices.getUserMedia(wanted),
+  listDevices,
+  ...given
+}: MicFeedOptions) {
+  let stream = given.stream;
+  let pinned = constraints;
+  let isConnected = true;
+  let disconnectSource = () => {};
+
+  /** A microphone that has stopped working without ending: its end makes the watcher open it anew. */
+  function kill() {
+    for (const track of stream.getAudioTracks()) {
+      track.stop();
+      // Whoever stops a track is not told of its end.
+      track.dispatchEvent(new Event('ended'));
+    }
+  }
+
+  const deadAir = createDeadAirDetector({ isStopping, onDeadAir: kill });
+
+  const deviceOf = (from: MediaStream) => liveAudioTrack(from)?.getSettings().deviceId;
+
+  /** After a drop the same device is wanted again, not whichever is the default by then. */
+  function pin() {
+    const deviceId = deviceOf(stream);
+    if (constraints === false || !deviceId) return;
+    pinned = { ...(constraints === true ? {} : constraints), deviceId: { exact: deviceId } };
+  }
+
+  function connect() {
+    disconnectSource();
+    const source = ctx.createMediaStreamSource(stream);
+    source.connect(dest);
+    deadAir.reset();
+    let endTap = () => {};
+    let watchdog: ReturnType<typeof createStallWatchdog> | undefined;
+    try {
+      endTap = tapSamples(ctx, source, TAP_FRAMES, (samples) => {
+        if (!isConnected || isStopping()) return;
+        watchdog?.beat();
+        deadAir.push(samples);
+      });
+      watchdog = createStallWatchdog({
+        isActive: () => isConnected && !isStopping() && ctx.state === 'running',
+        onStall: kill,
+      });
+    } catch {
+      // The microphone is recorded all the same; only its silence goes unnoticed.
+    }
+    disconnectSource = () => {
+      watchdog?.stop();
+      endTap();
+      source.disconnect();
+    };
+  }
+
+  pin();
+  connect();
+  const endWatch = createMicTrackWatcher({
+    track: liveAudioTrack(stream) ?? stream.getAudioTracks()[0] ?? null,
+    isStopping,
+    onDrop() {
+      onGap('drop', Date.now());
+      onDrop();
+    },
+    onRestore() {
+      deadAir.reset();
+      onGap('restore', Date.now());
+      onRestore();
+    },
+    async deviceGone() {
+      const deviceId = deviceOf(stream);
+      if (!deviceId) return false;
+      const devices = await listMediaDevices(listDevices);
+      return !devices.some((device) => device.kind === 'audioinput' && device.deviceId === deviceId);
+    },
+    reopen: () => openMicWithFallback(getUserMedia, pinned, listDevices),
+    adopt(next) {
+      const track = liveAudioTrack(next);
+      if (!track) return null;
+      const old = stream;
+      stream = next;
+      pin();
+      connect();
+      stopTracks(new MediaStream(old.getAudioTracks().filter((one) => one !== track && isLive(one))));
+      onSwap(next);
+      return track;
+    },
+  });
+
+  return {
+    disconnect() {
+      if (!isConnected) return;
+      isConnected = false;
+      endWatch();
+      disconnectSource();
+    },
+  };
+}

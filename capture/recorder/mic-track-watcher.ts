@@ -1,0 +1,181 @@
+import { isLive, stopTracks, watchDeviceChanges, watchTrackEnd } from './media-tracks';
+
+type Timer = ReturnType<typeof setTimeout>;
+
+export type MicTrackWatcherOptions = {
+  track: MediaStreamTrack | null;
+  isStopping: () => boolean;
+  /** Opens a microphone, or answers none. */
+  reopen: () => Promise<MediaStream | null>;
+  /** Takes the new microphone into use and answers the track to watch from now on. */
+  adopt: (stream: MediaStream) => MediaStreamTrack | null | undefined;
+  onDrop: () => void;
+  onRestore: () => void;
+  /** Whether the watched device is no longer plugged in. */
+  deviceGone: () => Promise<boolean>;
+  /** Headsets are silent for a moment while they change their profile. */
+  muteGraceMs?: number;
+  retryMs?: number;
+  retryLimit?: number;
+  backoffFactor?: number;
+  retryMaxMs?: number;
+  schedule?: (work: () => void, ms: number) => Timer;
+  cancel?: (timer: Timer) => void;
+  onDeviceChange?: (changed: () => void) => () => void;
+};
+
+/**
+ * Notices a microphone that has ended or gone silent, and opens one again, with longer and longer waits. Answers a
+ * function that ends the watch.
+ */
+export function createMicTrackWatcher({
+  isStopping,
+  reopen,
+  adopt,
+  onDrop,
+  onRestore,
+  deviceGone,
+  muteGraceMs = 1200,
+  retryMs = 1500,
+  retryLimit = 12,
+  backoffFactor = 1.8,
+  retryMaxMs = 20_000,
+  schedule = (work, ms) => setTimeout(work, ms),
+  cancel = (timer) => clearTimeout(timer),
+  onDeviceChange = watchDeviceChanges,
+  ...given
+}: MicTrackWatcherOptions): () => void {
+  let track = given.track;
+  let detach = () => {};
+  let muteTimer: Timer | undefined;
+  let retryTimer: Timer | undefined;
+  let retries = 0;
+  let isDropped = false;
+  let isDisposed = false;
+  let isReopening = false;
+  let reopenAgain = false;
+  /** Goes up whenever a microphone on its way is no longer wanted. */
+  let generation = 0;
+
+  const isOver = () => isDisposed || isStopping();
+
+  function forgetTimer(timer: Timer | undefined) {
+    if (timer !== undefined) cancel(timer);
+    return undefined;
+  }
+
+  function attach(next: MediaStreamTrack | null) {
+    detach();
+    track = next;
+    detach = () => {};
+    if (!next) return;
+    const endWatch = watchTrackEnd(next, drop);
+    next.addEventListener('mute', muted);
+    next.addEventListener('unmute', unmuted);
+    detach = () => {
+      endWatch();
+      next.removeEventListener('mute', muted);
+      next.removeEventListener('unmute', unmuted);
+      muteTimer = forgetTimer(muteTimer);
+    };
+  }
+
+  function drop() {
+    if (isOver() || isDropped) return;
+    isDropped = true;
+    onDrop();
+    void open();
+  }
+
+  function muted() {
+    if (isDisposed || isDropped || muteTimer !== undefined) return;
+    muteTimer = schedule(() => {
+      muteTimer = undefined;
+      if (track?.muted) drop();
+    }, muteGraceMs);
+  }
+
+  function unmuted() {
+    muteTimer = forgetTimer(muteTimer);
+    if (isDropped && isLive(track) && !track.muted) {
+      generation += 1;
+      restored();
+    }
+  }
+
+  function restored() {
+    isDropped = false;
+    retries = 0;
+    retryTimer = forgetTimer(retryTimer);
+    onRestore();
+  }
+
+  async function open() {
+    if (!isDropped || isOver()) return;
+    if (isReopening) {
+      reopenAgain = true;
+      return;
+    }
+    isReopening = true;
+    const asked = generation;
+    const stream = await reopen().catch(() => null);
+    isReopening = false;
+    if (isOver() || asked !== generation || !isDropped) {
+      stopTracks(stream);
+    } else {
+      take(stream);
+    }
+    const again = reopenAgain;
+    reopenAgain = false;
+    if (again && isDropped) void open();
+  }
+
+  function take(stream: MediaStream | null) {
+    const old = track;
+    if (stream) detach();
+    const adopted = stream && adopt(stream);
+    if (isLive(adopted)) {
+      attach(adopted);
+      restored();
+      return;
+    }
+    if (stream) {
+      stopTracks(stream);
+      attach(old);
+    }
+    retryLater();
+  }
+
+  function retryLater() {
+    if (isDisposed || retries >= retryLimit) return;
+    const wait = Math.min(retryMaxMs, Math.round(retryMs * backoffFactor ** retries));
+    retries += 1;
+    forgetTimer(retryTimer);
+    retryTimer = schedule(() => {
+      retryTimer = undefined;
+      void open();
+    }, wait);
+  }
+
+  async function devicesChanged() {
+    if (isOver()) return;
+    if (isDropped) {
+      retries = 0;
+      retryTimer = forgetTimer(retryTimer);
+      void open();
+    } else if (await deviceGone().catch(() => false)) drop();
+  }
+
+  attach(track);
+  const endDeviceWatch = onDeviceChange(() => void devicesChanged());
+  if (track && !isLive(track)) drop();
+
+  return () => {
+    isDisposed = true;
+    generation += 1;
+    detach();
+    muteTimer = forgetTimer(muteTimer);
+    retryTimer = forgetTimer(retryTimer);
+    endDeviceWatch();
+  };
+}

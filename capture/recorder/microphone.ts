@@ -1,0 +1,96 @@
+import { liveAudioTrack } from './media-tracks';
+
+/** Which microphone is opened, and what the log says about it. */
+
+export type DeviceList = readonly Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'groupId' | 'label'>[];
+export type ListDevices = () => Promise<DeviceList>;
+export type AudioConstraints = MediaTrackConstraints | boolean;
+export type OpenMicrophone = (constraints: { audio: AudioConstraints }) => Promise<MediaStream>;
+
+const BLUETOOTH = /bluetooth|hands-?free|galaxy buds|\b(?:airpods|headset|hfp|a2dp)\b|\b(?:wh-1000|bose |beats )/i;
+
+export const isBluetoothInput = (label = '') => BLUETOOTH.test(label);
+
+export function micConstraints(deviceId?: string, noiseSuppression = true): MediaTrackConstraints {
+  return {
+    noiseSuppression,
+    echoCancellation: noiseSuppression,
+    autoGainControl: noiseSuppression,
+    ...(deviceId && { deviceId: { exact: deviceId } }),
+  };
+}
+
+/** Headsets come last: opening one as a microphone turns its sound into that of a telephone. */
+export function pickDefaultMic(devices: DeviceList, preferredId = ''): string {
+  const inputs = devices.filter(({ kind, deviceId }) => kind === 'audioinput' && deviceId);
+  const chosen =
+    inputs.find(({ deviceId }) => deviceId === preferredId) ??
+    inputs.find(({ label }) => !isBluetoothInput(label)) ??
+    inputs[0];
+  return chosen?.deviceId ?? '';
+}
+
+export async function listMediaDevices(
+  list: ListDevices = () => navigator.mediaDevices.enumerateDevices(),
+): Promise<DeviceList> {
+  try {
+    const devices = await list();
+    return Array.isArray(devices) ? devices : [];
+  } catch {
+    return [];
+  }
+}
+
+/** The wanted microphone, else any other, else none: a take without one is better than no take. */
+export async function openMicWithFallback(
+  open: OpenMicrophone,
+  constraints: AudioConstraints,
+  list?: ListDevices,
+): Promise<MediaStream | null> {
+  if (constraints === false) return null;
+  const attempt = (audio: AudioConstraints) => open({ audio }).catch(() => null);
+  const wanted = await attempt(constraints);
+  if (wanted || constraints === true) return wanted;
+
+  const { deviceId: _, ...rest } = constraints;
+  const anyDevice = Object.keys(rest).length > 0 ? rest : true;
+  const deviceId = pickDefaultMic(await listMediaDevices(list));
+  if (!deviceId) return attempt(anyDevice);
+  return (await attempt({ ...rest, deviceId: { exact: deviceId } })) ?? attempt(anyDevice);
+}
+
+export type MicDescription = {
+  deviceId: string;
+  label: string;
+  bluetooth: boolean;
+  sampleRate: number;
+  latency: number;
+  /** Other devices in the same casing. */
+  groupMates: number;
+  inputs: number;
+};
+
+export function describeMicTrack(
+  track: MediaStreamTrack | null | undefined,
+  devices: DeviceList,
+): MicDescription | null {
+  if (!track) return null;
+  const { deviceId = '', sampleRate, latency } = track.getSettings() as MediaTrackSettings & { latency?: number };
+  const own = devices.find((device) => device.kind === 'audioinput' && device.deviceId === deviceId);
+  const label = track.label || own?.label || '';
+  const isMate = (device: DeviceList[number]) => device.groupId === own?.groupId && device.deviceId !== deviceId;
+  return {
+    deviceId,
+    label,
+    bluetooth: isBluetoothInput(label),
+    sampleRate: Number(sampleRate) || 0,
+    latency: Number(latency) || 0,
+    groupMates: own?.groupId ? devices.filter(isMate).length : 0,
+    inputs: devices.filter(({ kind }) => kind === 'audioinput').length,
+  };
+}
+
+export async function describeStreamMic(stream: MediaStream | null | undefined, list?: ListDevices) {
+  const track = liveAudioTrack(stream);
+  return track ? describeMicTrack(track, await listMediaDevices(list)) : null;
+}

@@ -1,0 +1,57 @@
+import type { Point } from '../platform';
+import type { DrawingContext } from './annotations';
+
+/** The user's face in a circle over the recorded picture. */
+
+const OF_SHORTER_SIDE = 0.18;
+const RING_PX = 3;
+
+/** Where the circle lies in a frame: wholly inside, in the lower left corner unless it has a place. */
+export function webcamBubbleRect(width: number, height: number, place?: Point | null) {
+  const size = Math.max(1, Math.round(Math.min(width, height) * OF_SHORTER_SIDE));
+  const margin = Math.round(size * 0.18);
+  const wanted = place ? { x: place.x * width, y: place.y * height } : { x: margin, y: height - size - margin };
+  const inside = (at: number, room: number) => Math.round(Math.min(Math.max(0, at), Math.max(0, room - size)));
+  return { x: inside(wanted.x, width), y: inside(wanted.y, height), size };
+}
+
+/** The camera's video, or a copy of its picture. */
+export type CameraPicture = HTMLVideoElement | HTMLCanvasElement | OffscreenCanvas;
+
+export function drawWebcamBubble(
+  context: DrawingContext,
+  camera: CameraPicture,
+  width: number,
+  height: number,
+  place?: Point | null,
+) {
+  const { x, y, size } = webcamBubbleRect(width, height, place);
+  const circle = () => {
+    context.beginPath();
+    context.arc(x + size / 2, y + size / 2, size / 2, 0, 2 * Math.PI);
+  };
+  context.save();
+  circle();
+  context.clip();
+  drawCovering(context, camera, { x, y, size });
+  context.restore();
+
+  circle();
+  context.strokeStyle = 'rgba(244,236,226,0.85)';
+  context.lineWidth = RING_PX;
+  context.stroke();
+}
+
+/** Fills a square with the middle of the picture. */
+export function drawCovering(
+  context: DrawingContext,
+  camera: CameraPicture,
+  { x, y, size }: { x: number; y: number; size: number },
+) {
+  // A camera that has just been opened may not know its size yet.
+  const width = ('videoWidth' in camera ? camera.videoWidth : camera.width) || 1;
+  const height = ('videoHeight' in camera ? camera.videoHeight : camera.height) || 1;
+  const scale = Math.max(size / width, size / height);
+  const [drawnWidth, drawnHeight] = [width * scale, height * scale];
+  context.drawImage(camera, x + (size - drawnWidth) / 2, y + (size - drawnHeight) / 2, drawnWidth, drawnHeight);
+}

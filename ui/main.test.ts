@@ -1,0 +1,80 @@
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { type Browser, chromium } from 'playwright-core';
+import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+
+const browserPath = (process.env.PATH ?? '')
+  .split(delimiter)
+  .flatMap((folder) => ['chromium', 'google-chrome', 'chromium-browser'].map((name) => join(folder, name)))
+  .find((path) => existsSync(path));
+
+let server: PreviewServer;
+let browser: Browser;
+
+beforeAll(async () => {
+  const site = {
+    configFile: false,
+    root: 'ui',
+    logLevel: 'error' as const,
+    plugins: [react()],
+    build: { outDir: '../build/entry-page', emptyOutDir: true },
+  } satisfies InlineConfig;
+  vi.stubEnv('NODE_ENV', 'production');
+  await build(site);
+  vi.unstubAllEnvs();
+  server = await preview({ ...site, preview: { host: '127.0.0.1', port: 0 } });
+  const args = ['--disable-gpu', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
+  browser = await chromium.launch({ executablePath: browserPath, args });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+
+/** Opens a window's page with a bridge that comes `bridgeAfterMs` late and knows nothing but the theme. */
+async function openWindow(view: string, { bridgeAfterMs = 0, locale = 'en-GB' } = {}) {
+  const page = await browser.newPage({ locale });
+  const bridge = `new Proxy({}, { get: (_, name) => String(name).startsWith('on')
+    ? () => () => {}
+    : () => name === 'getSettings' ? Promise.resolve({ darkMode: true }) : new Promise(() => {}) })`;
+  const script = bridgeAfterMs
+    ? `setTimeout(() => { window.murri = ${bridge} }, ${bridgeAfterMs})`
+    : `window.murri = ${bridge}`;
+  await page.route('**/bridge.js', (route) => route.fulfill({ contentType: 'text/javascript', body: script }));
+  await page.goto(`${server.resolvedUrls?.local[0]}?view=${view}`);
+  return page;
+}
+
+test('a page without a bridge says where Tavlo opens, in the language of the system, and gives up after 2 s', async () => {
+  const page = await openWindow('main', { bridgeAfterMs: 2600, locale: 'fr-FR' });
+  await page.waitForSelector('.no-bridge');
+  await page.waitForTimeout(3000);
+  const text = await page.locator('#root').textContent();
+  expect(text).toMatch(/Tavlo/);
+  expect(text).not.toBe('Open Tavlo from the desktop app, not a browser tab.');
+  expect(await page.locator('#root > *').count()).toBe(1);
+  await page.close();
+});
+
+test('a bridge that comes a second late is found', async () => {
+  const page = await openWindow('main', { bridgeAfterMs: 1000 });
+  await page.waitForSelector('.no-bridge');
+  await page.waitForSelector('.no-bridge', { state: 'detached', timeout: 3000 });
+  await page.close();
+});
+
+test('the theme is there before the first drawing, and nothing paints behind an overlay', async () => {
+  const page = await openWindow('overlay');
+  await page.waitForFunction(() => !document.documentElement.classList.contains('starting'));
+  const grounds = await page.evaluate(() =>
+    [document.documentElement, document.body, document.querySelector('#root') as Element].map(
+      (element) => getComputedStyle(element).backgroundColor,
+    ),
+  );
+  expect(grounds).toEqual(Array(3).fill('rgba(0, 0, 0, 0)'));
+  expect(await page.evaluate(() => document.documentElement.className)).toContain('theme-dark');
+  await page.close();
+});

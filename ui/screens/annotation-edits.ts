@@ -1,0 +1,66 @@
+import type { RecordingView } from '../../library/recording-view';
+import type { Point } from '../../platform';
+import type { IconName } from '../kit';
+
+/** A drawing as the editor keeps it. */
+export type Drawing = RecordingView['annotations'][number];
+export type EditorTool = 'pen' | 'highlighter' | 'rect' | 'text' | 'eraser';
+
+export const EDITOR_SWATCHES = ['#F5F8FF', '#00C2FF', '#5B35FF'];
+
+export const ANNOTATION_TOOLS: { value: EditorTool; name: string; icon: IconName }[] = [
+  { value: 'pen', name: 'Pencil', icon: 'pen' },
+  { value: 'highlighter', name: 'Highlight', icon: 'highlighter' },
+  { value: 'rect', name: 'Shape', icon: 'rect' },
+  { value: 'text', name: 'Text', icon: 'text' },
+  { value: 'eraser', name: 'Eraser', icon: 'eraser' },
+];
+
+/** How long a drawing stays, in milliseconds; 0 is until the end. */
+export const SHOW_FOR_OPTIONS = [
+  { value: 2000, label: '2s' },
+  { value: 5000, label: '5s' },
+  { value: 10000, label: '10s' },
+  { value: 0, label: 'Until end' },
+];
+
+/** Of the picture's shorter side. */
+const LINE_WIDTH = 0.004;
+const TEXT_WIDTH = 0.02;
+
+type Look = { color: string; startMs: number; durationMs: number };
+
+export const newStroke = (tool: EditorTool, point: Point, look: Look): Drawing => ({
+  id: crypto.randomUUID(),
+  tool,
+  size: LINE_WIDTH,
+  points: [point],
+  ...look,
+});
+
+export const newLabel = (text: string, point: Point, look: Look): Drawing => ({
+  id: crypto.randomUUID(),
+  tool: 'text',
+  size: TEXT_WIDTH,
+  points: [point],
+  text,
+  ...look,
+});
+
+export const moveBy = (drawing: Drawing, step: Point): Drawing => ({
+  ...drawing,
+  points: drawing.points.map(({ x, y }) => ({ x: x + step.x, y: y + step.y })),
+});
+
+const between = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value));
+
+/** A new label starts where it can be seen and typed into. */
+export const labelPlace = ({ x, y }: Point): Point => ({ x: between(0.04, x, 0.92), y: between(0.08, y, 0.92) });
+
+/** Empty text for what is no colour with six digits. */
+export function normalizeHexColour(text: string) {
+  const colour = text.trim().toLowerCase();
+  return /^#[0-9a-f]{6}$/.test(colour) ? colour : '';
+}
+
+export const isSwatch = (colour: string) => EDITOR_SWATCHES.some((one) => one.toLowerCase() === colour.toLowerCase());

@@ -1,0 +1,188 @@
+import { useCallback, useSyncExternalStore } from 'react';
+import { drawAnnotations, drawLogoWatermark, preloadLogo, visibleAnnotations } from '../../capture/annotations';
+import { QUALITY_PRESETS } from '../../capture/quality-presets';
+import { mediaSource } from '../../library/media-url';
+import type { RecordingView } from '../../library/recording-view';
+import { bridge } from '../bridge';
+import { errorMessageOr } from '../error-text';
+import { formatClock } from '../format';
+import { showSnack } from '../kit';
+import type { Translate } from '../locale';
+import type { Drawing } from './annotation-edits';
+
+const PIECE_MS = 1000;
+
+const EXPORT_TYPES = [
+  'video/mp4;codecs=avc1.42E01E,mp4a.40.2',
+  'video/mp4;codecs=avc1,mp4a.40.2',
+  'video/mp4',
+  'video/webm;codecs=vp9,opus',
+  'video/webm;codecs=vp8,opus',
+  'video/webm',
+];
+
+/** The first type that this window can record. Empty text leaves the choice to the window. */
+export const exportMimeType = () => EXPORT_TYPES.find((type) => MediaRecorder.isTypeSupported(type)) ?? '';
+
+const presetOf = (quality: string) =>
+  QUALITY_PRESETS[(quality in QUALITY_PRESETS ? quality : 'balanced') as keyof typeof QUALITY_PRESETS];
+
+type ExportOrder = {
+  url: string;
+  quality: string;
+  drawings: readonly Drawing[];
+  onTime: (seconds: number) => void;
+};
+
+const happens = (target: EventTarget, event: string) =>
+  new Promise<void>((resolve, reject) => {
+    target.addEventListener(event, () => resolve(), { once: true });
+    target.addEventListener('error', () => reject(new Error(`It failed before "${event}".`)), { once: true });
+  });
+
+/**
+ * Plays a video once, unseen, and records it with its drawings and the logo. It takes as long as the video and has no
+ * sound.
+ */
+export async function recordExport({ url, quality, drawings, onTime }: ExportOrder): Promise<Blob> {
+  // Text that is drawn before its font is there gets another one.
+  const texts = drawings.map(({ text = '' }) => text).join('');
+  await Promise.allSettled([preloadLogo(), document.fonts.load('700 28px Inter', texts)]);
+  const ending = new AbortController();
+  const video = document.createElement('video');
+  video.muted = true;
+  video.preload = 'auto';
+  video.src = mediaSource(url);
+  let recorder: MediaRecorder | undefined;
+  try {
+    await happens(video, 'loadeddata');
+    const { videoWidth: width, videoHeight: height } = video;
+    const canvas = Object.assign(document.createElement('canvas'), { width, height });
+    const context = canvas.getContext('2d') as CanvasRenderingContext2D;
+    const draw = () => {
+      context.drawImage(video, 0, 0, width, height);
+      drawAnnotations(context, visibleAnnotations(drawings, video.currentTime * 1000), width, height);
+      drawLogoWatermark(context, width, height);
+      onTime(video.currentTime);
+    };
+    // The recorder finds a finished picture at its start.
+    draw();
+
+    const { fps, videoBitsPerSecond } = presetOf(quality);
+    const type = exportMimeType();
+    recorder = new MediaRecorder(canvas.captureStream(fps), type ? { mimeType: type, videoBitsPerSecond } : {});
+    const pieces: Blob[] = [];
+    recorder.addEventListener('dataavailable', ({ data }) => data.size && pieces.push(data));
+    const stopped = happens(recorder, 'stop');
+    recorder.start(PIECE_MS);
+    // A hidden page draws no frames: the video would run on and leave a frozen stretch.
+    const goOn = () => playWhileSeen(video, recorder as MediaRecorder);
+    document.addEventListener('visibilitychange', goOn, { signal: ending.signal });
+    goOn();
+    await Promise.race([drawUntilEnd(video, draw), stopped]);
+    if (recorder.state !== 'inactive') recorder.stop();
+    await stopped;
+    return new Blob(pieces, { type: type || 'video/webm' });
+  } finally {
+    ending.abort();
+    if (recorder && recorder.state !== 'inactive') recorder.stop();
+    video.removeAttribute('src');
+    video.load();
+  }
+}
+
+function playWhileSeen(video: HTMLVideoElement, recorder: MediaRecorder) {
+  if (document.hidden) {
+    video.pause();
+    if (recorder.state === 'recording') recorder.pause();
+    return;
+  }
+  if (recorder.state === 'paused') recorder.resume();
+  // A refusal shows as an error of the video.
+  video.play().catch(() => {});
+}
+
+function drawUntilEnd(video: HTMLVideoElement, draw: () => void) {
+  return new Promise<void>((resolve, reject) => {
+    const next = () => {
+      if (video.error) return reject(video.error);
+      draw();
+      if (video.ended) resolve();
+      else requestAnimationFrame(next);
+    };
+    next();
+  });
+}
+
+// --- The export under way -------------------------------------------------------------------------------------------
+
+const FAILED = 'Could not export this recording.';
+
+type Order = {
+  recording: RecordingView;
+  drawings: readonly Drawing[];
+  t: Translate;
+  onSaved: (view: RecordingView) => void;
+};
+
+/** One export at a time. It goes on while the user looks at other pages, so it belongs to none of them. */
+function createExportDesk() {
+  let state = { recordingId: '', status: '', running: false, count: 0 };
+  /** Who looks on, each with the recording whose page it is. */
+  const watchers = new Map<() => void, string>();
+  const take = (change: Partial<typeof state>) => {
+    state = { ...state, ...change };
+    for (const watcher of watchers.keys()) watcher();
+  };
+
+  async function exportOne({ recording: { id, quality }, drawings, t, onSaved }: Order) {
+    const [{ userId }, url] = await Promise.all([bridge().accountStatus(), bridge().playbackUrl(id, 'video')]);
+    const onTime = (seconds: number) => {
+      const status = t('exportingAt', { time: formatClock(seconds * 1000) });
+      if (status !== state.status) take({ status });
+    };
+    const video = await recordExport({ url, quality, drawings, onTime }).catch((cause) => {
+      throw new Error(FAILED, { cause });
+    });
+    // Another account may have been bound meanwhile, with a library of its own.
+    if ((await bridge().accountStatus()).userId !== userId) return '';
+    const view = await bridge().saveExport(id, video, video.type);
+    if (!view) throw new Error(FAILED);
+    take({ count: state.count + 1 });
+    onSaved(view);
+    if (![...watchers.values()].includes(id)) showSnack(t('exportedBucket'));
+    return t('exportedBucket');
+  }
+
+  return {
+    async start(order: Order) {
+      if (state.running) return;
+      take({ recordingId: order.recording.id, status: order.t('exporting'), running: true });
+      let status = '';
+      try {
+        status = await exportOne(order);
+      } catch (error) {
+        showSnack(errorMessageOr(error, FAILED));
+      }
+      take({ status, running: false });
+    },
+    state: () => state,
+    watch(watcher: () => void, recordingId: string) {
+      watchers.set(watcher, recordingId);
+      return () => {
+        watchers.delete(watcher);
+        // The result is news only for the page that saw it happen.
+        if (!state.running) state = { ...state, status: '' };
+      };
+    },
+  };
+}
+
+const desk = createExportDesk();
+
+/** The export as the page of one recording sees it. */
+export function useCaptureExport(recordingId: string) {
+  const watch = useCallback((watcher: () => void) => desk.watch(watcher, recordingId), [recordingId]);
+  const { status, running, count, ...exported } = useSyncExternalStore(watch, desk.state);
+  return { start: desk.start, running, count, status: exported.recordingId === recordingId ? status : '' };
+}

@@ -1,0 +1,38 @@
+import { useState } from 'react';
+import { IconButton } from '../kit';
+import { useClosing } from '../use-closing';
+
+type ComposerPlusMenuProps = { disabled?: boolean; label: string; onAttach: () => void };
+
+/** The "+" beside a composer. */
+export function ComposerPlusMenu({ disabled = false, label, onAttach }: ComposerPlusMenuProps) {
+  const [open, setOpen] = useState(false);
+  const area = useClosing(open, () => setOpen(false));
+  return (
+    <div ref={area} className="anchor">
+      <IconButton
+        name="plus"
+        label={label}
+        disabled={disabled}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      />
+      {open && (
+        <div className="menu upwards from-start" role="menu">
+          <button
+            type="button"
+            role="menuitem"
+            disabled={disabled}
+            onClick={() => {
+              setOpen(false);
+              onAttach();
+            }}
+          >
+            {label}
+          </button>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+type Outside<Value> = {
+  save: (value: Value) => Promise<unknown>;
+  /** Gets every new value at once, and the last saved one when a save has failed. */
+  show: (value: Value) => void;
+  failed?: (error: unknown) => void;
+};
+
+/**
+ * Keeps a value that is always saved as a whole. Changes show at once and build on each other; saves go out one after
+ * another, each with the newest value, so that none can undo a later one.
+ */
+export function createLatestSaver<Value>(start: Value, { save, show, failed = () => {} }: Outside<Value>) {
+  let saved = start;
+  let current = start;
+  let saving = false;
+  let waiting = false;
+
+  const showNow = (value: Value) => {
+    current = value;
+    show(value);
+  };
+
+  async function send() {
+    saving = true;
+    do {
+      waiting = false;
+      const sent = current;
+      try {
+        await save(sent);
+        saved = sent;
+      } catch (error) {
+        if (!waiting) showNow(saved);
+        failed(error);
+      }
+    } while (waiting);
+    saving = false;
+  }
+
+  return {
+    current: () => current,
+    change(value: Value) {
+      showNow(value);
+      waiting = saving;
+      if (!saving) void send();
+    },
+    /** A value from elsewhere counts unless an own one is on its way. */
+    arrive(value: Value) {
+      if (saving || value === current) return;
+      saved = value;
+      showNow(value);
+    },
+  };
+}

@@ -1,0 +1,171 @@
+import type { EditorOptions } from '@tiptap/core';
+import { Slice } from '@tiptap/pm/model';
+import type { EditorView } from '@tiptap/pm/view';
+import { type Editor, EditorContent, useEditor, useEditorState } from '@tiptap/react';
+import StarterKit from '@tiptap/starter-kit';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { classNames } from '../kit';
+import { useLocale } from '../locale';
+import { contentFromMarkdown, getEditorMarkdown, sliceMarkdown } from './editor-markdown';
+
+type MarkdownEditorProps = {
+  value?: string;
+  /** After every change that the user makes. */
+  onChange?: (markdown: string) => void;
+  placeholder?: string;
+  className?: string;
+  compact?: boolean;
+  editable?: boolean;
+  toolbar?: boolean;
+  autofocus?: boolean;
+  /** The accessible name. */
+  label?: string;
+  /** Makes Enter send the text, which it gets as it is at that moment. */
+  onSubmit?: (markdown: string) => void;
+  /** Shows the toolbar only while somebody writes. */
+  toolbarOnFocus?: boolean;
+};
+
+const EXTENSIONS = [
+  StarterKit.configure({
+    heading: { levels: [1, 2, 3] },
+    codeBlock: false,
+    blockquote: false,
+    horizontalRule: false,
+    // Notes have no signs for these two; they would be gone after saving.
+    strike: false,
+    underline: false,
+    link: { openOnClick: false },
+  }),
+];
+
+const isInList = ({ state }: EditorView) => {
+  const { $from } = state.selection;
+  return Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1).type.name).includes('listItem');
+};
+
+/** Rich text that comes and goes as Markdown. */
+export function MarkdownEditor(props: MarkdownEditorProps) {
+  const { value = '', placeholder = '', className, compact = false, editable = true } = props;
+  const { toolbar = true, toolbarOnFocus = false } = props;
+  const latest = useRef(props);
+  latest.current = props;
+  // What the field holds as its owner knows it, so that its own changes don't come back as somebody else's.
+  const known = useRef(value);
+  const [focused, setFocused] = useState(false);
+
+  const [options] = useState<Partial<EditorOptions>>(() => ({
+    extensions: EXTENSIONS,
+    content: contentFromMarkdown(value),
+    editable,
+    autofocus: editable && props.autofocus ? 'end' : false,
+    editorProps: {
+      attributes: () => ({
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': latest.current.label ?? '',
+        dir: 'auto',
+      }),
+      handleKeyDown(view, event) {
+        const { onSubmit } = latest.current;
+        const sends = event.key === 'Enter' && !event.shiftKey && !event.isComposing && !view.composing;
+        if (!onSubmit || !sends || isInList(view)) return false;
+        event.preventDefault();
+        onSubmit(known.current);
+        return true;
+      },
+      clipboardTextParser: (text, _context, _plain, { state }) =>
+        Slice.maxOpen(state.schema.nodeFromJSON(contentFromMarkdown(text)).content),
+      clipboardTextSerializer: sliceMarkdown,
+    },
+    onUpdate({ editor }) {
+      known.current = getEditorMarkdown(editor);
+      latest.current.onChange?.(known.current);
+    },
+  }));
+  const editor = useEditor(options);
+
+  useEffect(() => {
+    if (value === known.current) return;
+    known.current = value;
+    editor.commands.setContent(contentFromMarkdown(value), { emitUpdate: false });
+  }, [editor, value]);
+  useEffect(() => {
+    if (editor.isEditable !== editable) editor.setEditable(editable, false);
+  }, [editor, editable]);
+
+  const isEmpty = useEditorState({
+    editor,
+    selector: ({ editor: { state } }) => state.doc.childCount === 1 && state.doc.firstChild?.nodeSize === 2,
+  });
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only looks where the focus is
+    <div
+      className={classNames('markdown-editor', compact && 'compact', className)}
+      onFocus={() => setFocused(true)}
+      onBlur={({ currentTarget, relatedTarget }) => setFocused(currentTarget.contains(relatedTarget))}
+    >
+      {editable && toolbar && (!toolbarOnFocus || focused) && <FormatBar editor={editor} />}
+      <div className="writing">
+        <EditorContent editor={editor} />
+        {isEmpty && placeholder && (
+          <p className="placeholder" aria-hidden="true">
+            {placeholder}
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}
+
+// --- The toolbar ----------------------------------------------------------------------------------------------------
+
+function FormatBar({ editor }: { editor: Editor }) {
+  const { t } = useLocale();
+  const on = useEditorState({
+    editor,
+    selector: () => ({
+      bold: editor.isActive('bold'),
+      italic: editor.isActive('italic'),
+      heading: editor.isActive('heading', { level: 2 }),
+      bullets: editor.isActive('bulletList'),
+      numbers: editor.isActive('orderedList'),
+    }),
+  });
+  const change = () => editor.chain().focus();
+  return (
+    <div className="format-bar" role="toolbar" aria-label={t('formatting')}>
+      <ToolbarButton on={on.bold} onClick={() => change().toggleBold().run()}>
+        B
+      </ToolbarButton>
+      <ToolbarButton on={on.italic} onClick={() => change().toggleItalic().run()}>
+        <i>I</i>
+      </ToolbarButton>
+      <ToolbarButton on={on.heading} onClick={() => change().toggleHeading({ level: 2 }).run()}>
+        H
+      </ToolbarButton>
+      <ToolbarButton on={on.bullets} onClick={() => change().toggleBulletList().run()}>
+        •
+      </ToolbarButton>
+      <ToolbarButton on={on.numbers} onClick={() => change().toggleOrderedList().run()}>
+        1.
+      </ToolbarButton>
+    </div>
+  );
+}
+
+type ToolbarButtonProps = { on: boolean; onClick: () => void; children: ReactNode };
+
+const ToolbarButton = ({ on, onClick, children }: ToolbarButtonProps) => (
+  <button
+    type="button"
+    className={on ? 'on' : undefined}
+    aria-pressed={on}
+    // The press would take focus and selection away from the text.
+    onMouseDown={(event) => event.preventDefault()}
+    onClick={onClick}
+  >
+    {children}
+  </button>
+);

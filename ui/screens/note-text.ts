@@ -1,0 +1,76 @@
+/** How the Markdown of notes reads. The pages that show notes and the field that edits them go by the same rules. */
+
+const image = String.raw`!\[[^\]\n]*\]\((?:https?:\/\/|murri:\/\/|data:)[^\s)]*\)`;
+const code = '`[^`\\n]+`';
+const bold = String.raw`\*\*[^*\n]+\*\*|__[^_\n]+__`;
+const italic = String.raw`\*[^*\n]+\*`;
+const link = String.raw`\[[^\]\n]+\]\((?:https?:\/\/|mailto:|murri:\/\/)[^\s)]+\)`;
+
+/** What is more than plain text within a line; at each place the first that fits. */
+export const INLINE_NOTE_TOKEN_PATTERN = new RegExp([image, code, bold, italic, link].join('|'), 'g');
+
+export type NoteToken = { kind: 'text' | 'image' | 'code' | 'bold' | 'italic' | 'link'; text: string; target: string };
+
+const between = (text: string, opening: string, closing: string) =>
+  text.slice(text.indexOf(opening) + 1, text.indexOf(closing));
+
+/** What a piece that the pattern found stands for. Nothing inside it is read any further. */
+export function readNoteToken(token: string): NoteToken {
+  const linked = () => ({ text: between(token, '[', ']'), target: token.slice(token.indexOf('](') + 2, -1) });
+  if (token.startsWith('![')) return { kind: 'image', ...linked() };
+  if (token.startsWith('`')) return { kind: 'code', text: token.slice(1, -1), target: '' };
+  if (token.startsWith('**') || token.startsWith('__')) return { kind: 'bold', text: token.slice(2, -2), target: '' };
+  if (token.startsWith('*')) return { kind: 'italic', text: token.slice(1, -1), target: '' };
+  return { kind: 'link', ...linked() };
+}
+
+/** A line in its pieces, in order and without gaps. */
+export function noteTokens(line: string): NoteToken[] {
+  const tokens: NoteToken[] = [];
+  let end = 0;
+  const plainUpTo = (start: number) => {
+    if (start > end) tokens.push({ kind: 'text', text: line.slice(end, start), target: '' });
+  };
+  for (const { 0: token, index } of line.matchAll(INLINE_NOTE_TOKEN_PATTERN)) {
+    plainUpTo(index);
+    tokens.push(readNoteToken(token));
+    end = index + token.length;
+  }
+  plainUpTo(line.length);
+  return tokens;
+}
+
+export type NoteBlock =
+  | { kind: 'image'; text: string; target: string }
+  | { kind: 'heading'; level: 1 | 2 | 3; text: string }
+  | { kind: 'bullets' | 'numbers' | 'paragraph'; lines: string[] };
+
+const LONE_IMAGE = /^!\[([^\]]*)\]\(([^\s)]+)\)$/;
+const BULLET = /^[-*]\s+(.+)$/;
+const NUMBERED = /^\d+\.\s+(.+)$/;
+
+/** The blocks of a note, as blank lines part them. */
+export const noteBlocks = (text: string) =>
+  text
+    .replaceAll('\r\n', '\n')
+    .split(/\n{2,}/)
+    .map((block) => block.trim())
+    .filter(Boolean);
+
+export function readNoteBlock(block: string): NoteBlock {
+  const [whole, alt = '', target = ''] = block.match(LONE_IMAGE) ?? [];
+  if (whole) return { kind: 'image', text: alt, target };
+  const [isHeading, signs = '', title = ''] = block.match(/^(#{1,3})\s+(.+)$/) ?? [];
+  if (isHeading) return { kind: 'heading', level: signs.length as 1 | 2 | 3, text: title.trim() };
+
+  const lines = block
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+  for (const [kind, item] of [['bullets', BULLET] as const, ['numbers', NUMBERED] as const]) {
+    if (lines.every((line) => item.test(line))) {
+      return { kind, lines: lines.map((line) => line.replace(item, '$1')) };
+    }
+  }
+  return { kind: 'paragraph', lines };
+}

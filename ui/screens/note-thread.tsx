@@ -1,0 +1,367 @@
+import { type FocusEvent, memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { hasSummarySections, parseSummarySections, splitOwnerTask, type UserNote } from '../../ai/notes-document';
+import { formatDateTime } from '../format';
+import { Button, classNames, Icon, IconButton } from '../kit';
+import { useLocale } from '../locale';
+import { MarkdownEditor } from './markdown-editor';
+import { NoteLine, NoteMarkdown } from './note-markdown';
+import { relativeTime } from './relative-time';
+
+const CLOCK_MS = 30_000;
+const NOBODY: readonly string[] = [];
+
+type Names = readonly string[];
+
+/** The present, as precise as "2 minutes ago" needs it. */
+function useNow() {
+  const [now, setNow] = useState(() => Date.now());
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}
+
+export type NoteThreadProps = {
+  summary: string;
+  summaryWhen?: string;
+  showSummary?: boolean;
+  notes: readonly UserNote[];
+  busy?: boolean;
+  error?: string;
+  placeholder?: string;
+  composerAddon?: ReactNode;
+  composerLeading?: ReactNode;
+  summaryLocked?: boolean;
+  /** A locked summary stands as it is, line by line. */
+  summaryPreformatted?: boolean;
+  summaryLabel?: string;
+  participantNames?: Names;
+  showComposer?: boolean;
+  onCommitSummary?: (summary: string) => void;
+  /** An answer of `false` says that the note was not saved: its text then returns to the composer. */
+  onAddNote?: (note: string) => unknown;
+  /** Without it notes can't be pinned. */
+  onTogglePin?: (note: UserNote) => void;
+};
+
+/** A summary, the user's notes below it, and the field for the next one. */
+export function NoteThread(props: NoteThreadProps) {
+  const { summary, summaryWhen, showSummary = true, notes, busy = false, error = '', placeholder } = props;
+  const { summaryLocked = false, summaryPreformatted = false, summaryLabel = '', participantNames = NOBODY } = props;
+  const { showComposer = true, onCommitSummary, onAddNote, onTogglePin } = props;
+  const { t } = useLocale();
+  const now = useNow();
+  const thread = useRef<HTMLDivElement>(null);
+  const listed = useMemo(() => withNoteIds(pinnedFirst(notes)), [notes]);
+
+  const grown = summaryLocked ? summary : '';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the end comes into view whenever one of these changes
+  useEffect(() => {
+    thread.current?.scrollTo({ top: thread.current.scrollHeight });
+  }, [notes.length, grown]);
+
+  // The notes stay drawn while the host's functions change.
+  const togglePin = useRef(onTogglePin);
+  togglePin.current = onTogglePin;
+  const [pin] = useState(() => (note: UserNote) => togglePin.current?.(note));
+
+  return (
+    <>
+      <div ref={thread} className="note-thread">
+        {showSummary && (
+          <SummaryBubble
+            value={summary}
+            when={summaryWhen}
+            now={now}
+            locked={summaryLocked}
+            preformatted={summaryPreformatted}
+            label={summaryLabel}
+            participantNames={participantNames}
+            onCommit={onCommitSummary}
+          />
+        )}
+        {listed.map(({ id, text, addedAt, pinned }) => (
+          <NoteBubble
+            key={id}
+            text={text}
+            addedAt={addedAt}
+            pinned={pinned}
+            when={addedAt ? relativeTime(addedAt, now) : ''}
+            participantNames={participantNames}
+            onTogglePin={onTogglePin && pin}
+          />
+        ))}
+      </div>
+      {showComposer && (
+        <NextNote
+          busy={busy}
+          error={error}
+          hint={placeholder ?? t('addNotePlaceholder')}
+          composerAddon={props.composerAddon}
+          composerLeading={props.composerLeading}
+          onAddNote={onAddNote}
+        />
+      )}
+    </>
+  );
+}
+
+const pinnedFirst = (notes: readonly UserNote[]) => [
+  ...notes.filter(({ pinned }) => pinned),
+  ...notes.filter(({ pinned }) => !pinned),
+];
+
+/** Tells notes apart that were written at the same time and say the same. */
+export function withNoteIds(notes: readonly UserNote[]): (UserNote & { id: string })[] {
+  const repeats = new Map<string, number>();
+  return notes.map((note) => {
+    const key = `${note.addedAt ?? ''}:${note.text}`;
+    const count = (repeats.get(key) ?? 0) + 1;
+    repeats.set(key, count);
+    return { ...note, id: `${key}:${count}` };
+  });
+}
+
+type NoteBubbleProps = UserNote & { when: string; participantNames: Names; onTogglePin?: (note: UserNote) => void };
+
+const NoteBubble = memo(function NoteBubble({ when, participantNames, onTogglePin, ...note }: NoteBubbleProps) {
+  const { text, addedAt, pinned = false } = note;
+  return (
+    <article className={classNames('note-bubble', pinned && 'pinned')}>
+      <div className="note-text">
+        <NoteMarkdown text={text} participantNames={participantNames} />
+      </div>
+      {addedAt && (
+        <div className="note-meta">
+          <span title={formatDateTime(addedAt)}>{when}</span>
+          {onTogglePin && (
+            <IconButton
+              variant="bare"
+              name="pin"
+              iconSize={14}
+              label={pinned ? 'Unpin' : 'Pin'}
+              aria-pressed={pinned}
+              onClick={() => onTogglePin(note)}
+            />
+          )}
+        </div>
+      )}
+    </article>
+  );
+});
+
+// --- The next note --------------------------------------------------------------------------------------------------
+
+type NextNoteProps = Omit<NoteComposerProps, 'draft' | 'setDraft' | 'onSubmit'> & Pick<NoteThreadProps, 'onAddNote'>;
+
+/**
+ * A composer with its text, which is cleared as soon as it is sent and comes back when the note could not be saved. The
+ * text lies here, so that typing doesn't draw the thread anew.
+ */
+export function NextNote({ onAddNote, ...rest }: NextNoteProps) {
+  const [draft, setDraft] = useState('');
+  const submit = async (text: string) => {
+    const note = text.trim();
+    if (!note || rest.busy) return;
+    setDraft('');
+    const saved = await onAddNote?.(note);
+    if (saved === false) setDraft((typed) => (typed.trim() ? typed : note));
+  };
+  return <NoteComposer {...rest} draft={draft} setDraft={setDraft} onSubmit={submit} />;
+}
+
+type NoteComposerProps = {
+  draft: string;
+  setDraft: (draft: string) => void;
+  busy: boolean;
+  error: string;
+  hint: string;
+  composerAddon?: ReactNode;
+  composerLeading?: ReactNode;
+  onSubmit: (draft: string) => void;
+};
+
+export function NoteComposer(props: NoteComposerProps) {
+  const { draft, setDraft, busy, error, hint, composerAddon, composerLeading, onSubmit } = props;
+  const { t } = useLocale();
+  return (
+    <div className="composer-area">
+      <form
+        className="composer"
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSubmit(draft);
+        }}
+      >
+        {composerAddon}
+        {composerLeading}
+        <div className="text-box">
+          <MarkdownEditor
+            compact
+            toolbarOnFocus
+            value={draft}
+            onChange={setDraft}
+            onSubmit={onSubmit}
+            placeholder={hint}
+            label={hint}
+          />
+          <button
+            type="submit"
+            className="icon-btn primary"
+            aria-label={t('addNote')}
+            title={t('addNote')}
+            disabled={busy || !draft.trim()}
+          >
+            <Icon name="arrow" />
+          </button>
+        </div>
+      </form>
+      {error && (
+        <p className="error" role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}
+
+// --- The summary ----------------------------------------------------------------------------------------------------
+
+type SummaryBubbleProps = {
+  value: string;
+  when?: string;
+  now: number;
+  locked?: boolean;
+  preformatted?: boolean;
+  label?: string;
+  participantNames?: Names;
+  onCommit?: (summary: string) => void;
+};
+
+export function SummaryBubble(props: SummaryBubbleProps) {
+  const { value, when = '', now, locked = false, preformatted = false, label = '', participantNames = NOBODY } = props;
+  const { t } = useLocale();
+  const [editing, setEditing] = useState(false);
+  const draft = useRef(value);
+  useEffect(() => {
+    draft.current = value;
+  }, [value]);
+
+  const commit = useRef(() => {});
+  commit.current = () => {
+    if (editing && !locked && draft.current.trim() !== value.trim()) props.onCommit?.(draft.current);
+  };
+  // Another page may come up while somebody writes.
+  useEffect(() => () => commit.current(), []);
+
+  const edit = () => {
+    draft.current = value;
+    setEditing(true);
+  };
+  const leave = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (!editing || locked || currentTarget.contains(relatedTarget)) return;
+    commit.current();
+    setEditing(false);
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only looks where the focus goes
+    <section className="summary-bubble" onBlur={leave}>
+      {label && value.trim() && <p className="kicker">{label}</p>}
+      {editing && !locked ? (
+        <MarkdownEditor
+          autofocus
+          value={value}
+          onChange={(markdown) => {
+            draft.current = markdown;
+          }}
+          placeholder={t('summary')}
+          label={t('summary')}
+        />
+      ) : (
+        <SummaryText {...{ value, locked, preformatted, label, participantNames }} />
+      )}
+      <div className="note-meta">
+        <span title={formatDateTime(when)}>{relativeTime(when, now)}</span>
+        {!editing && !locked && (
+          <Button variant="link" onMouseDown={(event) => event.preventDefault()} onClick={edit}>
+            Edit
+          </Button>
+        )}
+      </div>
+    </section>
+  );
+}
+
+type SummaryTextProps = Required<Pick<SummaryBubbleProps, 'value' | 'locked' | 'preformatted' | 'label'>> & {
+  participantNames: Names;
+};
+
+function SummaryText({ value, locked, preformatted, label, participantNames }: SummaryTextProps) {
+  const { t } = useLocale();
+  const nothing = <p className="quiet">{label || t('summary')}</p>;
+  if (!value.trim()) return nothing;
+  if (locked && preformatted) return <pre>{value}</pre>;
+  if (locked || !hasSummarySections(value)) {
+    return (
+      <div className="note-text">
+        <NoteMarkdown text={value} participantNames={participantNames} />
+      </div>
+    );
+  }
+  const { intro, summary, decisions, actions } = parseSummarySections(value);
+  if (!intro && !summary.length && !decisions.length && !actions.length) return nothing;
+  return (
+    <>
+      {intro && (
+        <div className="note-text">
+          <NoteMarkdown text={intro} participantNames={participantNames} />
+        </div>
+      )}
+      <SummaryBlock kind="summary" title={t('summary')} items={summary} participantNames={participantNames} />
+      <SummaryBlock kind="decisions" title="Decisions" items={decisions} participantNames={participantNames} />
+      <SummaryBlock
+        kind="actions"
+        title="Action items"
+        items={actions}
+        actionItems
+        participantNames={participantNames}
+      />
+    </>
+  );
+}
+
+type SummaryBlockProps = {
+  kind: 'summary' | 'decisions' | 'actions';
+  title: string;
+  items: readonly string[];
+  /** Items may begin with the name of whoever does it. */
+  actionItems?: boolean;
+  participantNames?: Names;
+};
+
+export function SummaryBlock({ kind, title, items, actionItems = false, ...rest }: SummaryBlockProps) {
+  const { participantNames = NOBODY } = rest;
+  if (!items.length) return null;
+  return (
+    <section className={classNames('summary-block', kind)}>
+      <h3>{title}</h3>
+      <ul className="items">
+        {items.map((item, i) => {
+          const { owner, task }: { owner?: string; task: string } = actionItems ? splitOwnerTask(item) : { task: item };
+          return (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two items may say the same
+            <li key={i}>
+              <span className="marker" aria-hidden="true" />
+              <span>
+                {owner && <span className="person-tag">{owner}</span>}{' '}
+                <NoteLine text={task} participantNames={participantNames} />
+              </span>
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}

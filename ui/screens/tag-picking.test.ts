@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { isNewTag, pickTag } from './tag-picking';
+
+test.each([
+  ['des', 'Design'],
+  ['dea', 'Ideas'],
+  ['IDEAS ', 'Ideas'],
+  // Applied already, so the text stays as it is.
+  ['rel', 'rel'],
+  [' Rollout ', 'Rollout'],
+  ['  ', ''],
+])('Enter after %j adds %j', (typed, tag) => {
+  expect(pickTag(typed, ['Release'], ['Ideas', 'Design', 'Release'])).toBe(tag);
+});
+
+test.each([
+  ['ideas', false],
+  ['release', false],
+  [' ', false],
+  ['idea', true],
+])('%j is a new tag: %s', (typed, isNew) => {
+  expect(isNewTag(typed, ['Release'], ['Ideas'])).toBe(isNew);
+});

@@ -1,0 +1,24 @@
+import { useEffect, useRef } from 'react';
+
+/** Closes a menu or panel with a press outside its area and with Escape. */
+export function useClosing<Area extends HTMLElement = HTMLDivElement>(open: boolean, close: () => void) {
+  const area = useRef<Area>(null);
+  const latest = useRef(close);
+  latest.current = close;
+  useEffect(() => {
+    if (!open) return;
+    const press = ({ target }: MouseEvent) => {
+      if (!area.current?.contains(target as Node)) latest.current();
+    };
+    const key = ({ key }: KeyboardEvent) => {
+      if (key === 'Escape') latest.current();
+    };
+    document.addEventListener('mousedown', press);
+    document.addEventListener('keydown', key);
+    return () => {
+      document.removeEventListener('mousedown', press);
+      document.removeEventListener('keydown', key);
+    };
+  }, [open]);
+  return area;
+}
