@@ -1,15 +1,13 @@
 import { existsSync } from 'node:fs';
 import { copyFile, cp, mkdir, readdir } from 'node:fs/promises';
 import { dirname, extname, join, resolve } from 'node:path';
+import { CAPTURE_NOTES_HEADING, joinCaptureNotes, splitCaptureNotes } from '../ai/notes-document';
 import type { Catalogue } from '../library/catalogue';
 import type { RecordingRow, RecordingView } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import type { CaptureSession, NoteShot } from './capture-session';
 
 /** The user's own notes on a capture, and how they get into the library with all that they link to. */
-
-/** In a recording's notes, what the user wrote stands below this line, and everything else above. */
-export const CAPTURE_NOTES_HEADING = '## Your notes during recording';
 
 /** Copies the snapshots beside the media, where the links of the notes lead. */
 export async function persistNoteShots(
@@ -41,24 +39,24 @@ export async function noteShotsIn(dir: string, id: string): Promise<NoteShot[]> 
 
 /**
  * Copies the files that were attached to the notes beside the media. All recordings share that folder, so that a taken
- * name gets a number. Answers the notes with the links as they have to be now.
+ * name gets a number. Answers what puts the links of the notes right.
  */
-async function withAttachments(notes: string, dir: string, folder: string): Promise<string> {
+async function copyAttachments(dir: string, folder: string): Promise<(notes: string) => string> {
   const source = join(dir, 'attachments');
   const destination = join(folder, 'attachments');
   const names = await readdir(source).catch((): string[] => []);
-  if (names.length === 0 || resolve(source) === resolve(destination)) return notes;
+  if (names.length === 0 || resolve(source) === resolve(destination)) return (notes) => notes;
   await mkdir(destination, { recursive: true });
-  let linked = notes;
+  const renamed: [from: string, to: string][] = [];
   for (const name of names) {
     const extension = extname(name);
     const stem = extension ? name.slice(0, -extension.length) : name;
     let free = name;
     for (let number = 2; existsSync(join(destination, free)); number += 1) free = `${stem}-${number}${extension}`;
     await cp(join(source, name), join(destination, free), { recursive: true });
-    linked = linked.replaceAll(`(attachments/${name})`, `(attachments/${free})`);
+    renamed.push([`(attachments/${name})`, `(attachments/${free})`]);
   }
-  return linked;
+  return (notes) => renamed.reduce((text, [from, to]) => text.replaceAll(from, () => to), notes);
 }
 
 type Outside = {
@@ -80,10 +78,10 @@ export function createCaptureNotes({ catalogue, recordings, ...given }: Outside)
     const typed = notes.trim();
     if (!typed) return;
     const isChanged = await inNotesTurn(recordingId, async () => {
-      const before = (await storedRow(recordingId))?.ai_notes?.trim() ?? '';
-      if (before.includes(CAPTURE_NOTES_HEADING)) return false;
-      const all = [before, CAPTURE_NOTES_HEADING, typed].filter(Boolean).join('\n\n');
-      await catalogue.run('UPDATE recordings SET ai_notes = ? WHERE id = ?', [`${all}\n`, recordingId]);
+      const { summary, tail } = splitCaptureNotes((await storedRow(recordingId))?.ai_notes);
+      if (tail) return false;
+      const notes = joinCaptureNotes(summary, `${CAPTURE_NOTES_HEADING}\n\n${typed}`);
+      await catalogue.run('UPDATE recordings SET ai_notes = ? WHERE id = ?', [notes, recordingId]);
       return true;
     });
     const view = isChanged && (await recordings.mapRecording(await storedRow(recordingId)));
@@ -101,7 +99,8 @@ export function createCaptureNotes({ catalogue, recordings, ...given }: Outside)
       notes: () => string,
     ): Promise<void> {
       await persistNoteShots({ noteShots }, mediaFolder);
-      await keepCaptureNotes(recordingId, await withAttachments(notes(), dir, mediaFolder));
+      const withLinks = await copyAttachments(dir, mediaFolder);
+      await keepCaptureNotes(recordingId, withLinks(notes()));
     },
   };
 }

@@ -10,7 +10,7 @@ import { withTimeout } from './bounded-wait';
 import type { CaptureNotes } from './capture-notes';
 import type { CaptureSession } from './capture-session';
 import type { CapturesSettled } from './captures-settled';
-import { forgetTakeRecord, type LibraryTakes, type TakeRow } from './library-take';
+import { forgetTakeRecord, type LibraryTakes, type NewTake, type TakeRow } from './library-take';
 import { writeRecorderLog } from './recorder-log';
 import type { StopSource } from './recorder-messages';
 import { resolveScreenSession } from './recording-session';
@@ -89,24 +89,22 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
     if (sizeOf(session.staging) === 0) {
       throw userError('RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.');
     }
-    const named = takes.name(request.title);
     if (!isSameDisk(session.dir, settings().localBucket)) {
       await withTimeout(session.queue, CHAIN_LIMIT_BEFORE_COPY_MS);
     }
-    const row: TakeRow = {
+    const take: NewTake = {
       id,
-      ...named,
+      title: request.title || 'Recording',
       created_at: new Date(now()).toISOString(),
       duration_ms: Math.max(0, Math.round(Number(request.durationMs) || 0)),
       width: request.width || session.width || 0,
       height: request.height || session.height || 0,
       quality: request.quality || session.quality || '',
       mime_type: session.mime,
-      storage_mode: 'local',
       thumb_key: null,
       thumb_path: null,
     };
-    const moved = takes.moveIn(session.dir, session.staging, { row, micSpeech: session.micSpeech });
+    const moved = takes.moveIn(session.dir, session.staging, take, session.micSpeech);
     session.moving = moved.then(
       ({ video_path }) => {
         session.staging = video_path;

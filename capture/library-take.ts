@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { basename, extname, join } from 'node:path';
 import { writeStateFile } from '../core/state-file';
 import { workingFolder } from '../core/working-folder';
 import type { Catalogue } from '../library/catalogue';
@@ -17,10 +17,14 @@ export type TakeRow = Pick<
   'thumb_key' | 'thumb_path' | 'width' | 'height' | 'quality' | 'mime_type' | 'storage_mode'
 > & { id: string; title: string; created_at: string; duration_ms: number; video_key: string; video_path: string };
 
+/** The same before it has a place there. */
+export type NewTake = Omit<TakeRow, 'video_key' | 'video_path' | 'storage_mode'> & { video_key?: string };
+
 /** What is written down before a video moves, so that the next start can end what was cut off. */
 export type TakeRecord = { row: TakeRow; micSpeech: SpeechRange[] };
 
 const recordPath = (dir: string) => join(dir, 'take.json');
+const stemOf = (key: string) => basename(key, extname(key));
 
 /** The take whose move had begun; null when it never came to that, or when all of it is done. */
 export function readTakeRecord(dir: string): TakeRecord | null {
@@ -59,13 +63,36 @@ export function createLibraryTakes({ catalogue, recordings, settings }: Outside)
   const rowExists = async (id: string) =>
     (await catalogue.get('SELECT id FROM recordings WHERE id = ?', [id])) !== null;
 
-  /** Moves the video to the place that its row names, and answers the row. */
-  async function moveIn(dir: string, video: string, record: TakeRecord): Promise<TakeRow> {
-    const { video_key } = record.row;
-    const row = { ...record.row, video_path: localFile(settings(), video_key) ?? '' };
-    await writeStateFile(recordPath(dir), JSON.stringify({ ...record, row }));
-    const { key, path, mode } = await commitFile(settings(), video_key, video);
-    return { ...row, video_key: key, video_path: path, storage_mode: mode };
+  /** Names of videos that are on their way: two that come in at once must not get the same one. */
+  const promised = new Set<string>();
+
+  /** The place that an earlier attempt had chosen, as long as nobody else has taken it. */
+  function isStillFree(key: string): boolean {
+    const path = localFile(settings(), key);
+    const stem = path?.slice(0, -extname(path).length);
+    return (
+      stem !== undefined && !promised.has(stemOf(key)) && !['webm', 'mp4'].some((end) => existsSync(`${stem}.${end}`))
+    );
+  }
+
+  /** Moves a video into the library under a name made from the take's title, and answers its row. */
+  async function moveIn(dir: string, video: string, take: NewTake, micSpeech: SpeechRange[]): Promise<TakeRow> {
+    const extension = take.mime_type?.includes('mp4') ? 'mp4' : 'webm';
+    const named = recordings.namedVideoKey(take.title || 'Recording', extension, (name) => promised.has(name));
+    const key = take.video_key && isStillFree(take.video_key) ? take.video_key : named.key;
+    promised.add(stemOf(key));
+    try {
+      const place = { video_key: key, video_path: localFile(settings(), key) ?? '', storage_mode: 'local' };
+      const row: TakeRow = { ...take, title: named.title, ...place };
+      // Without room for the record the video can still be moved.
+      await writeStateFile(recordPath(dir), JSON.stringify({ row, micSpeech })).catch((error) =>
+        console.warn('tavlo: the move of a recording is not recorded', error),
+      );
+      await commitFile(settings(), key, video);
+      return row;
+    } finally {
+      promised.delete(stemOf(key));
+    }
   }
 
   /** Whether a video that was on the move has arrived. Another recording can have taken its name since. */
@@ -76,26 +103,13 @@ export function createLibraryTakes({ catalogue, recordings, settings }: Outside)
 
   return {
     rowExists,
-
-    /** The cleaned title and a free name in the library. */
-    name(title: string | undefined, extension = 'webm') {
-      const { title: cleaned, key } = recordings.namedVideoKey(title || 'Recording', extension);
-      return { title: cleaned, video_key: key, video_path: localFile(settings(), key) ?? '' };
-    },
-
     moveIn,
 
     /** The same for a move that was cut off, wherever that was. Null when the video is gone. */
-    async moveOn(dir: string, video: string, record: TakeRecord): Promise<TakeRow | null> {
-      if (await hasArrived(video, record.row)) {
-        if (video) await rm(video, { force: true });
-        return record.row;
-      }
-      if (!video) return null;
-      const { title, video_key } = record.row;
-      const isFree = !existsSync(localFile(settings(), video_key) ?? '');
-      const key = isFree ? video_key : recordings.namedVideoKey(title, extname(video_key).slice(1)).key;
-      return moveIn(dir, video, { ...record, row: { ...record.row, video_key: key } });
+    async moveOn(dir: string, video: string, { row, micSpeech }: TakeRecord): Promise<TakeRow | null> {
+      if (!(await hasArrived(video, row))) return video ? moveIn(dir, video, row, micSpeech) : null;
+      if (video) await rm(video, { force: true });
+      return row;
     },
 
     async insertRow(row: TakeRow): Promise<void> {

@@ -3,6 +3,7 @@ import type { Bridge } from '../core/bridge';
 import { applyContentProtection } from '../core/content-protection';
 import type { MessageListeners, RequestHandlers } from '../core/operation';
 import type { Settings } from '../core/settings-values';
+import { userError } from '../core/user-error';
 import type { Platform, PlatformWindow } from '../platform';
 import { createCaptureGrant } from './capture-grant';
 import { probeScreenAccess } from './capture-sources';
@@ -43,31 +44,42 @@ type Outside = {
   runProgram: (program: string, parameters: string[], limitMs: number) => Promise<{ status: number | null }>;
   /** What became of the capture's session is told by whoever keeps it. */
   recorderClosed: (how: { unexpectedly: boolean }) => unknown;
-  startPointerWatch: () => void;
-  stopPointerWatch: () => void;
+} & Pick<
+  LiveStateParts,
+  'hotkeys' | 'showMainWindow' | 'syncMainRecorderUi' | 'updateTrayMenu' | 'cancelUnstartedCapture'
+> &
+  Pick<RecorderRelayParts, 'findLiveSession' | 'persistLiveTiming'> &
+  Pick<OpenRecorderParts, 'requireUnlocked'>;
+
+/** What a capture means to the other subsystems. */
+type Neighbours = { stopPointerWatch: () => void } & Pick<
+  LiveStateParts,
+  'refreshAdGuard' | 'drainAiQueue' | 'meetingStopped' | 'publishLiveTranscripts' | 'notifyMeetingUpdated'
+> &
+  Pick<OpenRecorderParts, 'litePipelineEnabled' | 'awaitCaptureReady' | 'openAiSession' | 'startPointerWatch'>;
+
+const NO_NEIGHBOURS: Neighbours = {
+  refreshAdGuard: () => {},
+  drainAiQueue: async () => {},
+  meetingStopped: () => {},
+  publishLiveTranscripts: () => {},
+  notifyMeetingUpdated: () => {},
+  litePipelineEnabled: () => false,
+  awaitCaptureReady: async () => ({ ok: true }),
+  openAiSession: async () => {
+    throw userError('NOT_AVAILABLE', 'This is not available in this version of Tavlo.');
+  },
+  startPointerWatch: () => {},
+  stopPointerWatch: () => {},
 };
 
-export type RecorderHubParts = Outside &
-  Pick<
-    LiveStateParts,
-    | 'hotkeys'
-    | 'showMainWindow'
-    | 'syncMainRecorderUi'
-    | 'updateTrayMenu'
-    | 'refreshAdGuard'
-    | 'drainAiQueue'
-    | 'meetingStopped'
-    | 'cancelUnstartedCapture'
-    | 'publishLiveTranscripts'
-    | 'notifyMeetingUpdated'
-  > &
-  Pick<RecorderRelayParts, 'findLiveSession' | 'persistLiveTiming'> &
-  Pick<OpenRecorderParts, 'requireUnlocked' | 'litePipelineEnabled' | 'awaitCaptureReady' | 'openAiSession'>;
+export type RecorderHubParts = Outside & Partial<Neighbours>;
 
 export type RecorderHub = ReturnType<typeof createRecorderHub>;
 
 /** Everything about the recorder's windows on the main process's side, joined. */
-export function createRecorderHub(parts: RecorderHubParts) {
+export function createRecorderHub(given: RecorderHubParts) {
+  const parts = { ...NO_NEIGHBOURS, ...given };
   const { platform, state, bridge, packaged, hotkeys, updateTrayMenu } = parts;
   const { capture, displays } = platform;
   const hideFromCapture = (window: PlatformWindow, on: boolean) =>
@@ -202,7 +214,53 @@ export function createRecorderHub(parts: RecorderHubParts) {
     closeRecorderWindows,
   });
 
+  /** What windows ask of the recorder and about it. */
+  const requests = {
+    openRecorder: (_window, options) => openRecorder(options),
+    getRecorderConfig: () => state.activeRecorderConfig,
+    getSources: () => grant.getSources(),
+    prepareCapture: grant.prepareCapture,
+
+    capturePreflight: (_window, inputs) => capturePreflightFor(inputs ?? state.activeRecorderConfig ?? {}),
+    cameraAccess: () => mediaStatus('camera'),
+    microphoneAccess: () => mediaStatus('microphone'),
+    openScreenSettings: () => openSettings(screenSettingsUrls),
+    openCameraSettings: () => openSettings(cameraSettingsUrls),
+    openMicrophoneSettings: () => openSettings(microphoneSettingsUrls),
+
+    recordingLive: () => state.recordingLive,
+    recordingBarVisible: () => state.recordingBarVisible,
+    setRecordingBarVisible: (_window, visible) => bar.setRecordingBarVisible(visible),
+    resizeOverlay: (_window, size) => bar.resizeOverlay(size),
+    resizeToolbar: (_window, size) => windows.resizeToolbar(size),
+    concealMeetingToolbar() {
+      if (state.recordingLiveMeeting) parts.meetingStopped();
+      return windows.concealMeetingToolbarNow();
+    },
+    meetingDone: (_window, meeting) => live.meetingDone(meeting),
+  } satisfies RequestHandlers<typeof captureOperations, PlatformWindow>;
+
+  /** What the windows of a capture tell each other by way of the main process. */
+  const listeners = {
+    publishRecorderStatus: relay.recorderStatus,
+    sendRecorderControl: (_window, control) => relay.recorderControl(control),
+    publishVoiceLevels: (_window, levels) => relay.publishVoiceLevels(levels),
+    sendPreview: (_window, picture) => relay.mirrorFrame(picture),
+    sendWebcamPreview: (_window, picture) => relay.webcamPreview(picture),
+    sendStroke(_window, message) {
+      for (const window of [state.toolbarWindow, state.overlayWindow]) bridge.push(window, 'onStroke', message);
+    },
+    setToolState(_window, tool) {
+      for (const window of [state.overlayWindow, state.toolbarWindow]) bridge.push(window, 'onToolState', tool);
+    },
+    moveOverlayBar: (_window, place) => bar.moveOverlayBar(place),
+    setOverlayInteractive: (_window, on) => bar.setOverlayInteractive(on),
+    setDrawMode: (_window, on) => bar.setDrawMode(on),
+  } satisfies MessageListeners<typeof captureOperations, PlatformWindow>;
+
   return {
+    requests,
+    listeners,
     ...relay,
     ...live,
     ...bar,
@@ -212,10 +270,15 @@ export function createRecorderHub(parts: RecorderHubParts) {
     openRecorder,
     closeRecorderWindows,
     capturePreflightFor,
-    mediaStatus,
-    openScreenSettings: () => openSettings(screenSettingsUrls),
-    openCameraSettings: () => openSettings(cameraSettingsUrls),
-    openMicrophoneSettings: () => openSettings(microphoneSettingsUrls),
+
+    isMediaRecording: () => hotkeys().isMediaRecording(),
+    /** A cancel that was pressed while recording began becomes a stop. */
+    mediaStarted: () => live.applyCaptureHotkeyAction(hotkeys().captureHotkey.mediaStarted()),
+    /** Tells shortcuts and tray that nothing is recorded, where no window closes that would. */
+    refreshControls() {
+      void hotkeys().applyGlobalHotkeys();
+      updateTrayMenu();
+    },
 
     /** Whether a recorder is open, or about to be. */
     recorderIsUp: () => gate.isOpening() || state.recordingLive || Boolean(state.toolbarWindow),
@@ -235,55 +298,4 @@ export function createRecorderHub(parts: RecorderHubParts) {
       sendRecorderControl: relay.sendRecorderControl,
     },
   };
-}
-
-/** What windows ask of the recorder and about it. */
-export function recorderRequests(
-  hub: RecorderHub,
-  { state, meetingStopped }: Pick<RecorderHubParts, 'state' | 'meetingStopped'>,
-) {
-  return {
-    openRecorder: (_window, options) => hub.openRecorder(options),
-    getRecorderConfig: () => state.activeRecorderConfig,
-    getSources: () => hub.getSources(),
-    prepareCapture: (window) => hub.prepareCapture(window),
-
-    capturePreflight: (_window, inputs) => hub.capturePreflightFor(inputs ?? state.activeRecorderConfig ?? {}),
-    cameraAccess: () => hub.mediaStatus('camera'),
-    microphoneAccess: () => hub.mediaStatus('microphone'),
-    openScreenSettings: () => hub.openScreenSettings(),
-    openCameraSettings: () => hub.openCameraSettings(),
-    openMicrophoneSettings: () => hub.openMicrophoneSettings(),
-
-    recordingLive: () => state.recordingLive,
-    recordingBarVisible: () => state.recordingBarVisible,
-    setRecordingBarVisible: (_window, visible) => hub.setRecordingBarVisible(visible),
-    resizeOverlay: (_window, size) => hub.resizeOverlay(size),
-    resizeToolbar: (_window, size) => hub.resizeToolbar(size),
-    concealMeetingToolbar() {
-      if (state.recordingLiveMeeting) meetingStopped();
-      return hub.concealMeetingToolbarNow();
-    },
-    meetingDone: (_window, meeting) => hub.meetingDone(meeting),
-  } satisfies RequestHandlers<typeof captureOperations, PlatformWindow>;
-}
-
-/** What the windows of a capture tell each other by way of the main process. */
-export function recorderListeners(hub: RecorderHub, { state, bridge }: Pick<RecorderHubParts, 'state' | 'bridge'>) {
-  return {
-    publishRecorderStatus: hub.recorderStatus,
-    sendRecorderControl: (_window, control) => hub.recorderControl(control),
-    publishVoiceLevels: (_window, levels) => hub.publishVoiceLevels(levels),
-    sendPreview: (_window, picture) => hub.mirrorFrame(picture),
-    sendWebcamPreview: (_window, picture) => hub.webcamPreview(picture),
-    sendStroke(_window, stroke) {
-      for (const window of [state.toolbarWindow, state.overlayWindow]) bridge.push(window, 'onStroke', stroke);
-    },
-    setToolState(_window, tool) {
-      for (const window of [state.overlayWindow, state.toolbarWindow]) bridge.push(window, 'onToolState', tool);
-    },
-    moveOverlayBar: (_window, place) => hub.moveOverlayBar(place),
-    setOverlayInteractive: (_window, on) => hub.setOverlayInteractive(on),
-    setDrawMode: (_window, on) => hub.setDrawMode(on),
-  } satisfies MessageListeners<typeof captureOperations, PlatformWindow>;
 }

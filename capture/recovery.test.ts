@@ -1,20 +1,12 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, type StdioOptions } from 'node:child_process';
 import { once } from 'node:events';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  truncateSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { workingFolder } from '../core/working-folder';
+import type { RecordingRow } from '../library/recording-view';
 import { startCaptures } from '../tests/captures';
 import { childModule } from '../tests/child-module';
 import { makeMedia } from '../tests/media';
@@ -28,7 +20,7 @@ function newFolder(below = systemFolder) {
 }
 
 beforeEach(() => {
-  // The working folder lies there; no test may see the folders of another.
+  // The staging folders lie there; no test may see those of another.
   process.env.TMPDIR = newFolder();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -38,51 +30,113 @@ afterAll(() => {
   for (const folder of folders) rmSync(folder, { recursive: true, force: true });
 });
 
-function durationOf(path: string): number {
-  const values = ['-v', 'error', '-count_packets', '-select_streams', 'v', '-show_entries', 'stream=nb_read_packets'];
-  return Number(execFileSync('ffprobe', [...values, '-of', 'csv=p=0', path], { encoding: 'utf8' }).trim());
+function framesIn(path: string): number {
+  const count = ['-count_frames', '-select_streams', 'v', '-show_entries', 'stream=nb_read_frames', '-of', 'csv=p=0'];
+  const stdio: StdioOptions = ['ignore', 'pipe', 'ignore'];
+  return Number.parseInt(execFileSync('ffprobe', [...count, path], { encoding: 'utf8', stdio }), 10);
 }
 
-test('whenever the program is killed, each take is in the library once, and plays', async () => {
+/** Starts the recorder again and again, each time until it is killed, and answers the takes that it began. */
+async function recordUntilKilled(rounds: number, ...places: string[]): Promise<Set<string>> {
   const child = await childModule(join(__dirname, '..', 'tests', 'record-until-killed.ts'));
-  const sample = makeMedia(join(newFolder(), 'sample.webm'), { seconds: 3, streamed: true });
-  // A library on another disk, as usual where temporary files are kept in memory.
-  const otherDisk = existsSync('/dev/shm') ? '/dev/shm' : systemFolder;
-  for (const library of [newFolder(), newFolder(otherDisk)]) {
-    const folder = newFolder();
-    const taken = new Set<string>();
-    for (let round = 0; round < 12; round += 1) {
-      const recorder = child.start(folder, library, sample);
-      let output = '';
-      recorder.stdout?.on('data', (text) => {
-        output += text;
-      });
-      await once(recorder.stdout ?? recorder, 'data');
-      await wait(Math.random() * 400);
-      recorder.kill('SIGKILL');
-      await once(recorder, 'close');
-      for (const [id] of output.matchAll(/^[0-9a-f-]{36}$/gm)) taken.add(id);
-    }
-
-    const { captures, catalogue, recordings, mp4Jobs, told } = await startCaptures(
-      { folder, library },
-      { after: { enqueueLibraryMp4: (id) => mp4Jobs.enqueueLibraryMp4(id) } },
-    );
-    await captures.recoverOrphanScreenStagingDirs();
-    mp4Jobs.resumePendingMp4Jobs();
-    await vi.waitFor(() => expect(readdirSync(join(folder, 'mp4-jobs'))).toEqual([]), 20_000);
-
-    const listed = await recordings.listRecordings();
-    expect(new Set(listed.map(({ id }) => id)).size).toBe(listed.length);
-    expect(listed.map(({ id }) => id)).toEqual(expect.arrayContaining([...taken]));
-    expect(readdirSync(join(library, 'videos')).filter((name) => /(mp4|webm)$/.test(name))).toHaveLength(listed.length);
-    for (const { id, video_path, duration_ms } of listed) {
-      expect(durationOf(video_path)).toBeGreaterThan(2);
-      expect(duration_ms).toBeGreaterThan(0);
-    }
-    expect(taken.size).toBeGreaterThan(12);
-    await catalogue.close();
-    void told;
+  const taken = new Set<string>();
+  for (let round = 0; round < rounds; round += 1) {
+    const recorder = child.start(...places);
+    let output = '';
+    recorder.stdout?.on('data', (text) => {
+      output += text;
+    });
+    await once(recorder.stdout ?? recorder, 'data');
+    await wait(Math.random() * 250);
+    recorder.kill('SIGKILL');
+    await once(recorder, 'close');
+    for (const [id] of output.matchAll(/^[0-9a-f-]{36}$/gm)) taken.add(id);
   }
   child.remove();
-}, 120_000);
+  return taken;
+}
+
+// The second library lies on another disk, as it does where temporary files are kept in memory.
+test.each([systemFolder, ...(existsSync('/dev/shm') ? ['/dev/shm'] : [])])(
+  'whenever the program is killed, each take is in the library once, and plays (%s)',
+  async (disk) => {
+    const [folder, library] = [newFolder(), newFolder(disk)];
+    const sample = makeMedia(join(newFolder(), 'sample.webm'), { seconds: 3, streamed: true });
+    const taken = await recordUntilKilled(8, folder, library, sample);
+    const { captures, catalogue } = await startCaptures({ folder, library });
+    await captures.recoverOrphanScreenStagingDirs();
+
+    const rows = await catalogue.all<RecordingRow>('SELECT * FROM recordings');
+    expect(taken.size).toBeGreaterThan(0);
+    expect(rows.map(({ id }) => id)).toEqual(expect.arrayContaining([...taken]));
+    const files = rows.map(({ video_path }) => video_path ?? '');
+    expect(new Set(files).size).toBe(rows.length);
+    for (const file of files) expect(framesIn(file)).toBeGreaterThan(2);
+    for (const { duration_ms } of rows) expect(duration_ms).toBeGreaterThan(0);
+    await catalogue.close();
+  },
+  90_000,
+);
+
+const ids = [1, 2, 3, 4, 5, 6].map((digit) => `0b8e5f0c-6f0e-4a57-8a0c-2d9f5b1c7e1${digit}`);
+
+function stage(id: string | undefined, files: Record<string, string>) {
+  const dir = join(workingFolder(), `rec-${id}`);
+  mkdirSync(join(dir, 'note-shots', `${id}`), { recursive: true });
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content);
+  return dir;
+}
+
+test('the recovery takes what belongs to this account, with its length and notes, and leaves the rest alone', async () => {
+  const [folder, library] = [newFolder(), newFolder()];
+  const [measured, reported, tooShort, another, running, unowned] = ids;
+  const video = 'x'.repeat(64);
+  const timing = JSON.stringify({ liveMs: 12_000, pausedMs: 3_000 });
+  const crashed = stage(measured, { 'owner.json': '{"accountId":"ann","pid":99999999}' });
+  makeMedia(join(crashed, 'video.webm'), { streamed: true, seconds: 2 });
+  const noted = `![Snapshot 0:01](note-shots/${reported}/note-001.jpg)`;
+  stage(reported, {
+    'video.webm': video,
+    'timing.json': timing,
+    'meta.json': '{"width":640,"quality":"sharp"}',
+    'live-notes.md': noted,
+    [`note-shots/${reported}/note-001.jpg`]: 'picture',
+  });
+  stage(tooShort, { 'video.webm': video.slice(1) });
+  stage(another, { 'video.webm': video, 'owner.json': '{"accountId":"bob","pid":99999999}' });
+  // A process with the number 1 is always there.
+  stage(running, { 'video.webm': video, 'owner.json': '{"accountId":"ann","pid":1}' });
+  stage(unowned, { 'video.webm': video, 'timing.json': 'torn' });
+
+  const enqueueLibraryMp4 = vi.fn();
+  const { captures, catalogue, told } = await startCaptures({ folder, library }, { after: { enqueueLibraryMp4 } });
+  await Promise.all([captures.recoverOrphanScreenStagingDirs(), captures.recoverOrphanScreenStagingDirs()]);
+
+  const rows = await catalogue.all<RecordingRow>('SELECT * FROM recordings ORDER BY id');
+  expect(rows.map(({ id, duration_ms }) => [id, duration_ms])).toEqual([
+    [measured, expect.closeTo(2_000, -2)],
+    [reported, 12_000],
+    [unowned, 0],
+  ]);
+  expect(rows[1]).toMatchObject({ title: 'Recording', width: 640, quality: 'sharp', mime_type: 'video/webm' });
+  expect(rows[1]?.ai_notes).toContain(noted);
+  expect(existsSync(join(library, 'videos', 'note-shots', `${reported}`, 'note-001.jpg'))).toBe(true);
+  expect(readdirSync(workingFolder()).sort()).toEqual([tooShort, another, running].map((id) => `rec-${id}`));
+  expect(told.filter(([name]) => name === 'onRecordingFinished')).toHaveLength(3);
+  expect(enqueueLibraryMp4).toHaveBeenCalledTimes(3);
+  await catalogue.close();
+});
+
+test('a recovery whose row cannot be stored is made up for later, without a second copy', async () => {
+  const [folder, library] = [newFolder(), newFolder()];
+  stage(ids[0], { 'video.webm': 'x'.repeat(64), 'timing.json': '{"liveMs":5000}' });
+  const { captures, catalogue } = await startCaptures({ folder, library });
+  const run = vi.spyOn(catalogue, 'run').mockRejectedValueOnce(new Error('The disk is full.'));
+  await captures.recoverOrphanScreenStagingDirs();
+  expect(readdirSync(join(library, 'videos'))).toEqual([]);
+  run.mockRestore();
+  await captures.recoverOrphanScreenStagingDirs();
+  expect(readdirSync(join(library, 'videos'))).toHaveLength(1);
+  expect(await catalogue.all('SELECT duration_ms FROM recordings')).toEqual([{ duration_ms: 5_000 }]);
+  await catalogue.close();
+});

@@ -10,7 +10,14 @@ import { moveOver, writeSidecar } from '../library/storage';
 import { type CaptureNotes, noteShotsIn } from './capture-notes';
 import type { CapturesSettled } from './captures-settled';
 import { type AfterCapture, inBackground, NOTHING_AFTER_CAPTURE } from './finish-recording';
-import { forgetTakeRecord, type LibraryTakes, readTakeRecord, type TakeRecord, type TakeRow } from './library-take';
+import {
+  forgetTakeRecord,
+  type LibraryTakes,
+  type NewTake,
+  readTakeRecord,
+  type TakeRecord,
+  type TakeRow,
+} from './library-take';
 import {
   listRecStagingDirs,
   liveNotesPath,
@@ -57,7 +64,7 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
   }
 
   /** How a capture looks in the library of which nothing is known but what its folder tells. */
-  async function recordFor({ id, dir, meta, timing }: StagingEntry): Promise<{ video: string; record: TakeRecord }> {
+  async function takeFrom({ id, dir, meta, timing }: StagingEntry): Promise<{ video: string; take: NewTake }> {
     const reportedMs = reportedLiveMs(timing);
     let video = stagedVideo(dir);
     let videoMs = 0;
@@ -67,20 +74,19 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
       videoMs = await probeDurationMs(video);
     }
     const isMp4 = video.endsWith('.mp4');
-    const row: TakeRow = {
+    const take: NewTake = {
       id,
-      ...takes.name('Recording', isMp4 ? 'mp4' : 'webm'),
+      title: 'Recording',
       created_at: new Date(now()).toISOString(),
       duration_ms: resolveRecoveredDuration({ reportedMs, videoMs, pausedMs: timing?.pausedMs }),
       width: meta?.width ?? 0,
       height: meta?.height ?? 0,
       quality: meta?.quality || 'compact',
       mime_type: isMp4 ? 'video/mp4' : meta?.mime || 'video/webm',
-      storage_mode: 'local',
       thumb_key: '',
       thumb_path: '',
     };
-    return { video, record: { row, micSpeech: [] } };
+    return { video, take };
   }
 
   async function moveNotes({ id, dir }: StagingEntry, video: string) {
@@ -90,8 +96,8 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
 
   async function moveIn(entry: StagingEntry, begun: TakeRecord | null): Promise<TakeRow | null> {
     if (begun) return takes.moveOn(entry.dir, stagedVideo(entry.dir), begun);
-    const { video, record } = await recordFor(entry);
-    return takes.moveIn(entry.dir, video, record);
+    const { video, take } = await takeFrom(entry);
+    return takes.moveIn(entry.dir, video, take, []);
   }
 
   async function recoverScreenStagingDir(entry: StagingEntry): Promise<RecordingView | null> {

@@ -173,9 +173,9 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     }
     try {
       cleanupConvertArtifacts(workingFolder(), id);
+      if (outcome === 'done') await removeStaging(id);
       if (outcome !== 'owed') clearJob(mp4JobDir(), id);
       if (outcome !== 'done') return;
-      await removeStaging(id);
       const view = await recordings.mapRecording(await storedRow(id));
       if (view && libraryContext().accountId === context.accountId) onUpdated(view);
     } catch (error) {

@@ -378,8 +378,13 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
      * The cleaned title and a free key for a new recording. The same minute can hold several of one title, and the
      * first may have become an MP4 meanwhile.
      */
-    namedVideoKey(title: string, extension: string): { title: string; key: string } {
+    namedVideoKey(
+      title: string,
+      extension: string,
+      isPromised: (baseName: string) => boolean = () => false,
+    ): { title: string; key: string } {
       const isTaken = (baseName: string) =>
+        isPromised(baseName) ||
         [extension, 'webm', 'mp4'].some((ending) => {
           const path = localFile(settings(), objectKey('videos', baseName, ending));
           return path !== null && existsSync(path);

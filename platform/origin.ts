@@ -134,18 +134,17 @@ export function createOriginServer({
         claimed.push(file.path);
         return { path: file.path, size: file.size, type: file.type };
       };
-      let frame: PageFrame;
       try {
-        frame = decode(isBytes ? data : data.toString(), claim) as PageFrame;
+        const frame = decode(isBytes ? data : data.toString(), claim) as PageFrame;
+        page.received(frame, (reply) => {
+          answerOn(reply);
+          for (const path of claimed) void rm(path, { force: true });
+        });
       } catch (error) {
+        // Our own pages say nothing that could not be understood.
         log('tavlo: window socket', error);
         socket.terminate();
-        return;
       }
-      page.received(frame, (reply) => {
-        answerOn(reply);
-        for (const path of claimed) void rm(path, { force: true });
-      });
     });
   }
 

@@ -10,7 +10,7 @@ const STROKES_EVERY_MS = 250;
 const STROKES_WHILE_DRAWING_MS = 1000;
 const GRID_AT_REST = 1;
 const GRID_WHILE_DRAWING = 2;
-const VISIBLE_ALPHA = 100;
+const VISIBLE_ALPHA = 160;
 /** How far around the pointer's way something can be drawn: half a line, the head of an arrow. */
 const REACH = 48;
 
@@ -52,9 +52,10 @@ export function reportShape(link: PageLink) {
     }
     if (!held) return known.boxes;
     // Reading a whole screen takes longer than a frame, and the pen would run ahead of its line.
+    const onGrid = (from: number, to: number) => to - ((to - from) & (GRID_WHILE_DRAWING - 1));
     const area = {
-      left: Math.max(edges.left, held.left),
-      top: Math.max(edges.top, held.top),
+      left: onGrid(edges.left, Math.max(edges.left, held.left)),
+      top: onGrid(edges.top, Math.max(edges.top, held.top)),
       right: Math.min(edges.right, held.right),
       bottom: Math.min(edges.bottom, held.bottom),
     };

@@ -98,7 +98,7 @@ async function buildPages() {
 export async function build() {
   const mainSources = MAIN_FOLDERS.flatMap((folder) => filesBelow(join(root, folder)))
     .filter((path) => /\.(ts|json)$/.test(path) && !isTest(path))
-    .filter((path) => !relative(root, path).startsWith(join('capture', 'recorder')));
+    .filter((path) => !relative(root, path).startsWith(join('capture', 'recorder', '/')));
   const resources = filesBelow(join(root, 'resources'));
   const pageSources = [
     ...filesBelow(join(root, 'ui')),

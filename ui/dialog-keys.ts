@@ -13,7 +13,8 @@ export function useDialogKeys(onClose: () => void) {
     const focusable = () => [...(box.current?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
     focusable()[0]?.focus();
     const press = (event: KeyboardEvent) => {
-      if (event.key === 'Escape') {
+      // A list that hangs open inside the dialog closes first, by its own listener.
+      if (event.key === 'Escape' && !box.current?.querySelector('[aria-haspopup][aria-expanded="true"]')) {
         event.preventDefault();
         event.stopPropagation();
         close.current();

@@ -49,13 +49,14 @@ async function openWindow(view: string, { bridgeAfterMs = 0, locale = 'en-GB' } 
 }
 
 test('a page without a bridge says where Tavlo opens, in the language of the system, and gives up after 2 s', async () => {
-  const page = await openWindow('main', { bridgeAfterMs: 2600, locale: 'fr-FR' });
+  const page = await openWindow('main', { bridgeAfterMs: 60_000, locale: 'fr-FR' });
   await page.waitForSelector('.no-bridge');
-  await page.waitForTimeout(3000);
-  const text = await page.locator('#root').textContent();
-  expect(text).toMatch(/Tavlo/);
-  expect(text).not.toBe('Open Tavlo from the desktop app, not a browser tab.');
-  expect(await page.locator('#root > *').count()).toBe(1);
+  await page.waitForTimeout(2500);
+  await page.evaluate('window.murri = {}');
+  await page.waitForTimeout(200);
+  const root = await page.locator('#root').innerHTML();
+  expect(root).toMatch(/^<p class="no-bridge">[^<]*Tavlo[^<]*<\/p>$/);
+  expect(root).not.toContain('Open Tavlo from the desktop app');
   await page.close();
 });
 

@@ -18,7 +18,7 @@ export function makeWindowTransparent() {
 export async function applySavedTheme() {
   if (!hasBridge()) return;
   const applied = window.murri?.getSettings().then(
-    (settings) => applyDarkMode(Boolean((settings as { darkMode?: boolean }).darkMode)),
+    ({ darkMode }) => applyDarkMode(darkMode === true),
     () => {}, // light it stays
   );
   await Promise.race([applied, new Promise((resolve) => setTimeout(resolve, THEME_WAIT_MS))]);

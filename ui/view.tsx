@@ -14,7 +14,10 @@ const VIEWS: Record<string, Screen> = {
   main: { screen: lazy(() => import('./shell/main-window-app').then((module) => ({ default: module.MainWindowApp }))) },
   toolbar: { screen: lazy(waiting), transparent: true },
   'meeting-toolbar': { screen: lazy(waiting), transparent: true },
-  overlay: { screen: lazy(waiting), transparent: true },
+  overlay: {
+    screen: lazy(() => import('../capture/recorder/overlay-app').then((module) => ({ default: module.OverlayApp }))),
+    transparent: true,
+  },
 };
 
 /** What this window shows. An unknown or missing `view` is the main window. */

@@ -127,7 +127,7 @@ export function createCompositor(options: CompositorOptions) {
       if (isFrozen) return;
       if (picture && (!isPlain || needsThumbnail)) compose(picture, zoom, strokes, face);
       if (isPlain) output.sendFrame(frame.clone());
-      else output.sendCanvas();
+      else await output.sendCanvas();
 
       if (face) bubble.sendWebcamBubblePreview(face);
       if (needsThumbnail) takeThumbnail();

@@ -12,7 +12,15 @@ export type FrameOutput = {
   /** Whether pictures can go to the encoder without being painted on the canvas first. */
   takesFrames: boolean;
   sendFrame(frame: VideoFrame): void;
-  sendCanvas(): void;
+  sendCanvas(): Promise<void>;
+};
+
+/** The colours of a captured display. All frames must tell the same, or a converter mistakes some for others. */
+const COLOURS: VideoColorSpaceInit = {
+  primaries: 'smpte170m',
+  transfer: 'smpte170m',
+  matrix: 'smpte170m',
+  fullRange: false,
 };
 
 export const frameTime = () => Math.round(performance.now() * 1000);
@@ -21,18 +29,31 @@ export function createFrameOutput(canvas: HTMLCanvasElement): FrameOutput {
   const Generator = globalThis.MediaStreamTrackGenerator;
   if (!Generator) {
     const track = canvas.captureStream(0).getVideoTracks()[0] as CanvasCaptureMediaStreamTrack;
-    return { track, takesFrames: false, sendFrame: () => {}, sendCanvas: () => track.requestFrame() };
+    return { track, takesFrames: false, sendFrame: () => {}, sendCanvas: async () => track.requestFrame() };
   }
   const track = new Generator({ kind: 'video' });
   const writer = track.writable.getWriter();
+  let pixels = new Uint8Array();
+
   function sendFrame(frame: VideoFrame) {
     // The track closes the frame. Once the take is over it takes no more.
     writer.write(frame).catch(() => frame.close());
   }
-  return {
-    track,
-    takesFrames: true,
-    sendFrame,
-    sendCanvas: () => sendFrame(new VideoFrame(canvas, { timestamp: frameTime(), alpha: 'discard' })),
-  };
+
+  /** A frame made of the canvas itself would tell the colours of a canvas. */
+  async function sendCanvas() {
+    const painted = new VideoFrame(canvas, { timestamp: frameTime(), alpha: 'discard' });
+    try {
+      const { format, codedWidth, codedHeight, timestamp } = painted;
+      if (!format) return;
+      const size = painted.allocationSize();
+      if (pixels.length !== size) pixels = new Uint8Array(size);
+      const layout = await painted.copyTo(pixels);
+      sendFrame(new VideoFrame(pixels, { format, codedWidth, codedHeight, timestamp, layout, colorSpace: COLOURS }));
+    } finally {
+      painted.close();
+    }
+  }
+
+  return { track, takesFrames: true, sendFrame, sendCanvas };
 }

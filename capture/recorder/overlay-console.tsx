@@ -2,7 +2,6 @@ import {
   type CSSProperties,
   type PointerEvent,
   type ReactNode,
-  type Ref,
   type RefObject,
   useEffect,
   useRef,

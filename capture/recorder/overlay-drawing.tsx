@@ -1,16 +1,9 @@
-import { type PointerEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { Point } from '../../platform';
 import { bridge } from '../../ui/bridge';
 import { ChoiceRow, classNames, Icon } from '../../ui/kit';
 import { useLocale } from '../../ui/locale';
-import {
-  drawAnnotations,
-  eraseAnnotationAt,
-  type Stroke,
-  type StrokeMessage,
-  type ToolState,
-  visibleAnnotations,
-} from '../annotations';
+import { drawAnnotations, type Stroke, strokesAfter, type ToolState, visibleAnnotations } from '../annotations';
 
 export const OVERLAY_TOOLS = ['pen', 'highlighter', 'arrow', 'rect', 'eraser'] as const;
 export const ANNOTATION_COLOURS = ['#F5F8FF', '#00C2FF', '#2F7BFF', '#5B35FF', '#A78BFF', '#1B1F5C'];
@@ -23,19 +16,6 @@ export const SHOW_FOR_OPTIONS = [
 ];
 const STROKE_SIZE = 0.004;
 const FIRST_TOOL: ToolState = { tool: 'pen', color: '#00C2FF', size: STROKE_SIZE };
-
-export function strokesAfter(strokes: Stroke[], message: StrokeMessage): Stroke[] {
-  switch (message.type) {
-    case 'commit':
-      return [...strokes, message.stroke];
-    case 'erase':
-      return eraseAnnotationAt(strokes, message.point);
-    case 'undo':
-      return strokes.slice(0, -1);
-    case 'clear':
-      return [];
-  }
-}
 
 export type Drawing = ReturnType<typeof useDrawing>;
 
@@ -70,6 +50,35 @@ export function useDrawing(elapsed: number) {
   };
 }
 
+let gaps: CanvasPattern | null = null;
+
+/**
+ * Over the screen nothing can be half transparent. Highlighting is therefore hatched, so that the text under it stays
+ * readable, and lies below the other strokes.
+ */
+function drawOnScreen(context: CanvasRenderingContext2D, strokes: Stroke[]) {
+  const { width, height } = context.canvas;
+  const highlighted = strokes.filter(({ tool }) => tool === 'highlighter');
+  if (highlighted.length > 0) {
+    const solid = highlighted.map((stroke) => ({ ...stroke, tool: 'pen' as const }));
+    drawAnnotations(context, solid, width, height);
+    gaps ??= hatching(context);
+    context.save();
+    context.globalCompositeOperation = 'destination-out';
+    context.fillStyle = gaps ?? 'transparent';
+    context.fillRect(0, 0, width, height);
+    context.restore();
+  }
+  const others = strokes.filter(({ tool }) => tool !== 'highlighter');
+  drawAnnotations(context, others, width, height);
+}
+
+function hatching(context: CanvasRenderingContext2D): CanvasPattern | null {
+  const tile = new OffscreenCanvas(4, 4);
+  tile.getContext('2d')?.fillRect(0, 0, 2, 4);
+  return context.createPattern(tile.transferToImageBitmap(), 'repeat');
+}
+
 /** Covers the display and takes the pen. */
 export function DrawingSurface({ drawing }: { drawing: Drawing }) {
   const murri = bridge();
@@ -85,7 +94,7 @@ export function DrawingSurface({ drawing }: { drawing: Drawing }) {
     context.clearRect(0, 0, element.width, element.height);
     const shown = visibleAnnotations(strokes, elapsed);
     if (underWay.current) shown.push(underWay.current);
-    drawAnnotations(context, shown, element.width, element.height);
+    drawOnScreen(context, shown);
   }, [strokes, elapsed]);
 
   useLayoutEffect(() => {

@@ -148,6 +148,7 @@ async function openRecorder(options: Partial<RecorderConfig> = {}) {
     listed: false,
     opacity: 0,
     visible: true,
+    bridge: 'murri',
     captureSource: source,
   });
   const started = await eventually(() => ['recording', 'error'].includes(lastStatus()?.phase ?? ''), 30_000);

@@ -81,6 +81,10 @@ export function createBrowserPages({
       },
       log,
     });
+    if (stopped) {
+      browser.stop();
+      throw new Error('The program is ending.');
+    }
     const running: Process = { browser, targets };
     processes.add(running);
     const secret = {
@@ -191,7 +195,8 @@ export function createBrowserPages({
     }
   }
 
-  function sharedProcess(): Promise<Process> {
+  async function sharedProcess(): Promise<Process> {
+    if (stopped) throw new Error('The program is ending.');
     if (shared) return shared;
     const launched = launch(SHARED_PROFILE, sharedFlags, () => {
       shared = null;

@@ -77,6 +77,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const commands = child.stdio[3] as Writable;
   const answers = child.stdio[4] as Readable;
   const waiting = new Map<number, Asked>();
+  const messengers = new Set<ChildProcess>();
   let lastId = 0;
   let started = false;
   let ending = false;
@@ -85,6 +86,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const end = () => {
     if (ended) return;
     ended = true;
+    for (const messenger of messengers) killGroup(messenger);
     giveUp(() => true);
     if (started && !ending) options.onCrash();
   };
@@ -118,6 +120,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   /** Asked to end, it still writes down what pages have stored. */
   function askToEnd() {
     ending = true;
+    for (const messenger of messengers) killGroup(messenger);
     commands.write(`${JSON.stringify({ id: 0, method: 'Browser.close' })}\0`);
   }
 
@@ -130,9 +133,17 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
         commands.write(`${JSON.stringify({ id: lastId, method, params, sessionId: session })}\0`);
       }),
     open(address) {
-      // The second start finds the first one by its profile, hands the address over and ends.
-      const messenger = spawn(program, [...flags, `--app=${address}`], { stdio: 'ignore' });
+      if (ending || ended) return;
+      // The second start finds the first one by its profile, hands the address over and ends. When the first one has
+      // just gone, the second takes its place instead; so it hangs on a pipe of ours as well, and ends with us.
+      const messenger = spawn(program, [...flags, '--remote-debugging-pipe', `--app=${address}`], {
+        stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        detached: true,
+      });
+      for (const pipe of messenger.stdio) pipe?.on('error', () => {});
       messenger.on('error', (error) => options.log?.(`tavlo: browser window: ${error.message}`));
+      messenger.on('exit', () => messengers.delete(messenger));
+      messengers.add(messenger);
     },
     running: () => !ended,
     async end() {

@@ -16,7 +16,7 @@ import { type MainFrame, PAGE_START, type PageFrame, type PageStart, type Window
 import { createBrowserPages, LONE_PROFILE, SHARED_PROFILE } from './browser-pages';
 import { captureFlags, grantCapture, shareDeviceIds } from './capture-grant';
 import type { DisplayWatch } from './displays';
-import type { HostWindows } from './host-windows';
+import type { Host, HostWindows } from './host-windows';
 import { createPagePointer } from './page-pointer';
 import { loadWindowIcon } from './window-icon';
 import { createWindowPage } from './window-page';
@@ -54,7 +54,7 @@ export function createEngine({
   const { userDataFolder, interfaceFolder, traffic, e2eRecording } = options;
   const { scale } = displays;
   const bridgeScript = readFileSync(join(interfaceFolder, 'bridge.js'), 'utf8');
-  const windows = new Map<PlatformWindow, number>();
+  const windows = new Map<PlatformWindow, Host>();
   /** Those whose pages share one storage; a browser of its own has its own. */
   const sharing = new Set<PlatformWindow>();
   const themed = new Set<() => void>();
@@ -170,7 +170,10 @@ export function createEngine({
         paintPage();
       },
       onDrawn: () => tell('ready-to-show'),
-      onCrash: () => tell('page-crashed'),
+      onCrash: () => {
+        host.release();
+        tell('page-crashed');
+      },
       onEnd: () => window.destroy(),
       onOutsideAddress: (address) => openAddress(address),
       onEvent: ({ method, params }) => {
@@ -231,10 +234,9 @@ export function createEngine({
         if (bridge !== 'none') traffic.message(window, frame.channel, frame.values);
       } else if (bridge === 'murri') {
         // Called at once, so that requests start in the order in which the page made them.
-        traffic.request(window, frame.channel, frame.values).then(
-          (value) => answer({ kind: 'reply', id: frame.id, value }),
-          (error) => answer({ kind: 'failure', id: frame.id, message: messageOf(error) }),
-        );
+        new Promise((resolve) => resolve(traffic.request(window, frame.channel, frame.values)))
+          .then((value) => answer({ kind: 'reply', id: frame.id, value }))
+          .catch((error) => answer({ kind: 'failure', id: frame.id, message: messageOf(error) }));
       }
     }
 
@@ -349,6 +351,8 @@ export function createEngine({
         if (!destroyed && visible) host.raise();
       },
       setClickThrough(on) {
+        // Pages say it again at every move of the pointer.
+        if (on === clickThrough) return;
         clickThrough = on;
         lastTold = '';
         if (!destroyed) host.setClickThrough(on);
@@ -386,7 +390,7 @@ export function createEngine({
         return result.value;
       },
     };
-    windows.set(window, host.id);
+    windows.set(window, host);
     if (!alone) sharing.add(window);
     if (wanted.visible) window.show();
     return window;
@@ -394,10 +398,14 @@ export function createEngine({
 
   return {
     start: pages.start,
-    stop: pages.stop,
+    stop() {
+      // The user sees the end at once; the browser takes a moment for it.
+      for (const host of windows.values()) host.hide();
+      pages.stop();
+    },
     open,
     all: () => [...windows.keys()],
-    xWindowOf: (window) => windows.get(window) ?? null,
+    xWindowOf: (window) => windows.get(window)?.id ?? null,
     setTheme(wanted) {
       theme = wanted;
       for (const paint of themed) paint();

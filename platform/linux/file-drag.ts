@@ -42,7 +42,7 @@ export function createFileDrag(link: XLink) {
     const source = X.AllocID();
     X.CreateWindow(source, root, -1, -1, 1, 1, 0, 0, 0, 0, { overrideRedirect: true });
     X.SetSelectionOwner(source, atoms.XdndSelection, 0);
-    let over: Target | null = null;
+    let over = null as Target | null;
     let finished = (_taken: boolean) => {};
     const taken = new Promise<boolean>((resolve) => {
       finished = resolve;

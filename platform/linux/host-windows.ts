@@ -43,6 +43,11 @@ const WM_SIZE_HINTS = 41;
 const WM_CLASS = 67;
 const NORMAL_STATE = 1;
 const ICONIC_STATE = 3;
+const USER_POSITION = 1;
+const PROGRAM_POSITION = 4;
+const SIZES_AND_GRAVITY = 8 | 16 | 32 | 512;
+/** Positions mean the content of a window, not the frame around it. */
+const STATIC_GRAVITY = 10;
 const INPUT_ONLY = 2;
 const ABOVE = 0;
 const BELOW = 1;
@@ -114,8 +119,8 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
   const hosts = new Map<number, { heard(event: XEvent): void; raise(): void; floats(): boolean }>();
   /** Browser windows that will open, by the name that the browser gives them. */
   const expected = new Map<string, (browserWindow: number) => void>();
-  /** Windows that are kept out of sight, with how often the window manager may still take them back. */
-  const banished = new Map<number, number>();
+  /** Where the browser's windows belong. A window manager that had begun to show one can still take it away. */
+  const places = new Map<number, { parent: number; triesLeft: number }>();
   const looksAt = new Set<number>();
   /** Our own windows already say what they want to hear. */
   const own = new Set<number>();
@@ -150,14 +155,26 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
       adopt(id);
     } else if (noticesHidden > 0) {
       const titles = [await property(id, atoms._NET_WM_NAME), await property(id, WM_NAME)];
-      if (titles.some((title) => title.toString().includes(noticeText))) banish(id);
+      if (titles.some((title) => title.toString().includes(noticeText))) putAway(id);
     }
   }
 
-  function banish(id: number) {
-    if (!banished.has(id)) banished.set(id, 5);
+  function putInto(id: number, parent: number, triesLeft = 5) {
+    places.set(id, { parent, triesLeft });
+    X.ReparentWindow(id, parent, 0, 0, () => true);
+  }
+
+  /** Takes a window from the window manager and puts it where nobody sees it. */
+  function putAway(id: number) {
     X.ChangeWindowAttributes(id, { overrideRedirect: true, eventMask: eventMask.StructureNotify ?? 0 }, () => true);
-    X.ReparentWindow(id, dark, 0, 0, () => true);
+    putInto(id, dark);
+  }
+
+  async function checkPlace(id: number) {
+    const place = places.get(id);
+    if (!place || place.triesLeft === 0) return;
+    const { parent } = await reply<{ parent: number }>((answered) => X.QueryTree(id, answered));
+    if (places.get(id) === place && parent !== place.parent) putInto(id, place.parent, place.triesLeft - 1);
   }
 
   /** Free windows have no window manager that keeps them above the others. */
@@ -183,14 +200,9 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
     }
     if (name === 'DestroyNotify') {
       looksAt.delete(wid);
-      banished.delete(wid);
+      places.delete(wid);
     }
-    if (name === 'ReparentNotify' && banished.has(wid) && event.parent !== dark) {
-      // The window manager had begun to show it.
-      const left = banished.get(wid) ?? 0;
-      banished.set(wid, left - 1);
-      if (left > 0) banish(wid);
-    }
+    if (name === 'ReparentNotify') void checkPlace(wid).catch(() => {});
     // Menus and tips of other programs are free windows as well, and belong above ours.
     const restacked = (name === 'ConfigureNotify' && wid === root) || (name === 'MapNotify' && event.event === root);
     if (restacked && !event.overrideRedirect) raiseFreeWindowsSoon();
@@ -247,28 +259,10 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
       const { width, height } = bounds;
       const least = options.resizable ? (options.minimum ?? { width: 1, height: 1 }) : { width, height };
       const most = options.resizable ? { width: 32_767, height: 32_767 } : { width, height };
-      // The last value: positions mean the content, not the frame around it.
-      const flags = (placed ? 1 | 4 : 0) | 8 | 16 | 32 | 512;
-      const values = [
-        flags,
-        0,
-        0,
-        0,
-        0,
-        least.width,
-        least.height,
-        most.width,
-        most.height,
-        0,
-        0,
-        0,
-        0,
-        0,
-        0,
-        0,
-        0,
-        10,
-      ];
+      const given = (placed ? USER_POSITION | PROGRAM_POSITION : 0) | SIZES_AND_GRAVITY;
+      const unused = (count: number) => Array<number>(count).fill(0);
+      const sizes = [least.width, least.height, most.width, most.height];
+      const values = [given, ...unused(4), ...sizes, ...unused(8), STATIC_GRAVITY];
       set(WM_NORMAL_HINTS, WM_SIZE_HINTS, values);
     }
 
@@ -335,6 +329,8 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
     function moved(now: Rectangle) {
       const resized = now.width !== bounds.width || now.height !== bounds.height;
       const shifted = now.x !== bounds.x || now.y !== bounds.y;
+      // A page that gets another place and size keeps what it shows where it was, and needs a moment to draw it there.
+      if (resized && shifted) boxes = boxes && movedBoxes(boxes, bounds.x - now.x, bounds.y - now.y);
       bounds = now;
       if (resized && child) X.ConfigureWindow(child, { x: 0, y: 0, width: now.width, height: now.height });
       if (resized || shifted) tellPlace();
@@ -418,7 +414,9 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
       /** Shows a browser window inside this one. */
       hold(browserWindow: number) {
         child = browserWindow;
-        X.ReparentWindow(child, id, 0, 0, () => true);
+        putInto(child, id);
+        // What appears of a see-through window shows what was there before until the page has drawn it, and no colour.
+        if (transparent) for (const one of [id, child]) X.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
         X.ConfigureWindow(child, { x: 0, y: 0, width: bounds.width, height: bounds.height }, () => true);
         tellPlace();
         if (focused) X.SetInputFocus(child, FOCUS_FOLLOWS_POINTER, () => true);
@@ -447,7 +445,9 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
         minimized = false;
         X.UnmapWindow(id);
         // Window managers forget a window for good only after this event.
-        if (!free) X.SendEvent(root, 0, 0x18_0000, { name: 'UnmapNotify', event: root, wid: id, fromConfigure: false });
+        const { SubstructureNotify = 0, SubstructureRedirect = 0 } = eventMask;
+        const gone = { name: 'UnmapNotify', event: root, wid: id, fromConfigure: false };
+        if (!free) X.SendEvent(root, 0, SubstructureNotify | SubstructureRedirect, gone);
         applyCatcher();
       },
 
@@ -511,6 +511,7 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
       setClickThrough(on: boolean) {
         if (on === clickThrough) return;
         clickThrough = on;
+        if (on) giveFocusBack();
         applyShape();
         applyCatcher();
       },
@@ -548,7 +549,7 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
         mapped = false;
         hosts.delete(id);
         // The browser's window must outlive ours, or the browser takes its end for an accident.
-        if (child) X.ReparentWindow(child, dark, 0, 0, () => true);
+        if (child) putInto(child, dark);
         if (catcher) X.DestroyWindow(catcher);
         X.DestroyWindow(id);
       },
@@ -572,8 +573,7 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
         caught = resolve;
       });
       expected.set(name, (id) => {
-        X.ChangeWindowAttributes(id, { overrideRedirect: true, eventMask: eventMask.StructureNotify ?? 0 }, () => true);
-        X.ReparentWindow(id, dark, 0, 0, () => true);
+        putAway(id);
         caught(id);
       });
       return { window, forget: () => void expected.delete(name) };
@@ -622,3 +622,6 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
     },
   };
 }
+
+const movedBoxes = (boxes: number[], x: number, y: number) =>
+  boxes.map((value, at) => value + ([x, y, 0, 0][at % 4] ?? 0));

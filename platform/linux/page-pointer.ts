@@ -25,10 +25,10 @@ export function createPagePointer(page: () => BrowserPage | null, scale: number)
         .catch(() => {});
 
     if (kind === 'move') {
-      // A page that is busy misses some moves rather than falling behind the pointer.
-      if (movesUnderWay >= MOST_MOVES_UNDER_WAY) return;
-      movesUnderWay += 1;
       const held = [1, 2, 3].find((one) => state & (0x80 << one));
+      // A page that is busy misses some moves rather than falling behind the pointer, but a line needs them all.
+      if (!held && movesUnderWay >= MOST_MOVES_UNDER_WAY) return;
+      movesUnderWay += 1;
       await send({ type: 'mouseMoved', button: BUTTON_NAMES[held ?? 0] ?? 'none' });
       movesUnderWay -= 1;
     } else if (button >= 4 && button <= 7) {

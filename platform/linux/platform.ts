@@ -82,6 +82,9 @@ export function createLinuxPlatform(): Platform {
     releaseInstanceLock: lock.release,
 
     async start(options) {
+      if (options.packaged && process.getuid?.() === 0) {
+        console.warn('tavlo: run by root, the browser draws its pages without a sandbox');
+      }
       const links = [createXLink(), createXLink(), createXLink()] as const;
       const server = createOriginServer(options);
       for (const [path, answer] of routes) server.serve(path, answer);

@@ -190,14 +190,18 @@ function Thread() {
         </div>
       </div>
       <div className="note-bubble pinned">
-        <p>Ask legal about the wording on the second card.</p>
+        <div className="note-text">
+          <p>Ask legal about the wording on the second card.</p>
+        </div>
         <div className="note-meta">
           <span>1 hour ago</span>
           <IconButton variant="bare" name="pin" iconSize={14} label="Unpin" aria-pressed />
         </div>
       </div>
       <div className="note-bubble">
-        <p>The button text is cut off in Polish.</p>
+        <div className="note-text">
+          <p>The button text is cut off in Polish.</p>
+        </div>
         <div className="note-meta">
           <span>just now</span>
           <IconButton variant="bare" name="pin" iconSize={14} label="Pin" aria-pressed={false} />

@@ -115,10 +115,10 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
               />
               <ChoiceRow value={panel} onChange={setPanel} options={[{ value: 'narration', label: 'Narrate' }]} />
             </div>
-            {panel === 'notes' && (
+            {panel === 'notes' && texts.isLoaded.notes && (
               <NoteThread
                 summary={texts.summary ?? ''}
-                showSummary={texts.isLoaded.notes && texts.summary !== null}
+                showSummary={texts.summary !== null}
                 summaryWhen={recording.created_at}
                 notes={texts.notes}
                 busy={texts.busy}

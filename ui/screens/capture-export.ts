@@ -15,6 +15,8 @@ const PIECE_MS = 1000;
 const EXPORT_TYPES = [
   'video/mp4;codecs=avc1.42E01E,mp4a.40.2',
   'video/mp4;codecs=avc1,mp4a.40.2',
+  // There is no sound to write. Where the window can't write AAC, this still makes an MP4 that every player opens.
+  'video/mp4;codecs=avc1.42E01E',
   'video/mp4',
   'video/webm;codecs=vp9,opus',
   'video/webm;codecs=vp8,opus',
@@ -65,23 +67,22 @@ export async function recordExport({ url, quality, drawings, onTime }: ExportOrd
       drawLogoWatermark(context, width, height);
       onTime(video.currentTime);
     };
-    // The recorder finds a finished picture at its start.
-    draw();
-
     const { fps, videoBitsPerSecond } = presetOf(quality);
     const type = exportMimeType();
     recorder = new MediaRecorder(canvas.captureStream(fps), type ? { mimeType: type, videoBitsPerSecond } : {});
     const pieces: Blob[] = [];
     recorder.addEventListener('dataavailable', ({ data }) => data.size && pieces.push(data));
     const stopped = happens(recorder, 'stop');
-    recorder.start(PIECE_MS);
     // A hidden page draws no frames: the video would run on and leave a frozen stretch.
     const goOn = () => playWhileSeen(video, recorder as MediaRecorder);
     document.addEventListener('visibilitychange', goOn, { signal: ending.signal });
+    video.addEventListener('playing', goOn, { signal: ending.signal });
+    draw();
     goOn();
     await Promise.race([drawUntilEnd(video, draw), stopped]);
     if (recorder.state !== 'inactive') recorder.stop();
     await stopped;
+    if (!pieces.length) throw new Error('The recorder gave nothing.');
     return new Blob(pieces, { type: type || 'video/webm' });
   } finally {
     ending.abort();
@@ -91,15 +92,16 @@ export async function recordExport({ url, quality, drawings, onTime }: ExportOrd
   }
 }
 
+/** The recorder starts with the playing video and not before, or everything would come late in the export. */
 function playWhileSeen(video: HTMLVideoElement, recorder: MediaRecorder) {
   if (document.hidden) {
     video.pause();
     if (recorder.state === 'recording') recorder.pause();
-    return;
-  }
-  if (recorder.state === 'paused') recorder.resume();
-  // A refusal shows as an error of the video.
-  video.play().catch(() => {});
+  } else if (video.paused && !video.ended) {
+    // A refusal shows as an error of the video.
+    video.play().catch(() => {});
+  } else if (recorder.state === 'inactive') recorder.start(PIECE_MS);
+  else if (recorder.state === 'paused') recorder.resume();
 }
 
 function drawUntilEnd(video: HTMLVideoElement, draw: () => void) {

@@ -3,7 +3,7 @@ import type { NarrationSection } from '../../library/narration';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { formatClock } from '../format';
-import { Button, IconButton } from '../kit';
+import { Button, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import type { CapturePlayerState } from './capture-player';
 import { playNarration } from './player-sync';
@@ -140,9 +140,13 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
       </p>
       <div className="row">
         {narrating ? (
-          <Button onClick={stop}>Stop</Button>
+          <Button onClick={stop}>
+            <Icon name="stop" />
+            Stop
+          </Button>
         ) : (
           <Button disabled={!player.source.url} onClick={start}>
+            <Icon name="mic" />
             Record
           </Button>
         )}

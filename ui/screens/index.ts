@@ -84,4 +84,6 @@ export type Screens = { [Name in keyof ScreenProps]?: ComponentType<ScreenProps[
 export const screens: Screens = {
   library: lazy(() => import('./library-grid').then((module) => ({ default: module.LibraryGrid }))),
   editor: lazy(() => import('./capture-editor').then((module) => ({ default: module.CaptureEditor }))),
+  recordingSetup: lazy(() => import('./recording-setup').then((module) => ({ default: module.RecordingSetupDialog }))),
+  liveCapture: lazy(() => import('./live-capture').then((module) => ({ default: module.LiveCaptureView }))),
 };

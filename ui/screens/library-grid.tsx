@@ -3,6 +3,7 @@ import {
   memo,
   type RefObject,
   useCallback,
+  useDeferredValue,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -60,7 +61,8 @@ export function LibraryGrid({ refresh, query, onOpen }: ScreenProps['library']) 
   const { recordings, setRecordings, loading, error, load } = useRecordings(refresh);
   const [sharing, setSharing] = useState<RecordingView | null>(null);
   const [deleting, setDeleting] = useState<RecordingView | null>(null);
-  const wanted = query.trim().toLowerCase();
+  // A keystroke shows at once; the cards follow.
+  const wanted = useDeferredValue(query).trim().toLowerCase();
   const found = useMemo(
     () => recordings.filter((recording) => matchesLibraryQuery(recording, wanted)),
     [recordings, wanted],

@@ -56,9 +56,12 @@ export function NoteThread(props: NoteThreadProps) {
   const listed = useMemo(() => withNoteIds(pinnedFirst(notes)), [notes]);
 
   const grown = summaryLocked ? summary : '';
+  const opened = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the end comes into view whenever one of these changes
   useEffect(() => {
-    thread.current?.scrollTo({ top: thread.current.scrollHeight });
+    // A thread is read from its beginning, unless it is one that goes on by itself.
+    if (opened.current || grown) thread.current?.scrollTo({ top: thread.current.scrollHeight });
+    opened.current = true;
   }, [notes.length, grown]);
 
   // The notes stay drawn while the host's functions change.
@@ -134,7 +137,9 @@ const NoteBubble = memo(function NoteBubble({ when, participantNames, onTogglePi
       </div>
       {addedAt && (
         <div className="note-meta">
-          <span title={formatDateTime(addedAt)}>{when}</span>
+          <span className="time" title={formatDateTime(addedAt)}>
+            {when}
+          </span>
           {onTogglePin && (
             <IconButton
               variant="bare"
@@ -283,7 +288,9 @@ export function SummaryBubble(props: SummaryBubbleProps) {
         <SummaryText {...{ value, locked, preformatted, label, participantNames }} />
       )}
       <div className="note-meta">
-        <span title={formatDateTime(when)}>{relativeTime(when, now)}</span>
+        <span className="time" title={formatDateTime(when)}>
+          {relativeTime(when, now)}
+        </span>
         {!editing && !locked && (
           <Button variant="link" onMouseDown={(event) => event.preventDefault()} onClick={edit}>
             Edit
@@ -354,7 +361,7 @@ export function SummaryBlock({ kind, title, items, actionItems = false, ...rest 
             // biome-ignore lint/suspicious/noArrayIndexKey: two items may say the same
             <li key={i}>
               <span className="marker" aria-hidden="true" />
-              <span>
+              <span className="own-direction">
                 {owner && <span className="person-tag">{owner}</span>}{' '}
                 <NoteLine text={task} participantNames={participantNames} />
               </span>

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import type { CaptureSourcePreview } from '../platform';
+import {
+  listDesktopSources,
+  pickCaptureStillSource,
+  resolvePickedSource,
+  unavailableSourceMessage,
+  withoutOwnWindows,
+} from './capture-sources';
+
+const source = (id: string, title: string, displayId?: string): CaptureSourcePreview => ({
+  id,
+  title,
+  kind: id.startsWith('window') ? 'window' : 'screen',
+  thumbnail: null,
+  icon: null,
+  ...(displayId && { displayId }),
+});
+const screen = source('screen:1', 'Built-in Display', '7');
+const editor = source('window:5', 'Editor');
+
+type Listing = Parameters<Parameters<typeof listDesktopSources>[0]>[0];
+
+test.each<[string, (options: Listing) => CaptureSourcePreview[], string[]]>([
+  ['windows only at first', ({ kinds }) => (kinds.includes('window') ? [editor] : [screen]), ['screen:1', 'window:5']],
+  [
+    'a refusal because of the icons',
+    ({ icons }) => {
+      if (icons) throw new Error('Failed to get sources.');
+      return [screen, editor];
+    },
+    ['screen:1', 'window:5'],
+  ],
+  [
+    'screens only without their pictures',
+    ({ kinds, thumbnailSize }) =>
+      kinds.length > 1 || thumbnailSize?.width ? [] : kinds[0] === 'screen' ? [screen] : [],
+    ['screen:1'],
+  ],
+])('a system that lists %s', async (_name, list, expected) => {
+  const options = { thumbnailSize: { width: 320, height: 180 }, fetchWindowIcons: true };
+  const found = await listDesktopSources(async (asked) => list(asked), 'darwin', options);
+  expect(found.map(({ id }) => id)).toEqual(expected);
+});
+
+test('nothing to record is an error that callers know', async () => {
+  const listing = listDesktopSources(async () => [], 'linux');
+  await expect(listing).rejects.toMatchObject({
+    code: 'SCREEN_PERMISSION',
+    message: 'Could not list screens or windows to record.',
+  });
+});
+
+test('a pick is found again by its name only when that says which one is meant', () => {
+  const again = source('window:9', 'Notes');
+  const listed = withoutOwnWindows([screen, editor, again, source('window:1', 'Tavlo')]);
+  expect(resolvePickedSource(listed, 'window:4', 'Notes')).toBe(again);
+  expect(resolvePickedSource([...listed, source('window:10', 'Notes')], 'window:4', 'Notes')).toBeNull();
+  expect(resolvePickedSource(listed, 'screen:4', 'Notes')).toBeNull();
+  expect(resolvePickedSource(listed, 'window:1', 'Tavlo')).toBeNull();
+  expect(unavailableSourceMessage('Notes', 'granted', 'linux', 'window:4')).toBe(
+    '"Notes" is no longer open. Go back and pick the window again.',
+  );
+});
+
+test('a still picture never shows the desktop around a window that is gone', () => {
+  const other = source('screen:2', 'Second', '8');
+  expect(pickCaptureStillSource([screen, other], { id: 'window:5', displayId: '7' })).toBeNull();
+  expect(pickCaptureStillSource([screen, other], { id: 'screen:9', displayId: '8' })).toBe(other);
+  expect(pickCaptureStillSource([screen, other], { id: 'screen:9', displayId: '9' })).toBe(screen);
+});

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import type { Rectangle } from '../platform';
+import { meetingBarBounds } from './recorder-windows';
+import { clampBarBounds, defaultOverlayBar, resizedBar } from './recording-bar';
+
+const display = (width: number, height = 900, x = 0) => ({ bounds: { x, y: 0, width, height } });
+const text = ({ x, y, width, height }: Rectangle) => `${width} x ${height} at ${x}, ${y}`;
+
+test.each([
+  ['the usual bar', defaultOverlayBar(display(1440)), '720 x 72 at 360, 810'],
+  ['on a narrow display', defaultOverlayBar(display(600, 900, 1440)), '552 x 72 at 1464, 810'],
+  ['on a tiny display', clampBarBounds(defaultOverlayBar(display(300)), display(300)), '300 x 72 at 0, 810'],
+  ['dragged out', clampBarBounds({ x: -50, y: 880, width: 440, height: 72 }, display(1440)), '440 x 72 at 0, 828'],
+  ['too small', clampBarBounds({ x: 5, y: 5, width: 100, height: 40 }, display(1440)), '160 x 56 at 5, 5'],
+  ['grown', resizedBar({ x: 360, y: 810, width: 720, height: 72 }, { height: 124 }), '720 x 124 at 360, 758'],
+  ['a meeting', meetingBarBounds(display(1200, 1000, 50).bounds, { width: 640, height: 72 }), '640 x 72 at 330, 910'],
+  ['a meeting without a size', meetingBarBounds(display(1200, 150).bounds, {}), '640 x 102 at 280, 30'],
+])('the bar: %s', (_name, bar, expected) => {
+  expect(text(bar)).toBe(expected);
+});
