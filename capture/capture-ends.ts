@@ -171,8 +171,8 @@ export function createCaptureEnds({ captures, settled, ...given }: Outside) {
     },
 
     /** The recorder has its recording, and the user gets to see it. */
-    async recorderDone(recording: RecordingView): Promise<true> {
-      await hooks.closeRecorderWindows();
+    async recorderDone(asking: Asking, recording: RecordingView): Promise<true> {
+      if (captures.isOpenRecorder(asking)) await hooks.closeRecorderWindows();
       hooks.showRecordingFinished(recording);
       return true;
     },

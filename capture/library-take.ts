@@ -23,6 +23,11 @@ export type NewTake = Omit<TakeRow, 'video_key' | 'video_path' | 'storage_mode'>
 /** What is written down before a video moves, so that the next start can end what was cut off. */
 export type TakeRecord = { row: TakeRow; micSpeech: SpeechRange[] };
 
+const COLUMNS = [
+  ...(['id', 'title', 'created_at', 'duration_ms', 'width', 'height', 'quality', 'mime_type'] as const),
+  ...(['storage_mode', 'video_key', 'video_path', 'thumb_key', 'thumb_path'] as const),
+];
+
 const recordPath = (dir: string) => join(dir, 'take.json');
 const stemOf = (key: string) => basename(key, extname(key));
 
@@ -113,10 +118,12 @@ export function createLibraryTakes({ catalogue, recordings, settings }: Outside)
     },
 
     async insertRow(row: TakeRow): Promise<void> {
-      const columns = Object.keys(row);
-      const sql = `INSERT INTO recordings (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`;
+      const sql = `INSERT INTO recordings (${COLUMNS}) VALUES (${COLUMNS.map(() => '?')})`;
       try {
-        await catalogue.run(sql, Object.values(row));
+        await catalogue.run(
+          sql,
+          COLUMNS.map((column) => row[column]),
+        );
       } catch (error) {
         // A server can have stored the row and lost the connection before it said so.
         if (!(await rowExists(row.id).catch(() => false))) throw error;

@@ -16,7 +16,7 @@ export function captureSessionRequests({ captures, ends, finish, liveNotes }: Pa
     recordMicGap: (_window, id, phase, at) => captures.recordMicGap(id, phase, at),
     appendMicSpeech: (_window, id, startMs, endMs) => captures.appendMicSpeech(id, startMs, endMs),
     finishRecording: (_window, request) => finish.finishRecording(request),
-    recorderDone: (_window, recording) => ends.recorderDone(recording),
+    recorderDone: (window, recording) => ends.recorderDone(captures.asking(window), recording),
     cancelRecording: (window, id, options) => ends.cancelRecording(captures.asking(window), id, options),
     abortRecorder: (window) => ends.abortRecorder(captures.asking(window)),
     getLiveNotes: () => liveNotes.getLiveNotes(),

@@ -214,7 +214,10 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     },
 
     /** For recordings that are deleted. */
-    forgetMp4Job: (id: string): void => clearJob(mp4JobDir(), id),
+    async forgetMp4Job(id: string): Promise<void> {
+      clearJob(mp4JobDir(), id);
+      await removeStaging(id);
+    },
 
     /** Makes the video of a finished meeting an MP4 and encrypts it at rest. Fails when the video cannot be converted. */
     async convertMeetingVideoToMp4(folder: string): Promise<void> {

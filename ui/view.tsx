@@ -12,7 +12,12 @@ const waiting = () => import('./screens/coming-screen').then((module) => ({ defa
  */
 const VIEWS: Record<string, Screen> = {
   main: { screen: lazy(() => import('./shell/main-window-app').then((module) => ({ default: module.MainWindowApp }))) },
-  toolbar: { screen: lazy(waiting), transparent: true },
+  toolbar: {
+    screen: lazy(() =>
+      import('../capture/recorder/screen-recorder').then((module) => ({ default: module.ScreenRecorder })),
+    ),
+    transparent: true,
+  },
   'meeting-toolbar': { screen: lazy(waiting), transparent: true },
   overlay: {
     screen: lazy(() => import('../capture/recorder/overlay-app').then((module) => ({ default: module.OverlayApp }))),

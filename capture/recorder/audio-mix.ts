@@ -27,10 +27,10 @@ export function createAudioMix({ context, microphone: { stream, ...microphone },
     stream: mix.stream,
     hasSystemSound: system.live,
     dropSystemSound: system.disconnect,
+    /** Leaves only the silence. */
     disconnect() {
       microphoneFeed?.disconnect();
       system.disconnect();
-      oscillator.stop();
     },
   };
 }

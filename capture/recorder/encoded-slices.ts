@@ -11,14 +11,17 @@ const atMost = (work: Promise<unknown>, limitMs: number) =>
 export function createEncodedSlices(send: (bytes: Uint8Array) => Promise<unknown>) {
   const pending: Promise<unknown>[] = [];
   let reading: Promise<unknown> = Promise.resolve();
+  let bytes = 0;
 
   return {
+    writtenBytes: () => bytes,
     /** To be called at once with each slice: what is not known here is not waited for at the end. */
     add(slice: Blob) {
       if (slice.size === 0) return;
-      const bytes = slice.arrayBuffer();
+      bytes += slice.size;
+      const content = slice.arrayBuffer();
       // Sends follow each other as the reads do, without waiting for answers.
-      const read = reading.then(() => bytes);
+      const read = reading.then(() => content);
       const sent = read.then((buffer) => ({ answer: send(new Uint8Array(buffer)) }));
       reading = sent.catch((error) => console.error('tavlo: a piece of the recording could not be read', error));
       pending.push(sent.then(({ answer }) => answer).catch(() => {}));
@@ -32,15 +35,4 @@ export function createEncodedSlices(send: (bytes: Uint8Array) => Promise<unknown
       if (pending.length > 0) await atMost(Promise.all(pending), ANSWER_LIMIT_MS);
     },
   };
-}
-
-const STOP_LIMIT_MS = 3000;
-
-/** Ends the encoder once it has delivered its last slice; a short take is in that one alone. */
-export async function stopEncoder(recorder: MediaRecorder) {
-  if (recorder.state === 'inactive') return;
-  const stopped = new Promise((resolve) => recorder.addEventListener('stop', resolve, { once: true }));
-  if (recorder.state === 'paused') recorder.resume();
-  recorder.stop();
-  await atMost(stopped, STOP_LIMIT_MS);
 }

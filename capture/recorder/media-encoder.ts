@@ -48,3 +48,46 @@ export function createRecorder(
   }
   throw new Error('Could not start the recorder.');
 }
+
+const LOOK_EVERY_MS = 50;
+/** A take that was over before the encoder got going is in its first output alone. */
+const FIRST_OUTPUT_LIMIT_MS = 5000;
+const QUIET_MS = 150;
+const QUIET_LIMIT_MS = 3000;
+const STOP_LIMIT_MS = 3000;
+
+/** The head of the file can come ahead of everything else. */
+const HEAD_BYTES = 512;
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/**
+ * Ends the encoder with everything that it was given. By itself it throws away at its stop what it is still working on:
+ * the last moment of every take, and the whole of a short one on a busy computer.
+ */
+export async function stopEncoder(recorder: MediaRecorder, writtenBytes: () => number) {
+  async function lookUntil(isDone: () => boolean, limitMs: number) {
+    const end = performance.now() + limitMs;
+    while (recorder.state !== 'inactive' && !isDone() && performance.now() < end) {
+      recorder.requestData();
+      await wait(LOOK_EVERY_MS);
+    }
+  }
+
+  if (writtenBytes() < HEAD_BYTES) {
+    // It gives nothing away before it has both picture and sound, and a paused one gets neither.
+    if (recorder.state === 'paused') recorder.resume();
+    await lookUntil(() => writtenBytes() >= HEAD_BYTES, FIRST_OUTPUT_LIMIT_MS);
+  }
+  if (recorder.state === 'recording') recorder.pause();
+  let last = { bytes: writtenBytes(), at: performance.now() };
+  await lookUntil(() => {
+    if (writtenBytes() !== last.bytes) last = { bytes: writtenBytes(), at: performance.now() };
+    return performance.now() - last.at >= QUIET_MS;
+  }, QUIET_LIMIT_MS);
+
+  if (recorder.state === 'inactive') return;
+  const stopped = new Promise((resolve) => recorder.addEventListener('stop', resolve, { once: true }));
+  recorder.stop();
+  await Promise.race([stopped, wait(STOP_LIMIT_MS)]);
+}

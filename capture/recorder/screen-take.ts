@@ -12,11 +12,11 @@ import {
   recaptureDisplayOnce,
 } from './display-capture';
 import { createDisplayRequest, isSystemSound } from './display-request';
-import { createEncodedSlices, stopEncoder } from './encoded-slices';
+import { createEncodedSlices } from './encoded-slices';
 import { createFramePaintLoop } from './frame-paint-loop';
 import { createLevelMeter } from './level-meter';
 import { startMicSpeechFeed } from './live-audio-feeds';
-import { createRecorder } from './media-encoder';
+import { createRecorder, stopEncoder } from './media-encoder';
 import { createHeldTracks, isLive, stopTracks, watchTrackEnd } from './media-tracks';
 import { describeStreamMic, listMediaDevices, micConstraints, openMicWithFallback } from './microphone';
 import type { SpeechSegmenter } from './speech-segmenter';
@@ -426,10 +426,12 @@ export const createScreenTake: CreateTake = (host, config): Take => {
     async freeze() {
       isStopping = true;
       pauses += 1;
-      await compositor?.freeze();
-      if (recorder) await stopEncoder(recorder);
       segmenter?.flush();
       segmenter?.stop();
+      // Nothing that is said or shown after the stop belongs to the take, however long the encoder still works.
+      mix?.disconnect();
+      await compositor?.freeze();
+      if (recorder) await stopEncoder(recorder, slices.writtenBytes);
       release();
     },
     drain: slices.drain,

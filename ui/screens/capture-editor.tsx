@@ -1,5 +1,5 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
-import { mediaSource } from '../../library/media-url';
+import { mediaPathOf, mediaSource, mediaUrl } from '../../library/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import type { RecordingShot } from '../../library/recordings';
 import { bridge } from '../bridge';
@@ -80,7 +80,7 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
         <Tags recording={recording} publish={publish} />
         <span className="spacer" />
         {!isAiFolder(recording) && (
-          <Button variant="ghost" disabled={!player.source.url || exporting.running} onClick={startExport}>
+          <Button variant="ghost" disabled={player.source.url === '' || exporting.running} onClick={startExport}>
             <Icon name="export" />
             Export
           </Button>
@@ -94,12 +94,12 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
       </header>
       <div className="editor">
         <div>
-          <CapturePlayer recording={recording} player={player}>
-            <DrawLayer player={player} annotations={annotations} />
+          <CapturePlayer recording={recording} player={player} poster={shots[0]?.url}>
+            {player.hasPicture && <DrawLayer player={player} annotations={annotations} />}
           </CapturePlayer>
           {/* biome-ignore lint/a11y/useMediaCaption: the user's own voice, just spoken */}
           <audio ref={narration.setVoice} preload="auto" />
-          <AnnotationBar annotations={annotations} />
+          {player.hasPicture && <AnnotationBar annotations={annotations} />}
         </div>
         <aside className="editor-side">
           <Screenshots shots={shots} isExpected={isAiFolder(recording)} />
@@ -233,6 +233,9 @@ function useSuggestedTags({ id, has_transcript, has_ai_notes }: RecordingView) {
 
 // --- Beside the picture ---------------------------------------------------------------------------------------------
 
+/** The width of a small picture, on a display with two pixels for one. */
+const SHOT_PX = 480;
+
 function useShots(id: string) {
   const [shots, setShots] = useState<RecordingShot[]>([]);
   useEffect(() => {
@@ -251,7 +254,7 @@ function Screenshots({ shots, isExpected }: { shots: RecordingShot[]; isExpected
       <h3>{t('screenshots')}</h3>
       <div className="shots">
         {shots.map(({ url, name }) => (
-          <img key={url} src={mediaSource(`${url}&max=480`)} alt={name} loading="lazy" />
+          <img key={url} src={mediaSource(mediaUrl(mediaPathOf(url), SHOT_PX))} alt={name} loading="lazy" />
         ))}
       </div>
     </section>

@@ -145,7 +145,7 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
             Stop
           </Button>
         ) : (
-          <Button disabled={!player.source.url} onClick={start}>
+          <Button disabled={player.source.url === ''} onClick={start}>
             <Icon name="mic" />
             Record
           </Button>

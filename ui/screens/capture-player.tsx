@@ -3,7 +3,7 @@ import { mediaSource } from '../../library/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { formatClock } from '../format';
-import { Button, IconButton } from '../kit';
+import { Button, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import { useClosing } from '../use-closing';
 import { VoiceWave } from '../voice-wave';
@@ -16,8 +16,8 @@ import { WaveformScrubber } from './waveform-scrubber';
 
 export const PLAYBACK_SPEEDS = [0.5, 0.75, 1, 1.25, 1.5, 2];
 
-type Source = { url: string; isExport: boolean };
-const NOTHING: Source = { url: '', isExport: false };
+/** The address is none until it is known, and empty when there is nothing to play. */
+type Source = { url: string | null; isExport: boolean };
 
 /** An export replaces the one before under the same name, which the window would otherwise go on playing. */
 const readAfresh = (url: string) => (url.startsWith('murri:') ? `${url}&read=${Date.now()}` : url);
@@ -30,7 +30,7 @@ function useSource({ id, export_key, video_path, video_key }: RecordingView, exp
   const files = [export_key, exportCount, video_path, video_key].join('\n');
   const [wanted, setWanted] = useState({ files, isExport: export_key !== '' });
   if (wanted.files !== files) setWanted({ files, isExport: export_key !== '' });
-  const [source, setSource] = useState(NOTHING);
+  const [source, setSource] = useState<Source>({ url: null, isExport: false });
   useEffect(() => {
     let current = true;
     const { isExport } = wanted;
@@ -70,7 +70,7 @@ function useVoiceoverUrl({ id, voiceover_key }: RecordingView) {
 }
 
 /** The bars of the sound. A load that gave nothing is tried again when somebody drags through the recording. */
-function usePeaks(url: string) {
+function usePeaks(url: string | null) {
   const [peaks, setPeaks] = useState<number[] | null>(null);
   const [loading, setLoading] = useState(false);
   const load = useRef(() => {});
@@ -105,6 +105,7 @@ export function useCapturePlayer(recording: RecordingView, exportCount: number) 
   const [video, setVideo] = useState<HTMLVideoElement | null>(null);
   const [length, setLength] = useState(0);
   const [playing, setPlaying] = useState(false);
+  const [isSound, setIsSound] = useState(false);
   const duration = length || mediaDuration(null, recording.duration_ms);
 
   const seek = (seconds: number) => {
@@ -112,7 +113,10 @@ export function useCapturePlayer(recording: RecordingView, exportCount: number) 
     clock.set(time);
     if (video) video.currentTime = time;
   };
-  return { source, showCapture, voiceoverUrl, clock, video, setVideo, duration, setLength, playing, setPlaying, seek };
+  const own = { setVideo, setLength, playing, setPlaying, setIsSound };
+  /** Without a picture there is nothing to draw on. */
+  const hasPicture = source.url !== '' && !isSound;
+  return { source, showCapture, voiceoverUrl, clock, video, duration, hasPicture, seek, own };
 }
 
 export type CapturePlayerState = ReturnType<typeof useCapturePlayer>;
@@ -120,12 +124,15 @@ export type CapturePlayerState = ReturnType<typeof useCapturePlayer>;
 type CapturePlayerProps = {
   recording: RecordingView;
   player: CapturePlayerState;
+  /** Shown as long as there is no other picture. */
+  poster?: string;
   /** What lies over the picture. */
   children?: ReactNode;
 };
 
-export function CapturePlayer({ recording, player, children }: CapturePlayerProps) {
-  const { source, voiceoverUrl, clock, video, setVideo, duration, setLength, playing, setPlaying, seek } = player;
+export function CapturePlayer({ recording, player, poster, children }: CapturePlayerProps) {
+  const { source, voiceoverUrl, clock, video, duration, seek } = player;
+  const { setVideo, setLength, playing, setPlaying, setIsSound } = player.own;
   const [voiceover, setVoiceover] = useState<HTMLAudioElement | null>(null);
   const [size, setSize] = useState({ width: recording.width || 16, height: recording.height || 9 });
   const [speed, setSpeed] = useState(1);
@@ -145,6 +152,7 @@ export function CapturePlayer({ recording, player, children }: CapturePlayerProp
 
   const opened = ({ currentTarget: media }: { currentTarget: HTMLVideoElement }) => {
     setLength(mediaDuration(media, 0));
+    setIsSound(!media.videoWidth);
     if (media.videoWidth) setSize({ width: media.videoWidth, height: media.videoHeight });
     // Another version of the same recording goes on where the one before was.
     if (clock.time() > 0) media.currentTime = clock.time();
@@ -172,6 +180,7 @@ export function CapturePlayer({ recording, player, children }: CapturePlayerProp
             key={source.url}
             ref={setVideo}
             src={mediaSource(source.url)}
+            poster={poster && mediaSource(poster)}
             preload="auto"
             muted={muted}
             onLoadedMetadata={opened}
@@ -184,6 +193,7 @@ export function CapturePlayer({ recording, player, children }: CapturePlayerProp
             onPause={() => setPlaying(false)}
           />
         )}
+        {source.url === '' && <Icon name="hide" size={24} />}
         {children}
         {playing && <VoiceWave levels={levels.levels} live bars={16} className="on-player" />}
       </div>
@@ -195,6 +205,7 @@ export function CapturePlayer({ recording, player, children }: CapturePlayerProp
           name={playing ? 'pause' : 'play'}
           iconSize={20}
           label={playing ? 'Pause' : 'Play'}
+          disabled={source.url === ''}
           onClick={playOrPause}
         />
         <Progress
@@ -202,7 +213,7 @@ export function CapturePlayer({ recording, player, children }: CapturePlayerProp
           duration={duration}
           peaks={peaks}
           loading={loading}
-          disabled={!source.url}
+          disabled={source.url === ''}
           onScrubStart={() => {
             scrubbing.current = true;
             scrubs.current += 1;

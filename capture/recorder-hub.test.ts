@@ -1,0 +1,166 @@
+import { execFile } from 'node:child_process';
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { build } from 'vite';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createAppState } from '../core/app-state';
+import { createBridge } from '../core/bridge';
+import { createGlobalHotkeys } from '../core/global-hotkeys';
+import { defaultStored } from '../core/hotkeys';
+import type { Settings } from '../core/settings-values';
+import type { PlatformWindow } from '../platform';
+import { startCaptures } from '../tests/captures';
+import { eventually } from '../tests/desktop';
+import { openTestDisplay, type TestDisplay } from '../tests/display';
+import { startTestPlatform } from '../tests/platform';
+import { createRecorderHub, type RecorderHub } from './recorder-hub';
+import type { RecorderOptions } from './recorder-messages';
+
+const CONSOLE = 'document.querySelector(".console-line")';
+const state = createAppState();
+const bridge = createBridge();
+const pointer = (...steps: (string | number)[]) => promisify(execFile)('xdotool', steps.map(String));
+
+let display: TestDisplay;
+let app: Awaited<ReturnType<typeof startTestPlatform>>;
+let hub: RecorderHub;
+let captures: Awaited<ReturnType<typeof startCaptures>>;
+let desk: PlatformWindow;
+let screen: RecorderOptions;
+
+beforeAll(async () => {
+  display = await openTestDisplay();
+  app = await startTestPlatform({ traffic: bridge.traffic });
+  // Vitest's own value would give the slow development build of React.
+  vi.stubEnv('NODE_ENV', 'production');
+  await build({
+    configFile: join(__dirname, '..', 'vite.config.mts'),
+    logLevel: 'error',
+    build: { outDir: join(app.userDataFolder, 'dist'), emptyOutDir: false },
+  });
+  vi.unstubAllEnvs();
+
+  const { platform } = app;
+  const refresh = () => {};
+  hub = createRecorderHub({
+    platform,
+    state,
+    bridge,
+    packaged: false,
+    settings: () => ({ quality: 'balanced' }) as Settings,
+    iconPath: () => '',
+    runProgram: async () => ({ status: 1 }),
+    hotkeys: () => hotkeys,
+    showMainWindow: refresh,
+    syncMainRecorderUi: refresh,
+    updateTrayMenu: refresh,
+    requireUnlocked: refresh,
+    cancelUnstartedCapture: () => captures.captures.cancelUnstartedCapture(),
+    recorderClosed: (how) => captures.captures.recorderClosed(how),
+    findLiveSession: () => captures.captures.findLiveSession(),
+    persistLiveTiming: (report) => captures.captures.persistLiveTiming(report),
+  });
+  const hotkeys = createGlobalHotkeys({
+    platform: 'linux',
+    shortcuts: platform.shortcuts,
+    notifications: { show: () => ({ close: refresh }) },
+    state,
+    bridge,
+    storedHotkeys: () => defaultStored,
+    recorder: hub.controls,
+    showMainWindow: refresh,
+  });
+  const library = join(app.userDataFolder, 'library');
+  mkdirSync(library);
+  captures = await startCaptures({ folder: app.userDataFolder, library }, { ...hub, state });
+  bridge.handle(hub.requests);
+  bridge.listen(hub.listeners);
+  bridge.handle(captures.captures.requests);
+  bridge.listen(captures.captures.listeners);
+  bridge.handle({ getSettings: () => ({}) as never });
+  platform.windows.onPermission(async () => true);
+
+  desk = platform.windows.open({
+    page: '/?view=nothing',
+    title: 'Desk',
+    position: { x: 0, y: 0 },
+    size: { width: 1280, height: 800 },
+    frameless: true,
+    background: '#ffffff',
+    visible: true,
+  });
+  await desk.loaded();
+  await desk.evaluate(`document.documentElement.innerHTML = '<body style="background: #ffffff">'`);
+  await desk.evaluate('clicks = 0; addEventListener("click", () => { clicks += 1 })');
+  const { sources } = await hub.getSources();
+  screen = { sourceId: sources.find(({ kind }) => kind === 'screen')?.id ?? '' };
+}, 90_000);
+
+afterAll(async () => {
+  await captures?.catalogue.close();
+  app?.stop();
+  display?.close();
+});
+
+const inOverlay = <Value>(expression: string) => state.overlayWindow?.evaluate<Value>(expression);
+const press = (label: string) => inOverlay(`document.querySelector('[aria-label="${label}"]').click()`);
+
+test('a take from its countdown over a drawing to the library', async () => {
+  await hub.openRecorder(screen);
+  await expect(hub.openRecorder(screen)).rejects.toMatchObject({ code: 'RECORDER_BUSY' });
+  await eventually(() => inOverlay('document.querySelector(".countdown")?.innerText.trim() === "2"'));
+  await pointer('mousemove', 640, 400, 'sleep', 0.1, 'click', 1);
+  await vi.waitFor(async () => expect(await desk.evaluate('clicks')).toBe(1)); // the countdown is only looked at
+
+  await eventually(() => inOverlay(`!!${CONSOLE}`), 20_000);
+  const bar = { x: 280, y: 710, width: 440, height: 72 };
+  await vi.waitFor(() => expect(state.overlayWindow?.bounds()).toEqual(bar));
+
+  await press('Expand');
+  await eventually(() => inOverlay('!!document.querySelector("[aria-label=Draw]")'));
+  await press('Draw');
+  await vi.waitFor(() => expect(state.overlayWindow?.bounds()).toEqual({ x: 0, y: 0, width: 1280, height: 800 }));
+  await eventually(() => inOverlay('!!document.querySelector(".drawing-surface")'));
+  const line = [300, 500, 700].flatMap((x) => ['mousemove', x, 200, 'sleep', 0.1]);
+  await pointer('mousemove', 200, 200, 'sleep', 0.2, 'mousedown', 1, ...line, 'mouseup', 1);
+  await vi.waitFor(async () => expect(await display.colourAt(600, 200)).toBe('#2f7bff'), { timeout: 5_000 });
+  expect(await display.colourAt(600, 220)).toBe('#ffffff');
+
+  await pointer('key', 'Escape');
+  await eventually(() => !state.drawModeOn);
+  await pointer('mousemove', 600, 300, 'sleep', 0.1, 'click', 1);
+  await vi.waitFor(async () => expect(await desk.evaluate('clicks')).toBe(2));
+
+  await press('Stop recording');
+  await eventually(() => !hub.recorderIsUp(), 15_000);
+  const [take] = await captures.recordings.listRecordings();
+  expect(take).toMatchObject({ title: 'Recording', width: 1280, height: 800 });
+  expect(existsSync(take?.video_path ?? '')).toBe(true);
+  expect(take?.duration_ms).toBeGreaterThan(1_000);
+}, 60_000);
+
+test('a cancel during the opening closes everything, and the next recorder opens', async () => {
+  const opening = hub.openRecorder(screen);
+  hub.controls.applyCaptureHotkeyAction('cancel');
+  await opening.catch(() => {});
+  await eventually(() => !hub.recorderIsUp());
+
+  await hub.openRecorder(screen);
+  await eventually(() => state.recorderPhase === 'countdown');
+  await pointer('key', 'Escape');
+  await eventually(() => !hub.recorderIsUp());
+  expect(app.platform.windows.all()).toEqual([desk]);
+}, 60_000);
+
+test('a recorder that dies leaves the program ready and its take on the disk', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await hub.openRecorder(screen);
+  await eventually(() => state.recorderPhase === 'recording', 20_000);
+  await eventually(() => captures.captures.findLiveSession()?.session.timing?.liveMs ?? 0 > 1_500);
+  captures.told.length = 0;
+  void state.toolbarWindow?.evaluate('location.href = "chrome://crash"').catch(() => {});
+  await eventually(() => !hub.recorderIsUp());
+  const notice = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
+  await vi.waitFor(() => expect(captures.told).toContainEqual(['notification', notice]));
+}, 60_000);

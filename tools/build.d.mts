@@ -1,0 +1,2 @@
+/** Builds whatever changed since the last build. */
+export function build(): Promise<void>;
