@@ -6,7 +6,7 @@ import { build } from 'vite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createAppState } from '../core/app-state';
 import { createBridge } from '../core/bridge';
-import { createGlobalHotkeys } from '../core/global-hotkeys';
+import { createGlobalHotkeys, type GlobalHotkeys } from '../core/global-hotkeys';
 import { defaultStored } from '../core/hotkeys';
 import type { Settings } from '../core/settings-values';
 import type { PlatformWindow } from '../platform';
@@ -20,11 +20,13 @@ import type { RecorderOptions } from './recorder-messages';
 const CONSOLE = 'document.querySelector(".console-line")';
 const state = createAppState();
 const bridge = createBridge();
-const pointer = (...steps: (string | number)[]) => promisify(execFile)('xdotool', steps.map(String));
+const run = promisify(execFile);
+const pointer = (...steps: (string | number)[]) => run('xdotool', steps.map(String));
 
 let display: TestDisplay;
 let app: Awaited<ReturnType<typeof startTestPlatform>>;
 let hub: RecorderHub;
+let hotkeys: GlobalHotkeys;
 let captures: Awaited<ReturnType<typeof startCaptures>>;
 let desk: PlatformWindow;
 let screen: RecorderOptions;
@@ -61,7 +63,7 @@ beforeAll(async () => {
     findLiveSession: () => captures.captures.findLiveSession(),
     persistLiveTiming: (report) => captures.captures.persistLiveTiming(report),
   });
-  const hotkeys = createGlobalHotkeys({
+  hotkeys = createGlobalHotkeys({
     platform: 'linux',
     shortcuts: platform.shortcuts,
     notifications: { show: () => ({ close: refresh }) },
@@ -142,8 +144,8 @@ test('a take from its countdown over a drawing to the library', async () => {
 
 test('a cancel during the opening closes everything, and the next recorder opens', async () => {
   const opening = hub.openRecorder(screen);
-  hub.controls.applyCaptureHotkeyAction('cancel');
-  await opening.catch(() => {});
+  hotkeys.requestQuickCapture();
+  await opening;
   await eventually(() => !hub.recorderIsUp());
 
   await hub.openRecorder(screen);
@@ -157,10 +159,11 @@ test('a recorder that dies leaves the program ready and its take on the disk', a
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await hub.openRecorder(screen);
   await eventually(() => state.recorderPhase === 'recording', 20_000);
-  await eventually(() => captures.captures.findLiveSession()?.session.timing?.liveMs ?? 0 > 1_500);
+  await eventually(() => (captures.captures.findLiveSession()?.session.timing?.liveMs ?? 0) > 1_500);
   captures.told.length = 0;
-  void state.toolbarWindow?.evaluate('location.href = "chrome://crash"').catch(() => {});
-  await eventually(() => !hub.recorderIsUp());
+  const { stdout } = await run('pgrep', ['-f', join(app.userDataFolder, 'capture-browser')]);
+  for (const id of stdout.trim().split('\n')) await run('kill', ['-9', id]).catch(() => {});
+  expect(await eventually(() => !hub.recorderIsUp())).toBe(true);
   const notice = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
   await vi.waitFor(() => expect(captures.told).toContainEqual(['notification', notice]));
 }, 60_000);

@@ -11,17 +11,23 @@ import { createTavloAiSync } from '../account/tavlo-ai-sync';
 import { createUnlock } from '../account/unlock';
 import { createWorkspaceConnections } from '../account/workspace-connections';
 import { workspaceRequests } from '../account/workspace-requests';
+import { createCaptures } from '../capture/captures';
+import { removeStoredStaging } from '../capture/library-take';
 import { mayUse } from '../capture/media-access';
+import { createPointerWatch } from '../capture/pointer-watch';
+import { createRecorderHub } from '../capture/recorder-hub';
 import { createCatalogue } from '../library/catalogue';
 import { catalogueFailureText, catalogueRequests, createCatalogueConnection } from '../library/catalogue-connection';
 import { createEncryptedStorage } from '../library/encrypted-storage-integration';
 import { encryptedStorageRequests } from '../library/encrypted-storage-requests';
 import { libraryRequests } from '../library/library-requests';
 import { MEDIA_ROUTE, mediaPathOf } from '../library/media-url';
+import { createMp4Jobs } from '../library/mp4-jobs';
 import { createOwnedFiles } from '../library/owned-files';
 import { createRecordingEdits } from '../library/recording-edits';
+import type { RecordingView } from '../library/recording-view';
 import { createRecordings } from '../library/recordings';
-import { endRunningPrograms } from '../library/run-program';
+import { endRunningPrograms, runProgram } from '../library/run-program';
 import { createLibraryScan } from '../library/scan';
 import { startupFailureMessage } from '../library/schema-path';
 import { createMediaServer } from '../library/serve-media';
@@ -48,6 +54,7 @@ import { createSecretFiles } from './secret-file';
 import { createSettingsStore } from './settings';
 import { settingsRequests } from './settings-requests';
 import { applicationDataFolder, videosFolder } from './system-folders';
+import { removeStaleCopies } from './stale-copies';
 import { answerTests } from './test-control';
 import { type TrayAction, trayMenu } from './tray-menu';
 import { downloadPage, updateRequests } from './updates';
@@ -131,7 +138,7 @@ const binding = createBinding({
   catalogue,
   connection,
   directory,
-  whenCapturesSettled: async () => {},
+  whenCapturesSettled: () => captures.whenCapturesSettled(),
   showCatalogueFailure,
 });
 
@@ -156,6 +163,18 @@ const recordings = createRecordings({
   settings: settings.current,
   libraryRoot: settings.libraryRoot,
   scan,
+  hooks: { forgetMp4Job: (id) => mp4Jobs.forgetMp4Job(id) },
+});
+const showRecording = (view: RecordingView) => bridge.push(state.mainWindow, 'onRecordingUpdated', view);
+const mp4Jobs = createMp4Jobs({
+  userDataFolder: userData,
+  catalogue,
+  recordings,
+  settings: settings.current,
+  libraryContext: binding.libraryContext,
+  protectAtRest: ownedFiles.protectAtRest,
+  removeStaging: removeStoredStaging,
+  onUpdated: showRecording,
 });
 const edits = createRecordingEdits({
   catalogue,
@@ -191,12 +210,58 @@ const mainWindow = createMainWindowKeeper({
   onFocus: () => void account.recheckAccount(recheck).catch(() => {}),
 });
 
-const recorder = {
-  isOpening: () => false,
-  applyCaptureHotkeyAction: () => {},
-  setRecordingBarVisible: () => {},
-  sendRecorderControl: () => {},
-};
+// --- Capture ----------------------------------------------------------------------------------------------------------
+
+const captures = createCaptures({
+  state,
+  bridge,
+  notifications: platform.notifications,
+  catalogue,
+  recordings,
+  settings: settings.current,
+  protectAtRest: ownedFiles.protectAtRest,
+  accountId: () => binding.libraryContext().accountId,
+  recorderIsUp: () => recorder.recorderIsUp(),
+  broadcastRecorderStatus: (status) => recorder.broadcastRecorderStatus(status),
+  closeRecorderWindows: () => recorder.closeRecorderWindows(),
+  isMediaRecording: () => recorder.isMediaRecording(),
+  mediaStarted: () => recorder.mediaStarted(),
+  refreshControls: () => recorder.refreshControls(),
+  notifyRecordingCancelled: () => recorder.notifyRecordingCancelled(),
+  after: {
+    enqueueLibraryMp4: mp4Jobs.enqueueLibraryMp4,
+    noteCompletedCapture: () => unlock.noteCompletedCapture(),
+    reportGrowthEvent: account.reportGrowthEvent,
+  },
+});
+const pointerWatch = createPointerWatch({
+  displays: platform.displays,
+  capture: platform.capture,
+  selected: () => ({ sourceId: state.selectedSourceId ?? '', displayId: state.selectedDisplayId }),
+  send: (sample) => bridge.push(state.toolbarWindow, 'onPointer', sample),
+});
+const recorder = createRecorderHub({
+  platform,
+  state,
+  bridge,
+  packaged: isPackaged,
+  settings: settings.current,
+  iconPath: () => appIconPath,
+  runProgram,
+  hotkeys: () => hotkeys,
+  showMainWindow: mainWindow.showMainWindow,
+  syncMainRecorderUi: mainWindow.syncMainRecorderUi,
+  updateTrayMenu: refreshTrayMenu,
+  requireUnlocked: () => unlock.requireUnlocked(),
+  findLiveSession: captures.findLiveSession,
+  persistLiveTiming: captures.persistLiveTiming,
+  recorderClosed: captures.recorderClosed,
+  cancelUnstartedCapture: captures.cancelUnstartedCapture,
+  startPointerWatch: pointerWatch.startPointerWatch,
+  stopPointerWatch: pointerWatch.stopPointerWatch,
+});
+
+// --- Shortcuts and tray -------------------------------------------------------------------------------------------------
 
 const hotkeys = createGlobalHotkeys({
   platform: platform.name,
@@ -205,18 +270,18 @@ const hotkeys = createGlobalHotkeys({
   state,
   bridge,
   storedHotkeys: () => settings.current().hotkeys,
-  recorder,
+  recorder: recorder.controls,
   showMainWindow: mainWindow.showMainWindow,
 });
 
 const trayActions: Record<TrayAction, () => unknown> = {
   open: mainWindow.showMainWindow,
   'show-bar': () => {
-    recorder.setRecordingBarVisible();
+    recorder.setRecordingBarVisible(true);
     mainWindow.showMainWindow();
   },
   pause: hotkeys.togglePauseResume,
-  stop: () => {},
+  stop: () => recorder.requestRecorderStop('tray'),
   record: hotkeys.requestQuickCapture,
   quit: () => leaving.quitTavlo(),
   'force-quit': () => forceQuit.killTree(process.pid),
@@ -229,9 +294,9 @@ function refreshTrayMenu() {
       {
         platform: platform.name,
         unlocked: state.appUnlocked,
-        recorderOpening: recorder.isOpening(),
+        recorderOpening: recorder.controls.isOpening(),
         recordingLive: state.recordingLive,
-        recordingEntries: [],
+        recordingEntries: recorder.recordingEntries(),
         chordFor: hotkeys.hotkeyAccel,
       },
       (action) => trayActions[action](),
@@ -322,6 +387,10 @@ bridge.handleChannel('account-list', () => account.listAccounts());
 bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
 bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(libraryRequests({ recordings, edits, settings: settings.current }));
+bridge.handle(recorder.requests);
+bridge.listen(recorder.listeners);
+bridge.handle(captures.requests);
+bridge.listen(captures.listeners);
 
 // --- The ready sequence: its order is what each step needs of the ones before ------------------------------------------
 
@@ -353,6 +422,13 @@ async function runReadySequence() {
 
   const problem = await connection.openCatalogue();
   state.databaseReady = true;
+  inBackground('tavlo: screen staging recovery', captures.recoverOrphanScreenStagingDirs);
+  inBackground('tavlo: library mp4 resume', mp4Jobs.resumePendingMp4Jobs);
+  binding.onAccountBound(() => {
+    inBackground('tavlo: screen staging recovery', captures.recoverOrphanScreenStagingDirs);
+    mp4Jobs.resumePendingMp4Jobs();
+  });
+  inBackground('tavlo: stale copies', removeStaleCopies);
   encryptedStorage.init();
 
   platform.windows.onPermission((_window, permission) =>
@@ -390,8 +466,15 @@ async function runReadySequence() {
   if (problem) void showCatalogueFailure(problem.failure);
   inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
   account.startRecheck(recheck);
-  platform.power.on('resume', () => inBackground('tavlo: account', () => account.recheckAccount(recheck)));
+  platform.power.on('resume', () => {
+    tellDisplayWoke();
+    inBackground('tavlo: account', () => account.recheckAccount(recheck));
+  });
+  platform.power.on('unlock', tellDisplayWoke);
 }
+
+/** A display that slept gives no frames until the recorder asks for them again. */
+const tellDisplayWoke = () => bridge.push(state.toolbarWindow, 'onDisplayWake');
 
 function isOn(variable: string) {
   return ['1', 'true'].includes((process.env[variable] ?? '').trim().toLowerCase());

@@ -94,16 +94,15 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     const made = join(workingFolder(), `${safeFileId(id)}-library.mp4`);
     rmSync(made, { force: true });
     const { ok } = await withFileShared(source, () => libraryMp4FromSource(source, made));
+    // The WebM is deleted in the end, so the MP4 must be on the disk and not only in its cache.
+    if (ok) await flush(made);
+    const now = await rowOrEnd(id, accountId);
+    if (typeof now === 'string') return now;
     if (!ok) {
       console.warn('tavlo: library mp4 convert failed; keeping source', id);
       await protect(source, accountId);
       return 'owed';
     }
-    // The WebM is deleted in the end, so the MP4 must be on the disk and not only in its cache.
-    await flush(made);
-
-    const now = await rowOrEnd(id, accountId);
-    if (typeof now === 'string') return now;
     // Moved or edited meanwhile: the result shows something that is no longer the recording.
     if (recordings.recordingFile(now) !== source) return 'owed';
     if (isWebm) return replaceWebm(now, source, made, { accountId, folder });

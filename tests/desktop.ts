@@ -76,6 +76,15 @@ export async function startBus() {
       });
       await eventually(() => existsSync(socket));
     },
+    /** The real keyring, open, in the background until the bus ends. */
+    async unlockKeyring() {
+      const keyring = spawn('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
+        env: environment,
+        stdio: ['pipe', 'ignore', 'ignore'],
+      });
+      keyring.stdin.end('\n');
+      await once(keyring, 'exit');
+    },
     /** The bus goes away at once; `start` brings it back. */
     async kill() {
       await end(daemon, 'SIGKILL');

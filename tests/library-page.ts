@@ -97,10 +97,11 @@ export async function openLibrary() {
       await page.route('**/media?**', async (route) => {
         const request = route.request();
         const answer = await media.serveMediaRequest({ url: request.url(), headers: request.headers() });
+        const body = answer.body ?? '';
         const pieces: Uint8Array[] = [];
-        if (typeof answer.body === 'object' && Symbol.asyncIterator in answer.body) {
-          for await (const piece of answer.body) pieces.push(piece);
-        }
+        if (typeof body === 'object' && Symbol.asyncIterator in body)
+          for await (const piece of body) pieces.push(piece);
+        else pieces.push(Buffer.from(body));
         // A page that has moved on no longer listens.
         await route
           .fulfill({ status: answer.status, headers: answer.headers, body: Buffer.concat(pieces) })

@@ -1,5 +1,5 @@
 import { tapSamples } from './audio-graph';
-import { isLive, liveAudioTrack, stopTracks } from './media-tracks';
+import { liveAudioTrack } from './media-tracks';
 import { createDeadAirDetector, createStallWatchdog } from './mic-health';
 import { createMicTrackWatcher } from './mic-track-watcher';
 import {
@@ -125,7 +125,7 @@ export function createMicFeed({
       stream = next;
       pin();
       connect();
-      stopTracks(new MediaStream(old.getAudioTracks().filter((one) => one !== track && isLive(one))));
+      for (const one of old.getAudioTracks()) if (one !== track) one.stop();
       onSwap(next);
       return track;
     },

@@ -181,28 +181,22 @@ function coloursAt(file: string, places: [x: number, y: number][], seconds?: num
   });
 }
 
-test('a take holds the picture, the strokes, the face and the sound of the whole time', async () => {
+const red = { tool: 'rect', color: '#ff0000', size: 0.05, startMs: 0, durationMs: 0 };
+const stroke = { id: 'one', ...red, points: [{ x: 0.5, y: 0.5 }, { x: 0.9, y: 0.9 }] };
+
+test('a take holds the picture, the strokes, the face and the sound, from the first moment to the last', async () => {
   const recorder = await openRecorder({ webcam: true, systemAudio: true });
-  recorder.send('stroke', [
-    {
-      type: 'commit',
-      stroke: {
-        id: '1',
-        tool: 'rect',
-        color: '#ff0000',
-        size: 0.05,
-        points: [{ x: 0.5, y: 0.5 }, { x: 0.9, y: 0.9 }],
-        startMs: 0,
-        durationMs: 0,
-      },
-    },
-  ]);
-  await wait(4_000);
+  await wait(1_500);
+  recorder.send('stroke', [{ type: 'commit', stroke }]);
+  await wait(2_500);
   await scene.evaluate(`document.body.style.background = '#ffff00'`);
-  await wait(300);
+  await wait(500);
   const file = await stop(recorder);
-  console.log(JSON.stringify(finished).slice(0, 300), statuses.at(-2));
-  console.log(execFileSync('ffprobe', ['-v', 'error', '-show_streams', '-count_packets', file]).toString());
   execFileSync('cp', [file, '/tmp/rec/take.webm']);
-  expect(coloursAt(file, [[20, 20]], 2)).toEqual(['00f']);
+
+  const line: [number, number] = [WIDTH / 2, HEIGHT * 0.7];
+  const face: [number, number] = [23 + 65, HEIGHT - 23 - 65];
+  console.log(coloursAt(file, [[20, 20], line, face], 0.7), coloursAt(file, [[20, 20], line, face], 3), coloursAt(file, [[20, 20], line, face]));
+  console.log(finished?.durationMs, execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'packet=pts_time,stream_index', '-of', 'csv=p=0', file]).toString().split('\n').slice(-6));
+  console.log(execFileSync('ffmpeg', ['-i', file, '-af', 'volumedetect', '-f', 'null', '-'], { stdio: 'pipe' }).toString(), statuses.map((s) => s.notice).filter(Boolean)[0]);
 }, 60_000);

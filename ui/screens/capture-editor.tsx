@@ -94,7 +94,11 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
       </header>
       <div className="editor">
         <div>
-          <CapturePlayer recording={recording} player={player} poster={shots[0]?.url}>
+          <CapturePlayer
+            recording={recording}
+            player={player}
+            poster={isAiFolder(recording) ? shots[0]?.url : undefined}
+          >
             {player.hasPicture && <DrawLayer player={player} annotations={annotations} />}
           </CapturePlayer>
           {/* biome-ignore lint/a11y/useMediaCaption: the user's own voice, just spoken */}

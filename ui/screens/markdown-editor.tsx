@@ -4,6 +4,7 @@ import type { EditorView } from '@tiptap/pm/view';
 import { type Editor, EditorContent, useEditor, useEditorState } from '@tiptap/react';
 import StarterKit from '@tiptap/starter-kit';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { afterPress } from '../after-press';
 import { classNames } from '../kit';
 import { useLocale } from '../locale';
 import { contentFromMarkdown, getEditorMarkdown, sliceMarkdown } from './editor-markdown';
@@ -104,7 +105,9 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
     <div
       className={classNames('markdown-editor', compact && 'compact', className)}
       onFocus={() => setFocused(true)}
-      onBlur={({ currentTarget, relatedTarget }) => setFocused(currentTarget.contains(relatedTarget))}
+      onBlur={({ currentTarget: field, relatedTarget }) => {
+        if (!field.contains(relatedTarget)) afterPress(() => setFocused(field.contains(document.activeElement)));
+      }}
     >
       {editable && toolbar && (!toolbarOnFocus || focused) && <FormatBar editor={editor} />}
       <div className="writing">

@@ -1,5 +1,6 @@
 import { type FocusEvent, memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { hasSummarySections, parseSummarySections, splitOwnerTask, type UserNote } from '../../ai/notes-document';
+import { afterPress } from '../after-press';
 import { formatDateTime } from '../format';
 import { Button, classNames, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
@@ -267,7 +268,7 @@ export function SummaryBubble(props: SummaryBubbleProps) {
   const leave = ({ currentTarget, relatedTarget }: FocusEvent) => {
     if (!editing || locked || currentTarget.contains(relatedTarget)) return;
     commit.current();
-    setEditing(false);
+    afterPress(() => setEditing(false));
   };
 
   return (

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { eraseAnnotationAt, hitTestAnnotation, type Stroke, visibleAnnotations, webcamBubbleRect } from './annotations';
+
+const stroke = (tool: string, points: [number, number][], more: Partial<Stroke> = {}) =>
+  ({ id: tool, tool, color: '#000000', size: 0.004, points: points.map(([x, y]) => ({ x, y })), ...more }) as Stroke;
+
+test.each([
+  [969, false],
+  [970, true],
+  [2999, true],
+  [3000, false],
+])('a stroke of two seconds from the first second on is seen at %i ms: %s', (atMs, isSeen) => {
+  const shown = visibleAnnotations([stroke('pen', [[0, 0]], { startMs: 1000, durationMs: 2000 })], atMs);
+  expect(shown.length > 0).toBe(isSeen);
+});
+
+const diagonal: [number, number][] = [[0.8, 0.8], [0.4, 0.4]];
+test.each<[name: string, drawing: Stroke, at: [number, number], isHit: boolean]>([
+  ['inside a rectangle that was drawn backwards', stroke('rect', diagonal), [0.5, 0.7], true],
+  ['beside an arrow', stroke('arrow', diagonal), [0.5, 0.7], false],
+  ['on an arrow', stroke('arrow', diagonal), [0.62, 0.6], true],
+  ['between two far points of a pen', stroke('pen', diagonal), [0.6, 0.6], true],
+  ['a dot', stroke('pen', [[0.5, 0.5]]), [0.53, 0.5], true],
+  ['above the point of a text', stroke('text', [[0.2, 0.5]], { text: 'A longer text' }), [0.4, 0.44], true],
+  ['below it', stroke('text', [[0.2, 0.5]], { text: 'A longer text' }), [0.4, 0.56], false],
+  ['an empty drawing', stroke('pen', []), [0, 0], false],
+])('a touch %s', (_name, drawing, [x, y], isHit) => {
+  expect(hitTestAnnotation(drawing, { x, y }, 0.045)).toBe(isHit);
+});
+
+test('the eraser takes the topmost drawing alone', () => {
+  const strokes = [stroke('rect', diagonal), stroke('pen', diagonal), stroke('text', [[0.1, 0.1]])];
+  expect(eraseAnnotationAt(strokes, { x: 0.6, y: 0.6 }).map(({ id }) => id)).toEqual(['rect', 'text']);
+  expect(eraseAnnotationAt(strokes, { x: 0.9, y: 0.1 })).toBe(strokes);
+});
+
+test.each([
+  [null, { x: 35, y: 851, size: 194 }],
+  [{ x: 0.99, y: 0.99 }, { x: 1726, y: 886, size: 194 }],
+  [{ x: -1, y: 0.5 }, { x: 0, y: 540, size: 194 }],
+])('the face stays inside the frame at %j', (place, expected) => {
+  expect(webcamBubbleRect(1920, 1080, place)).toEqual(expected);
+});

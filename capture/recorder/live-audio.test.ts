@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { createPcmChunker, floatToInt16 } from './live-audio-streamer';
+import { createResampler } from './resampler';
+import { createSpeechDetector } from './speech-segmenter';
+
+const ramp = (length: number) => Float32Array.from({ length }, (_, i) => i / length);
+
+test.each([44_100, 48_000, 8_000])('sound at %i Hz is resampled the same in one piece and in many', (rate) => {
+  const input = ramp(10_000);
+  const whole = createResampler(rate)(input);
+  const inPieces = createResampler(rate);
+  const pieces: number[] = [];
+  for (let from = 0, length = 1; from < input.length; from += length, length = (length * 7) % 613) {
+    pieces.push(...inPieces(input.subarray(from, from + length)));
+  }
+  expect(whole).toHaveLength(Math.floor(9_999 / (rate / 16_000)) + 1);
+  expect(pieces).toEqual([...whole]);
+  whole.forEach((sample, i) => {
+    expect(Math.abs(sample - (i * rate) / 16_000 / 10_000)).toBeLessThan(1e-6);
+  });
+});
+
+test('a rate that cannot be is refused', () => {
+  for (const rate of [0, -1, Number.NaN]) expect(() => createResampler(rate)).toThrow('Invalid audio sample rate');
+});
+
+test('chunks join without a gap, and the last one is shorter', () => {
+  const chunks: [bytes: number, offsetMs: number][] = [];
+  const chunker = createPcmChunker(48_000, (pcm, offsetMs) => chunks.push([pcm.length, offsetMs]));
+  // Three and a half thousand samples of 16 kHz.
+  for (let i = 0; i < 7; i += 1) chunker.push(new Float32Array(1500));
+  chunker.flush();
+  chunker.flush();
+  expect(chunks).toEqual([
+    [3200, 0],
+    [3200, 100],
+    [600, 200],
+  ]);
+});
+
+test('samples beyond the range are as loud as can be', () => {
+  const pcm = floatToInt16(Float32Array.of(1.5, -1.5, 0.5, -0.5));
+  expect([...new Int16Array(pcm.buffer)]).toEqual([32_767, -32_768, 16_383, -16_384]);
+});
+
+test('speech begins a little before it is heard and ends after a short silence', () => {
+  const ranges: [number, number][] = [];
+  let now = 0;
+  const detector = createSpeechDetector(
+    () => now,
+    (start, end) => ranges.push([start, end]),
+  );
+  const listen = (until: number, level: number) => {
+    for (; now < until; now += 85) detector.push(level);
+  };
+  listen(5_015, 0.001);
+  const start = now;
+  listen(8_000, 0.2);
+  const lastLoud = now - 85;
+  listen(12_000, 0.001);
+  expect(ranges).toEqual([[start - 80, lastLoud + 340]]);
+  listen(13_000, 0.2);
+  detector.flush();
+  detector.flush();
+  expect(ranges).toHaveLength(2);
+});
+
+test('noise from the start is no speech', () => {
+  const ranges: number[] = [];
+  const detector = createSpeechDetector(
+    () => 0,
+    (start) => ranges.push(start),
+  );
+  for (let i = 0; i < 100; i += 1) detector.push(0.1);
+  detector.flush();
+  expect(ranges).toEqual([]);
+});

@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TestTrack, testStream } from '../../tests/media-stream';
+import { createDeadAirDetector, createStallWatchdog } from './mic-health';
+import { createMicTrackWatcher, type MicTrackWatcherOptions } from './mic-track-watcher';
+import { isBluetoothInput, openMicWithFallback } from './microphone';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test.each([
+  ['Galaxy Buds2 Pro', true],
+  ['Hands-Free AG Audio', true],
+  ['Bose QC45', true],
+  ['WH-1000XM4', true],
+  ['USB Headset', true],
+  ['Built-in Microphone', false],
+  ['Verbose Audio', false],
+])('%s is a Bluetooth device: %s', (label, isBluetooth) => {
+  expect(isBluetoothInput(label)).toBe(isBluetooth);
+});
+
+test('when the wanted microphone does not open another one does, and headsets come last', async () => {
+  const input = (deviceId: string, label: string) => ({ kind: 'audioinput', deviceId, label, groupId: '' }) as const;
+  const asked: unknown[] = [];
+  const stream = await openMicWithFallback(
+    async ({ audio }) => {
+      asked.push(audio);
+      if (asked.length < 3) throw new Error('busy');
+      return testStream(new TestTrack());
+    },
+    { noiseSuppression: true, deviceId: { exact: 'gone' } },
+    async () => [input('buds', 'AirPods'), input('desk', 'Desk microphone')],
+  );
+  expect(stream).not.toBeNull();
+  expect(asked.slice(1)).toEqual([{ noiseSuppression: true, deviceId: { exact: 'desk' } }, { noiseSuppression: true }]);
+});
+
+function watch(track: TestTrack, options: Partial<MicTrackWatcherOptions> = {}) {
+  const start = Date.now();
+  const events: string[] = [];
+  const note = (name: string) => events.push(`${name} ${Date.now() - start}`);
+  let changed = () => {};
+  const end = createMicTrackWatcher({
+    track: track.asTrack,
+    isStopping: () => false,
+    async reopen() {
+      note('open');
+      return null;
+    },
+    adopt: (stream) => stream.getAudioTracks()[0],
+    onDrop: () => note('drop'),
+    onRestore: () => note('restore'),
+    deviceGone: async () => false,
+    onDeviceChange(listener) {
+      changed = listener;
+      return () => {};
+    },
+    ...options,
+  });
+  return { events, end, plug: () => changed() };
+}
+
+test('a microphone that ended is opened again with longer and longer waits, at once when a device is plugged in', async () => {
+  const track = new TestTrack();
+  const { events, plug } = watch(track);
+  track.end();
+  await vi.advanceTimersByTimeAsync(400_000);
+  const waits = [0, 1_500, 2_700, 4_860, 8_748, 15_746, ...Array.from({ length: 7 }, () => 20_000)];
+  let at = 0;
+  const expected = waits.map((wait) => {
+    at += wait;
+    return `open ${at}`;
+  });
+  expect(events).toEqual(['drop 0', ...expected]);
+  plug();
+  await vi.advanceTimersByTimeAsync(1_500);
+  expect(events.slice(-2)).toEqual(['open 400000', 'open 401500']);
+});
+
+test('a short silence of the device is none, and one that comes back is kept', async () => {
+  const track = new TestTrack();
+  const late = new TestTrack();
+  const reopen = () => new Promise<MediaStream>((resolve) => setTimeout(() => resolve(testStream(late)), 5_000));
+  const { events } = watch(track, { reopen });
+  track.mute(true);
+  await vi.advanceTimersByTimeAsync(1_100);
+  track.mute(false);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(events).toEqual([]);
+  track.mute(true);
+  await vi.advanceTimersByTimeAsync(2_000);
+  track.mute(false);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(events).toEqual(['drop 3300', 'restore 4100']);
+  expect(late.readyState).toBe('ended');
+});
+
+test('after the end nothing is opened any more, and what still comes is switched off', async () => {
+  const track = new TestTrack();
+  const late = new TestTrack();
+  const reopen = () => new Promise<MediaStream>((resolve) => setTimeout(() => resolve(testStream(late)), 500));
+  const { events, end } = watch(track, { reopen });
+  track.end();
+  end();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([events, late.readyState]).toEqual([['drop 0'], 'ended']);
+});
+
+test('exact silence is a fault of the device, and a muted one is not opened again all the time', () => {
+  const onDeadAir = vi.fn();
+  const detector = createDeadAirDetector({ isStopping: () => false, onDeadAir });
+  const push = (blocks: number, level: number) => {
+    for (let i = 0; i < blocks; i += 1) detector.push([level]);
+  };
+  push(47, 0);
+  push(1, 0.001);
+  push(47, 0);
+  expect(onDeadAir).not.toHaveBeenCalled();
+  push(1, 0);
+  detector.reset();
+  push(95, 0);
+  expect(onDeadAir).toHaveBeenCalledTimes(1);
+  push(1, 0);
+  expect(onDeadAir).toHaveBeenCalledTimes(2);
+});
+
+test('samples that stop coming are a fault, unless nobody expects any', () => {
+  let isActive = false;
+  const onStall = vi.fn();
+  const { beat, stop } = createStallWatchdog({ isActive: () => isActive, onStall });
+  vi.advanceTimersByTime(10_000);
+  isActive = true;
+  vi.advanceTimersByTime(1_900);
+  beat();
+  vi.advanceTimersByTime(1_900);
+  expect(onStall).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(10_000);
+  expect(onStall).toHaveBeenCalledTimes(1);
+  stop();
+});

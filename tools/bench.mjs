@@ -1,0 +1,22 @@
+// Measures the program beside the plainest way to do the same thing: `npm run bench` measures everything,
+// `npm run bench -- start` one group, and `--brief` is for trying a change out.
+import { spawnSync } from 'node:child_process';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+// One file beside the built program, and no part of it: it uses what the tests use.
+const outfile = join(root, 'build', 'bench.cjs');
+await build({
+  entryPoints: [join(root, 'tools', 'bench', 'index.ts')],
+  outfile,
+  bundle: true,
+  packages: 'external',
+  platform: 'node',
+  target: 'node20',
+  format: 'cjs',
+  logLevel: 'warning',
+});
+const { status } = spawnSync(process.execPath, [outfile, ...process.argv.slice(2)], { cwd: root, stdio: 'inherit' });
+process.exit(status ?? 1);

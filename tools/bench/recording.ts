@@ -1,0 +1,4 @@
+import type { Extent, Figure } from './measure';
+export async function measureRecording(_extent: Extent): Promise<Figure[]> {
+  return [];
+}

@@ -1,0 +1,62 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startBus } from '../../tests/desktop';
+import { openTestDisplay } from '../../tests/display';
+import { programIn } from '../../tests/program';
+import { environmentFor, startLocalServices } from '../services';
+
+const PERSON = { email: 'ann@tavlo.test', password: 'correct horse', fullName: 'Ann Example' };
+
+/** The built program on a screen of its own, with somebody signed in. */
+export async function openProgram({
+  size = '1280x800',
+  keyring = false,
+  environment = {},
+}: {
+  size?: string;
+  /** With one the sign-in outlasts the run, and what is recorded gets encrypted. */
+  keyring?: boolean;
+  environment?: Record<string, string>;
+} = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'tavlo-bench-'));
+  const display = await openTestDisplay({ size });
+  const bus = await startBus();
+  if (keyring) await bus.unlockKeyring();
+  const services = await startLocalServices({
+    folder: join(folder, 'services'),
+    ports: { accountApi: 0, webConsole: 0, hostedAi: 0, hostedAuth: 0 },
+  });
+  const { DBUS_SESSION_BUS_ADDRESS } = bus.environment;
+  const program = programIn(
+    { ...environmentFor(services), DISPLAY: display.name, DBUS_SESSION_BUS_ADDRESS, ...environment },
+    folder,
+  );
+  let ended: Promise<unknown> = Promise.resolve();
+
+  const running = {
+    program,
+    display,
+    folder,
+    start() {
+      ended = program.start();
+    },
+    async quit() {
+      program.kill('SIGTERM');
+      await ended;
+    },
+    async close() {
+      await running.quit();
+      await services.close();
+      await bus.stop();
+      display.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+
+  await services.addPerson(PERSON);
+  running.start();
+  await program.until(() => program.evaluate('Boolean(window.murri)'), 60_000);
+  await program.evaluate(`murri.accountSignIn(${JSON.stringify(PERSON.email)}, ${JSON.stringify(PERSON.password)})`);
+  return running;
+}

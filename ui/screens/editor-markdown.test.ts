@@ -1,0 +1,57 @@
+import { getSchema, type JSONContent } from '@tiptap/core';
+import { Slice } from '@tiptap/pm/model';
+import StarterKit from '@tiptap/starter-kit';
+import { expect, test } from 'vitest';
+import { contentFromMarkdown, sliceMarkdown } from './editor-markdown';
+import { noteTokens, readNoteBlock } from './note-text';
+
+const schema = getSchema([StarterKit]);
+const written = (content: JSONContent) => sliceMarkdown(new Slice(schema.nodeFromJSON(content).content, 0, 0));
+
+test.each([
+  [
+    'blocks without blank lines between them',
+    '# Title\n## Summary\n- a\n* b\nrest',
+    '# Title\n\n## Summary\n\n- a\n- b rest',
+  ],
+  [
+    'lists in lists',
+    '3. three\n   - inner\n\n   - more\n4. four\n\n- other',
+    '3. three\n   - inner\n   - more\n4. four\n\n- other',
+  ],
+  ['signs that mean nothing', 'snake_case C:\\_tmp 2 * 3 <b> &amp; #1 -5', 'snake_case C:\\_tmp 2 * 3 <b> &amp; #1 -5'],
+  ['formats', '**bold**, *it*, `a*b` and [x](https://a.b/?c=d)', '**bold**, *it*, `a*b` and [x](https://a.b/?c=d)'],
+  ['a picture', '![Shot (2)](note-shots/a.png)', '![Shot (2)](note-shots/a.png)'],
+  ['lines', 'one\ntwo\n\nthree', 'one\ntwo\n\nthree'],
+  ['bullets without a word', '- \n- ', ''],
+])('the field writes %s as a note reads them', (_, markdown, expected) => {
+  expect(written(contentFromMarkdown(markdown))).toBe(expected);
+});
+
+test('text in two formats keeps the one that a note can show', () => {
+  const text = (words: string, ...marks: string[]) => ({
+    type: 'text',
+    text: words,
+    marks: marks.map((type) => ({ type })),
+  });
+  const content = [text('very ', 'bold'), text('big', 'bold', 'italic'), text(' a*b', 'italic')];
+  expect(written({ type: 'doc', content: [{ type: 'paragraph', content }] })).toBe('**very big** a*b');
+});
+
+test.each([
+  ['**a** `**b**`', ['bold a', 'text  ', 'code **b**']],
+  ['an ![x](murri://media/?path=a) here', ['text an ', 'image x', 'text  here']],
+  ['![x](note-shots/a.png) [y](javascript:z)', ['text ![x](note-shots/a.png) [y](javascript:z)']],
+])('a line of a note: %s', (line, pieces) => {
+  expect(noteTokens(line).map(({ kind, text }) => `${kind} ${text}`)).toEqual(pieces);
+});
+
+test.each([
+  ['![x](note-shots/a.png)', { kind: 'image', target: 'note-shots/a.png' }],
+  ['### Next', { kind: 'heading', level: 3, text: 'Next' }],
+  ['7. a\n9. b', { kind: 'numbers', lines: ['a', 'b'] }],
+  ['- a\nb', { kind: 'paragraph', lines: ['- a', 'b'] }],
+  ['## a\nb', { kind: 'paragraph', lines: ['## a', 'b'] }],
+])('a block of a note: %s', (block, expected) => {
+  expect(readNoteBlock(block)).toMatchObject(expected);
+});
