@@ -14,7 +14,10 @@ test.each([
   expect(shown.length > 0).toBe(isSeen);
 });
 
-const diagonal: [number, number][] = [[0.8, 0.8], [0.4, 0.4]];
+const diagonal: [number, number][] = [
+  [0.8, 0.8],
+  [0.4, 0.4],
+];
 test.each<[name: string, drawing: Stroke, at: [number, number], isHit: boolean]>([
   ['inside a rectangle that was drawn backwards', stroke('rect', diagonal), [0.5, 0.7], true],
   ['beside an arrow', stroke('arrow', diagonal), [0.5, 0.7], false],
@@ -36,8 +39,14 @@ test('the eraser takes the topmost drawing alone', () => {
 
 test.each([
   [null, { x: 35, y: 851, size: 194 }],
-  [{ x: 0.99, y: 0.99 }, { x: 1726, y: 886, size: 194 }],
-  [{ x: -1, y: 0.5 }, { x: 0, y: 540, size: 194 }],
+  [
+    { x: 0.99, y: 0.99 },
+    { x: 1726, y: 886, size: 194 },
+  ],
+  [
+    { x: -1, y: 0.5 },
+    { x: 0, y: 540, size: 194 },
+  ],
 ])('the face stays inside the frame at %j', (place, expected) => {
   expect(webcamBubbleRect(1920, 1080, place)).toEqual(expected);
 });

@@ -112,6 +112,8 @@ function drawLabel(context: DrawingContext, { x, y }: Point, text: string, frame
   const inset = Math.round(fontSize * 0.35);
   const colour = context.fillStyle;
   context.font = `700 ${fontSize}px Inter, Segoe UI, sans-serif`;
+  // A page that reads from right to left would put the text on the other side of its point.
+  context.textAlign = 'left';
   const boxWidth = context.measureText(text).width + 2 * inset;
   const boxHeight = fontSize + 2 * inset;
   context.fillStyle = 'rgba(17, 24, 28, 0.78)';

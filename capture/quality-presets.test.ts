@@ -13,7 +13,12 @@ test.each([
 });
 
 test('a small computer records less, also at the best quality', () => {
-  expect([{ cores: 4 }, { cores: 8, memoryGb: 4 }, { cores: 8 }, {}].map(isLowEndDevice)).toEqual([true, true, false, false]);
+  expect([{ cores: 4 }, { cores: 8, memoryGb: 4 }, { cores: 8 }, {}].map(isLowEndDevice)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
   const least = { maxWidth: 1280, fps: 15, videoBitsPerSecond: 1_200_000, audioBitsPerSecond: 96_000 };
   expect(captureProfile('sharp', true)).toEqual(least);
   expect(captureProfile(undefined, false)).toEqual({ ...least, fps: 24 });

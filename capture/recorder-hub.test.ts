@@ -161,7 +161,7 @@ test('a recorder that dies leaves the program ready and its take on the disk', a
   await eventually(() => state.recorderPhase === 'recording', 20_000);
   await eventually(() => (captures.captures.findLiveSession()?.session.timing?.liveMs ?? 0) > 1_500);
   captures.told.length = 0;
-  const { stdout } = await run('pgrep', ['-f', join(app.userDataFolder, 'capture-browser')]);
+  const { stdout } = await run('pgrep', ['-f', app.userDataFolder]);
   for (const id of stdout.trim().split('\n')) await run('kill', ['-9', id]).catch(() => {});
   expect(await eventually(() => !hub.recorderIsUp())).toBe(true);
   const notice = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';

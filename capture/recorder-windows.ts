@@ -78,8 +78,13 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
 
   const toolbar = () => (state.toolbarWindow?.isDestroyed() ? null : state.toolbarWindow);
   const isMeeting = () => Boolean(state.activeRecorderConfig?.meeting);
-  const open = (options: Partial<WindowOptions> & Pick<WindowOptions, 'page' | 'size'>) =>
-    windows.open({ title: 'Tavlo', frameless: true, resizable: false, listed: false, bridge: 'murri', ...options });
+  /** Shown at once, but the keyboard stays with the program that is going to be recorded. */
+  function open(options: Partial<WindowOptions> & Pick<WindowOptions, 'page' | 'size'>) {
+    const own = { title: 'Tavlo', frameless: true, resizable: false, listed: false, visible: false } as const;
+    const window = windows.open({ ...own, bridge: 'murri', ...options });
+    window.show({ focus: false });
+    return window;
+  }
 
   // --- The recorder window ------------------------------------------------------------------------------------------
 
@@ -89,7 +94,6 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
     const shared = {
       page: `/?view=${config.meeting ? 'meeting-toolbar' : 'toolbar'}`,
       iconPath: parts.iconPath(),
-      visible: true,
       ...(state.captureGrant && { captureSource: state.captureGrant }),
     };
     const { bounds } = displays.primary();
@@ -216,7 +220,6 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
       size: bounds,
       // Shows through at soft edges, and all that lies on this window is dark.
       background: '#141625',
-      visible: true,
     });
     state.overlayWindow = window;
     hideFromCapture(window, true);
@@ -262,23 +265,13 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
       size: bounds,
       focusable: false,
       background: '#FFFFFF',
-      visible: false,
     });
     state.captureFlashWindow = window;
     hideFromCapture(window, true);
     window.setClickThrough(true);
-    const close = () => {
-      if (!window.isDestroyed()) window.destroy();
-    };
-    // Counted from its first sight: a page that is slow to open would otherwise close unseen.
-    let timer = setTimeout(close, waitForPageMs);
-    window.on('ready-to-show', () => {
-      window.show({ focus: false });
-      clearTimeout(timer);
-      timer = setTimeout(close, FLASH_MS);
-    });
+    // Counted from when it is drawn: a page that is slow to open would otherwise close before.
+    window.on('ready-to-show', () => setTimeout(window.destroy, FLASH_MS));
     window.on('closed', () => {
-      clearTimeout(timer);
       if (state.captureFlashWindow === window) state.captureFlashWindow = null;
     });
   }
@@ -311,13 +304,13 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
   };
 }
 
-/** Where nothing can be half transparent the edge grows thin instead of fading. */
+/** Where nothing can be half transparent the edge is simply there and gone: the page behind it is white as well. */
 const FLASH_PAGE = `<!doctype html>
 <title>Tavlo</title>
 <style>
   html, body { margin: 0; height: 100%; overflow: hidden; background: transparent; }
   body { box-sizing: border-box; border: 10px solid #fff; box-shadow: inset 0 0 28px 8px rgb(255 255 255 / 55%);
     animation: flash 280ms ease-out forwards; }
-  @keyframes flash { to { opacity: 0; border-width: 0; } }
+  @keyframes flash { to { opacity: 0; } }
 </style>
 `;

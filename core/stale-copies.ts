@@ -5,7 +5,7 @@ import { workingFolder } from './working-folder';
 
 const STALE_AFTER_MS = 60 * 60 * 1000;
 /** Copies of library files in plain form, made for one piece of work. Captures in progress have other names. */
-const COPIES = /^(share|phone-plain|whisper|live-diarize|voiceover|export|narration|posted)-/;
+const COPIES = /^(share|phone-plain|whisper|live-diarize|posted)-/;
 const PHONE_COPIES = /^tavlo-(phone|cloud)-/;
 
 async function removeOld(folder: string, names: RegExp, now: number) {

@@ -62,6 +62,11 @@ export function reportShape(link: PageLink) {
     return [...boxesOutside(known.boxes, area), ...strokeBoxes(canvas, edges, area, GRID_WHILE_DRAWING)];
   }
 
+  addEventListener('resize', () => {
+    // The window shows nothing until it is told anew, and by then the page must have been drawn in its new size.
+    told = '';
+    lookedAt = performance.now();
+  });
   const look = (now: number) => {
     requestAnimationFrame(look);
     // What the pointer drags or draws must follow it; the rest may be a few frames late.

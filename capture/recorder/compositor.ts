@@ -126,7 +126,7 @@ export function createCompositor(options: CompositorOptions) {
       const picture = !isPlain || needsThumbnail || showsMirror ? await displayCopy.copyOf(frame) : null;
       if (isFrozen) return;
       if (picture && (!isPlain || needsThumbnail)) compose(picture, zoom, strokes, face);
-      if (isPlain) output.sendFrame(frame.clone());
+      if (isPlain) await output.sendFrame(frame);
       else await output.sendCanvas();
 
       if (face) bubble.sendWebcamBubblePreview(face);

@@ -14,13 +14,18 @@ test('system sound that hangs is left out in time, and switched off when it come
   const asked: [number, boolean][] = [];
   const request: DisplayRequest = ({ audio }) => {
     asked.push([Date.now() - start, audio]);
-    return audio ? new Promise((resolve) => setTimeout(() => resolve(late), 6_000)) : Promise.resolve(testStream(picture()));
+    return audio
+      ? new Promise((resolve) => setTimeout(() => resolve(late), 6_000))
+      : Promise.resolve(testStream(picture()));
   };
   const start = Date.now();
   const opening = openDisplayCapture(request, {}, true);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await opening).toMatchObject({ systemTrack: null, notice: NO_SOUND });
-  expect(asked).toEqual([[0, true], [4_000, false]]);
+  expect(asked).toEqual([
+    [0, true],
+    [4_000, false],
+  ]);
   expect(late.getTracks().map(({ readyState }) => readyState)).toEqual(['ended', 'ended']);
 });
 

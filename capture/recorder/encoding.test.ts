@@ -21,7 +21,11 @@ function videoWithFrames(times: number[]) {
 test.each([
   ['60 frames a second are halved', Array.from({ length: 60 }, (_, i) => i * 16.67), 30],
   // A display hands over its frames when it is drawn itself: some late, and the next ones in time again.
-  ['frames that come unevenly are all painted', Array.from({ length: 30 }, (_, i) => i * 33.34 + (i % 3 === 1 ? 16 : 0)), 30],
+  [
+    'frames that come unevenly are all painted',
+    Array.from({ length: 30 }, (_, i) => i * 33.34 + (i % 3 === 1 ? 16 : 0)),
+    30,
+  ],
 ])('%s', async (_name, times, paints) => {
   vi.setSystemTime(0);
   const source = videoWithFrames(times);

@@ -11,7 +11,7 @@ export type FrameOutput = {
   track: MediaStreamTrack;
   /** Whether pictures can go to the encoder without being painted on the canvas first. */
   takesFrames: boolean;
-  sendFrame(frame: VideoFrame): void;
+  sendFrame(frame: VideoFrame): Promise<void>;
   sendCanvas(): Promise<void>;
 };
 
@@ -29,31 +29,40 @@ export function createFrameOutput(canvas: HTMLCanvasElement): FrameOutput {
   const Generator = globalThis.MediaStreamTrackGenerator;
   if (!Generator) {
     const track = canvas.captureStream(0).getVideoTracks()[0] as CanvasCaptureMediaStreamTrack;
-    return { track, takesFrames: false, sendFrame: () => {}, sendCanvas: async () => track.requestFrame() };
+    return { track, takesFrames: false, sendFrame: async () => {}, sendCanvas: async () => track.requestFrame() };
   }
   const track = new Generator({ kind: 'video' });
   const writer = track.writable.getWriter();
   let pixels = new Uint8Array();
 
-  function sendFrame(frame: VideoFrame) {
+  /**
+   * Frames are sent as copies. The encoder goes by when a frame was captured, where it knows that, and a picture that is
+   * shown for longer would have no place in the recording; and a canvas tells other colours than a display.
+   */
+  async function send(frame: VideoFrame) {
+    const { format, visibleRect } = frame;
+    if (!format || !visibleRect) return;
+    const size = frame.allocationSize();
+    if (pixels.length !== size) pixels = new Uint8Array(size);
+    const layout = await frame.copyTo(pixels);
+    const { width: codedWidth, height: codedHeight } = visibleRect;
+    const timestamp = frameTime();
+    const copy = new VideoFrame(pixels, { format, codedWidth, codedHeight, timestamp, layout, colorSpace: COLOURS });
     // The track closes the frame. Once the take is over it takes no more.
-    writer.write(frame).catch(() => frame.close());
+    writer.write(copy).catch(() => copy.close());
   }
 
-  /** A frame made of the canvas itself would tell the colours of a canvas. */
-  async function sendCanvas() {
-    const painted = new VideoFrame(canvas, { timestamp: frameTime(), alpha: 'discard' });
-    try {
-      const { format, codedWidth, codedHeight, timestamp } = painted;
-      if (!format) return;
-      const size = painted.allocationSize();
-      if (pixels.length !== size) pixels = new Uint8Array(size);
-      const layout = await painted.copyTo(pixels);
-      sendFrame(new VideoFrame(pixels, { format, codedWidth, codedHeight, timestamp, layout, colorSpace: COLOURS }));
-    } finally {
-      painted.close();
-    }
-  }
-
-  return { track, takesFrames: true, sendFrame, sendCanvas };
+  return {
+    track,
+    takesFrames: true,
+    sendFrame: send,
+    async sendCanvas() {
+      const painted = new VideoFrame(canvas, { timestamp: frameTime(), alpha: 'discard' });
+      try {
+        await send(painted);
+      } finally {
+        painted.close();
+      }
+    },
+  };
 }

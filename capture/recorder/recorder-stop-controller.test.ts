@@ -83,7 +83,8 @@ test('the first of two stops saves the take, step by step', async () => {
   await controller.requestStop('hotkey');
   await vi.waitFor(() => expect(controller.phase).toBe('idle'));
   expect(controller.stopSource).toBe('overlay');
-  const steps = 'log stop-request,freeze,log recorder-stopped,drain,log last-chunk,log stop-final,save 2000 12000,saved';
+  const steps =
+    'log stop-request,freeze,log recorder-stopped,drain,log last-chunk,log stop-final,save 2000 12000,saved';
   expect(events.join()).toBe(steps);
 });
 

@@ -28,7 +28,7 @@ function openRecorder(config: Partial<RecorderConfig> = {}, answers: Partial<Rec
   const murri = new Proxy({} as MurriBridge, {
     get(_target, name: keyof MurriBridge) {
       if (name === 'platform') return answers.platform ?? 'linux';
-      if (name.startsWith('on')) return (listener: () => void) => void (listeners[name] = listener);
+      if (name.startsWith('on')) return (listener: () => void) => Object.assign(listeners, { [name]: listener });
       if (name === 'publishRecorderStatus') return (status: RecorderStatus) => void statuses.push(status);
       return async () => {
         calls.push(name);

@@ -329,8 +329,6 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
     function moved(now: Rectangle) {
       const resized = now.width !== bounds.width || now.height !== bounds.height;
       const shifted = now.x !== bounds.x || now.y !== bounds.y;
-      // A page that gets another place and size keeps what it shows where it was, and needs a moment to draw it there.
-      if (resized && shifted) boxes = boxes && movedBoxes(boxes, bounds.x - now.x, bounds.y - now.y);
       bounds = now;
       if (resized && child) X.ConfigureWindow(child, { x: 0, y: 0, width: now.width, height: now.height });
       if (resized || shifted) tellPlace();
@@ -467,6 +465,12 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
       place(wanted: Rectangle) {
         placed = true;
         if (free || !mapped) {
+          const resized = wanted.width !== bounds.width || wanted.height !== bounds.height;
+          if (transparent && boxes && resized && (wanted.x !== bounds.x || wanted.y !== bounds.y)) {
+            // What the page shows will lie elsewhere in it; it says where as soon as it has drawn it there.
+            boxes = [];
+            applyShape();
+          }
           X.ConfigureWindow(id, { ...wanted });
           moved(wanted);
         } else {
@@ -622,6 +626,3 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
     },
   };
 }
-
-const movedBoxes = (boxes: number[], x: number, y: number) =>
-  boxes.map((value, at) => value + ([x, y, 0, 0][at % 4] ?? 0));

@@ -10,6 +10,9 @@ import { makeMedia } from '../../tests/media';
 
 declare const standIn: StandIn;
 
+/** The players run in real time, and this machine may have other things to do. */
+const soon = <Value>(look: () => Promise<Value>) => expect.poll(look, { timeout: 10_000 });
+
 const FAKE_MICROPHONE = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'];
 const SIZE = { width: 320, height: 180 };
 
@@ -80,7 +83,7 @@ const frameAt = (path: string, seconds: string) =>
 test('what is drawn on a moment is in the exported frames as the editor shows it, and can still be changed', async () => {
   const { page, errors, id, stored } = await openTake('Drawn');
   await dragTo(page, 0.25);
-  await expect.poll(() => time(page)).toBe('0:01 / 0:04');
+  await soon(() => time(page)).toBe('0:01 / 0:04');
 
   await page.getByRole('button', { name: 'Shape' }).click();
   await page.mouse.move(...(await onPicture(page, 0.3, 0.2)));
@@ -101,12 +104,12 @@ test('what is drawn on a moment is in the exported frames as the editor shows it
     { tool: 'rect', start: 10, duration_ms: 2000 },
     { tool: 'text', start: 10, duration_ms: 2000 },
   ];
-  await expect.poll(annotations).toEqual(drawn);
+  await soon(annotations).toEqual(drawn);
   const shown = await seen(await page.locator('.capture-frame').screenshot());
 
   await page.getByRole('button', { name: 'Export' }).click();
   await page.getByText('Exported to the bucket.').waitFor();
-  await expect.poll(() => playing(page)).toBe('exports');
+  await soon(() => playing(page)).toBe('exports');
   const path = (await stored())?.export_path ?? '';
   const exported = await seen(frameAt(path, '1.8'));
   const different = shown.filter((grey, i) => Math.abs(grey - (exported[i] ?? 0)) > 80).length;
@@ -118,8 +121,8 @@ test('what is drawn on a moment is in the exported frames as the editor shows it
   // The export shows the label for good; working on it brings the capture back.
   await page.getByRole('button', { name: 'Eraser' }).click();
   await page.mouse.click(...(await onPicture(page, 0.15, 0.55)));
-  await expect.poll(annotations).toEqual(drawn.slice(0, 1));
-  await expect.poll(() => playing(page)).toBe('videos');
+  await soon(annotations).toEqual(drawn.slice(0, 1));
+  await soon(() => playing(page)).toBe('videos');
   expect(await time(page)).toBe('0:01 / 0:04');
   expect(errors).toEqual([]);
 });
@@ -136,9 +139,9 @@ test('notes join what is stored meanwhile, and an unsaved one returns to its fie
     id,
   ]);
   await page.getByRole('button', { name: 'Add note' }).click();
-  await expect
-    .poll(async () => (await stored())?.ai_notes)
-    .toMatch(/^## Summary\n\n- All went well\n\n(.|\n)*-->\n- one\n- two\n$/);
+  await soon(async () => (await stored())?.ai_notes).toMatch(
+    /^## Summary\n\n- All went well\n\n(.|\n)*-->\n- one\n- two\n$/,
+  );
   await page.getByText('All went well').waitFor();
 
   await page.evaluate(() => {
@@ -158,7 +161,7 @@ test('notes join what is stored meanwhile, and an unsaved one returns to its fie
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
   await page.keyboard.type(' for once');
   await page.getByRole('button', { name: 'Pin', exact: true }).first().click();
-  await expect.poll(async () => (await stored())?.ai_notes).toMatch(/well for once\n(.|\n)* pin -->\n- one/);
+  await soon(async () => (await stored())?.ai_notes).toMatch(/well for once\n(.|\n)* pin -->\n- one/);
 
   await library.catalogue.run('UPDATE recordings SET transcript = ? WHERE id = ?', [
     '[0:02–0:03] You: Hello there',
@@ -184,7 +187,7 @@ test('a voice is recorded at the playhead and heard there, beside the voice-over
   await page.getByRole('button', { name: 'Narrate' }).click();
   await dragTo(page, 0.25);
   await page.getByRole('button', { name: 'Record' }).click();
-  await expect.poll(() => time(page)).toBe('0:02 / 0:04');
+  await soon(() => time(page)).toBe('0:02 / 0:04');
   expect(await heard()).toEqual({ muted: true, voiceover: true, narration: false });
   await page.getByRole('button', { name: 'Stop' }).click();
   const section = page.locator('.narration li');
@@ -194,8 +197,8 @@ test('a voice is recorded at the playhead and heard there, beside the voice-over
   await dragTo(page, 0);
   await page.getByRole('button', { name: 'Play', exact: true }).click();
   expect(await heard()).toMatchObject({ narration: false });
-  await expect.poll(heard).toEqual({ muted: true, voiceover: true, narration: true });
+  await soon(heard).toEqual({ muted: true, voiceover: true, narration: true });
   await page.getByRole('button', { name: 'Remove narration' }).click();
-  await expect.poll(heard).toMatchObject({ narration: false });
+  await soon(heard).toMatchObject({ narration: false });
   expect(errors).toEqual([]);
 });

@@ -196,12 +196,13 @@ function Tags({ recording, publish }: HeadProps) {
     }),
   );
   useEffect(() => list.arrive(recording.tags), [list, recording.tags]);
+  const stored = recording.tags.join('\n');
   // biome-ignore lint/correctness/useExhaustiveDependencies: another list may have brought a new tag into the library
   useEffect(() => {
     bridge()
       .listTags()
       .then(setKnown, () => setKnown([]));
-  }, [recording.tags]);
+  }, [stored]);
 
   const accept = (tag: string) => {
     const name = tag.trim();
@@ -310,7 +311,7 @@ type ParagraphProps = {
 const Paragraph = memo(function Paragraph({ paragraph, speaker, isCurrent, onSeek }: ParagraphProps) {
   const { start, startSec, text } = paragraph;
   return (
-    <p className={classNames(isCurrent && 'current')}>
+    <p className={classNames(isCurrent && 'current')} dir="auto">
       {start && (
         <button type="button" className="stamp" onClick={() => onSeek(startSec)}>
           {start}

@@ -129,7 +129,9 @@ type Order = {
 
 /** One export at a time. It goes on while the user looks at other pages, so it belongs to none of them. */
 function createExportDesk() {
-  let state = { recordingId: '', status: '', running: false, count: 0 };
+  let state = { recordingId: '', status: '', running: false };
+  /** How often each recording has been exported since the window opened. */
+  const counts = new Map<string, number>();
   /** Who looks on, each with the recording whose page it is. */
   const watchers = new Map<() => void, string>();
   const take = (change: Partial<typeof state>) => {
@@ -150,7 +152,7 @@ function createExportDesk() {
     if ((await bridge().accountStatus()).userId !== userId) return '';
     const view = await bridge().saveExport(id, video, video.type);
     if (!view) throw new Error(FAILED);
-    take({ count: state.count + 1 });
+    counts.set(id, (counts.get(id) ?? 0) + 1);
     onSaved(view);
     if (![...watchers.values()].includes(id)) showSnack(t('exportedBucket'));
     return t('exportedBucket');
@@ -169,6 +171,7 @@ function createExportDesk() {
       take({ status, running: false });
     },
     state: () => state,
+    countOf: (recordingId: string) => counts.get(recordingId) ?? 0,
     watch(watcher: () => void, recordingId: string) {
       watchers.set(watcher, recordingId);
       return () => {
@@ -185,6 +188,11 @@ const desk = createExportDesk();
 /** The export as the page of one recording sees it. */
 export function useCaptureExport(recordingId: string) {
   const watch = useCallback((watcher: () => void) => desk.watch(watcher, recordingId), [recordingId]);
-  const { status, running, count, ...exported } = useSyncExternalStore(watch, desk.state);
-  return { start: desk.start, running, count, status: exported.recordingId === recordingId ? status : '' };
+  const state = useSyncExternalStore(watch, desk.state);
+  return {
+    start: desk.start,
+    running: state.running,
+    status: state.recordingId === recordingId ? state.status : '',
+    count: desk.countOf(recordingId),
+  };
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { mediaSource } from '../../library/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
@@ -97,6 +97,21 @@ function usePeaks(url: string | null) {
   return { peaks, loading, load: () => load.current() };
 }
 
+/** The picture of the version before stays until the next one has its own; an empty frame in between would flash. */
+function useLastPicture(video: HTMLVideoElement | null) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useLayoutEffect(() => {
+    const still = canvas.current;
+    return () => {
+      if (!video?.videoWidth || !still) return;
+      still.width = video.videoWidth;
+      still.height = video.videoHeight;
+      still.getContext('2d')?.drawImage(video, 0, 0);
+    };
+  }, [video]);
+  return canvas;
+}
+
 /** The player of one recording. The page seeks with it and asks it where it stands. */
 export function useCapturePlayer(recording: RecordingView, exportCount: number) {
   const { source, showCapture } = useSource(recording, exportCount);
@@ -138,6 +153,7 @@ export function CapturePlayer({ recording, player, poster, children }: CapturePl
   const [speed, setSpeed] = useState(1);
   const { peaks, loading, load } = usePeaks(source.url);
   const levels = usePlaybackLevels();
+  const lastPicture = useLastPicture(video);
   const scrubbing = useRef(false);
   const scrubs = useRef(0);
   const muted = voiceoverUrl !== '' && !recording.mix_original;
@@ -154,8 +170,12 @@ export function CapturePlayer({ recording, player, poster, children }: CapturePl
     setLength(mediaDuration(media, 0));
     setIsSound(!media.videoWidth);
     if (media.videoWidth) setSize({ width: media.videoWidth, height: media.videoHeight });
-    // Another version of the same recording goes on where the one before was.
-    if (clock.time() > 0) media.currentTime = clock.time();
+    // Another version of the same recording goes on where the one before was, without a look at its beginning.
+    if (clock.time() > 0) {
+      media.style.opacity = '0';
+      media.addEventListener('seeked', () => media.style.removeProperty('opacity'), { once: true });
+      media.currentTime = clock.time();
+    }
     if (playing) media.play().catch(() => setPlaying(false));
   };
   const playOrPause = () => {
@@ -175,6 +195,7 @@ export function CapturePlayer({ recording, player, poster, children }: CapturePl
   return (
     <>
       <div className="player-frame capture-frame" style={{ ['--ratio' as string]: size.width / size.height }}>
+        <canvas ref={lastPicture} width={0} height={0} />
         {source.url && (
           <video
             key={source.url}

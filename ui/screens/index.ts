@@ -86,4 +86,5 @@ export const screens: Screens = {
   editor: lazy(() => import('./capture-editor').then((module) => ({ default: module.CaptureEditor }))),
   recordingSetup: lazy(() => import('./recording-setup').then((module) => ({ default: module.RecordingSetupDialog }))),
   liveCapture: lazy(() => import('./live-capture').then((module) => ({ default: module.LiveCaptureView }))),
+  settings: lazy(() => import('./settings-screen').then((module) => ({ default: module.SettingsScreen }))),
 };

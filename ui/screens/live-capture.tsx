@@ -83,11 +83,7 @@ function BarControls({ paused, ending }: { paused: boolean; ending: boolean }) {
       <Button variant="ghost" onClick={() => murri.setRecordingBarVisible(true).catch(() => {})}>
         {t('showOnScreenBar')}
       </Button>
-      <Button
-        variant="ghost"
-        disabled={ending}
-        onClick={() => murri.sendRecorderControl(paused ? 'resume' : 'pause')}
-      >
+      <Button variant="ghost" disabled={ending} onClick={() => murri.sendRecorderControl(paused ? 'resume' : 'pause')}>
         {t(paused ? 'resume' : 'pause')}
       </Button>
       <Button

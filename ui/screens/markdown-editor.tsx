@@ -3,7 +3,7 @@ import { Slice } from '@tiptap/pm/model';
 import type { EditorView } from '@tiptap/pm/view';
 import { type Editor, EditorContent, useEditor, useEditorState } from '@tiptap/react';
 import StarterKit from '@tiptap/starter-kit';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { afterPress } from '../after-press';
 import { classNames } from '../kit';
 import { useLocale } from '../locale';
@@ -59,7 +59,6 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
     extensions: EXTENSIONS,
     content: contentFromMarkdown(value),
     editable,
-    autofocus: editable && props.autofocus ? 'end' : false,
     editorProps: {
       attributes: () => ({
         role: 'textbox',
@@ -85,6 +84,12 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
     },
   }));
   const editor = useEditor(options);
+  // At once, as somebody may be typing already.
+  useLayoutEffect(() => {
+    if (!latest.current.autofocus || !editor.isEditable) return;
+    editor.commands.setTextSelection(editor.state.doc.content.size);
+    editor.view.focus();
+  }, [editor]);
 
   useEffect(() => {
     if (value === known.current) return;

@@ -1,5 +1,5 @@
-import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder-open';
 import { stopTracks } from '../../capture/recorder/media-tracks';
+import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder-open';
 
 export type CaptureDevice = { deviceId: string; label: string };
 export type CaptureDevices = { mics: CaptureDevice[]; cams: CaptureDevice[] };

@@ -124,7 +124,7 @@ export function createRecordingSetup({
       if (!isOpen) return;
       const firstCamera = (cameraAllowed && devices.cams[0]?.deviceId) || '';
       set({ devices, mic: setup.mic ?? devices.mics[0]?.deviceId ?? '' });
-      if (setup.camera === null) void useCamera(firstCamera);
+      if (setup.camera === null) void takeCamera(firstCamera);
     } catch (error) {
       complain(error);
       set({ mic: setup.mic ?? '', camera: setup.camera ?? '' });
@@ -144,7 +144,7 @@ export function createRecordingSetup({
     return cameraTurn;
   }
 
-  async function useCamera(camera: string) {
+  async function takeCamera(camera: string) {
     const turn = releaseCamera();
     set({ camera });
     if (!camera) return;
@@ -160,7 +160,7 @@ export function createRecordingSetup({
 
   async function chooseCamera(camera: string) {
     const turn = releaseCamera();
-    if (!camera) return useCamera('');
+    if (!camera) return takeCamera('');
     const access = await cameraAccess();
     if (turn !== cameraTurn) return;
     if (access === 'denied' || access === 'restricted') {
@@ -169,7 +169,7 @@ export function createRecordingSetup({
       return;
     }
     set({ error: '' });
-    await useCamera(camera);
+    await takeCamera(camera);
   }
 
   return {

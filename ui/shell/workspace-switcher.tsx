@@ -5,6 +5,7 @@ import { errorMessageOr } from '../error-text';
 import { Button, classNames, Field, Icon, IconButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { ReferralPanel } from '../referral-panel';
+import { useClosing } from '../use-closing';
 
 type Open = 'menu' | 'invite' | null;
 
@@ -21,29 +22,6 @@ async function readWorkspaces() {
       .catch(() => {});
   }
   return { workspaces, activeId: saved || chosen?.id || '' };
-}
-
-/** Closes a panel with a press outside it and with Escape. */
-function useClosing(open: boolean, close: () => void) {
-  const area = useRef<HTMLDivElement>(null);
-  const latest = useRef(close);
-  latest.current = close;
-  useEffect(() => {
-    if (!open) return;
-    const press = ({ target }: MouseEvent) => {
-      if (!area.current?.contains(target as Node)) latest.current();
-    };
-    const key = (event: globalThis.KeyboardEvent) => {
-      if (event.key === 'Escape') latest.current();
-    };
-    document.addEventListener('mousedown', press);
-    document.addEventListener('keydown', key);
-    return () => {
-      document.removeEventListener('mousedown', press);
-      document.removeEventListener('keydown', key);
-    };
-  }, [open]);
-  return area;
 }
 
 const TypePill = ({ type }: { type: string }) => (
