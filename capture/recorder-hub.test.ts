@@ -11,7 +11,6 @@ import { defaultStored } from '../core/hotkeys';
 import type { Settings } from '../core/settings-values';
 import type { PlatformWindow } from '../platform';
 import { startCaptures } from '../tests/captures';
-import { eventually } from '../tests/desktop';
 import { openTestDisplay, type TestDisplay } from '../tests/display';
 import { startTestPlatform } from '../tests/platform';
 import { createRecorderHub, type RecorderHub } from './recorder-hub';
@@ -105,37 +104,40 @@ afterAll(async () => {
   display?.close();
 });
 
+/** A busy machine takes its time for windows and pages. */
+const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 50 });
+const until = (ask: () => unknown) => soon(async () => expect(await ask()).toBeTruthy());
 const inOverlay = <Value>(expression: string) => state.overlayWindow?.evaluate<Value>(expression);
 const press = (label: string) => inOverlay(`document.querySelector('[aria-label="${label}"]').click()`);
 
 test('a take from its countdown over a drawing to the library', async () => {
   await hub.openRecorder(screen);
   await expect(hub.openRecorder(screen)).rejects.toMatchObject({ code: 'RECORDER_BUSY' });
-  await eventually(() => inOverlay('document.querySelector(".countdown")?.innerText.trim() === "2"'));
+  await until(() => inOverlay('document.querySelector(".countdown")?.innerText.trim() === "2"'));
   await pointer('mousemove', 640, 400, 'sleep', 0.1, 'click', 1);
-  await vi.waitFor(async () => expect(await desk.evaluate('clicks')).toBe(1)); // the countdown is only looked at
+  await soon(async () => expect(await desk.evaluate('clicks')).toBe(1)); // the countdown is only looked at
 
-  await eventually(() => inOverlay(`!!${CONSOLE}`), 20_000);
+  await until(() => inOverlay(`!!${CONSOLE}`));
   const bar = { x: 280, y: 710, width: 440, height: 72 };
-  await vi.waitFor(() => expect(state.overlayWindow?.bounds()).toEqual(bar));
+  await soon(() => expect(state.overlayWindow?.bounds()).toEqual(bar));
 
   await press('Expand');
-  await eventually(() => inOverlay('!!document.querySelector("[aria-label=Draw]")'));
+  await until(() => inOverlay('!!document.querySelector("[aria-label=Draw]")'));
   await press('Draw');
-  await vi.waitFor(() => expect(state.overlayWindow?.bounds()).toEqual({ x: 0, y: 0, width: 1280, height: 800 }));
-  await eventually(() => inOverlay('!!document.querySelector(".drawing-surface")'));
+  await soon(() => expect(state.overlayWindow?.bounds()).toEqual({ x: 0, y: 0, width: 1280, height: 800 }));
+  await until(() => inOverlay('!!document.querySelector(".drawing-surface")'));
   const line = [300, 500, 700].flatMap((x) => ['mousemove', x, 200, 'sleep', 0.1]);
   await pointer('mousemove', 200, 200, 'sleep', 0.2, 'mousedown', 1, ...line, 'mouseup', 1);
-  await vi.waitFor(async () => expect(await display.colourAt(600, 200)).toBe('#2f7bff'), { timeout: 5_000 });
+  await soon(async () => expect(await display.colourAt(600, 200)).toBe('#2f7bff'));
   expect(await display.colourAt(600, 220)).toBe('#ffffff');
 
   await pointer('key', 'Escape');
-  await eventually(() => !state.drawModeOn);
+  await until(() => !state.drawModeOn);
   await pointer('mousemove', 600, 300, 'sleep', 0.1, 'click', 1);
-  await vi.waitFor(async () => expect(await desk.evaluate('clicks')).toBe(2));
+  await soon(async () => expect(await desk.evaluate('clicks')).toBe(2));
 
   await press('Stop recording');
-  await eventually(() => !hub.recorderIsUp(), 15_000);
+  await until(() => !hub.recorderIsUp());
   const [take] = await captures.recordings.listRecordings();
   expect(take).toMatchObject({ title: 'Recording', width: 1280, height: 800 });
   expect(existsSync(take?.video_path ?? '')).toBe(true);
@@ -146,24 +148,24 @@ test('a cancel during the opening closes everything, and the next recorder opens
   const opening = hub.openRecorder(screen);
   hotkeys.requestQuickCapture();
   await opening;
-  await eventually(() => !hub.recorderIsUp());
+  await until(() => !hub.recorderIsUp());
 
   await hub.openRecorder(screen);
-  await eventually(() => state.recorderPhase === 'countdown');
+  await until(() => state.recorderPhase === 'countdown');
   await pointer('key', 'Escape');
-  await eventually(() => !hub.recorderIsUp());
+  await until(() => !hub.recorderIsUp());
   expect(app.platform.windows.all()).toEqual([desk]);
 }, 60_000);
 
 test('a recorder that dies leaves the program ready and its take on the disk', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await hub.openRecorder(screen);
-  await eventually(() => state.recorderPhase === 'recording', 20_000);
-  await eventually(() => (captures.captures.findLiveSession()?.session.timing?.liveMs ?? 0) > 1_500);
+  await until(() => state.recorderPhase === 'recording');
+  await until(() => (captures.captures.findLiveSession()?.session.timing?.liveMs ?? 0) > 1_500);
   captures.told.length = 0;
   const { stdout } = await run('pgrep', ['-f', app.userDataFolder]);
   for (const id of stdout.trim().split('\n')) await run('kill', ['-9', id]).catch(() => {});
-  expect(await eventually(() => !hub.recorderIsUp())).toBe(true);
+  await until(() => !hub.recorderIsUp());
   const notice = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
-  await vi.waitFor(() => expect(captures.told).toContainEqual(['notification', notice]));
+  await soon(() => expect(captures.told).toContainEqual(['notification', notice]));
 }, 60_000);

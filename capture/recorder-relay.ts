@@ -45,6 +45,7 @@ export type RecorderRelay = ReturnType<typeof createRecorderRelay>;
 /** The windows of a capture never talk to each other: everything they say goes through here. */
 export function createRecorderRelay(parts: RecorderRelayParts) {
   const { state, bridge, hotkeys } = parts;
+  let mirror = { of: null as PlatformWindow | null, watched: true };
 
   function broadcastRecorderStatus(status: RecorderStatus) {
     for (const window of [state.overlayWindow, state.toolbarWindow, state.mainWindow]) {
@@ -114,11 +115,15 @@ export function createRecorderRelay(parts: RecorderRelayParts) {
     requestRecorderStop(control.source);
   }
 
-  /** A picture that nobody sees is not worth its way. */
+  /** A picture that nobody sees is not worth its way, nor the work of making it: the recorder is told. */
   function mirrorFrame(picture: string) {
-    const { mainWindow: window, recordingLive } = state;
-    if (!recordingLive || !window || window.isDestroyed() || !window.isVisible() || window.isMinimized()) return;
-    bridge.push(window, 'onMirrorFrame', picture);
+    const { mainWindow: window, toolbarWindow, recordingLive } = state;
+    const watched = Boolean(recordingLive && window && !window.isDestroyed() && window.isVisible() && !window.isMinimized());
+    if (mirror.of !== toolbarWindow || mirror.watched !== watched) {
+      mirror = { of: toolbarWindow, watched };
+      bridge.push(toolbarWindow, 'onMirrorWatched', watched);
+    }
+    if (watched) bridge.push(window, 'onMirrorFrame', picture);
   }
 
   return {

@@ -52,8 +52,10 @@ async function recorderPage(): Promise<string> {
   return outputFiles[0]?.text ?? '';
 }
 
-/** Speakers that play to nobody, and a microphone that hears a tone. */
-async function startSound() {
+beforeAll(async () => {
+  vi.stubEnv('PULSE_RUNTIME_PATH', folder);
+  vi.stubEnv('PULSE_SERVER', `unix:${join(folder, 'native')}`);
+  // Speakers that play to nobody, and a microphone that hears a tone.
   const modules = [
     'module-null-sink sink_name=speakers',
     'module-sine-source source_name=desk frequency=440',
@@ -61,18 +63,6 @@ async function startSound() {
   ];
   const values = ['-n', '--daemonize=no', '--exit-idle-time=-1', ...modules.flatMap((module) => ['--load', module])];
   soundServer = spawn('pulseaudio', values, { stdio: 'ignore' });
-  await eventually(() => spawnSync('pactl', ['info']).status === 0);
-}
-
-async function stopSound() {
-  soundServer.kill();
-  await once(soundServer, 'exit');
-}
-
-beforeAll(async () => {
-  vi.stubEnv('PULSE_RUNTIME_PATH', folder);
-  vi.stubEnv('PULSE_SERVER', `unix:${join(folder, 'native')}`);
-  await startSound();
   display = await openTestDisplay({ size: `${WIDTH}x${HEIGHT}` });
   const html = '<!doctype html><title>Tavlo</title><script src="/bridge.js"></script><body>';
   app = await startTestPlatform({ html, script: await recorderPage(), traffic });
@@ -99,7 +89,8 @@ beforeAll(async () => {
 afterAll(async () => {
   app?.stop();
   display?.close();
-  await stopSound();
+  soundServer.kill();
+  await once(soundServer, 'exit');
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
@@ -264,15 +255,17 @@ test('a take that is stopped as soon as it runs is there', async () => {
   expect(lengthsOf(file).sound).toBeGreaterThan(0);
 }, 120_000);
 
-test('a microphone that goes away with the sound server is heard again as soon as it is back', async () => {
+test('a microphone that delivers nothing but zeros is opened anew, and heard as soon as it works', async () => {
   const recorder = await openRecorder({ mic: true });
   await wait(1_000);
-  await stopSound();
-  expect(await eventually(() => lastStatus()?.notice)).toBe('Microphone disconnected');
-  await startSound();
-  expect(await eventually(() => lastStatus()?.notice === '')).toBe(true);
-  await wait(1_000);
+  const mute = (on: boolean) => execFileSync('pactl', ['set-source-mute', 'desk', on ? '1' : '0']);
+  mute(true);
+  expect(await eventually(() => gaps.length > 1)).toBe(true);
+  mute(false);
+  await wait(1_500);
   const file = await stop(recorder);
   expect(gaps).toEqual(['drop', 'restore']);
+  expect(statuses.map(({ notice }) => notice)).toContain('Microphone disconnected');
+  expect(lastStatus()?.notice).toBe('');
   expect(loudness(file, '-sseof', '-0.5')).toBeGreaterThan(-40);
 }, 120_000);

@@ -162,6 +162,8 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
   function putInto(id: number, parent: number, triesLeft = 5) {
     places.set(id, { parent, triesLeft });
     X.ReparentWindow(id, parent, 0, 0, () => true);
+    // Asked by the browser to show a window that we took meanwhile, a window manager does nothing, and nobody asks again.
+    if (parent !== dark) X.MapWindow(id);
   }
 
   /** Takes a window from the window manager and puts it where nobody sees it. */

@@ -135,6 +135,14 @@ export function messagePage(title: string, message: string, link?: { href: strin
   );
 }
 
+/** The app reads the newest version from this page. */
+export const downloadPage = (version: string): Page =>
+  entryPage(
+    'Download Tavlo',
+    'The newest version is the one in this checkout.',
+    html`<p class="download-hero-meta">v${version}</p>`,
+  );
+
 /** The app opens the console signed in: its token waits behind the `#`, where no server sees it. */
 const ADOPT_SESSION = `
 const given = new URLSearchParams(location.hash.slice(1)).get('access_token');

@@ -115,6 +115,7 @@ export function environmentFor({ addresses }: Pick<LocalServices, 'addresses'>):
   return {
     ADMIN_API_URL: addresses.accountApi,
     ADMIN_URL: addresses.webConsole,
+    SITE_URL: addresses.webConsole,
     TAVLO_AI_URL: addresses.hostedAi,
     SUPABASE_URL: addresses.hostedAuth,
     SUPABASE_ANON_KEY: LOCAL_PUBLIC_KEY,

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { appVersion } from '../../core/version';
 import { ageStatusOf, type Handoffs, readBirth } from './account-api';
 import {
   arrivingPage,
   CONNECTION_FIELDS,
+  downloadPage,
   googlePage,
   homePage,
   inboxPage,
@@ -410,5 +412,15 @@ export function webConsoleRoutes({ records, sessions, storage, handoffs, address
     ],
   ];
 
-  return [...entryRoutes, ...accountRoutes, ...workspaceRoutes, ...openRoutes];
+  const standInPage = (title: string) => () =>
+    show(messagePage(title, 'This page stands in for the one on Tavlo’s website, which lies outside this computer.'));
+  const siteRoutes: Route[] = [
+    ['GET', '/download/', () => show(downloadPage(appVersion()))],
+    ['GET', '/changelog/', standInPage('Changelog')],
+    ['GET', '/privacy/', standInPage('Privacy')],
+    ['GET', '/terms/', standInPage('Terms')],
+    ['GET', '/referral-terms/', standInPage('Terms of the referral link')],
+  ];
+
+  return [...entryRoutes, ...accountRoutes, ...workspaceRoutes, ...openRoutes, ...siteRoutes];
 }

@@ -15,7 +15,7 @@ import { HotkeysCard } from './settings-hotkeys';
 type Subsystem = 'ads' | 'ai' | 'meetings';
 
 /** Subsystems whose settings have an effect by now. Adding one shows its cards. */
-const BUILT: readonly Subsystem[] = ['ads','ai','meetings'];
+const BUILT: readonly Subsystem[] = [];
 
 type Card = { card: ComponentType<SettingsCardProps>; needs?: Subsystem };
 

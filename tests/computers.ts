@@ -1,0 +1,82 @@
+import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+import { environmentFor, startLocalServices } from '../tools/services';
+import { startBus } from './desktop';
+import { openTestDisplay } from './display';
+import { programIn } from './program';
+
+/**
+ * Computers that share nothing but the account service: each has the built program, a keyring and a home folder of its
+ * own. What the program opens in the user's browser is read with `addressOpened`, and goes into the one `page`.
+ */
+export async function openComputers() {
+  const { build } = await import('../tools/build.mjs');
+  await build();
+  const folder = mkdtempSync(join(tmpdir(), 'tavlo-computers-'));
+  const display = await openTestDisplay();
+  const services = await startLocalServices({
+    folder: join(folder, 'services'),
+    ports: { accountApi: 0, webConsole: 0, hostedAi: 0, hostedAuth: 0 },
+  });
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
+  const page = await browser.newPage();
+  const closing: (() => unknown)[] = [];
+
+  return {
+    services,
+    page,
+
+    async add(name: string) {
+      const home = join(folder, name);
+      const opened = join(home, 'opened');
+      mkdirSync(join(home, 'bin'), { recursive: true });
+      writeFileSync(join(home, 'bin', 'xdg-open'), `#!/bin/sh\necho "$1" >> "${opened}"\n`);
+      chmodSync(join(home, 'bin', 'xdg-open'), 0o755);
+      const bus = await startBus();
+      closing.push(bus.stop);
+      await bus.unlockKeyring();
+      const program = programIn(
+        {
+          ...environmentFor(services),
+          DISPLAY: display.name,
+          DBUS_SESSION_BUS_ADDRESS: bus.environment.DBUS_SESSION_BUS_ADDRESS,
+          PATH: `${join(home, 'bin')}:${process.env.PATH}`,
+        },
+        home,
+      );
+      closing.push(() => program.kill());
+      return {
+        ...program,
+        home,
+        videos: join(home, 'Videos'),
+        /** Waits for the next address that the program hands to the user's browser. */
+        async addressOpened() {
+          const address = await program.until(
+            async () => existsSync(opened) && readFileSync(opened, 'utf8').trim().split('\n').at(-1),
+          );
+          rmSync(opened);
+          return String(address);
+        },
+        /** Types into the field with this label. */
+        type: (label: string, text: string) =>
+          program.evaluate(`(() => {
+            const field = [...document.querySelectorAll('.field')].find((one) => one.innerText.includes(${JSON.stringify(label)}));
+            field.querySelector('input').select();
+            document.execCommand('insertText', false, ${JSON.stringify(text)});
+          })()`),
+      };
+    },
+
+    copyFolder: (from: string, to: string) => cpSync(from, to, { recursive: true }),
+
+    async close() {
+      for (const close of closing.reverse()) await close();
+      await browser.close();
+      await services.close();
+      display.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
