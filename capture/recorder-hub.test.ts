@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -121,6 +121,11 @@ test('a take from its countdown over a drawing to the library', async () => {
   const bar = { x: 280, y: 710, width: 440, height: 72 };
   await soon(() => expect(state.overlayWindow?.bounds()).toEqual(bar));
 
+  await press('Hide bar');
+  await soon(async () => expect(await display.colourAt(500, 720)).toBe('#ffffff'));
+  hub.setRecordingBarVisible(true);
+  await soon(async () => expect(await display.colourAt(500, 720)).not.toBe('#ffffff'));
+
   await press('Expand');
   await until(() => inOverlay('!!document.querySelector("[aria-label=Draw]")'));
   await press('Draw');
@@ -161,11 +166,13 @@ test('a recorder that dies leaves the program ready and its take on the disk', a
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await hub.openRecorder(screen);
   await until(() => state.recorderPhase === 'recording');
-  await until(() => (captures.captures.findLiveSession()?.session.timing?.liveMs ?? 0) > 1_500);
+  const { staging = '' } = captures.captures.findLiveSession()?.session ?? {};
+  await until(() => statSync(staging).size > 0);
   captures.told.length = 0;
   const { stdout } = await run('pgrep', ['-f', app.userDataFolder]);
   for (const id of stdout.trim().split('\n')) await run('kill', ['-9', id]).catch(() => {});
   await until(() => !hub.recorderIsUp());
   const notice = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
   await soon(() => expect(captures.told).toContainEqual(['notification', notice]));
+  rmSync(dirname(staging), { recursive: true });
 }, 60_000);

@@ -118,7 +118,8 @@ export function createRecorderRelay(parts: RecorderRelayParts) {
   /** A picture that nobody sees is not worth its way, nor the work of making it: the recorder is told. */
   function mirrorFrame(picture: string) {
     const { mainWindow: window, toolbarWindow, recordingLive } = state;
-    const watched = Boolean(recordingLive && window && !window.isDestroyed() && window.isVisible() && !window.isMinimized());
+    const isShown = window && !window.isDestroyed() && window.isVisible() && !window.isMinimized();
+    const watched = Boolean(recordingLive && isShown);
     if (mirror.of !== toolbarWindow || mirror.watched !== watched) {
       mirror = { of: toolbarWindow, watched };
       bridge.push(toolbarWindow, 'onMirrorWatched', watched);

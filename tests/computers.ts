@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
@@ -68,8 +68,6 @@ export async function openComputers() {
           })()`),
       };
     },
-
-    copyFolder: (from: string, to: string) => cpSync(from, to, { recursive: true }),
 
     async close() {
       for (const close of closing.reverse()) await close();

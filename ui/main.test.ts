@@ -43,7 +43,7 @@ async function openWindow(view: string, { bridgeAfterMs = 0, locale = 'en-GB' } 
   const script = bridgeAfterMs
     ? `setTimeout(() => { window.murri = ${bridge} }, ${bridgeAfterMs})`
     : `window.murri = ${bridge}`;
-  await page.route('**/bridge.js', (route) => route.fulfill({ contentType: 'text/javascript', body: script }));
+  await page.addInitScript(script);
   await page.goto(`${server.resolvedUrls?.local[0]}?view=${view}`);
   return page;
 }

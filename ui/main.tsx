@@ -5,7 +5,10 @@ import { applySavedTheme, makeWindowTransparent } from './theme';
 import { ViewRouter, viewOf } from './view';
 
 async function start() {
-  if (viewOf(window.location.search).transparent) makeWindowTransparent();
+  const view = viewOf(window.location.search);
+  if (view.transparent) makeWindowTransparent();
+  // Both take a moment. A screen that cannot be loaded fails again when it is drawn.
+  view.load().catch(() => {});
   await applySavedTheme();
   document.documentElement.classList.remove('starting');
   const root = document.getElementById('root');

@@ -2,8 +2,11 @@ import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react';
 import { hasBridge, waitForBridge } from './bridge';
 import { useLocale } from './locale';
 
-type Screen = { screen: ComponentType; transparent?: boolean };
+type Load = () => Promise<{ default: ComponentType }>;
+/** `load` can begin ahead of the drawing. */
+type Screen = { screen: ComponentType; load: Load; transparent?: boolean };
 
+const loadedBy = (load: Load) => ({ load, screen: lazy(load) });
 const waiting = () => import('./screens/coming-screen').then((module) => ({ default: module.ComingScreen }));
 
 /**
@@ -11,16 +14,16 @@ const waiting = () => import('./screens/coming-screen').then((module) => ({ defa
  * recorder window doesn't load the library.
  */
 const VIEWS: Record<string, Screen> = {
-  main: { screen: lazy(() => import('./shell/main-window-app').then((module) => ({ default: module.MainWindowApp }))) },
+  main: loadedBy(() => import('./shell/main-window-app').then((module) => ({ default: module.MainWindowApp }))),
   toolbar: {
-    screen: lazy(() =>
+    ...loadedBy(() =>
       import('../capture/recorder/screen-recorder').then((module) => ({ default: module.ScreenRecorder })),
     ),
     transparent: true,
   },
-  'meeting-toolbar': { screen: lazy(waiting), transparent: true },
+  'meeting-toolbar': { ...loadedBy(waiting), transparent: true },
   overlay: {
-    screen: lazy(() => import('../capture/recorder/overlay-app').then((module) => ({ default: module.OverlayApp }))),
+    ...loadedBy(() => import('../capture/recorder/overlay-app').then((module) => ({ default: module.OverlayApp }))),
     transparent: true,
   },
 };

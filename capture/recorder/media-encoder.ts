@@ -50,8 +50,9 @@ export function createRecorder(
 }
 
 const LOOK_EVERY_MS = 50;
-/** A take that was over before the encoder got going is in its first output alone. */
-const FIRST_OUTPUT_LIMIT_MS = 5000;
+const FIRST_OUTPUT_LIMIT_MS = 3000;
+/** Enough for a first piece of sound: the encoder gives nothing away before it has picture and sound. */
+const LEAD_MS = 250;
 const QUIET_MS = 150;
 const QUIET_LIMIT_MS = 3000;
 const STOP_LIMIT_MS = 3000;
@@ -61,30 +62,56 @@ const HEAD_BYTES = 512;
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
+async function lookUntil(recorder: MediaRecorder, isDone: () => boolean, limitMs: number) {
+  const end = performance.now() + limitMs;
+  while (recorder.state !== 'inactive' && !isDone() && performance.now() < end) {
+    recorder.requestData();
+    await wait(LOOK_EVERY_MS);
+  }
+}
+
+/**
+ * Starts the encoder and holds it until it has finished its first picture. That one takes it a second or more on a busy
+ * computer, and whatever comes meanwhile it leaves out. Answers how much it has recorded already, in milliseconds.
+ */
+export async function startEncoder(
+  recorder: MediaRecorder,
+  sliceMs: number,
+  paintFirst: () => Promise<unknown>,
+  writtenBytes: () => number,
+): Promise<number> {
+  try {
+    recorder.start(sliceMs);
+  } catch {
+    throw new Error('Could not start the recorder.');
+  }
+  const start = performance.now();
+  await paintFirst();
+  await wait(LEAD_MS);
+  const leadMs = performance.now() - start;
+  if (recorder.state === 'recording') recorder.pause();
+  await lookUntil(recorder, () => writtenBytes() >= HEAD_BYTES, FIRST_OUTPUT_LIMIT_MS);
+  if (recorder.state === 'paused') recorder.resume();
+  return leadMs;
+}
+
 /**
  * Ends the encoder with everything that it was given. By itself it throws away at its stop what it is still working on:
- * the last moment of every take, and the whole of a short one on a busy computer.
+ * the last moment of every take, and the whole of a short one.
  */
 export async function stopEncoder(recorder: MediaRecorder, writtenBytes: () => number) {
-  async function lookUntil(isDone: () => boolean, limitMs: number) {
-    const end = performance.now() + limitMs;
-    while (recorder.state !== 'inactive' && !isDone() && performance.now() < end) {
-      recorder.requestData();
-      await wait(LOOK_EVERY_MS);
-    }
-  }
-
   if (writtenBytes() < HEAD_BYTES) {
-    // It gives nothing away before it has both picture and sound, and a paused one gets neither.
+    // Paused it would get no sound, without which it gives nothing away.
     if (recorder.state === 'paused') recorder.resume();
-    await lookUntil(() => writtenBytes() >= HEAD_BYTES, FIRST_OUTPUT_LIMIT_MS);
+    await lookUntil(recorder, () => writtenBytes() >= HEAD_BYTES, FIRST_OUTPUT_LIMIT_MS);
   }
   if (recorder.state === 'recording') recorder.pause();
   let last = { bytes: writtenBytes(), at: performance.now() };
-  await lookUntil(() => {
+  const isQuiet = () => {
     if (writtenBytes() !== last.bytes) last = { bytes: writtenBytes(), at: performance.now() };
     return performance.now() - last.at >= QUIET_MS;
-  }, QUIET_LIMIT_MS);
+  };
+  await lookUntil(recorder, isQuiet, QUIET_LIMIT_MS);
 
   if (recorder.state === 'inactive') return;
   const stopped = new Promise((resolve) => recorder.addEventListener('stop', resolve, { once: true }));

@@ -119,8 +119,9 @@ export function createRecorderStopController<Saved>(hooks: RecorderStopHooks<Sav
       return stopSource;
     },
     isPaused: clock.isPaused,
-    markLive() {
-      clock.markLive();
+    /** With the length of what was recorded before this moment. */
+    markLive(leadMs = 0) {
+      clock.markLive(now() - leadMs);
       log('live');
     },
     setPaused,

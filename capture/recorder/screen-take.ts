@@ -16,7 +16,7 @@ import { createEncodedSlices } from './encoded-slices';
 import { createFramePaintLoop } from './frame-paint-loop';
 import { createLevelMeter } from './level-meter';
 import { startMicSpeechFeed } from './live-audio-feeds';
-import { createRecorder, stopEncoder } from './media-encoder';
+import { createRecorder, startEncoder, stopEncoder } from './media-encoder';
 import { createHeldTracks, isLive, stopTracks, watchTrackEnd } from './media-tracks';
 import { describeStreamMic, listMediaDevices, micConstraints, openMicWithFallback } from './microphone';
 import type { SpeechSegmenter } from './speech-segmenter';
@@ -201,7 +201,7 @@ export const createScreenTake: CreateTake = (host, config): Take => {
     await openSound(microphone, constraints, listMicrophones, local);
     await compositor.paintCaptureFrame();
     await beginSession(local);
-    runEncoder(microphone);
+    await runEncoder(microphone);
   }
 
   /** Answers the name of the device that plays the system sound, where it does not come with the picture. */
@@ -293,25 +293,22 @@ export const createScreenTake: CreateTake = (host, config): Take => {
     }
   }
 
-  /** From here on nothing waits, so that picture, sound and speech begin at the same time. */
-  function runEncoder(microphone: MediaStream | null) {
+  async function runEncoder(microphone: MediaStream | null) {
     if (!recorder || !compositor || !mix || !context || !displayVideo) return;
     const [encoder, { paintCaptureFrame }] = [recorder, compositor];
+    encoder.addEventListener('dataavailable', ({ data }) => slices.add(data));
+    // It has given up, and what it has written so far is all there will be.
+    encoder.addEventListener('error', () => host.requestStop('queued'));
+    const leadMs = await startEncoder(encoder, SLICE_MS, paintCaptureFrame, slices.writtenBytes);
+    goOn();
+
+    // From here on nothing waits, so that picture, sound and speech go by the same time.
+    host.wentLive(leadMs);
     watchForLosses();
     const meter = createLevelMeter(context, mix.stream, (levels) => {
       if (!isPaused) murri.publishVoiceLevels?.(levels);
     });
     ends.push(meter.stop);
-
-    encoder.addEventListener('dataavailable', ({ data }) => slices.add(data));
-    // It has given up, and what it has written so far is all there will be.
-    encoder.addEventListener('error', () => host.requestStop('queued'));
-    try {
-      encoder.start(SLICE_MS);
-    } catch {
-      throw new Error('Could not start the recorder.');
-    }
-    host.wentLive();
     if (microphone) listenForSpeech(microphone);
     const loop = createFramePaintLoop({
       source: displayVideo,

@@ -20,8 +20,8 @@ export type TakeHost = {
   /** Takes a notice back, unless another has replaced it. */
   clearNotice: (text: string) => void;
   log: (event: string, fields?: Record<string, unknown>) => void;
-  /** The encoder runs: from now on time counts. */
-  wentLive: () => void;
+  /** The encoder runs: from now on time counts, and a little has been recorded before. */
+  wentLive: (leadMs?: number) => void;
   requestStop: (source: StopSource) => void;
 };
 

@@ -65,11 +65,13 @@ export function createBrowserPages({
   let lastAloneEnded: Promise<void> = Promise.resolve();
   let stopped = false;
 
-  async function launch(profile: string, flags: string[], onCrash: () => void): Promise<Process> {
+  async function launch(profile: string, flags: string[], onCrash: () => void) {
     const targets = new Map<string, Target>();
+    const first = expectPage(targets);
     const browser = await startBrowser({
       ...settings,
       profileFolder: join(userDataFolder, profile),
+      firstAddress: first.address,
       flags,
       onEvent: (event) => heard(running, event),
       onCrash() {
@@ -80,6 +82,9 @@ export function createBrowserPages({
         for (const target of [...targets.values()]) target.lost();
       },
       log,
+    }).catch((error) => {
+      first.forget();
+      throw error;
     });
     if (stopped) {
       browser.stop();
@@ -107,7 +112,7 @@ export function createBrowserPages({
         filter: [{ type: 'page' }, { exclude: true }],
       }),
     ]);
-    return running;
+    return { running, first };
   }
 
   function heard({ browser, targets }: Process, event: DevToolsEvent) {
@@ -136,7 +141,8 @@ export function createBrowserPages({
     if (/^https?:/.test(url)) onStray(url);
   }
 
-  async function openPage({ browser, targets }: Process, closed = () => {}): Promise<BrowserPage> {
+  /** A window that will open on `address`. */
+  function expectPage(targets: Process['targets']) {
     const name = randomBytes(12).toString('hex');
     const address = `${ORIGIN}${ENTRY_PATH}${name}`;
     const entry = origin.addEntry(name);
@@ -146,6 +152,7 @@ export function createBrowserPages({
     let isLost = false;
     let hear = (_event: DevToolsEvent) => {};
     let lose = () => {};
+    let giveUp = (_reason: string) => {};
     const forget = () => {
       entry.remove();
       caught.forget();
@@ -153,64 +160,73 @@ export function createBrowserPages({
       targets.delete(session);
     };
     const attached = new Promise<void>((resolve, reject) => {
-      const late = setTimeout(() => reject(new Error('The browser opened no window.')), OPENS_WITHIN_MS);
+      giveUp = (reason) => reject(new Error(reason));
       targets.set(address, {
         attached(to) {
-          clearTimeout(late);
           session = to;
           resolve();
         },
         heard: (event) => hear(event),
         lost() {
-          clearTimeout(late);
           isLost = true;
-          reject(new Error('The browser ended before its window opened.'));
+          giveUp('The browser ended before its window opened.');
           lose();
         },
       });
     });
-    try {
-      browser.open(address);
-      await attached;
-      await browser.send('Runtime.runIfWaitingForDebugger', {}, session);
-      const xWindow = await caught.window;
-      return {
-        xWindow,
-        send: (method, values) => browser.send(method, values, session),
-        go: entry.go,
-        listen(heardNow, lostNow) {
-          hear = heardNow;
-          lose = lostNow;
-          if (isLost) lostNow();
-        },
-        close() {
-          if (browser.running()) void browser.send('Page.close', {}, session).catch(() => {});
-          forget();
-          closed();
-        },
-      };
-    } catch (error) {
-      forget();
-      throw error;
+    attached.catch(() => {}); // for whoever asks for the page
+
+    async function page({ browser }: Process, closed = () => {}): Promise<BrowserPage> {
+      const late = setTimeout(() => giveUp('The browser opened no window.'), OPENS_WITHIN_MS);
+      try {
+        await attached;
+        await browser.send('Runtime.runIfWaitingForDebugger', {}, session);
+        const xWindow = await caught.window;
+        return {
+          xWindow,
+          send: (method, values) => browser.send(method, values, session),
+          go: entry.go,
+          listen(heardNow, lostNow) {
+            hear = heardNow;
+            lose = lostNow;
+            if (isLost) lostNow();
+          },
+          close() {
+            if (browser.running()) void browser.send('Page.close', {}, session).catch(() => {});
+            forget();
+            closed();
+          },
+        };
+      } catch (error) {
+        forget();
+        throw error;
+      } finally {
+        clearTimeout(late);
+      }
     }
+    return { address, page, forget };
   }
 
-  async function sharedProcess(): Promise<Process> {
+  /** The window that the browser opens as it starts, later one more. */
+  async function openShared(): Promise<BrowserPage> {
     if (stopped) throw new Error('The program is ending.');
-    if (shared) return shared;
+    if (shared) {
+      const running = await shared;
+      const next = expectPage(running.targets);
+      running.browser.open(next.address);
+      return next.page(running);
+    }
     const launched = launch(SHARED_PROFILE, sharedFlags, () => {
       shared = null;
       spare = null;
     });
-    shared = launched;
-    launched.catch(() => {
-      if (shared === launched) shared = null;
+    const starting = launched.then(({ running }) => running);
+    shared = starting;
+    starting.catch(() => {
+      if (shared === starting) shared = null;
     });
-    return launched;
-  }
-
-  async function openShared(): Promise<BrowserPage> {
-    return openPage(await sharedProcess());
+    const { running, first } = await launched;
+    return first.page(running);
   }
 
   function keepSpare() {
@@ -224,29 +240,33 @@ export function createBrowserPages({
 
   return {
     async start() {
-      await sharedProcess();
       keepSpare();
+      await shared;
     },
 
     async take() {
       const ready = spare;
       spare = null;
-      clearTimeout(preparing);
-      preparing = setTimeout(keepSpare, NEXT_SPARE_AFTER_MS);
-      // A spare window that failed says nothing about the next one.
-      return (await ready?.catch(() => null)) ?? openShared();
+      try {
+        // A spare window that failed says nothing about the next one.
+        return (await ready?.catch(() => null)) ?? (await openShared());
+      } finally {
+        // Not before: the next one would take its time from the page that somebody waits for.
+        clearTimeout(preparing);
+        if (!stopped) preparing = setTimeout(keepSpare, NEXT_SPARE_AFTER_MS);
+      }
     },
 
     async takeAlone(flags) {
       // Two browsers cannot use one profile, and the last one may still be writing.
       await lastAloneEnded;
-      const running = await launch(LONE_PROFILE, flags, () => {});
+      const { running, first } = await launch(LONE_PROFILE, flags, () => {});
       const end = () => {
         processes.delete(running);
         lastAloneEnded = running.browser.end();
       };
       try {
-        return await openPage(running, end);
+        return await first.page(running, end);
       } catch (error) {
         end();
         throw error;

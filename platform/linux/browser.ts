@@ -37,6 +37,8 @@ export type Browser = {
 
 export type BrowserOptions = {
   profileFolder: string;
+  /** Of the window that it opens as it starts, which takes much less time than one more afterwards. */
+  firstAddress: string;
   /** Where the local origin listens; the browser reaches it under its fixed name. */
   port: number;
   scale: number;
@@ -69,7 +71,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   if (!program) throw userError('NO_BROWSER', 'Tavlo needs the Chromium browser, which is not installed.');
   prepareProfile(options.profileFolder);
   const flags = flagsFor(options);
-  const child = spawn(program, [...flags, '--remote-debugging-pipe', '--no-startup-window'], {
+  // It would end with its last window otherwise.
+  const first = ['--keep-alive-for-test', `--app=${options.firstAddress}`];
+  const child = spawn(program, [...flags, '--remote-debugging-pipe', ...first], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // A group of its own, so that its end takes all its processes along.
     detached: true,

@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os';
 import { userError } from '../../core/user-error';
-import type { Displays, Origin, OriginAnswer, OriginRequest, Platform, Windows } from '../index';
+import type { Displays, Origin, OriginAnswer, OriginRequest, Platform, StartOptions, Windows } from '../index';
 import { createOriginServer, ORIGIN } from '../origin';
 import { findBrowser } from './browser';
 import { createCaptureSources } from './capture-sources';
@@ -64,6 +64,34 @@ export function createLinuxPlatform(): Platform {
     onChange: (listener) => started().displays.onChange(listener),
   };
 
+  async function startWindows(options: StartOptions) {
+    const links = [createXLink(), createXLink(), createXLink()] as const;
+    const server = createOriginServer(options);
+    for (const [path, answer] of routes) server.serve(path, answer);
+    origin.serve = server.serve;
+    const [hosts, watch, port] = await Promise.all([
+      createHostWindows(links[0], { noticeText: ORIGIN }),
+      createDisplays(links[1]),
+      server.listen(),
+    ]);
+    const engine = createEngine({ hosts, displays: watch, origin: server, port, options });
+    for (const apply of wishes) apply(engine);
+    running = {
+      engine,
+      displays: watch,
+      capture: createCaptureSources(links[2], watch),
+      stop() {
+        engine.stop();
+        server.close();
+        watch.close();
+        hosts.close();
+        for (const link of links) link.close();
+      },
+    };
+    if (stopped) running.stop();
+    else await engine.start();
+  }
+
   return {
     ...services,
     name: 'linux',
@@ -85,32 +113,8 @@ export function createLinuxPlatform(): Platform {
       if (options.packaged && process.getuid?.() === 0) {
         console.warn('tavlo: run by root, the browser draws its pages without a sandbox');
       }
-      const links = [createXLink(), createXLink(), createXLink()] as const;
-      const server = createOriginServer(options);
-      for (const [path, answer] of routes) server.serve(path, answer);
-      origin.serve = server.serve;
-      const [hosts, watch, port] = await Promise.all([
-        createHostWindows(links[0], { noticeText: ORIGIN }),
-        createDisplays(links[1]),
-        server.listen(),
-        services.start(),
-      ]);
-      const engine = createEngine({ hosts, displays: watch, origin: server, port, options });
-      for (const apply of wishes) apply(engine);
-      running = {
-        engine,
-        displays: watch,
-        capture: createCaptureSources(links[2], watch),
-        stop() {
-          engine.stop();
-          server.close();
-          watch.close();
-          hosts.close();
-          for (const link of links) link.close();
-        },
-      };
-      if (stopped) running.stop();
-      else await engine.start();
+      // The browser needs none of the services, and takes longer to start than all of them.
+      await Promise.all([services.start(), startWindows(options)]);
     },
 
     stop() {

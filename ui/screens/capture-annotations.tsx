@@ -36,7 +36,7 @@ const BLUR_GUARD_MS = 250;
 type Outside = {
   recording: RecordingView;
   player: CapturePlayerState;
-  onSaved: (annotations: Drawing[]) => void;
+  onSaved: () => void;
 };
 
 /** The drawings of a capture, and what the user has in hand: tool, colour, time, and the drawing last touched. */
@@ -45,12 +45,10 @@ export function useCaptureAnnotations({ recording, player, onSaved }: Outside) {
   const saved = useRef(onSaved);
   saved.current = onSaved;
   const [list] = useState(() =>
-    createLatestSaver<Drawing[]>(recording.annotations, {
+    createLatestSaver(recording.annotations, {
       show: setDrawings,
-      save: async (annotations) => {
-        await bridge().saveAnnotations(recording.id, annotations);
-        saved.current(annotations);
-      },
+      save: (annotations) => bridge().saveAnnotations(recording.id, annotations),
+      done: () => saved.current(),
     }),
   );
   // Nobody else draws here; once the user has, a view that was read earlier must not take anything away.
@@ -82,8 +80,9 @@ export function useCaptureAnnotations({ recording, player, onSaved }: Outside) {
 
   return {
     drawings,
-    /** Also before the page has been drawn with it. */
+    /** Both are true also before the page has been drawn with them. */
     latest: list.current,
+    saved: list.saved,
     tool,
     colour,
     customColour,

@@ -41,19 +41,19 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
   const newest = useRef(recording);
   newest.current = recording;
 
-  /** Views answer requests of different moments; the drawings on this page are always the newest. */
-  const publish = (view: RecordingView) => onChange({ ...view, annotations: annotations.latest() });
+  const own = useRef<RecordingView | null>(null);
+  /** Views answer requests of different moments; of the drawings this page always knows the newest. */
+  const publish = (view: RecordingView) => {
+    own.current = { ...view, annotations: annotations.saved() };
+    onChange(own.current);
+  };
 
   const exporting = useCaptureExport(recording.id);
   useEffect(() => setStatus(exporting.status), [exporting.status]);
   const player = useCapturePlayer(recording, exporting.count);
-  const annotations = useCaptureAnnotations({
-    recording,
-    player,
-    onSaved: (saved) => onChange({ ...newest.current, annotations: saved }),
-  });
+  const annotations = useCaptureAnnotations({ recording, player, onSaved: () => publish(newest.current) });
   const narration = useNarration({ recordingId: recording.id, player, onStatus: setStatus });
-  const texts = useCaptureTexts(recording, publish);
+  const texts = useCaptureTexts({ recording, isNews: recording !== own.current, publish });
   const shots = useShots(recording.id);
 
   const startExport = () => void exporting.start({ recording, drawings: annotations.latest(), t, onSaved: publish });
@@ -190,8 +190,9 @@ function Tags({ recording, publish }: HeadProps) {
       save: async (next) => {
         const view = await bridge().updateRecording(id, { tags: next });
         if (!view) throw new Error();
-        latest.current.publish(view);
+        return view;
       },
+      done: (view) => latest.current.publish(view),
       failed: (error) => showSnack(errorMessageOr(error, latest.current.t('couldNotSaveTags'))),
     }),
   );

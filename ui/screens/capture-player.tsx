@@ -46,7 +46,9 @@ function useSource({ id, export_key, video_path, video_key }: RecordingView, exp
     };
   }, [id, wanted]);
   const showCapture = () => setWanted((now) => (now.isExport ? { ...now, isExport: false } : now));
-  return { source, showCapture };
+  /** A damaged export still leaves the capture. */
+  const giveUp = () => (wanted.isExport ? showCapture() : setSource({ url: '', isExport: false }));
+  return { source, showCapture, giveUp };
 }
 
 function useVoiceoverUrl({ id, voiceover_key }: RecordingView) {
@@ -114,7 +116,7 @@ function useLastPicture(video: HTMLVideoElement | null) {
 
 /** The player of one recording. The page seeks with it and asks it where it stands. */
 export function useCapturePlayer(recording: RecordingView, exportCount: number) {
-  const { source, showCapture } = useSource(recording, exportCount);
+  const { source, showCapture, giveUp } = useSource(recording, exportCount);
   const voiceoverUrl = useVoiceoverUrl(recording);
   const [clock] = useState(createPlayerClock);
   const [video, setVideo] = useState<HTMLVideoElement | null>(null);
@@ -128,7 +130,7 @@ export function useCapturePlayer(recording: RecordingView, exportCount: number) 
     clock.set(time);
     if (video) video.currentTime = time;
   };
-  const own = { setVideo, setLength, playing, setPlaying, setIsSound };
+  const own = { giveUp, setVideo, setLength, playing, setPlaying, setIsSound };
   /** Without a picture there is nothing to draw on. */
   const hasPicture = source.url !== '' && !isSound;
   return { source, showCapture, voiceoverUrl, clock, video, duration, hasPicture, seek, own };
@@ -147,7 +149,7 @@ type CapturePlayerProps = {
 
 export function CapturePlayer({ recording, player, poster, children }: CapturePlayerProps) {
   const { source, voiceoverUrl, clock, video, duration, seek } = player;
-  const { setVideo, setLength, playing, setPlaying, setIsSound } = player.own;
+  const { giveUp, setVideo, setLength, playing, setPlaying, setIsSound } = player.own;
   const [voiceover, setVoiceover] = useState<HTMLAudioElement | null>(null);
   const [size, setSize] = useState({ width: recording.width || 16, height: recording.height || 9 });
   const [speed, setSpeed] = useState(1);
@@ -212,6 +214,7 @@ export function CapturePlayer({ recording, player, poster, children }: CapturePl
               levels.resume();
             }}
             onPause={() => setPlaying(false)}
+            onError={giveUp}
           />
         )}
         {source.url === '' && <Icon name="hide" size={24} />}

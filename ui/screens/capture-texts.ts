@@ -46,11 +46,18 @@ export function shownTexts(recording: RecordingView, transcript: string, notes: 
 type Edit = (notes: string) => string;
 type Texts = { transcript: string | null; notes: string | null };
 
+type Outside = {
+  recording: RecordingView;
+  /** The view came from outside the page, perhaps with a new transcript or summary. */
+  isNews: boolean;
+  publish: (view: RecordingView) => void;
+};
+
 /**
  * Transcript and notes of a recording, none until they have been read. Edits show at once, on top of what is stored,
  * and each is gone again when it could not be saved.
  */
-export function useCaptureTexts(recording: RecordingView, publish: (view: RecordingView) => void) {
+export function useCaptureTexts({ recording, isNews, publish }: Outside) {
   const { id, has_transcript, has_ai_notes } = recording;
   const [texts, setTexts] = useState<Texts>({
     transcript: has_transcript ? null : '',
@@ -59,43 +66,49 @@ export function useCaptureTexts(recording: RecordingView, publish: (view: Record
   const [edits, setEdits] = useState<Edit[]>([]);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
-  const underWay = useRef(0);
-  const reads = useRef(0);
+  const newest = useRef(recording);
+  newest.current = recording;
+  const now = useRef({ edits: 0, reads: 0, hasNotes: false, isOutdated: false }).current;
 
+  /** What could not be read stays as it was known. What was read before an edit doesn't count and is read again. */
   async function read() {
-    reads.current += 1;
-    const own = reads.current;
+    now.isOutdated = true;
+    if (now.edits) return;
+    now.reads += 1;
+    const own = now.reads;
+    const { has_transcript, has_ai_notes } = newest.current;
     const textOr = (has: boolean, load: (id: string) => Promise<string>) => (has ? load(id).catch(() => null) : '');
     const [transcript, notes] = await Promise.all([
       textOr(has_transcript, bridge().loadTranscript),
-      textOr(has_ai_notes, bridge().loadAiNotes),
+      textOr(has_ai_notes || now.hasNotes, bridge().loadAiNotes),
     ]);
-    if (own !== reads.current) return;
-    // What could not be read stays as it was known.
-    setTexts((now) => ({ transcript: transcript ?? now.transcript, notes: notes ?? now.notes }));
+    if (own !== now.reads) return;
+    now.isOutdated = false;
+    setTexts((known) => ({ transcript: transcript ?? known.transcript, notes: notes ?? known.notes }));
   }
-  // Every view that the program sends may come with a new transcript or summary.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the view itself is the news
   useEffect(() => {
-    if ((has_transcript || has_ai_notes) && !underWay.current) void read();
+    if (isNews && (has_transcript || has_ai_notes)) void read();
   }, [recording]);
 
   async function edit(change: Edit, failure: string) {
-    underWay.current += 1;
-    reads.current += 1; // what is being read now doesn't know of this edit
+    now.edits += 1;
+    now.reads += 1;
     setError('');
     setEdits((list) => [...list, change]);
     let saved = true;
     try {
       const { text, view } = await editNotes(captureNotes(id), change);
-      setTexts((now) => ({ ...now, notes: text }));
+      now.hasNotes = true;
+      setTexts((known) => ({ ...known, notes: text }));
       if (view) publish(view);
     } catch (reason) {
       saved = false;
       setError(errorMessageOr(reason, failure));
     }
     setEdits((list) => list.filter((other) => other !== change));
-    underWay.current -= 1;
+    now.edits -= 1;
+    if (now.isOutdated) void read();
     return saved;
   }
   async function editAlone(change: Edit, failure: string) {
@@ -115,8 +128,8 @@ export function useCaptureTexts(recording: RecordingView, publish: (view: Record
     busy,
     error,
     addNote(note: string) {
-      const now = new Date();
-      return editAlone((notes) => appendCaptureNote(notes, note, now), 'Could not add that note.');
+      const addedAt = new Date();
+      return editAlone((notes) => appendCaptureNote(notes, note, addedAt), 'Could not add that note.');
     },
     commitSummary: (summary: string) =>
       editAlone((notes) => replaceCaptureSummary(notes, summary), 'Could not save the summary.'),

@@ -1,7 +1,8 @@
-type Outside<Value> = {
-  save: (value: Value) => Promise<unknown>;
+type Outside<Value, Answer> = {
+  save: (value: Value) => Promise<Answer>;
   /** Gets every new value at once, and the last saved one when a save has failed. */
   show: (value: Value) => void;
+  done?: (answer: Answer) => void;
   failed?: (error: unknown) => void;
 };
 
@@ -9,7 +10,10 @@ type Outside<Value> = {
  * Keeps a value that is always saved as a whole. Changes show at once and build on each other; saves go out one after
  * another, each with the newest value, so that none can undo a later one.
  */
-export function createLatestSaver<Value>(start: Value, { save, show, failed = () => {} }: Outside<Value>) {
+export function createLatestSaver<Value>(
+  start: Value,
+  { save, show, done = () => {}, failed = () => {} }: Outside<Value>,
+) {
   let saved = start;
   let current = start;
   let saving = false;
@@ -26,8 +30,9 @@ export function createLatestSaver<Value>(start: Value, { save, show, failed = ()
       waiting = false;
       const sent = current;
       try {
-        await save(sent);
+        const answer = await save(sent);
         saved = sent;
+        done(answer);
       } catch (error) {
         if (!waiting) showNow(saved);
         failed(error);
@@ -38,6 +43,7 @@ export function createLatestSaver<Value>(start: Value, { save, show, failed = ()
 
   return {
     current: () => current,
+    saved: () => saved,
     change(value: Value) {
       showNow(value);
       waiting = saving;
@@ -45,7 +51,7 @@ export function createLatestSaver<Value>(start: Value, { save, show, failed = ()
     },
     /** A value from elsewhere counts unless an own one is on its way. */
     arrive(value: Value) {
-      if (saving || value === current) return;
+      if (current !== saved || value === current) return;
       saved = value;
       showNow(value);
     },

@@ -14,13 +14,13 @@ export function EncryptionCard() {
   const [emailCode, setEmailCode] = useState('');
   const [run, busy] = useAction();
 
+  const readStatus = async () => {
+    const status = await bridge().encryptedStorageStatus();
+    setStatusLine(status ? encryptionLine(status) : 'Encryption status is unavailable.');
+  };
+  // Without an answer the card keeps what it says.
   const refresh = async () => {
-    const status = await bridge()
-      .encryptedStorageStatus()
-      .catch(() => undefined);
-    if (status === undefined) return;
-    if (!status) return setStatusLine('Encryption status is unavailable.');
-    setStatusLine(encryptionLine(status));
+    await readStatus().catch(() => {});
     const recovery = await bridge()
       .encryptedStorageCheckRecovery()
       .catch(() => null);
@@ -32,7 +32,10 @@ export function EncryptionCard() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the card appears
   useEffect(() => {
     void refresh();
-    return bridge().onEncryptionMigrationProgress((progress) => setProgressLine(migrationLine(progress)));
+    return bridge().onEncryptionMigrationProgress((progress) => {
+      setProgressLine(migrationLine(progress));
+      if (progress.phase === 'completed') readStatus().catch(() => {});
+    });
   }, []);
 
   const step = (work: () => Promise<unknown>) =>
