@@ -100,8 +100,11 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await captures?.catalogue.close();
-  app?.stop();
-  display?.close();
+  try {
+    app?.stop();
+  } finally {
+    display?.close();
+  }
 });
 
 /** A busy machine takes its time for windows and pages. */

@@ -43,7 +43,7 @@ export async function startTestPlatform({
     workingFolder,
     stop() {
       platform.stop();
-      rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 5 });
+      rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 }

@@ -14,7 +14,6 @@ const RUNNING = {
   chromium: ['chromium', 'google-chrome', 'chromium-browser'],
   ffmpeg: ['ffmpeg'],
   'pulseaudio-utils': ['pactl'],
-  'libsecret-tools': ['secret-tool'],
   'xdg-utils': ['xdg-open'],
   xclip: ['xclip'],
   zenity: ['zenity'],

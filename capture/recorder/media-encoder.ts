@@ -50,9 +50,9 @@ export function createRecorder(
 }
 
 const LOOK_EVERY_MS = 50;
-const FIRST_OUTPUT_LIMIT_MS = 3000;
-/** Enough for a first piece of sound: the encoder gives nothing away before it has picture and sound. */
-const LEAD_MS = 250;
+const FIRST_OUTPUT_LIMIT_MS = 5000;
+/** It keeps a picture until the next one is there. */
+const SECOND_PICTURE_MS = 60;
 const QUIET_MS = 150;
 const QUIET_LIMIT_MS = 3000;
 const STOP_LIMIT_MS = 3000;
@@ -71,13 +71,14 @@ async function lookUntil(recorder: MediaRecorder, isDone: () => boolean, limitMs
 }
 
 /**
- * Starts the encoder and holds it until it has finished its first picture. That one takes it a second or more on a busy
- * computer, and whatever comes meanwhile it leaves out. Answers how much it has recorded already, in milliseconds.
+ * Starts the encoder and waits until it has finished its first picture. That one takes it a second or more on a busy
+ * computer, and whatever else comes meanwhile it leaves out. Pausing it for that time would shift picture against sound,
+ * so the recording begins with it. Answers its length in milliseconds.
  */
 export async function startEncoder(
   recorder: MediaRecorder,
   sliceMs: number,
-  paintFirst: () => Promise<unknown>,
+  paint: () => Promise<unknown>,
   writtenBytes: () => number,
 ): Promise<number> {
   try {
@@ -86,13 +87,11 @@ export async function startEncoder(
     throw new Error('Could not start the recorder.');
   }
   const start = performance.now();
-  await paintFirst();
-  await wait(LEAD_MS);
-  const leadMs = performance.now() - start;
-  if (recorder.state === 'recording') recorder.pause();
+  await paint();
+  await wait(SECOND_PICTURE_MS);
+  await paint();
   await lookUntil(recorder, () => writtenBytes() >= HEAD_BYTES, FIRST_OUTPUT_LIMIT_MS);
-  if (recorder.state === 'paused') recorder.resume();
-  return leadMs;
+  return performance.now() - start;
 }
 
 /**

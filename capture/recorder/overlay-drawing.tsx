@@ -25,11 +25,16 @@ export function useDrawing(elapsed: number) {
   const [strokes, setStrokes] = useState<Stroke[]>([]);
   const [tool, setTool] = useState(FIRST_TOOL);
   const [showFor, setShowFor] = useState(5000);
+  /** Own choices that are still on their way back; by then a newer one may count. */
+  const underWay = useRef(0);
 
   useEffect(() => {
     const subscriptions = [
       murri.onStroke((message) => setStrokes((before) => strokesAfter(before, message))),
-      murri.onToolState(setTool),
+      murri.onToolState((given) => {
+        underWay.current = Math.max(0, underWay.current - 1);
+        if (underWay.current === 0) setTool(given);
+      }),
     ];
     return () => {
       for (const end of subscriptions) end();
@@ -45,6 +50,7 @@ export function useDrawing(elapsed: number) {
     choose(change: Partial<ToolState>) {
       const next = { ...tool, ...change, size: STROKE_SIZE };
       setTool(next);
+      underWay.current += 1;
       murri.setToolState(next);
     },
   };

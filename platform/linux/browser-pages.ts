@@ -176,7 +176,7 @@ export function createBrowserPages({
     });
     attached.catch(() => {}); // for whoever asks for the page
 
-    async function page({ browser }: Process, closed = () => {}): Promise<BrowserPage> {
+    async function page({ browser }: Process, end: (session: string) => void): Promise<BrowserPage> {
       const late = setTimeout(() => giveUp('The browser opened no window.'), OPENS_WITHIN_MS);
       try {
         await attached;
@@ -192,9 +192,8 @@ export function createBrowserPages({
             if (isLost) lostNow();
           },
           close() {
-            if (browser.running()) void browser.send('Page.close', {}, session).catch(() => {});
             forget();
-            closed();
+            end(session);
           },
         };
       } catch (error) {
@@ -214,7 +213,7 @@ export function createBrowserPages({
       const running = await shared;
       const next = expectPage(running.targets);
       running.browser.open(next.address);
-      return next.page(running);
+      return next.page(running, (session) => void closeShared(running, session));
     }
     const launched = launch(SHARED_PROFILE, sharedFlags, () => {
       shared = null;
@@ -226,7 +225,18 @@ export function createBrowserPages({
       if (shared === starting) shared = null;
     });
     const { running, first } = await launched;
-    return first.page(running);
+    return first.page(running, (session) => void closeShared(running, session));
+  }
+
+  /** The browser ends with its last window. So that one goes out of use at once, and away when there is another. */
+  async function closeShared({ browser, targets }: Process, session: string) {
+    const isLast = [...targets.keys()].every((key) => key.startsWith(ORIGIN));
+    if (isLast && !stopped) {
+      browser.send('Page.navigate', { url: 'about:blank' }, session).catch(() => {});
+      keepSpare();
+      await spare?.catch(() => {});
+    }
+    browser.send('Page.close', {}, session).catch(() => {});
   }
 
   function keepSpare() {

@@ -65,15 +65,13 @@ function canRun(file: string): boolean {
   }
 }
 
-/** One browser process, driven over a pipe that nobody else can reach. */
+/** One browser process, driven over a pipe that nobody else can reach. It ends by itself with its last window. */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findBrowser();
   if (!program) throw userError('NO_BROWSER', 'Tavlo needs the Chromium browser, which is not installed.');
   prepareProfile(options.profileFolder);
   const flags = flagsFor(options);
-  // It would end with its last window otherwise.
-  const first = ['--keep-alive-for-test', `--app=${options.firstAddress}`];
-  const child = spawn(program, [...flags, '--remote-debugging-pipe', ...first], {
+  const child = spawn(program, [...flags, '--remote-debugging-pipe', `--app=${options.firstAddress}`], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // A group of its own, so that its end takes all its processes along.
     detached: true,

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { RecordingRow } from '../../library/recording-view';
 import { openLibrary } from '../../tests/library-page';
 import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
@@ -10,7 +10,9 @@ import { makeMedia } from '../../tests/media';
 
 declare const standIn: StandIn;
 
-/** The players run in real time, and this machine may have other things to do. */
+// The players run in real time, and the machine may have other things to do.
+vi.setConfig({ testTimeout: 90_000 });
+
 const soon = <Value>(look: () => Promise<Value>) => expect.poll(look, { timeout: 10_000 });
 
 const FAKE_MICROPHONE = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'];

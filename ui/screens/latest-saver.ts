@@ -10,9 +10,9 @@ type Outside<Value, Answer> = {
  * Keeps a value that is always saved as a whole. Changes show at once and build on each other; saves go out one after
  * another, each with the newest value, so that none can undo a later one.
  */
-export function createLatestSaver<Value>(
+export function createLatestSaver<Value, Answer>(
   start: Value,
-  { save, show, done = () => {}, failed = () => {} }: Outside<Value>,
+  { save, show, done = () => {}, failed = () => {} }: Outside<Value, Answer>,
 ) {
   let saved = start;
   let current = start;

@@ -25,7 +25,9 @@ test('a library of ten thousand recordings is drawn and asked for only where it 
   await page.locator('.stage').evaluate((stage) => stage.scrollTo(0, 0));
   await page.locator('[data-id="take-0"]').waitFor();
   await page.keyboard.press('ArrowLeft');
-  await expect.poll(() => page.evaluate(() => document.activeElement?.closest('article')?.dataset.id)).toBe('take-9998');
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('article')?.dataset.id))
+    .toBe('take-9998');
 
   await page.getByRole('searchbox').fill('  Walkthrough 1600 ');
   await expect.poll(() => cards.count()).toBe(1);
@@ -67,7 +69,9 @@ test('a recording is renamed where it stands, and deleted once its link could be
   await page.keyboard.press('Enter');
   await page.getByText(refusal).waitFor();
   await page.keyboard.press('Enter');
-  await page.getByText('Deleted Checkout bug on small screens from this device. The online link was revoked.').waitFor();
+  await page
+    .getByText('Deleted Checkout bug on small screens from this device. The online link was revoked.')
+    .waitFor();
   expect(await page.locator('.recording-card').count()).toBe(5);
   expect(await page.evaluate(() => document.activeElement?.closest('article')?.dataset.id)).toBe('take-2');
   expect(errors).toEqual([]);

@@ -348,8 +348,7 @@ export default {
   onboardTourCapturesTitle: 'Grabaciones de pantalla',
   onboardTourCapturesBody: 'Tus grabaciones de pantalla llegan aquí. Abre una para ponerle título y compartirla.',
   onboardTourMeetingsTitle: 'Reuniones',
-  onboardTourMeetingsBody:
-    'Las reuniones grabadas aparecen aquí. Abre una para verla, analizarla y pasar a la acción.',
+  onboardTourMeetingsBody: 'Las reuniones grabadas aparecen aquí. Abre una para verla, analizarla y pasar a la acción.',
   onboardTourCaptureTitle: 'Graba un vídeo',
   onboardTourCaptureBody:
     '«Grabar» crea un vídeo. En Reuniones, este botón graba una llamada. Haz clic en «Grabar» para crear tu primer vídeo.',
@@ -374,8 +373,7 @@ export default {
   onboardOptional: 'Opcional',
   onboardWelcomeBodyDesktop:
     'Permite la grabación, conecta un calendario o un chat si quieres y prueba con un primer vídeo. La pantalla y el micrófono son necesarios. La cámara es opcional.',
-  onboardPermissionsBodyDesktop:
-    'La grabación de pantalla y el micrófono son necesarios. La cámara es opcional.',
+  onboardPermissionsBodyDesktop: 'La grabación de pantalla y el micrófono son necesarios. La cámara es opcional.',
   onboardPermissionsLaterDesktop:
     'Permite la grabación de pantalla y el micrófono para continuar. Puedes omitir la cámara.',
   onboardConnectTitle: 'Conecta tus herramientas',
@@ -587,8 +585,7 @@ export default {
   sendToAiScreenshotsCopied: 'Capturas de pantalla copiadas: {count}. Pégalas en tu chat de IA con Cmd/Ctrl+V.',
   sendToAiScreenshotsCapped:
     'Capturas de pantalla en esta grabación: {total}. Tavlo comparte {count}, repartidas a lo largo de la grabación, porque la mayoría de las aplicaciones de IA admiten unas 10 imágenes por mensaje.',
-  sendToAiNoScreenshots:
-    'Esta grabación no tiene capturas de pantalla, así que solo se puede compartir el resumen.',
+  sendToAiNoScreenshots: 'Esta grabación no tiene capturas de pantalla, así que solo se puede compartir el resumen.',
   sendToAiAddScreenshotsHint: 'Ahora copia o arrastra las capturas de pantalla al chat.',
 
   // Ads
@@ -610,8 +607,7 @@ export default {
   barHiddenHelp:
     'La barra en pantalla está oculta. Tavlo sigue en el Dock. Ábrela desde aquí para controlar la grabación.',
   showOnScreenBar: 'Mostrar la barra en pantalla',
-  liveMirrorConsole:
-    'Vista en directo de la grabación. Usa la barra en pantalla para pausar, dibujar o detener.',
+  liveMirrorConsole: 'Vista en directo de la grabación. Usa la barra en pantalla para pausar, dibujar o detener.',
   liveMirror: 'Vista en directo de la grabación.',
   hideBar: 'Ocultar la barra en pantalla (Tavlo sigue en el Dock)',
   renameLater: 'Puedes cambiarle el nombre en la aplicación',

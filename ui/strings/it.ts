@@ -10,7 +10,8 @@ export default {
   openDesktopApp: 'Apri Tavlo dall’app desktop, non da una scheda del browser.',
   paused: 'In pausa',
   transcribe: 'Trascrivi',
-  recordingsStayLocal: 'Ora le registrazioni restano su questo dispositivo. Tavlo non le carica più online quando salvi.',
+  recordingsStayLocal:
+    'Ora le registrazioni restano su questo dispositivo. Tavlo non le carica più online quando salvi.',
   copiesStay: 'Le copie già presenti {where} restano lì.',
   bucketShareOnly: 'Quel bucket viene usato solo quando crei un link di condivisione.',
   yourOwnBucket: 'nel tuo bucket',
@@ -349,7 +350,8 @@ export default {
   onboardTourCapturesBody:
     'Le registrazioni dello schermo arrivano qui. Aprine una per darle un titolo e condividerla.',
   onboardTourMeetingsTitle: 'Riunioni',
-  onboardTourMeetingsBody: 'Qui trovi le riunioni registrate. Aprine una per rivederla, analizzarla e passare all’azione.',
+  onboardTourMeetingsBody:
+    'Qui trovi le riunioni registrate. Aprine una per rivederla, analizzarla e passare all’azione.',
   onboardTourCaptureTitle: 'Registra un video',
   onboardTourCaptureBody:
     '“Registra” crea un video. In Riunioni, questo pulsante registra una chiamata. Fai clic su “Registra” per creare il tuo primo video.',
@@ -476,8 +478,7 @@ export default {
 
   // Share dialog
   keptOnline: 'Giorni online: {days}. Poi la pagina di visione scade.',
-  shareHelp:
-    'Invia questa registrazione al tuo assistente IA, su Slack o su WhatsApp, oppure crea un link online.',
+  shareHelp: 'Invia questa registrazione al tuo assistente IA, su Slack o su WhatsApp, oppure crea un link online.',
   slackDmYou: 'Invia un messaggio diretto a tuo nome',
   createOnlineLink: 'Crea link online',
   uploadBucketHelp: 'Carica la registrazione nel bucket di condivisione di Tavlo e copia un URL',
@@ -584,13 +585,11 @@ export default {
   sendToAiCopyScreenshots: 'Copia screenshot',
   sendToAiDragScreenshots: 'Trascina screenshot',
   sendToAiShowScreenshots: 'Mostra nella cartella',
-  sendToAiScreenshotsReady:
-    'Screenshot da condividere: {count}. Incollali, trascinali o allegali nella chat con l’IA.',
+  sendToAiScreenshotsReady: 'Screenshot da condividere: {count}. Incollali, trascinali o allegali nella chat con l’IA.',
   sendToAiScreenshotsCopied: 'Screenshot copiati: {count}. Incollali nella chat con l’IA con Cmd/Ctrl+V.',
   sendToAiScreenshotsCapped:
     'Screenshot in questa registrazione: {total}. Tavlo ne condivide {count}, distribuiti su tutta la durata, perché la maggior parte delle app di IA accetta circa 10 immagini per messaggio.',
-  sendToAiNoScreenshots:
-    'In questa registrazione non ci sono screenshot, quindi si può condividere solo il riepilogo.',
+  sendToAiNoScreenshots: 'In questa registrazione non ci sono screenshot, quindi si può condividere solo il riepilogo.',
   sendToAiAddScreenshotsHint: 'Ora copia gli screenshot nella chat o trascinali.',
 
   // Ads
