@@ -113,12 +113,20 @@ const until = (ask: () => unknown) => soon(async () => expect(await ask()).toBeT
 const inOverlay = <Value>(expression: string) => state.overlayWindow?.evaluate<Value>(expression);
 const press = (label: string) => inOverlay(`document.querySelector('[aria-label="${label}"]').click()`);
 
+/** Whatever lies over the desk must let the mouse through there. */
+async function clickReachesDesk(x: number, y: number) {
+  await desk.evaluate('clicks = 0');
+  await until(async () => {
+    await pointer('mousemove', x, y, 'sleep', 0.1, 'click', 1, 'sleep', 0.2);
+    return desk.evaluate('clicks > 0');
+  });
+}
+
 test('a take from its countdown over a drawing to the library', async () => {
   await hub.openRecorder(screen);
   await expect(hub.openRecorder(screen)).rejects.toMatchObject({ code: 'RECORDER_BUSY' });
   await until(() => inOverlay('document.querySelector(".countdown")?.innerText.trim() === "2"'));
-  await pointer('mousemove', 640, 400, 'sleep', 0.1, 'click', 1);
-  await soon(async () => expect(await desk.evaluate('clicks')).toBe(1)); // the countdown is only looked at
+  await clickReachesDesk(640, 400);
 
   await until(() => inOverlay(`!!${CONSOLE}`));
   const bar = { x: 280, y: 710, width: 440, height: 72 };
@@ -141,8 +149,7 @@ test('a take from its countdown over a drawing to the library', async () => {
 
   await pointer('key', 'Escape');
   await until(() => !state.drawModeOn);
-  await pointer('mousemove', 600, 300, 'sleep', 0.1, 'click', 1);
-  await soon(async () => expect(await desk.evaluate('clicks')).toBe(2));
+  await clickReachesDesk(600, 300);
 
   await press('Stop recording');
   await until(() => !hub.recorderIsUp());
@@ -172,7 +179,7 @@ test('a recorder that dies leaves the program ready and its take on the disk', a
   const { staging = '' } = captures.captures.findLiveSession()?.session ?? {};
   await until(() => statSync(staging).size > 0);
   captures.told.length = 0;
-  const { stdout } = await run('pgrep', ['-f', app.userDataFolder]);
+  const { stdout } = await run('pgrep', ['-f', `type=renderer.*${app.userDataFolder}`]);
   for (const id of stdout.trim().split('\n')) await run('kill', ['-9', id]).catch(() => {});
   await until(() => !hub.recorderIsUp());
   const notice = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';

@@ -85,6 +85,17 @@ export async function startCrashReports(start: Start = {}): Promise<void> {
   }
 }
 
+/** For failures that nobody handles: mistakes of ours, in a page or in the main process. */
+export function noteUnhandled(error: unknown): void {
+  console.error('tavlo: unexpected', error);
+  reportError(error);
+}
+
+/** Node would end the program after such a failure, and with it a running recording. */
+export function carryOnAfterFailures(): void {
+  for (const event of ['uncaughtException', 'unhandledRejection']) process.on(event, noteUnhandled);
+}
+
 /** Reports an error that was handled, or that a page could not handle. Does nothing while reports are off. */
 export function reportError(
   error: unknown,

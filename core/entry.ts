@@ -1,6 +1,8 @@
 import { isSmokeTest, run } from './smoke-test';
 import { appVersion } from './version';
 
+// Editors start scripts with a variable of this kind. Programs that we open would take it over, and not show a window.
+for (const name of Object.keys(process.env)) if (name.endsWith('_RUN_AS_NODE')) delete process.env[name];
 
 if (isSmokeTest()) {
   void run({

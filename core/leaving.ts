@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { Platform } from '../platform';
 import type { AppState } from './app-state';
+import { HIDDEN_LAUNCH_ARG } from './login-item';
 
 type Parts = {
   state: AppState;
@@ -21,20 +22,22 @@ const QUITTING_LIMIT_MS = 5_000;
 export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
   let leaving = false;
 
-  function exitNow(code: number): never {
+  function exitNow(code: number, last = () => {}): never {
     try {
       parts.saveAtOnce();
     } catch (error) {
       console.error('tavlo: saving while leaving', error);
     }
     platform.stop();
+    last();
     process.exit(code);
   }
 
   /** Run from the checkout, a supervisor starts the new copy and keeps the local services for it. */
   function tellSupervisor(wish: 'quit' | 'restart') {
-    if (process.send) process.send(wish);
-    return Boolean(process.send);
+    if (!process.connected) return false;
+    process.send?.(wish);
+    return true;
   }
 
   async function quitNormally() {
@@ -60,12 +63,14 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
 
     relaunchTavlo() {
       state.quitting = true;
-      platform.releaseInstanceLock();
-      if (!tellSupervisor('restart')) {
-        const [program = process.execPath, ...rest] = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
-        spawn(program, rest, { detached: true, stdio: 'ignore' }).unref();
-      }
-      exitNow(0);
+      // The new copy needs the lock, the catalogue and the browser's profile to itself.
+      exitNow(0, () => {
+        platform.releaseInstanceLock();
+        if (tellSupervisor('restart')) return;
+        // Who restarts the program wants to see it, however it was started before.
+        const values = process.argv.slice(1).filter((value) => value !== HIDDEN_LAUNCH_ARG);
+        spawn(process.execPath, [...process.execArgv, ...values], { detached: true, stdio: 'ignore' }).unref();
+      });
     },
 
     async failStartup(error: unknown) {

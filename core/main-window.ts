@@ -12,6 +12,8 @@ export type MainWindowParts = {
   bridge: Bridge;
   darkMode: () => boolean;
   iconPath: () => string;
+  /** Whether the user can see the tray icon, the way back to a hidden window. */
+  trayIsShown: () => boolean;
   /** Sends the live transcript of the capture that has one again. */
   resendLiveTranscript?: () => void;
   onFocus?: () => void;
@@ -24,6 +26,8 @@ export function pageBackground(darkMode: boolean) {
 /** The one window that the user thinks of as Tavlo. Closing hides it; tray, hotkeys and a second launch bring it back. */
 export function createMainWindowKeeper(parts: MainWindowParts) {
   const { platform, windows, state, bridge } = parts;
+  let isStarting = true;
+  let wantedAtStart = false;
 
   function syncMainRecorderUi() {
     if (!state.mainWindow || state.mainWindow.isDestroyed()) return;
@@ -46,11 +50,15 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     });
     state.mainWindow = window;
 
-    // Only the window made during a hidden start stays hidden; one that is asked for later shows itself.
-    const staysHidden = state.suppressInitialShow;
+    // Only the window made during a hidden start stays hidden; one that is asked for shows itself.
+    let isSettled = state.suppressInitialShow && !wantedAtStart;
     state.suppressInitialShow = false;
+    isStarting = false;
     const reveal = () => {
-      if (staysHidden || window.isDestroyed() || window.isVisible()) return;
+      if (isSettled || window.isDestroyed()) return;
+      // Once only, or a window that the user has closed at once would come back.
+      isSettled = true;
+      if (window.isVisible()) return;
       window.show();
       window.focus();
     };
@@ -61,7 +69,8 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     window.on('focus', () => parts.onFocus?.());
     window.mayClose(() => {
       if (state.quitting || platform === 'darwin') return true;
-      window.hide();
+      if (parts.trayIsShown()) window.hide();
+      else window.minimize();
       return false;
     });
     window.on('closed', () => {
@@ -72,6 +81,11 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
   }
 
   function showMainWindow() {
+    // A second copy was started while this one is still coming up, and its window with it.
+    if (isStarting) {
+      wantedAtStart = true;
+      return;
+    }
     const window = state.mainWindow;
     if (!window || window.isDestroyed()) {
       createMainWindow();

@@ -21,7 +21,7 @@ import { catalogueFailureText, catalogueRequests, createCatalogueConnection } fr
 import { createEncryptedStorage } from '../library/encrypted-storage-integration';
 import { encryptedStorageRequests } from '../library/encrypted-storage-requests';
 import { libraryRequests } from '../library/library-requests';
-import { MEDIA_ROUTE, mediaPathOf } from '../library/media-url';
+import { MEDIA_ROUTE } from '../library/media-url';
 import { createMp4Jobs } from '../library/mp4-jobs';
 import { createOwnedFiles } from '../library/owned-files';
 import { createRecordingEdits } from '../library/recording-edits';
@@ -29,7 +29,6 @@ import type { RecordingView } from '../library/recording-view';
 import { createRecordings } from '../library/recordings';
 import { endRunningPrograms, runProgram } from '../library/run-program';
 import { createLibraryScan } from '../library/scan';
-import { startupFailureMessage } from '../library/schema-path';
 import { createMediaServer } from '../library/serve-media';
 import { configure as configureStorage, setAccountApi } from '../library/storage';
 import { nameFromUser, resolveMemberDisplayName } from '../meetings/member-name';
@@ -38,26 +37,30 @@ import { createAppState } from './app-state';
 import { createBridge } from './bridge';
 import * as browser from './browser';
 import { startConsoleBridge } from './console-bridge';
+import { envFlag } from './content-protection';
 import { coreRequests } from './core-requests';
-import { crashReportsEnabled, reportError, startCrashReports } from './crash-reports';
+import { carryOnAfterFailures, noteUnhandled, startCrashReports } from './crash-reports';
 import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } from './environment';
 import { interfaceFolder, isPackaged } from './folders';
 import * as forceQuit from './force-quit';
 import { createGlobalHotkeys, hotkeyRequests } from './global-hotkeys';
 import { appIcon, trayIcon } from './icons';
 import { createLeaving } from './leaving';
-import { externalLinkAllowed } from './link-policy';
 import { launchHidden, syncLoginItem } from './login-item';
+import { needsSoftwareGpu } from './mac-intel';
+import { ensureRunningApp } from './mac-privacy-plist';
 import { createMainWindowKeeper } from './main-window';
 import * as oauthLoopback from './oauth-loopback';
+import { createOutsideAddresses } from './outside-addresses';
 import { createSecretFiles } from './secret-file';
 import { createSettingsStore } from './settings';
 import { settingsRequests } from './settings-requests';
 import { removeStaleCopies } from './stale-copies';
+import { startupFailureText } from './startup-failure';
 import { applicationDataFolder, videosFolder } from './system-folders';
 import { answerTests } from './test-control';
 import { type TrayAction, trayMenu } from './tray-menu';
-import { downloadPage, updateRequests } from './updates';
+import { updateRequests } from './updates';
 import { resolveUserDataPath } from './user-data';
 import { appVersion } from './version';
 import { workingFolder } from './working-folder';
@@ -65,6 +68,7 @@ import { workingFolder } from './working-folder';
 // --- Before anything else: the environment decides where data lie and whom we talk to --------------------------------
 
 loadEnvFile(checkoutEnvFile);
+ensureRunningApp({ packaged: isPackaged });
 const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
 applyBakedPublicConfig(process.env, { packaged: isPackaged });
 reloadRepoEnv();
@@ -86,7 +90,13 @@ const secrets = createSecretFiles({
 });
 const reloadAccountSecrets = createAccountSecrets({ tokens: state, secrets, boundAccountId: files.boundAccountId });
 const account = createAccount({ nameFromUser, resolveMemberDisplayName, packaged: isPackaged });
-const startCommand = [process.execPath, ...process.argv.slice(1, 2)];
+const applyLoginItem = (openAtLogin: boolean) =>
+  syncLoginItem({
+    openAtLogin,
+    platform: platform.name,
+    set: platform.loginItem.set,
+    command: [process.execPath, ...process.argv.slice(1, 2)],
+  });
 
 const settings = createSettingsStore({
   userData,
@@ -95,8 +105,7 @@ const settings = createSettingsStore({
   accountHome: files.accountDataRoot,
   configureAccount: account.configure,
   applyTheme: () => mainWindow.applyNativeTheme(),
-  applyLoginItem: (openAtLogin) =>
-    syncLoginItem({ openAtLogin, platform: platform.name, set: platform.loginItem.set, command: startCommand }),
+  applyLoginItem,
   relinkLibraryKeys: () => void encryptedStorage.relinkLibraryKeys(),
 });
 
@@ -163,7 +172,7 @@ const recordings = createRecordings({
   settings: settings.current,
   libraryRoot: settings.libraryRoot,
   scan,
-  hooks: { forgetMp4Job: (id) => mp4Jobs.forgetMp4Job(id) },
+  hooks: { forgetMp4Job: (id) => mp4Jobs.forgetMp4Job(id), moreToList: (recording) => showRecording(recording) },
 });
 const showRecording = (view: RecordingView) => bridge.push(state.mainWindow, 'onRecordingUpdated', view);
 const mp4Jobs = createMp4Jobs({
@@ -180,6 +189,7 @@ const edits = createRecordingEdits({
   catalogue,
   recordings,
   settings: settings.current,
+  libraryContext: binding.libraryContext,
   protectAtRest: ownedFiles.protectAtRest,
   reportGrowthEvent: account.reportGrowthEvent,
 });
@@ -207,6 +217,7 @@ const mainWindow = createMainWindowKeeper({
   bridge,
   darkMode: () => settings.current().darkMode,
   iconPath: () => appIconPath,
+  trayIsShown: () => tray?.shown() ?? false,
   onFocus: () => void account.recheckAccount(recheck).catch(() => {}),
 });
 
@@ -345,7 +356,7 @@ const leaving = createLeaving({
     hotkeys.unregisterAll();
     await catalogue.close();
   },
-  startupFailureText: (error) => startupFailureMessage(error, downloadPage()),
+  startupFailureText,
 });
 
 // --- The bridge: each folder brings the answers to its own requests ---------------------------------------------------
@@ -399,6 +410,8 @@ const inBackground = (name: string, work: () => unknown) =>
     .then(work)
     .catch((error) => console.error(name, error));
 
+const forTests = !isPackaged && envFlag(process.env, 'TAVLO_E2E');
+
 async function runReadySequence() {
   reloadRepoEnv();
   await platform.start({
@@ -406,8 +419,9 @@ async function runReadySequence() {
     interfaceFolder,
     workingFolder: workingFolder(),
     traffic: bridge.traffic,
-    e2eRecording: !isPackaged && isOn('TAVLO_E2E') && isOn('TAVLO_E2E_RECORDING'),
+    e2eRecording: forTests && envFlag(process.env, 'TAVLO_E2E_RECORDING'),
     packaged: isPackaged,
+    softwareDrawing: needsSoftwareGpu(),
   });
   appIconPath = await appIcon(platform.name, platform.pictures);
 
@@ -417,17 +431,14 @@ async function runReadySequence() {
     platform: platform.name,
     openedHidden: platform.loginItem.openedHidden,
   });
+  applyLoginItem(settings.current().openAtLogin);
   await binding.bindAccount(savedAccountId(secrets.readJsonSecret('murri-account.bin')));
   inBackground('tavlo: hosted AI access', tavloAi.syncTavloAiFromServer);
 
   const problem = await connection.openCatalogue();
   state.databaseReady = true;
-  inBackground('tavlo: screen staging recovery', captures.recoverOrphanScreenStagingDirs);
-  inBackground('tavlo: library mp4 resume', mp4Jobs.resumePendingMp4Jobs);
-  binding.onAccountBound(() => {
-    inBackground('tavlo: screen staging recovery', captures.recoverOrphanScreenStagingDirs);
-    mp4Jobs.resumePendingMp4Jobs();
-  });
+  resumeUnfinishedWork();
+  binding.onAccountBound(resumeUnfinishedWork);
   inBackground('tavlo: stale copies', removeStaleCopies);
   encryptedStorage.init();
 
@@ -442,11 +453,17 @@ async function runReadySequence() {
       permission,
     ),
   );
-  platform.windows.onOutsideAddress(openOutside);
-  platform.windows.onPageError((_window, error) => reportError(error));
+  platform.windows.onOutsideAddress(
+    createOutsideAddresses({
+      origin: platform.origin.address,
+      mediaAllowed: media.mediaAllowed,
+      openers: platform.openers,
+    }),
+  );
+  platform.windows.onPageError((_window, error) => noteUnhandled(error));
   platform.origin.serve(MEDIA_ROUTE, media.serveMediaRequest);
 
-  if (!isPackaged && isOn('TAVLO_E2E')) answerTests(platform.windows);
+  if (forTests) answerTests(platform.windows);
   mainWindow.createMainWindow();
   tray = platform.createTray({
     iconPath: await trayIcon(platform.name, platform.pictures),
@@ -473,33 +490,26 @@ async function runReadySequence() {
   platform.power.on('unlock', tellDisplayWoke);
 }
 
+/** Goes on with what was cut off when the files of this account were last in use. */
+function resumeUnfinishedWork() {
+  inBackground('tavlo: screen staging recovery', captures.recoverOrphanScreenStagingDirs);
+  inBackground('tavlo: library mp4 resume', mp4Jobs.resumePendingMp4Jobs);
+}
+
 /** A display that slept gives no frames until the recorder asks for them again. */
 const tellDisplayWoke = () => bridge.push(state.toolbarWindow, 'onDisplayWake');
-
-function isOn(variable: string) {
-  return ['1', 'true'].includes((process.env[variable] ?? '').trim().toLowerCase());
-}
-
-/** Pages never leave our origin: what they point to opens where it belongs, or not at all. */
-function openOutside(address: string) {
-  const mediaPath = mediaPathOf(address, platform.origin.address);
-  if (mediaPath) {
-    if (media.mediaAllowed(mediaPath)) inBackground('tavlo: reveal', () => platform.openers.revealFile(mediaPath));
-  } else if (address.startsWith('mailto:')) {
-    inBackground('tavlo: mail', () => platform.openers.openAddress(address));
-  } else if (externalLinkAllowed(address)) browser.openInChrome(address);
-}
 
 async function launch() {
   const readiness = platform.readiness();
   if (!readiness.ok) {
-    console.error(readiness.sentence);
+    await platform.dialogs.error('Tavlo could not start', readiness.sentence);
     process.exit(1);
   }
-  if (crashReportsEnabled()) await startCrashReports({ release: version });
+  await startCrashReports({ release: version });
   if (!(await platform.takeInstanceLock(userData, mainWindow.showMainWindow))) process.exit(0);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leaving.quitNormally());
   await runReadySequence();
+  carryOnAfterFailures();
 }
 
 launch().catch(leaving.failStartup);

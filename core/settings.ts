@@ -178,7 +178,8 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
     } catch (error) {
       // Without its library the program must not start. Later the drive may be unplugged for a while, which is no
       // reason to refuse a change of colours.
-      if (first) throw error;
+      if (first)
+        throw unusableLibrary(next.localBucket, error, 'Connect its drive, or check that it can be written to.');
       hooks.log('tavlo: library folder', error);
     }
     settings = next;
@@ -372,7 +373,14 @@ function makeLibraryFolder(folder: string) {
   }
 }
 
-function unusableLibrary(folder: string, cause?: unknown) {
-  const sentence = `Tavlo cannot store recordings in the folder ${folder}. Choose another folder, or check that this one can be written to.`;
-  return userError('LIBRARY_FOLDER_UNUSABLE', sentence, cause);
+function unusableLibrary(
+  folder: string,
+  cause?: unknown,
+  advice = 'Choose another folder, or check that this one can be written to.',
+) {
+  return userError(
+    'LIBRARY_FOLDER_UNUSABLE',
+    `Tavlo cannot store recordings in the folder ${folder}. ${advice}`,
+    cause,
+  );
 }

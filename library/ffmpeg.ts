@@ -21,8 +21,13 @@ export function ffmpegBin(shipped = resourcesFolder, path = process.env.PATH ?? 
 }
 
 /** Runs FFmpeg as a child process until it ends or the time is up. Never rejects. */
-export async function spawnFfmpegAsync(program: string, parameters: string[], limitMs: number): Promise<FfmpegRun> {
-  const { startError, ...run } = await runProgram(program, parameters, limitMs);
+export async function spawnFfmpegAsync(
+  program: string,
+  parameters: string[],
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<FfmpegRun> {
+  const { startError, ...run } = await runProgram(program, parameters, limitMs, signal);
   return startError ? { ...run, stderr: `${run.stderr}\n${startError.message}` } : run;
 }
 

@@ -39,7 +39,7 @@ export async function probeMedia(program: string, source: string): Promise<Media
 }
 
 /** Copies the streams into a new file whose header carries a duration. */
-export async function remuxForSeek(source: string, destination?: string): Promise<MediaOutcome> {
+export async function remuxForSeek(source: string, destination?: string, signal?: AbortSignal): Promise<MediaOutcome> {
   const from = resolve(source);
   const program = ffmpegBin();
   const to = destination ? resolve(destination) : `${from}.seek${extname(from) || '.webm'}`;
@@ -47,14 +47,14 @@ export async function remuxForSeek(source: string, destination?: string): Promis
   mkdirSync(dirname(to), { recursive: true });
   const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
   const parameters = ['-y', '-fflags', '+genpts', '-i', from, '-c', 'copy', ...indexFirst, to];
-  const run = await spawnFfmpegAsync(program, parameters, REMUX_LIMIT_MS);
+  const run = await spawnFfmpegAsync(program, parameters, REMUX_LIMIT_MS, signal);
   if (run.status === 0 && isFilledFile(to)) return { ok: true, path: to };
   remove(to);
   return { ok: false, path: source };
 }
 
 /** Encodes to H.264 and AAC. */
-export async function transcodeToMp4(source: string, destination: string): Promise<MediaOutcome> {
+export async function transcodeToMp4(source: string, destination: string, signal?: AbortSignal): Promise<MediaOutcome> {
   const program = ffmpegBin();
   if (!program) return { ok: false, path: destination };
   mkdirSync(dirname(destination), { recursive: true });
@@ -63,10 +63,11 @@ export async function transcodeToMp4(source: string, destination: string): Promi
   const { hasAudio } = await probeMedia(program, source);
   const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-pix_fmt', 'yuv420p'];
   const audio = hasAudio ? ['-c:a', 'aac', '-b:a', '128k'] : ['-an'];
-  const run = await encodeH264(program, (crop) => [
+  const parametersWith = (crop: string[]) => [
     ...['-y', '-i', source, ...crop, ...video],
     ...['-movflags', '+faststart', ...audio, working],
-  ]);
+  ];
+  const run = await encodeH264(program, parametersWith, signal);
   if (run.status !== 0 || !isFilledFile(working)) {
     remove(working);
     return { ok: false, path: source };
@@ -79,15 +80,24 @@ export async function transcodeToMp4(source: string, destination: string): Promi
  * Runs an encode, and once more with the picture cropped by a pixel when libx264 refuses an odd width or height, which
  * captured windows often have. `parametersWith` places the crop before the encoder's parameters.
  */
-export async function encodeH264(program: string, parametersWith: (crop: string[]) => string[]): Promise<FfmpegRun> {
-  const run = await spawnFfmpegAsync(program, parametersWith([]), ENCODE_LIMIT_MS);
+export async function encodeH264(
+  program: string,
+  parametersWith: (crop: string[]) => string[],
+  signal?: AbortSignal,
+): Promise<FfmpegRun> {
+  const encode = (crop: string[]) => spawnFfmpegAsync(program, parametersWith(crop), ENCODE_LIMIT_MS, signal);
+  const run = await encode([]);
   if (run.status === 0 || !diagnosticText(run).includes('not divisible by 2')) return run;
-  return spawnFfmpegAsync(program, parametersWith(['-vf', 'crop=trunc(iw/2)*2:trunc(ih/2)*2']), ENCODE_LIMIT_MS);
+  return encode(['-vf', 'crop=trunc(iw/2)*2:trunc(ih/2)*2']);
 }
 
 /** An MP4 for the library: the same streams when that gives a file with a duration, else an encode. */
-export async function libraryMp4FromSource(source: string, destination: string): Promise<MediaOutcome> {
-  const copy = await remuxForSeek(source, `${destination}.copy.mp4`);
+export async function libraryMp4FromSource(
+  source: string,
+  destination: string,
+  signal?: AbortSignal,
+): Promise<MediaOutcome> {
+  const copy = await remuxForSeek(source, `${destination}.copy.mp4`, signal);
   if (copy.ok) {
     if ((await probeHeaderDurationMs(copy.path)) > 0) {
       renameSync(copy.path, destination);
@@ -95,7 +105,7 @@ export async function libraryMp4FromSource(source: string, destination: string):
     }
     remove(copy.path);
   }
-  return transcodeToMp4(source, destination);
+  return transcodeToMp4(source, destination, signal);
 }
 
 /**

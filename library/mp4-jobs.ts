@@ -37,7 +37,7 @@ export { CONCURRENCY, looksLikeWebm } from './library-mp4';
 
 type Outside = {
   userDataFolder: string;
-  catalogue: Pick<Catalogue, 'get' | 'run'>;
+  catalogue: Pick<Catalogue, 'get' | 'run' | 'generation'>;
   recordings: Pick<Recordings, 'recordingFile' | 'mapRecording'>;
   settings: () => StorageSettings;
   /** Whose library is in use, and where it lies. */
@@ -54,6 +54,9 @@ export type Mp4Jobs = ReturnType<typeof createMp4Jobs>;
 /** `owed`: the note of the job stays, and the next start or the next binding of its account takes it up again. */
 type Outcome = 'done' | 'gone' | 'owed';
 
+/** Where a job began. */
+type Context = { accountId: string; folder: string; generation: number };
+
 /**
  * Turns new recordings into MP4 files that other programs can play and seek in, and then encrypts them at rest. Each
  * job has a note on disk, so that nothing is forgotten when the program ends meanwhile.
@@ -67,99 +70,110 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
   const storedRow = (id: string) => catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
 
   /** The row as it is now, or why nothing may be written any more. To ask before each change. */
-  async function rowOrEnd(id: string, accountId: string): Promise<RecordingRow | Outcome> {
+  async function rowOrEnd(id: string, { accountId, generation }: Context): Promise<RecordingRow | 'gone' | 'owed'> {
     const row = await storedRow(id);
     if (libraryContext().accountId !== accountId) return 'owed';
-    return row ?? 'gone';
+    // A database that has been opened meanwhile need not know the recording, which is not deleted for that.
+    return row ?? (catalogue.generation() === generation ? 'gone' : 'owed');
   }
 
-  async function protect(path: string, accountId: string) {
+  async function protect(path: string, { accountId }: Context) {
     if (libraryContext().accountId === accountId) await protectAtRest(path);
   }
 
-  async function convert(id: string, { accountId, folder }: { accountId: string; folder: string }): Promise<Outcome> {
-    const row = await rowOrEnd(id, accountId);
+  async function convert(id: string, context: Context): Promise<Outcome> {
+    const row = await rowOrEnd(id, context);
     if (typeof row === 'string') return row;
     if (isAiFolderMime(row.mime_type)) return 'gone';
     const source = recordings.recordingFile(row);
     if (!source) return 'gone';
-    await removeReplaced(id, source);
+    await removeReplaced(id, source, context);
     if (isEncryptedFile(source)) return 'done';
     const isWebm = looksLikeWebm(row) && !/\.mp4$/i.test(source);
     if (!isWebm && (await probeHeaderDurationMs(source)) > 0) {
-      await protect(source, accountId);
+      await protect(source, context);
       return 'done';
     }
 
     const made = join(workingFolder(), `${safeFileId(id)}-library.mp4`);
     rmSync(made, { force: true });
-    const { ok } = await withFileShared(source, () => libraryMp4FromSource(source, made));
+    const { ok, isLeaving } = await withFileShared(source, async (leaving) => {
+      const result = await libraryMp4FromSource(source, made, leaving);
+      return { ...result, isLeaving: leaving.aborted };
+    });
+    if (isLeaving) return 'owed';
     // The WebM is deleted in the end, so the MP4 must be on the disk and not only in its cache.
     if (ok) await flush(made);
-    const now = await rowOrEnd(id, accountId);
+    const now = await rowOrEnd(id, context);
     if (typeof now === 'string') return now;
     if (!ok) {
       console.warn('tavlo: library mp4 convert failed; keeping source', id);
-      await protect(source, accountId);
+      await protect(source, context);
       return 'owed';
     }
     // Moved or edited meanwhile: the result shows something that is no longer the recording.
     if (recordings.recordingFile(now) !== source) return 'owed';
-    if (isWebm) return replaceWebm(now, source, made, { accountId, folder });
-    await withFileAlone(source, () => moveOver(made, source));
-    await protect(source, accountId);
+    if (isWebm) return replaceWebm(now, source, made, context);
+    await withFileAlone(source, async () => {
+      // Deleted while we waited: it must not come back.
+      if (existsSync(source)) await moveOver(made, source);
+    });
+    await protect(source, context);
     return 'done';
   }
 
-  async function replaceWebm(
-    row: RecordingRow,
-    source: string,
-    made: string,
-    { accountId, folder }: { accountId: string; folder: string },
-  ): Promise<Outcome> {
+  async function replaceWebm(row: RecordingRow, source: string, made: string, context: Context): Promise<Outcome> {
     const name = row.video_key || source;
     const key = objectKey('videos', basename(name, extname(name)), 'mp4');
-    const stored = await commitFile({ localBucket: folder }, key, made);
-    const now = await rowOrEnd(row.id, accountId);
+    const stored = await commitFile({ localBucket: context.folder }, key, made);
+    const now = await rowOrEnd(row.id, context);
     if (typeof now === 'string') {
       rmSync(stored.path, { force: true });
       return now;
     }
     // From here on two files tell of one recording, and a crash must not leave both in the listing.
-    writeJob(mp4JobDir(), { id: row.id, accountId, replaced: { key: row.video_key ?? '', path: source } });
+    const replaced = { key: row.video_key ?? '', path: source };
+    writeJob(mp4JobDir(), { id: row.id, accountId: context.accountId, replaced });
     const patch = rowPatchForMp4(stored);
     const sql = 'UPDATE recordings SET mime_type = ?, video_key = ?, video_path = ? WHERE id = ?';
     await catalogue.run(sql, [patch.mime_type, patch.video_key, patch.video_path, row.id]);
-    await protect(stored.path, accountId);
-    await removeSource(row.storage_mode, row.video_key, source, stored);
+    await protect(stored.path, context);
+    // Encrypting takes its time. Who deleted the recording meanwhile knew only one of its two files.
+    const after = await rowOrEnd(row.id, context);
+    if (after === 'owed') return after;
+    await removeSource(row.storage_mode, replaced, stored, context);
+    if (after === 'gone') {
+      rmSync(stored.path, { force: true });
+      return after;
+    }
     carrySideFiles(source, stored);
     return 'done';
   }
 
   async function removeSource(
     mode: string | null,
-    key: string | null | undefined,
-    path: string,
+    { key, path }: { key: string; path: string },
     stored: { path: string },
+    { folder }: Context,
   ) {
     const isStored = (other: string | null) => other !== null && resolve(other) === resolve(stored.path);
     if (isStored(path)) return;
-    const oldKey = isStored(localFile(settings(), key)) ? null : key;
-    await removeObject(settings(), mode, oldKey, path).catch((error) =>
+    const place = { ...settings(), localBucket: folder };
+    await removeObject(place, mode, isStored(localFile(place, key)) ? null : key, path).catch((error) =>
       console.warn('tavlo: the WebM of a converted recording stays', error),
     );
   }
 
   /** Ends what an earlier run had begun: the row names the MP4 already, but the WebM was still there. */
-  async function removeReplaced(id: string, file: string) {
+  async function removeReplaced(id: string, file: string, context: Context) {
     const replaced = readJob(mp4JobDir(), id)?.replaced;
     if (!replaced || resolve(replaced.path) === resolve(file) || !existsSync(replaced.path)) return;
-    await removeSource('local', replaced.key, replaced.path, { path: file });
+    await removeSource('local', replaced, { path: file }, context);
     carrySideFiles(replaced.path, { key: objectKey('videos', basename(file, extname(file)), 'mp4'), path: file });
   }
 
   async function runLibraryMp4Job(id: string): Promise<void> {
-    const context = libraryContext();
+    const context = { ...libraryContext(), generation: catalogue.generation() };
     const owner = readJob(mp4JobDir(), id)?.accountId;
     if (owner !== undefined && owner !== context.accountId) return;
     let outcome: Outcome = 'owed';
@@ -167,8 +181,8 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
       outcome = await convert(id, context);
     } catch (error) {
       console.warn('tavlo: library mp4 job failed; keeping webm', id, error);
-      const row = await rowOrEnd(id, context.accountId).catch(() => null);
-      if (row && typeof row !== 'string' && row.video_path) await protect(row.video_path, context.accountId);
+      const row = await rowOrEnd(id, context).catch(() => null);
+      if (row && typeof row !== 'string' && row.video_path) await protect(row.video_path, context);
     }
     try {
       cleanupConvertArtifacts(workingFolder(), id);

@@ -22,8 +22,10 @@ import { commitFile, type StorageSettings } from './storage';
 
 type Outside = {
   catalogue: Catalogue;
-  recordings: Pick<Recordings, 'recordingFile' | 'mapRecording'>;
+  recordings: Pick<Recordings, 'recordingFile' | 'mapRecording' | 'rowToChange'>;
   settings: () => StorageSettings;
+  /** Whose library is in use. */
+  libraryContext?: () => { accountId: string };
   /** Encrypts a finished file in place where that is on; never fails. */
   protectAtRest?: (path: string) => Promise<void>;
   /** Counts a milestone of use; never fails. */
@@ -35,6 +37,7 @@ export type RecordingEdits = ReturnType<typeof createRecordingEdits>;
 /** Stores what the editor makes of a recording: drawings, narration, a voice-over and the edited video. */
 export function createRecordingEdits({ catalogue, recordings, settings, ...given }: Outside) {
   const { protectAtRest = async () => {}, reportGrowthEvent = () => {} } = given;
+  const { libraryContext = () => ({ accountId: '' }) } = given;
 
   const storedRow = (id: string) => catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
   const viewOf = async (id: string): Promise<RecordingView | null> => recordings.mapRecording(await storedRow(id));
@@ -43,6 +46,14 @@ export function createRecordingEdits({ catalogue, recordings, settings, ...given
   async function videoOf(id: string): Promise<string> {
     const row = await storedRow(id);
     return row ? recordings.recordingFile(row) : '';
+  }
+
+  /** Takes a large file over, which can last; another account's catalogue and keys are not for it then. */
+  async function store(key: string, file: PostedFile): Promise<string> {
+    const { accountId } = libraryContext();
+    const { path } = await commitFile(settings(), key, file.path);
+    if (libraryContext().accountId === accountId) return path;
+    throw userError('ACCOUNT_CHANGED', 'The signed-in account has changed. Please try again.');
   }
 
   return {
@@ -63,7 +74,8 @@ export function createRecordingEdits({ catalogue, recordings, settings, ...given
       times: NarrationTimes,
       clip: PostedFile,
     ): Promise<NarrationSection> {
-      const video = await videoOf(recordingId);
+      const row = await recordings.rowToChange(recordingId);
+      const video = row && recordings.recordingFile(row);
       if (!video) throw userError('NOT_ON_THIS_DEVICE', 'This capture is not on this device.');
       return saveNarrationSection(video, times, clip.path);
     },
@@ -76,7 +88,8 @@ export function createRecordingEdits({ catalogue, recordings, settings, ...given
 
     async saveVoiceover(recordingId: string, sound: PostedFile, mixOriginal: boolean): Promise<RecordingView | null> {
       const key = objectKey('voice', safeFileId(recordingId), 'webm');
-      const { path } = await commitFile(settings(), key, sound.path);
+      const path = await store(key, sound);
+      await recordings.rowToChange(recordingId);
       const sql = 'UPDATE recordings SET voiceover_key = ?, voiceover_path = ?, mix_original = ? WHERE id = ?';
       await catalogue.run(sql, [key, path, Boolean(mixOriginal), recordingId]);
       await protectAtRest(path);
@@ -86,8 +99,8 @@ export function createRecordingEdits({ catalogue, recordings, settings, ...given
     /** From then on the recording's media type is the export's. A Capture-for-AI take is known by its type and keeps it. */
     async saveExport(recordingId: string, video: PostedFile, type: string): Promise<RecordingView | null> {
       const key = objectKey('exports', safeFileId(recordingId), extFor(type));
-      const { path } = await commitFile(settings(), key, video.path);
-      const row = await storedRow(recordingId);
+      const path = await store(key, video);
+      const row = await recordings.rowToChange(recordingId);
       const sql = 'UPDATE recordings SET export_key = ?, export_path = ?, mime_type = ? WHERE id = ?';
       await catalogue.run(sql, [key, path, isAiFolderMime(row?.mime_type) ? row?.mime_type : type, recordingId]);
       void reportGrowthEvent('export');

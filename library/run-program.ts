@@ -5,7 +5,7 @@ const KEPT_CHARACTERS = 262_144;
 const KILL_LIMIT_MS = 2_000;
 
 export type ProgramResult = {
-  /** The exit code; null when the time limit ended the program, 1 when it could not be started. */
+  /** The exit code; null when the program was ended before its time, 1 when it could not be started. */
   status: number | null;
   stdout: string;
   stderr: string;
@@ -15,11 +15,24 @@ export type ProgramResult = {
 
 const running = new Set<ChildProcess>();
 
-/** Runs a program to its end or to the time limit. Never rejects; keeps the last part of what the program wrote. */
-export function runProgram(program: string, parameters: string[], limitMs: number): Promise<ProgramResult> {
+/**
+ * Runs a program to its end, to the time limit or until the signal says that nobody wants its result any more. Never
+ * rejects; keeps the last part of what the program wrote.
+ */
+export function runProgram(
+  program: string,
+  parameters: string[],
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<ProgramResult> {
   const ended = new Promise<ProgramResult>((resolve) => {
     const result: ProgramResult = { status: null, stdout: '', stderr: '' };
-    const child = spawn(program, parameters, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+    const child = spawn(program, parameters, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      signal,
+      killSignal: 'SIGKILL',
+    });
     running.add(child);
 
     let timer = setTimeout(() => {

@@ -7,7 +7,7 @@ import type { ReadableStream } from 'node:stream/web';
 import { userError } from '../core/user-error';
 import { isEncryptedFile } from './encrypted-container';
 import { notInitialized } from './encryption-error';
-import { withFileAlone } from './file-lock';
+import { withFileAlone, withFileLeaving } from './file-lock';
 import { ensureLocal, type LibraryPlace, localFile } from './folders';
 import { type OwnBucketSettings, removeOnlineKey, type StoredObject, signedOwnUrl } from './object-storage';
 
@@ -159,7 +159,7 @@ export async function removeObject(
 ): Promise<void> {
   const libraryFile = mode === 'online' ? null : localFile(settings, key);
   for (const file of new Set([path, libraryFile])) {
-    if (file) await withFileAlone(file, () => rm(file, { force: true }));
+    if (file) await withFileLeaving(file, () => rm(file, { force: true }));
   }
   if (mode === 'online') await removeOnlineKey(settings, key);
 }

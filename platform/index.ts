@@ -190,6 +190,8 @@ export type MenuItem =
 export type Tray = {
   setMenu(items: MenuItem[]): void;
   setTooltip(text: string): void;
+  /** Whether the user can see the icon now: not every desktop has a place for it. */
+  shown(): boolean;
   remove(): void;
 };
 
@@ -337,6 +339,8 @@ export type StartOptions = {
   /** Values that `window.murri` carries besides its operations. */
   e2eRecording: boolean;
   packaged: boolean;
+  /** Keeps the graphics card out of the drawing, for machines where that goes wrong. */
+  softwareDrawing?: boolean;
 };
 
 export type Platform = {

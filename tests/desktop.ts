@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import type { Bus } from '../platform/linux/bus';
 
 const FIRST_DISPLAY = 40;
 const LAST_DISPLAY = 49;
@@ -97,4 +98,21 @@ export async function startBus() {
   };
   await bus.start();
   return bus;
+}
+
+const WATCHER = 'org.kde.StatusNotifierWatcher';
+
+/** A panel that reads its tray icons from the bus; answers the names under which they have come. */
+export async function startPanel(bus: Bus) {
+  const items: string[] = [];
+  bus.serve('/StatusNotifierWatcher', {
+    [WATCHER]: {
+      properties: { IsStatusNotifierHostRegistered: { type: 'b', read: () => true } },
+      methods: { RegisterStatusNotifierItem: { takes: 's', run: (name: string) => void items.push(name) } },
+    },
+  });
+  const body = [WATCHER, 0];
+  const names = { to: 'org.freedesktop.DBus', path: '/', interface: 'org.freedesktop.DBus' };
+  await bus.call({ ...names, member: 'RequestName', signature: 'su', body });
+  return items;
 }

@@ -3,13 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createBus } from '../platform/linux/bus';
 import { environmentFor, type LocalServices, startLocalServices } from '../tools/services';
-import { startBus } from './desktop';
+import { startBus, startPanel } from './desktop';
 import { openTestDisplay, type TestDisplay } from './display';
 import { programIn } from './program';
 
 let display: TestDisplay;
 let bus: Awaited<ReturnType<typeof startBus>>;
+let panel: ReturnType<typeof createBus>;
 let services: LocalServices;
 let browser: Browser;
 let page: Page;
@@ -22,6 +24,8 @@ beforeAll(async () => {
   await build();
   display = await openTestDisplay();
   bus = await startBus();
+  panel = createBus(bus.socket);
+  await startPanel(panel);
   await unlockKeyring(bus.environment);
   services = await startLocalServices({
     folder: join(folder, 'services'),
@@ -50,6 +54,7 @@ afterAll(async () => {
   program?.kill();
   await browser?.close();
   await services?.close();
+  panel?.close();
   await bus?.stop();
   display?.close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

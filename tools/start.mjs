@@ -23,12 +23,15 @@ const folder =
 const services = (await findLocalServices(folder)) ?? (await startLocalServices({ folder }));
 const environment = { ...environmentFor(services), ...process.env };
 
+let running;
+
 function run() {
   const child = spawn(process.execPath, [join(built, 'core', 'entry.js'), ...process.argv.slice(2)], {
     cwd: root,
     env: environment,
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
+  running = child;
   let wish = '';
   child.on('message', (message) => {
     wish = String(message);
@@ -39,10 +42,8 @@ function run() {
     // Quitting an unpackaged run answers 1 by design; asked for by the user, that is no failure.
     process.exit(wish === 'quit' ? 0 : (code ?? 1));
   });
-  return child;
 }
 
-const forward = (signal) => process.on(signal, () => running.kill(signal));
-const running = run();
-forward('SIGINT');
-forward('SIGTERM');
+run();
+// Whatever ends this script must end the program first: it needs the services to the last.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => running.kill(signal));

@@ -12,7 +12,7 @@ export const isLive = (track: MediaStreamTrack | null | undefined): track is Med
 export const liveAudioTrack = (stream: MediaStream | null | undefined) => stream?.getAudioTracks().find(isLive);
 
 /** Calls back when the track ends by itself; nobody is told of tracks that we stop. */
-export function watchTrackEnd(track: MediaStreamTrack, ended: () => void): Unsubscribe {
+export function watchTrackEnd(track: MediaStreamTrack, ended: () => unknown): Unsubscribe {
   track.addEventListener('ended', ended);
   track.addEventListener('error', ended);
   return () => {

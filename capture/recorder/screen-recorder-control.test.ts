@@ -64,7 +64,7 @@ function openRecorder(config: Partial<RecorderConfig> = {}, answers: Partial<Rec
         drain: async () => {},
         save: async () => answers.finishRecording as RecordingView,
         release: note('release'),
-        cancel: async () => {},
+        cancel: async () => note('cancel')(),
         noteSnapshot: async () => {},
       } satisfies Take;
       const start = (error?: string) => {
@@ -149,6 +149,14 @@ test.each([
   await afterSeconds(10);
   expect(recorder.calls).toContain('abortRecorder');
   expect(recorder.takes.length).toBe(seconds === 4 ? 1 : 0);
+});
+
+test('a stop before anything is recorded drops the session first, and then the recorder', async () => {
+  const recorder = openRecorder();
+  await afterSeconds(4);
+  await recorder.control({ action: 'stop' });
+  expect(recorder.calls.slice(-2)).toEqual(['take.cancel', 'abortRecorder']);
+  expect(recorder.status().error).toBe('Nothing was captured. Start again and wait for Recording before you stop.');
 });
 
 test('a take that cannot be saved does not keep the recorder open for ever', async () => {

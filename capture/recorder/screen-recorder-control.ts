@@ -115,6 +115,7 @@ export function createScreenRecorderControl({
     isAi: () => Boolean(config?.ai),
     async abortEmpty() {
       take?.release();
+      await take?.cancel();
       if (!config?.ai) await murri.abortRecorder().catch(() => {});
     },
     save: async ({ durationMs, stopAt }) => take?.save({ durationMs, stopAt, source: controller.stopSource }),

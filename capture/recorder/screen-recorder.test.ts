@@ -58,7 +58,9 @@ beforeAll(async () => {
   // Speakers that play to nobody, and a microphone that hears a tone.
   const modules = [
     'module-null-sink sink_name=speakers',
-    'module-sine-source source_name=desk frequency=440',
+    'module-null-sink sink_name=room',
+    'module-sine sink=room frequency=440',
+    'module-remap-source source_name=desk master=room.monitor',
     'module-native-protocol-unix',
   ];
   const values = ['-n', '--daemonize=no', '--exit-idle-time=-1', ...modules.flatMap((module) => ['--load', module])];
@@ -267,5 +269,5 @@ test('a microphone that delivers nothing but zeros is opened anew, and heard as 
   expect(gaps).toEqual(['drop', 'restore']);
   expect(statuses.map(({ notice }) => notice)).toContain('Microphone disconnected');
   expect(lastStatus()?.notice).toBe('');
-  expect(loudness(file, '-sseof', '-0.5')).toBeGreaterThan(-40);
+  expect(loudness(file, '-ss', String(lengthsOf(file).sound - 0.5))).toBeGreaterThan(-40);
 }, 120_000);

@@ -52,11 +52,15 @@ export const createScreenTake: CreateTake = (host, config): Take => {
   const profile = captureProfile(config.quality, isLowEnd);
 
   const held = createHeldTracks();
-  const slices = createEncodedSlices((bytes) => murri.appendChunk(sessionId, bytes));
+  const slices = createEncodedSlices(async (bytes) => {
+    if (sessionId) await murri.appendChunk(sessionId, bytes);
+  });
   /** What a release has to end, latest first. */
   const ends: (() => void)[] = [];
   let isStopping = false;
   let isPaused = false;
+  /** Until then there is nothing to be saved: a stop drops the session. */
+  let hasBegun = false;
   let sessionId = '';
   let recorder: MediaRecorder | undefined;
   let compositor: Compositor | undefined;
@@ -299,10 +303,14 @@ export const createScreenTake: CreateTake = (host, config): Take => {
     encoder.addEventListener('dataavailable', ({ data }) => slices.add(data));
     // It has given up, and what it has written so far is all there will be.
     encoder.addEventListener('error', () => host.requestStop('queued'));
+    ends.push(() => {
+      if (encoder.state !== 'inactive') encoder.stop();
+    });
     const leadMs = await startEncoder(encoder, SLICE_MS, paintCaptureFrame, slices.writtenBytes);
     goOn();
 
     // From here on nothing waits, so that picture, sound and speech go by the same time.
+    hasBegun = true;
     host.wentLive(leadMs);
     watchForLosses();
     const meter = createLevelMeter(context, mix.stream, (levels) => {
@@ -345,13 +353,19 @@ export const createScreenTake: CreateTake = (host, config): Take => {
       recapture,
       save: () => host.requestStop('queued'),
     });
-    if (systemTrack) ends.push(watchTrackEnd(systemTrack, () => lost('audio')));
+    if (systemTrack) watchTrack(systemTrack, () => lost('audio'));
     watchDisplay();
+  }
+
+  function watchTrack(track: MediaStreamTrack, ended: () => unknown) {
+    ends.push(watchTrackEnd(track, ended));
+    // It may have ended while the encoder was getting ready.
+    if (!isLive(track)) ended();
   }
 
   function watchDisplay() {
     const track = displayTrack;
-    if (track) ends.push(watchTrackEnd(track, () => track === displayTrack && lost('video')));
+    if (track) watchTrack(track, () => track === displayTrack && lost('video'));
   }
 
   function lost(cause: 'audio' | 'video') {
@@ -397,7 +411,7 @@ export const createScreenTake: CreateTake = (host, config): Take => {
   }
 
   return {
-    sessionId: () => sessionId,
+    sessionId: () => (hasBegun ? sessionId : ''),
     start,
     stop() {
       isStopping = true;
@@ -425,10 +439,13 @@ export const createScreenTake: CreateTake = (host, config): Take => {
       pauses += 1;
       segmenter?.flush();
       segmenter?.stop();
-      // Nothing that is said or shown after the stop belongs to the take, however long the encoder still works.
-      mix?.disconnect();
-      await compositor?.freeze();
-      if (recorder) await stopEncoder(recorder, slices.writtenBytes);
+      if (recorder && hasBegun) {
+        await compositor?.freeze();
+        const ended = stopEncoder(recorder, slices.writtenBytes);
+        // It may have to run on for a while. What is said meanwhile does not belong to the take.
+        mix?.disconnect();
+        await ended;
+      }
       release();
     },
     drain: slices.drain,
@@ -446,7 +463,7 @@ export const createScreenTake: CreateTake = (host, config): Take => {
     release,
     cancel,
     async noteSnapshot() {
-      if (!sessionId) return;
+      if (!hasBegun) return;
       const elapsedMs = clock.liveMs();
       if (!compositor) return void (await murri.appendNoteSnapshot({ id: sessionId, elapsedMs }));
       const jpeg = await compositor.noteSnapshot();

@@ -57,7 +57,7 @@ export function createBrowserPages({
   /** A page tried to open another one on this address, which never got to run. */
   onStray(address: string): void;
   log?: (text: string, error?: unknown) => void;
-} & Pick<BrowserOptions, 'port' | 'scale' | 'languages'>): BrowserPages {
+} & Pick<BrowserOptions, 'port' | 'scale' | 'languages' | 'softwareDrawing'>): BrowserPages {
   const processes = new Set<Process>();
   let shared: Promise<Process> | null = null;
   let spare: Promise<BrowserPage> | null = null;

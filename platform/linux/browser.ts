@@ -43,6 +43,7 @@ export type BrowserOptions = {
   port: number;
   scale: number;
   languages: string;
+  softwareDrawing?: boolean;
   flags?: string[];
   onEvent(event: DevToolsEvent): void;
   /** The browser was there, and has ended without being told to. */
@@ -176,7 +177,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   return browser;
 }
 
-function flagsFor({ profileFolder, port, scale, languages, flags = [] }: BrowserOptions): string[] {
+function flagsFor({ profileFolder, port, scale, languages, softwareDrawing, flags = [] }: BrowserOptions): string[] {
   return [
     `--user-data-dir=${profileFolder}`,
     `--host-resolver-rules=MAP ${ORIGIN_HOST}:80 127.0.0.1:${port}`,
@@ -206,6 +207,7 @@ function flagsFor({ profileFolder, port, scale, languages, flags = [] }: Browser
     '--password-store=basic',
     // The sandbox does not work for root. The other flag hides the warning about it.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(softwareDrawing ? ['--disable-gpu', '--disable-gpu-compositing'] : []),
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
     ...flags,
   ];

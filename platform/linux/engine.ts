@@ -74,6 +74,7 @@ export function createEngine({
     port,
     scale,
     languages: languageList(locale),
+    softwareDrawing: options.softwareDrawing,
     flags: captureFlags(captureName),
     onStray: (address) => openAddress(address),
     log,

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { eventMask, type XEvent } from 'x11';
-import { eventually, startBus, startDisplay } from '../../tests/desktop';
-import { type Bus, createBus } from './bus';
+import { eventually, startBus, startDisplay, startPanel } from '../../tests/desktop';
+import { createBus } from './bus';
 import { createTray } from './tray';
 import { atom, createXLink } from './x-link';
 
@@ -18,23 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => Promise.all([daemon.stop(), desktop.stop()]));
 
-const WATCHER = 'org.kde.StatusNotifierWatcher';
 const MENU = 'com.canonical.dbusmenu';
-
-/** A panel that reads its icons from the bus. */
-async function startPanel(bus: Bus) {
-  const items: string[] = [];
-  bus.serve('/StatusNotifierWatcher', {
-    [WATCHER]: {
-      properties: { IsStatusNotifierHostRegistered: { type: 'b', read: () => true } },
-      methods: { RegisterStatusNotifierItem: { takes: 's', run: (name: string) => void items.push(name) } },
-    },
-  });
-  const body = [WATCHER, 0];
-  const names = { to: 'org.freedesktop.DBus', path: '/', interface: 'org.freedesktop.DBus' };
-  await bus.call({ ...names, member: 'RequestName', signature: 'su', body });
-  return items;
-}
 
 test('a panel that starts late shows the icon and works its menu', async () => {
   const [own, panelBus] = [createBus(daemon.socket), createBus(daemon.socket)];

@@ -13,7 +13,7 @@ const BUS_ANSWERS_WITHIN_MS = 1_500;
 export function createTray(
   { sessionBus, x }: { sessionBus: Bus; x: XLink },
   options: { iconPath: string; tooltip: string; onClick: () => void },
-): Tray & { shown(): boolean } {
+): Tray {
   let onBus = false;
   let docked = false;
   const icon = createDockedIcon(x, {

@@ -154,6 +154,14 @@ test('a window that refuses to close is hidden, works on unseen and comes back a
   expect(platform.windows.all()).toEqual([]);
 });
 
+test('a page is seen even when the window manager has lost the request to show its browser window', async () => {
+  const kept = await soon(() => run('xdotool', ['search', '--name', '^tavlo.localhost_/window/']));
+  for (const id of kept.stdout.trim().split('\n')) await run('xdotool', ['windowunmap', '--sync', id]);
+  const { window } = open();
+  await soon(async () => expect(await display.colourAt(230, 440)).toBe('#00ff00'));
+  window.destroy();
+});
+
 test('a page never leaves; the program hears where it wanted to go', async () => {
   const opened: string[] = [];
   platform.windows.onOutsideAddress((address) => opened.push(address));
@@ -301,7 +309,8 @@ test('after a crash of page or browser the window stands and its page comes back
     events.length = 0;
     for (const pid of processesOf(app.userDataFolder, kind)) await run('kill', ['-9', String(pid)]).catch(() => {});
     await soon(() => expect(events).toContain('page-crashed'));
-    expect(await window.loaded()).toBe(true);
+    // The page kept ready for the next window dies with the others, so that the first to come back can crash again.
+    await soon(async () => expect(await window.loaded()).toBe(true));
     expect(await window.evaluate('[typeof state, murri.platform]')).toEqual(['undefined', 'linux']);
   }
   expect(window.isVisible()).toBe(true);

@@ -52,6 +52,12 @@ function useRecordings(refresh: number) {
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
   useEffect(() => void load(), [load, refresh]);
+  // Files can have come into the library folder while the user was in another program.
+  useEffect(() => {
+    const look = () => void load();
+    window.addEventListener('focus', look);
+    return () => window.removeEventListener('focus', look);
+  }, [load]);
 
   return { recordings, setRecordings, loading, error, load };
 }

@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest';
+import type { PlatformWindow, WindowEvent, Windows } from '../platform';
+import { createAppState } from './app-state';
+import { createBridge } from './bridge';
+import { createMainWindowKeeper } from './main-window';
+
+/** A window as the system would have it, as far as showing, hiding and closing go. */
+function standInWindow() {
+  const listeners = new Map<WindowEvent, () => void>();
+  let seen: 'hidden' | 'shown' | 'minimized' = 'hidden';
+  let mayClose = () => true;
+  const window = {
+    on: (event: WindowEvent, listener: () => void) => listeners.set(event, listener),
+    mayClose: (decide: () => boolean) => {
+      mayClose = decide;
+    },
+    isDestroyed: () => false,
+    isVisible: () => seen !== 'hidden',
+    isMinimized: () => seen === 'minimized',
+    show: () => {
+      seen = 'shown';
+    },
+    restore: () => {
+      seen = 'shown';
+    },
+    hide: () => {
+      seen = 'hidden';
+    },
+    minimize: () => {
+      seen = 'minimized';
+    },
+    focus: () => {},
+    send: () => {},
+  } as unknown as PlatformWindow;
+  return {
+    window,
+    seen: () => seen,
+    drawn: () => listeners.get('ready-to-show')?.(),
+    clickClose: () => mayClose(),
+  };
+}
+
+function start({ hidden = false, tray = true } = {}) {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const windows: ReturnType<typeof standInWindow>[] = [];
+  const open = () => {
+    const one = standInWindow();
+    windows.push(one);
+    return one.window;
+  };
+  const state = Object.assign(createAppState(), { suppressInitialShow: hidden });
+  const keeper = createMainWindowKeeper({
+    platform: 'linux',
+    windows: { open } as unknown as Windows,
+    state,
+    bridge: createBridge(),
+    darkMode: () => false,
+    iconPath: () => '',
+    trayIsShown: () => tray,
+  });
+  return { windows, ...keeper };
+}
+
+test('a second launch during a hidden start shows the one window, once there is one', () => {
+  const { windows, showMainWindow, createMainWindow } = start({ hidden: true });
+  showMainWindow();
+  expect(windows).toHaveLength(0);
+  createMainWindow();
+  windows[0]?.drawn();
+  expect(windows.map(({ seen }) => seen())).toEqual(['shown']);
+});
+
+test.each([
+  [true, 'hidden'],
+  [false, 'minimized'],
+])('with a tray icon in sight: %s, closing leaves the window %s for good', (tray, left) => {
+  const { windows, createMainWindow } = start({ tray });
+  createMainWindow();
+  windows[0]?.drawn();
+  expect(windows[0]?.clickClose()).toBe(false);
+  vi.runAllTimers();
+  expect(windows[0]?.seen()).toBe(left);
+});
