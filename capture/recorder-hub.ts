@@ -26,6 +26,7 @@ import { createRecorderGate, promiseWithTimeout } from './recorder-open';
 import { createRecorderRelay, type RecorderRelayParts } from './recorder-relay';
 import { createRecorderWindows } from './recorder-windows';
 import { createRecordingBar } from './recording-bar';
+import { captureScreenStill, stillSize } from './screen-still';
 
 /** A screen that takes longer to give a small picture will not give a recording either. */
 const PROBE_LIMIT_MS = 4000;
@@ -109,6 +110,7 @@ export function createRecorderHub(given: RecorderHubParts) {
     syncCancelStartEscape: (phase) => live.syncCancelStartEscape(phase),
     applyCaptureHotkeyAction: (intent) => live.applyCaptureHotkeyAction(intent),
     placeOverlay: () => bar.placeOverlay(),
+    clearScreen: (on) => bar.clearScreen(on),
     showRecordingBar: () => bar.setRecordingBarVisible(true),
     concealMeetingToolbar: () => windows.concealMeetingToolbarNow(),
   });
@@ -270,6 +272,15 @@ export function createRecorderHub(given: RecorderHubParts) {
     openRecorder,
     closeRecorderWindows,
     capturePreflightFor,
+
+    /** A picture of the screen or window that is being recorded, as large as it is. */
+    captureRecordedScreenStill: () =>
+      captureScreenStill({
+        list: capture.sources,
+        platform: platform.name,
+        source: { id: state.selectedSourceId ?? '', displayId: state.selectedDisplayId },
+        size: stillSize(bar.overlayDisplay()),
+      }),
 
     isMediaRecording: () => hotkeys().isMediaRecording(),
     /** A cancel that was pressed while recording began becomes a stop. */

@@ -36,6 +36,7 @@ export type RecorderRelayParts = {
   syncCancelStartEscape: (phase: string) => void;
   applyCaptureHotkeyAction: (intent: ReturnType<Hotkeys['captureHotkey']['mediaStarted']>) => void;
   placeOverlay: () => void;
+  clearScreen: (on: boolean) => void;
   showRecordingBar: () => void;
   concealMeetingToolbar: () => unknown;
 };
@@ -96,6 +97,7 @@ export function createRecorderRelay(parts: RecorderRelayParts) {
       if (!state.drawModeOn) parts.placeOverlay();
     }
     broadcastRecorderStatus(status);
+    parts.clearScreen(phase === 'preparing' && status.screenClear === true);
     if (typeof phase === 'string' && phase) takePhase(phase);
     if (typeof paused === 'boolean') takePaused(paused);
     if (typeof elapsed === 'number' && elapsed > 0) {

@@ -19,6 +19,8 @@ export type RecorderStatus = {
   /** Something is missing, and the take goes on. */
   notice?: string;
   webcam?: boolean;
+  /** The first picture is about to be taken: nothing of Tavlo's own may be on the screen. */
+  screenClear?: boolean;
   /** Only while it blocks the take. */
   preflight?: CapturePreflight;
   ai?: boolean;

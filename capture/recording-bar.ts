@@ -72,6 +72,7 @@ export function createRecordingBar(parts: RecordingBarParts) {
   const overlay = () => (state.overlayWindow?.isDestroyed() ? null : state.overlayWindow);
   const overlayDisplay = (id = state.selectedDisplayId) => displayOf(displays, id);
   const isOnScreen = () => state.recordingBarVisible || state.drawModeOn;
+  let isScreenClear = false;
   const currentBar = () => state.overlayBarBounds ?? overlay()?.bounds() ?? defaultOverlayBar(overlayDisplay());
 
   function rememberOverlayBar() {
@@ -89,6 +90,13 @@ export function createRecordingBar(parts: RecordingBarParts) {
     const covers = drawing || state.overlayFilled;
     if (!covers) state.overlayBarBounds = clampBarBounds(state.overlayBarBounds ?? defaultOverlayBar(display), display);
     if (isOnScreen()) window.setBounds(covers ? display.bounds : (state.overlayBarBounds ?? display.bounds));
+  }
+
+  /** The page takes its countdown away as well, but on a busy computer not before the first picture is taken. */
+  function clearScreen(on: boolean) {
+    if (on === isScreenClear) return;
+    isScreenClear = on;
+    overlay()?.setOpacity(on ? 0 : 1);
   }
 
   function resizeOverlay(size: OverlaySize) {
@@ -201,6 +209,7 @@ export function createRecordingBar(parts: RecordingBarParts) {
     overlayDisplay,
     rememberOverlayBar,
     placeOverlay,
+    clearScreen,
     resizeOverlay,
     moveOverlayBar,
     setOverlayInteractive,

@@ -28,6 +28,10 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
   const { platform, windows, state, bridge } = parts;
   let isStarting = true;
   let wantedAtStart = false;
+  let settle = () => {};
+  const settled = new Promise<void>((resolve) => {
+    settle = resolve;
+  });
 
   function syncMainRecorderUi() {
     if (!state.mainWindow || state.mainWindow.isDestroyed()) return;
@@ -54,13 +58,16 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     let isSettled = state.suppressInitialShow && !wantedAtStart;
     state.suppressInitialShow = false;
     isStarting = false;
+    if (isSettled) settle();
     const reveal = () => {
       if (isSettled || window.isDestroyed()) return;
       // Once only, or a window that the user has closed at once would come back.
       isSettled = true;
-      if (window.isVisible()) return;
-      window.show();
-      window.focus();
+      if (!window.isVisible()) {
+        window.show();
+        window.focus();
+      }
+      settle();
     };
     window.on('ready-to-show', reveal);
     const latest = setTimeout(reveal, REVEAL_AT_LATEST_MS);
@@ -103,5 +110,12 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     if (state.mainWindow && !state.mainWindow.isDestroyed()) state.mainWindow.setBackground(pageBackground(dark));
   }
 
-  return { createMainWindow, showMainWindow, syncMainRecorderUi, applyNativeTheme };
+  return {
+    createMainWindow,
+    showMainWindow,
+    syncMainRecorderUi,
+    applyNativeTheme,
+    /** Settles once the first window is on the screen, or stays hidden. What is shown earlier, it would cover. */
+    settled,
+  };
 }

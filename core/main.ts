@@ -11,6 +11,7 @@ import { createTavloAiSync } from '../account/tavlo-ai-sync';
 import { createUnlock } from '../account/unlock';
 import { createWorkspaceConnections } from '../account/workspace-connections';
 import { workspaceRequests } from '../account/workspace-requests';
+import { createNotesTurns } from '../ai/notes-turns';
 import { createCaptures } from '../capture/captures';
 import { removeStoredStaging } from '../capture/library-take';
 import { mayUse } from '../capture/media-access';
@@ -31,6 +32,7 @@ import { endRunningPrograms, runProgram } from '../library/run-program';
 import { createLibraryScan } from '../library/scan';
 import { createMediaServer } from '../library/serve-media';
 import { configure as configureStorage, setAccountApi } from '../library/storage';
+import { createAttachFile } from '../meetings/attach-file';
 import { nameFromUser, resolveMemberDisplayName } from '../meetings/member-name';
 import { createPlatform } from '../platform';
 import { createAppState } from './app-state';
@@ -67,6 +69,8 @@ import { workingFolder } from './working-folder';
 
 // --- Before anything else: the environment decides where data lie and whom we talk to --------------------------------
 
+// What the system's list of running programs shows.
+process.title = 'Tavlo';
 loadEnvFile(checkoutEnvFile);
 ensureRunningApp({ packaged: isPackaged });
 const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
@@ -135,8 +139,10 @@ const directory = createWorkspaceDirectory({
 const catalogue = createCatalogue();
 const catalogueOutside = { catalogue, settings: settings.current, sqlitePath: files.sqlitePath };
 const connection = createCatalogueConnection(catalogueOutside);
-const showCatalogueFailure = (failure: unknown) =>
-  platform.dialogs.error('Catalogue', catalogueFailureText(failure)).catch(() => {});
+const showCatalogueFailure = async (failure: unknown) => {
+  await mainWindow.settled;
+  await platform.dialogs.error('Catalogue', catalogueFailureText(failure), state.mainWindow);
+};
 
 const binding = createBinding({
   userData,
@@ -166,13 +172,18 @@ configureStorage({ copyPlainFile: ownedFiles.copyPlainFile });
 setAccountApi(account);
 
 const scan = createLibraryScan({ ...encryptedStorage, userId: binding.libraryUserId });
+const inNotesTurn = createNotesTurns();
 const recordings = createRecordings({
   catalogue,
   connection,
   settings: settings.current,
   libraryRoot: settings.libraryRoot,
   scan,
-  hooks: { forgetMp4Job: (id) => mp4Jobs.forgetMp4Job(id), moreToList: (recording) => showRecording(recording) },
+  hooks: {
+    forgetMp4Job: (id) => mp4Jobs.forgetMp4Job(id),
+    moreToList: (recording) => showRecording(recording),
+    inNotesTurn,
+  },
 });
 const showRecording = (view: RecordingView) => bridge.push(state.mainWindow, 'onRecordingUpdated', view);
 const mp4Jobs = createMp4Jobs({
@@ -231,6 +242,7 @@ const captures = createCaptures({
   recordings,
   settings: settings.current,
   protectAtRest: ownedFiles.protectAtRest,
+  inNotesTurn,
   accountId: () => binding.libraryContext().accountId,
   recorderIsUp: () => recorder.recorderIsUp(),
   broadcastRecorderStatus: (status) => recorder.broadcastRecorderStatus(status),
@@ -239,6 +251,8 @@ const captures = createCaptures({
   mediaStarted: () => recorder.mediaStarted(),
   refreshControls: () => recorder.refreshControls(),
   notifyRecordingCancelled: () => recorder.notifyRecordingCancelled(),
+  captureRecordedScreenStill: () => recorder.captureRecordedScreenStill(),
+  flashCaptureEdges: () => recorder.flashCaptureEdges(),
   after: {
     enqueueLibraryMp4: mp4Jobs.enqueueLibraryMp4,
     noteCompletedCapture: () => unlock.noteCompletedCapture(),
@@ -402,6 +416,12 @@ bridge.handle(recorder.requests);
 bridge.listen(recorder.listeners);
 bridge.handle(captures.requests);
 bridge.listen(captures.listeners);
+const attachFile = createAttachFile({
+  chooseFiles: platform.dialogs.chooseFiles,
+  mainWindow: () => state.mainWindow,
+  findLiveSession: captures.findLiveSession,
+});
+bridge.handle({ attachChatFile: (_window, target) => attachFile(target) });
 
 // --- The ready sequence: its order is what each step needs of the ones before ------------------------------------------
 
@@ -484,10 +504,10 @@ async function runReadySequence() {
   inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
   account.startRecheck(recheck);
   platform.power.on('resume', () => {
-    tellDisplayWoke();
+    recorder.displayWake();
     inBackground('tavlo: account', () => account.recheckAccount(recheck));
   });
-  platform.power.on('unlock', tellDisplayWoke);
+  platform.power.on('unlock', recorder.displayWake);
 }
 
 /** Goes on with what was cut off when the files of this account were last in use. */
@@ -495,9 +515,6 @@ function resumeUnfinishedWork() {
   inBackground('tavlo: screen staging recovery', captures.recoverOrphanScreenStagingDirs);
   inBackground('tavlo: library mp4 resume', mp4Jobs.resumePendingMp4Jobs);
 }
-
-/** A display that slept gives no frames until the recorder asks for them again. */
-const tellDisplayWoke = () => bridge.push(state.toolbarWindow, 'onDisplayWake');
 
 async function launch() {
   const readiness = platform.readiness();

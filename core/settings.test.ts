@@ -112,7 +112,8 @@ test('a library folder that cannot be used is refused before anything is stored'
   const store = start({ stored: {}, libraryFolder: (root) => join(root, 'accounts', 'bob') });
   writeFileSync(join(folder, 'file'), '');
   const before = onDisk();
-  for (const localBucket of [join(folder, 'file', 'library'), 'videos']) {
+  // The second is there, but no folder can ever be made in it.
+  for (const localBucket of [join(folder, 'file', 'library'), '/proc/drive/library', 'videos']) {
     expect(() => store.saveSettings({ localBucket, darkMode: true, summaryApiKey: 'key' })).toThrow(
       /^Tavlo cannot store recordings in the folder /,
     );

@@ -8,6 +8,7 @@ import { isSupabasePostgresUrl } from '../library/hosted-database';
 import { migrateStoredSettings, stripUploadOnSave } from '../library/local-save';
 import { persistShape } from './hotkeys';
 import { resolveOpenAtLogin } from './login-item';
+import { makeFolder } from './make-folder';
 import {
   CONNECTION_SECRET_FILES,
   rememberSessionS3Secret,
@@ -178,8 +179,7 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
     } catch (error) {
       // Without its library the program must not start. Later the drive may be unplugged for a while, which is no
       // reason to refuse a change of colours.
-      if (first)
-        throw unusableLibrary(next.localBucket, error, 'Connect its drive, or check that it can be written to.');
+      if (first) throw unusableLibrary(libraryRoot, error, 'Connect its drive, or check that it can be written to.');
       hooks.log('tavlo: library folder', error);
     }
     settings = next;
@@ -367,7 +367,7 @@ function fillFromPlatform(settings: Settings, baked: SettingsPatch) {
 
 function makeLibraryFolder(folder: string) {
   try {
-    mkdirSync(folder, { recursive: true });
+    makeFolder(folder);
   } catch (error) {
     throw unusableLibrary(folder, error);
   }

@@ -45,6 +45,8 @@ export async function remuxForSeek(source: string, destination?: string, signal?
   const to = destination ? resolve(destination) : `${from}.seek${extname(from) || '.webm'}`;
   if (!program || !isFile(from) || to === from) return { ok: false, path: source };
   mkdirSync(dirname(to), { recursive: true });
+  // A run that outlived a crash of the program may still be writing to the file of this name.
+  remove(to);
   const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
   const parameters = ['-y', '-fflags', '+genpts', '-i', from, '-c', 'copy', ...indexFirst, to];
   const run = await spawnFfmpegAsync(program, parameters, REMUX_LIMIT_MS, signal);

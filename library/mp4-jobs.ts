@@ -16,7 +16,7 @@ import {
   rowPatchForMp4,
   writeJob,
 } from './library-mp4';
-import { isFilledFile, libraryMp4FromSource, probeHeaderDurationMs } from './media-tools';
+import { isFilledFile, libraryMp4FromSource, probeHeaderDurationMs, resolveThumbAsync } from './media-tools';
 import { isAiFolderMime, type RecordingRow, type RecordingView } from './recording-view';
 import type { Recordings } from './recordings';
 import { safeFileId } from './safe-file-id';
@@ -89,6 +89,7 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     if (!source) return 'gone';
     await removeReplaced(id, source, context);
     if (isEncryptedFile(source)) return 'done';
+    if (!row.thumb_path || !existsSync(row.thumb_path)) await makeThumb(row, source, context);
     const isWebm = looksLikeWebm(row) && !/\.mp4$/i.test(source);
     if (!isWebm && (await probeHeaderDurationMs(source)) > 0) {
       await protect(source, context);
@@ -120,6 +121,15 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     });
     await protect(source, context);
     return 'done';
+  }
+
+  /** For captures that were recovered: once a recording is encrypted, nobody can take a picture of it any more. */
+  async function makeThumb(row: RecordingRow, source: string, context: Context) {
+    const stem = basename(source, extname(source));
+    const { key, path } = await resolveThumbAsync({ localBucket: context.folder }, source, stem, null);
+    if (!key || typeof (await rowOrEnd(row.id, context)) === 'string') return;
+    await catalogue.run('UPDATE recordings SET thumb_key = ?, thumb_path = ? WHERE id = ?', [key, path, row.id]);
+    await protect(path, context);
   }
 
   async function replaceWebm(row: RecordingRow, source: string, made: string, context: Context): Promise<Outcome> {

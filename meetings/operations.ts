@@ -1,7 +1,8 @@
 import { request, subscription } from '../core/operation';
+import type { AttachedFile, AttachmentTarget } from './attach-file';
 
 export const meetingsOperations = {
-  attachChatFile: request<unknown[], unknown>('attach-chat-file'),
+  attachChatFile: request<[target?: AttachmentTarget], AttachedFile | null>('attach-chat-file'),
   beginMeetingRecording: request<unknown[], unknown>('begin-meeting-recording'),
   calendarConnect: request<unknown[], unknown>('calendar-connect'),
   calendarDisconnect: request<unknown[], unknown>('calendar-disconnect'),

@@ -21,6 +21,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
     resize: async () => picture,
     jpeg: async () => Buffer.alloc(0),
     png: async () => Buffer.alloc(0),
+    pixels: async () => Buffer.alloc(0),
   };
   return {
     name,

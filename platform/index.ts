@@ -25,6 +25,8 @@ export type Picture = {
   resize(to: Partial<Size>): Promise<Picture>;
   jpeg(quality: number): Promise<Buffer>;
   png(): Promise<Buffer>;
+  /** Red, green, blue and opacity of each pixel, row by row. */
+  pixels(): Promise<Buffer>;
 };
 
 export type Pictures = {
@@ -197,7 +199,7 @@ export type Tray = {
 
 export type Dialogs = {
   /** Waits until the user has closed it; also works when no window is open yet. */
-  error(title: string, text: string): Promise<void>;
+  error(title: string, text: string, over?: PlatformWindow | null): Promise<void>;
   /** Null when cancelled. */
   chooseFolder(options: { title: string; startIn?: string; over?: PlatformWindow | null }): Promise<string | null>;
   chooseFiles(options: {

@@ -7,15 +7,14 @@ import { ViewRouter, viewOf } from './view';
 async function start() {
   const view = viewOf(window.location.search);
   if (view.transparent) makeWindowTransparent();
-  // Both take a moment. A screen that cannot be loaded fails again when it is drawn.
-  view.load().catch(() => {});
-  await applySavedTheme();
+  // React draws what it had to wait for a third of a second late, so the screen is there before the first drawing.
+  const [screen] = await Promise.all([view.load(), applySavedTheme()]);
   document.documentElement.classList.remove('starting');
   const root = document.getElementById('root');
   if (!root) throw new Error('The page has no root element.');
   createRoot(root).render(
     <LocaleProvider>
-      <ViewRouter />
+      <ViewRouter screen={screen} />
     </LocaleProvider>,
   );
 }

@@ -129,7 +129,8 @@ export function OverlayApp() {
 
   // --- What is shown ------------------------------------------------------------------------------------------------
 
-  if (starting) return needsAnswer(status) ? <StartCard status={status} /> : <CountdownStage count={status.count} />;
+  if (starting && needsAnswer(status)) return <StartCard status={status} />;
+  if (starting) return status.screenClear ? null : <CountdownStage count={status.count} />;
   if (phase !== 'recording') return <SavingPanel error={status.error || sideError} />;
 
   const anchored = isDrawing ? placeBarNearRegion(region, collapsed, page) : null;

@@ -20,7 +20,7 @@ import { createRecorder, startEncoder, stopEncoder } from './media-encoder';
 import { createHeldTracks, isLive, stopTracks, watchTrackEnd } from './media-tracks';
 import { describeStreamMic, listMediaDevices, micConstraints, openMicWithFallback } from './microphone';
 import type { SpeechSegmenter } from './speech-segmenter';
-import { runOptionalStep, runTimedStep, waitForVideoFrame } from './start-steps';
+import { pictureTakenAfter, runOptionalStep, runTimedStep, waitForVideoFrame } from './start-steps';
 import type { CreateTake, Take } from './take';
 import { createZoomFollower } from './zoom-follower';
 
@@ -28,6 +28,7 @@ const START_LIMIT_MS = DEFAULT_WAIT_MS;
 /** A slow device must not use up the time of what works on this computer alone. */
 const LOCAL_STEP_MS = 2000;
 const SLICE_MS = 1000;
+const SCREEN_CLEAR_WITHIN_MS = 50;
 const PREVIEW_EVERY_MS = 50;
 const PREVIEW_EVERY_LOW_END_MS = 200;
 const FALLBACK_SIZE = { width: 1920, height: 1080 };
@@ -306,6 +307,9 @@ export const createScreenTake: CreateTake = (host, config): Take => {
     ends.push(() => {
       if (encoder.state !== 'inactive') encoder.stop();
     });
+    host.clearScreen();
+    await pictureTakenAfter(performance.now() + SCREEN_CLEAR_WITHIN_MS, displayVideo);
+    goOn();
     const leadMs = await startEncoder(encoder, SLICE_MS, paintCaptureFrame, slices.writtenBytes);
     goOn();
 

@@ -60,6 +60,19 @@ export function nextFrame(): Promise<void> {
   });
 }
 
+const NEW_PICTURE_LIMIT_MS = 250;
+
+/** The next picture that was taken after a moment. A screen on which nothing changes may give none. */
+export function pictureTakenAfter(momentMs: number, video: HTMLVideoElement): Promise<void> {
+  return new Promise((resolve) => {
+    setTimeout(resolve, NEW_PICTURE_LIMIT_MS);
+    video.requestVideoFrameCallback(function look(now, { captureTime = now }) {
+      if (captureTime > momentMs) resolve();
+      else video.requestVideoFrameCallback(look);
+    });
+  });
+}
+
 export async function waitForVideoFrame(video: HTMLVideoElement, label: string, limitMs = FIRST_FRAME_LIMIT_MS) {
   const deadline = Date.now() + limitMs;
   const late = `${label} did not start. Check Screen Recording permission for Tavlo, then try again.`;

@@ -20,6 +20,8 @@ export type TakeHost = {
   /** Takes a notice back, unless another has replaced it. */
   clearNotice: (text: string) => void;
   log: (event: string, fields?: Record<string, unknown>) => void;
+  /** Takes the countdown off the screen: not every system leaves it out of a recording. */
+  clearScreen: () => void;
   /** The encoder runs: from now on time counts, and a little has been recorded before. */
   wentLive: (leadMs?: number) => void;
   requestStop: (source: StopSource) => void;

@@ -30,7 +30,7 @@ export function createDialogs(
   const open = new Set<ChildProcess>();
 
   function zenity(values: string[], over?: PlatformWindow | null): Promise<string> {
-    const parent = over && xWindowOf(over);
+    const parent = over?.isVisible() && xWindowOf(over);
     return new Promise((resolve) => {
       const box = spawn('zenity', [...values, ...(parent ? ['--modal', `--attach=${parent}`] : [])], {
         stdio: ['ignore', 'pipe', 'ignore'],
@@ -72,9 +72,9 @@ export function createDialogs(
   }
 
   return {
-    async error(title, text) {
+    async error(title, text, over) {
       console.error(`${title}: ${text}`);
-      await zenity(['--error', `--title=${title}`, `--text=${text}`, '--no-markup', '--width=420']);
+      await zenity(['--error', `--title=${title}`, `--text=${text}`, '--no-markup', '--width=420'], over);
     },
     async chooseFolder(options) {
       return (await choose({ ...options, folder: true }))[0] ?? null;

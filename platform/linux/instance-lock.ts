@@ -16,7 +16,7 @@ export function createInstanceLock() {
   let release = () => {};
 
   async function take(userDataFolder: string, onSecondCopy: () => void): Promise<boolean> {
-    mkdirSync(userDataFolder, { recursive: true });
+    mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
     // A socket's path may have 107 characters only; a folder that is open has a short name.
     const folder = openSync(userDataFolder, 'r');
     const socket = `/proc/self/fd/${folder}/instance.sock`;

@@ -10,6 +10,7 @@ const NOTHING: Picture = {
   resize: async () => NOTHING,
   jpeg: async () => Buffer.alloc(0),
   png: async () => Buffer.alloc(0),
+  pixels: async () => Buffer.alloc(0),
 };
 
 export async function pictureOf(read: Sharp): Promise<Picture> {
@@ -29,6 +30,7 @@ export async function pictureOf(read: Sharp): Promise<Picture> {
         .jpeg({ quality: Math.min(100, Math.max(1, Math.round(quality))) })
         .toBuffer(),
     png: () => pixels().png().toBuffer(),
+    pixels: () => pixels().ensureAlpha().raw().toBuffer(),
   };
 }
 

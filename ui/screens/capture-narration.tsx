@@ -8,7 +8,15 @@ import { useLocale } from '../locale';
 import type { CapturePlayerState } from './capture-player';
 import { playNarration } from './player-sync';
 
-type Take = { recorder: MediaRecorder; microphone: MediaStream; startMs: number; pieces: Blob[] };
+type Take = {
+  recorder: MediaRecorder;
+  microphone: MediaStream;
+  startMs: number;
+  pieces: Blob[];
+  startedAt: number;
+  /** How long it took at most until the microphone was heard. */
+  silentMs: number;
+};
 
 const atMs = (video: HTMLVideoElement) => Math.round(video.currentTime * 1000);
 const byStart = (sections: NarrationSection[]) => sections.toSorted((a, b) => a.startMs - b.startMs);
@@ -79,7 +87,11 @@ export function useNarration({ recordingId, player: { video }, onStatus }: Outsi
       // Somebody who has left the page meanwhile doesn't expect to be heard.
       if (!take.current) return stopTracks(microphone);
       const recorder = new MediaRecorder(microphone);
-      const opened: Take = { recorder, microphone, startMs: atMs(video), pieces: [] };
+      const startedAt = performance.now();
+      const opened: Take = { recorder, microphone, startMs: atMs(video), pieces: [], startedAt, silentMs: 0 };
+      recorder.addEventListener('start', () => {
+        opened.silentMs = performance.now() - startedAt;
+      });
       recorder.addEventListener('dataavailable', ({ data }) => data.size && opened.pieces.push(data));
       take.current = opened;
       recorder.start();
@@ -99,12 +111,15 @@ export function useNarration({ recordingId, player: { video }, onStatus }: Outsi
     take.current = null;
     video.pause();
     const playedMs = atMs(video) - ended.startMs;
+    const recordedMs = performance.now() - ended.startedAt;
     const clip = await finishedClip(ended);
     stopTracks(ended.microphone);
     setNarrating(false);
     if (!clip.size) return onStatus(t('noNarrationCaptured'));
     const durationMs = await probeAudioDuration(clip, playedMs);
-    const times = { id: crypto.randomUUID(), startMs: ended.startMs, durationMs };
+    // Some headsets need a second before they are heard, and the voice would be early by so much.
+    const lateMs = Math.max(0, Math.round(Math.min(ended.silentMs, recordedMs - durationMs)));
+    const times = { id: crypto.randomUUID(), startMs: ended.startMs + lateMs, durationMs };
     try {
       const saved = await bridge().saveNarrationSection(recordingId, times, clip);
       setSections((list) => byStart([...list.filter(({ id }) => id !== saved.id), saved]));

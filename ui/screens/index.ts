@@ -5,6 +5,7 @@ import type { RecordingView } from '../../library/recording-view';
 import type { MeetingView } from '../../meetings/meeting-view';
 import type { NoteShot, TourSpot } from '../shell/main-window-state';
 import type { ProcessingCardState } from '../shell/processing-card';
+import { LibraryGrid } from './library-grid';
 
 type RecordingTaker = (recording: RecordingView) => void;
 type MeetingTaker = (meeting: MeetingView) => void;
@@ -78,11 +79,11 @@ export type ScreenProps = {
 export type Screens = { [Name in keyof ScreenProps]?: ComponentType<ScreenProps[Name]> };
 
 /**
- * The screens of the main window, each in a chunk of its own. A screen joins in by its line here; as long as it has
- * none, nothing in the window leads to it.
+ * The screens of the main window, each but the first in a chunk of its own. A screen joins in by its line here; as long
+ * as it has none, nothing in the window leads to it.
  */
 export const screens: Screens = {
-  library: lazy(() => import('./library-grid').then((module) => ({ default: module.LibraryGrid }))),
+  library: LibraryGrid,
   editor: lazy(() => import('./capture-editor').then((module) => ({ default: module.CaptureEditor }))),
   recordingSetup: lazy(() => import('./recording-setup').then((module) => ({ default: module.RecordingSetupDialog }))),
   liveCapture: lazy(() => import('./live-capture').then((module) => ({ default: module.LiveCaptureView }))),

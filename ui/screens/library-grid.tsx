@@ -35,21 +35,24 @@ function useRecordings(refresh: number) {
   const [recordings, setRecordings] = useState<RecordingView[]>([]);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState('');
-  const latest = useRef(0);
+  /** Numbers of loads: the last one asked for, and the newest of which the answer is shown. */
+  const loads = useRef({ asked: 0, shown: 0 }).current;
 
   const load = useCallback(async () => {
-    latest.current += 1;
-    const own = latest.current;
+    loads.asked += 1;
+    const own = loads.asked;
     setLoading(true);
     const [found, failure] = await bridge()
       .listRecordings()
       .then((list) => [list, ''] as const)
       .catch((reason) => [null, errorMessageOr(reason, '')] as const);
-    if (own !== latest.current) return;
+    if (own === loads.asked) setLoading(false);
+    // News can come faster than a large library is listed: waiting for the last answer would show none of them.
+    if (own < loads.shown) return;
+    loads.shown = own;
     if (found) setRecordings(found);
     setError(failure);
-    setLoading(false);
-  }, []);
+  }, [loads]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
   useEffect(() => void load(), [load, refresh]);
   // Files can have come into the library folder while the user was in another program.
@@ -59,12 +62,22 @@ function useRecordings(refresh: number) {
     return () => window.removeEventListener('focus', look);
   }, [load]);
 
-  return { recordings, setRecordings, loading, error, load };
+  /** Shows what a request has just changed. Answers that were asked for before do not know of it. */
+  const change = useCallback(
+    (update: (list: RecordingView[]) => RecordingView[]) => {
+      setRecordings(update);
+      void load();
+      loads.shown = loads.asked;
+    },
+    [load, loads],
+  );
+
+  return { recordings, change, loading, error, load };
 }
 
 export function LibraryGrid({ refresh, query, onOpen }: ScreenProps['library']) {
   const { t } = useLocale();
-  const { recordings, setRecordings, loading, error, load } = useRecordings(refresh);
+  const { recordings, change, loading, error, load } = useRecordings(refresh);
   const [sharing, setSharing] = useState<RecordingView | null>(null);
   const [deleting, setDeleting] = useState<RecordingView | null>(null);
   // A keystroke shows at once; the cards follow.
@@ -86,13 +99,13 @@ export function LibraryGrid({ refresh, query, onOpen }: ScreenProps['library']) 
       try {
         const saved = await bridge().updateRecording(recording.id, { title });
         if (!saved) throw new Error();
-        setRecordings((list) => list.map((other) => (other.id === saved.id ? saved : other)));
+        change((list) => list.map((other) => (other.id === saved.id ? saved : other)));
       } catch (failure) {
         showSnack(errorMessageOr(failure, t('couldNotSaveTitle')));
         throw failure;
       }
     },
-    [t, setRecordings],
+    [t, change],
   );
 
   return (
@@ -144,8 +157,7 @@ export function LibraryGrid({ refresh, query, onOpen }: ScreenProps['library']) 
           onCancel={() => setDeleting(null)}
           onDeleted={() => {
             setDeleting(null);
-            setRecordings((list) => list.filter(({ id }) => id !== deleting.id));
-            void load();
+            change((list) => list.filter(({ id }) => id !== deleting.id));
           }}
         />
       )}

@@ -99,17 +99,15 @@ function BarControls({ paused, ending }: { paused: boolean; ending: boolean }) {
 
 // --- Transcript and notes -------------------------------------------------------------------------------------------
 
-/** A file that the main process has put beside the capture. */
-type AttachedFile = { markdown: string; url: string; rel: string };
-
 function LiveNotes(props: LiveCaptureProps & { processing: boolean }) {
-  const { meeting, processing, transcript, notes } = props;
+  const { meeting, processing, transcript, notes, shots } = props;
   const { t } = useLocale();
   const [error, setError] = useState('');
   const [addresses, setAddresses] = useState<Record<string, string>>({});
   const heading = meeting ? LIVE_NOTES_HEADING : CAPTURE_NOTES_HEADING;
 
-  const withMedia = (text: string) => rewriteNoteImageLinks(text, (path) => addresses[path]);
+  const shotAt = (path: string) => shots.find(({ name }) => path.endsWith(`/${name}`))?.dataUrl;
+  const withMedia = (text: string) => rewriteNoteImageLinks(text, (path) => addresses[path] ?? shotAt(path));
   const written = useMemo(() => visibleUserNotes(notes, heading), [notes, heading]);
   const shown = written.map((note) => ({ ...note, text: withMedia(note.text) }));
 
@@ -128,7 +126,7 @@ function LiveNotes(props: LiveCaptureProps & { processing: boolean }) {
   const attach = async () => {
     setError('');
     try {
-      const file = (await bridge().attachChatFile()) as AttachedFile | null;
+      const file = await bridge().attachChatFile();
       if (!file) return;
       setAddresses((known) => ({ ...known, [file.rel]: file.url }));
       add(file.markdown);

@@ -1,3 +1,4 @@
+import { createNotesTurns } from '../../ai/notes-turns';
 import type { RecordingView } from '../../library/recording-view';
 import type { MeetingView } from '../../meetings/meeting-view';
 import { bridge } from '../bridge';
@@ -12,7 +13,7 @@ export type StoredNotes<View> = {
 
 export type SavedNotes<View> = { text: string /** Null when there was nothing to save. */; view: View | null };
 
-const turns = new Map<string, Promise<unknown>>();
+const inNotesTurn = createNotesTurns();
 
 /**
  * The one way to change notes, pins and summaries. It applies the change to what is stored now, as a summary or another
@@ -22,7 +23,7 @@ export function editNotes<View>(
   { owner, read, save }: StoredNotes<View>,
   change: (stored: string) => string,
 ): Promise<SavedNotes<View>> {
-  const edit = async () => {
+  return inNotesTurn(owner, async () => {
     const stored = await read();
     const text = change(stored);
     if (text.trim() === stored.trim()) return { text: stored, view: null };
@@ -30,14 +31,7 @@ export function editNotes<View>(
     // Without a sentence of its own, so that the screen tells in its words what could not be saved.
     if (!view) throw new Error();
     return { text, view };
-  };
-  const turn = (turns.get(owner) ?? Promise.resolve()).then(edit, edit);
-  turns.set(owner, turn);
-  const leave = () => {
-    if (turns.get(owner) === turn) turns.delete(owner);
-  };
-  turn.then(leave, leave);
-  return turn;
+  });
 }
 
 export const captureNotes = (id: string): StoredNotes<RecordingView> => ({

@@ -37,18 +37,28 @@ export function WorkspaceSwitcher({ onSwitched, inert }: { onSwitched: () => voi
   const area = useClosing(open !== null, () => setOpen(null));
   const current = workspaces.find(({ id }) => id === activeId) ?? workspaces[0];
 
-  useEffect(() => {
-    let drawn = true;
+  const drawn = useRef(true);
+  const read = () =>
     readWorkspaces().then(
-      (read) => drawn && setRead(read),
+      ({ workspaces, activeId }) =>
+        // The user may have switched in the meantime, which the answer does not know of.
+        drawn.current && setRead((before) => ({ workspaces, activeId: before.activeId || activeId })),
       () => {},
     );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as it is drawn
+  useEffect(() => {
+    drawn.current = true;
+    void read();
     return () => {
-      drawn = false;
+      drawn.current = false;
     };
   }, []);
 
-  const toggle = (panel: Open) => setOpen(open === panel ? null : panel);
+  const toggle = (panel: Open) => {
+    setOpen(open === panel ? null : panel);
+    // Workspaces are made and joined in the browser, while this window stays open.
+    if (panel === 'menu' && open !== panel) void read();
+  };
 
   const switchTo = async (id: string) => {
     setOpen(null);

@@ -1,0 +1,43 @@
+import { userError } from '../core/user-error';
+import type { Capture, Display, Picture, PlatformName, Size } from '../platform';
+import { listDesktopSources, pickCaptureStillSource, type StillPick, stillSourceTypes } from './capture-sources';
+
+/** Still pictures of what is being recorded, taken beside the recording. */
+
+const BLANK = 'Screenshot looked empty. Check Screen Recording permission.';
+const SAMPLES = 64;
+const LEAST_CONTRAST = 12;
+
+/** The size of a display in its own pixels. */
+export const stillSize = ({ bounds, scaleFactor }: Pick<Display, 'bounds' | 'scaleFactor'>): Size => ({
+  width: Math.max(1, Math.round(bounds.width * (scaleFactor || 1))),
+  height: Math.max(1, Math.round(bounds.height * (scaleFactor || 1))),
+});
+
+/** A system that refuses its screen gives a picture of one colour instead. */
+export async function isBlankFrame(picture: Picture | null | undefined): Promise<boolean> {
+  if (!picture || picture.empty || !picture.size.width || !picture.size.height) return true;
+  const pixels = await picture.pixels();
+  const count = Math.floor(pixels.length / 4);
+  const step = Math.max(1, Math.floor(count / SAMPLES));
+  const lumas: number[] = [];
+  for (let at = 0; at < count; at += step) {
+    const [red = 0, green = 0, blue = 0] = pixels.subarray(4 * at, 4 * at + 3);
+    lumas.push(0.2126 * red + 0.7152 * green + 0.0722 * blue);
+  }
+  return lumas.length === 0 || Math.max(...lumas) - Math.min(...lumas) < LEAST_CONTRAST;
+}
+
+type StillWish = {
+  list: Capture['sources'];
+  platform: PlatformName;
+  source: StillPick;
+  size: Size;
+};
+
+export async function captureScreenStill({ list, platform, source, size }: StillWish): Promise<Picture> {
+  const listed = await listDesktopSources(list, platform, { types: stillSourceTypes(source), thumbnailSize: size });
+  const still = pickCaptureStillSource(listed, source)?.thumbnail;
+  if (!still || (await isBlankFrame(still))) throw userError('BLANK_FRAME', BLANK);
+  return still;
+}
