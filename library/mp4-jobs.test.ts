@@ -9,6 +9,7 @@ import { cleanupConvertArtifacts, listJobs, writeJob } from './library-mp4';
 import { probeHeaderDurationMs } from './media-duration';
 import { createMp4Jobs } from './mp4-jobs';
 import type { RecordingRow } from './recording-view';
+import { removeObject } from './storage';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-mp4-'));
 const systemFolder = process.env.TMPDIR;
@@ -35,8 +36,9 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
+const S3 = { s3Endpoint: '', s3Region: '', s3Bucket: '', s3AccessKey: '', s3Secret: '' };
+
 function startJobs() {
-  const s3 = { s3Endpoint: '', s3Region: '', s3Bucket: '', s3AccessKey: '', s3Secret: '' };
   const jobs = createMp4Jobs({
     userDataFolder: library,
     catalogue,
@@ -44,7 +46,7 @@ function startJobs() {
       recordingFile: (row) => (existsSync(row.video_path ?? '') ? (row.video_path ?? '') : ''),
       mapRecording: (async (row: RecordingRow | null) => row) as never,
     },
-    settings: () => ({ localBucket: library, ...s3 }),
+    settings: () => ({ localBucket: library, ...S3 }),
     libraryContext: () => ({ accountId, folder: library }),
     protectAtRest,
     onUpdated,
@@ -72,8 +74,10 @@ test('a new recording becomes an MP4 with all that describes it, once', async ()
   await settled();
 
   const path = join(library, 'videos', 'Demo.mp4');
+  const thumb = join(library, 'thumbs', 'Demo.jpg');
   await vi.waitFor(() => expect(onUpdated).toHaveBeenCalledTimes(1));
   expect(await rowOf('a')).toMatchObject({ mime_type: 'video/mp4', video_key: 'videos/Demo.mp4', video_path: path });
+  expect(await rowOf('a')).toMatchObject({ thumb_key: 'thumbs/Demo.jpg', thumb_path: thumb });
   expect(videos()).toEqual(['Demo.json', 'Demo.mp4', 'Demo.mp4.shares.json']);
   expect(JSON.parse(readFileSync(join(library, 'videos', 'Demo.json'), 'utf8'))).toEqual({
     id: 'a',
@@ -82,7 +86,7 @@ test('a new recording becomes an MP4 with all that describes it, once', async ()
     video_key: 'videos/Demo.mp4',
   });
   expect(await probeHeaderDurationMs(path)).toBeGreaterThan(900);
-  expect(protectAtRest.mock.calls).toEqual([[path]]);
+  expect(protectAtRest.mock.calls).toEqual([[thumb], [path]]);
 });
 
 test('an MP4 is only encrypted, whatever its row calls it, and what it replaced goes', async () => {
@@ -96,7 +100,7 @@ test('an MP4 is only encrypted, whatever its row calls it, and what it replaced 
   jobs.resumePendingMp4Jobs();
   await settled();
   expect(readFileSync(path)).toEqual(before);
-  expect(protectAtRest.mock.calls).toEqual([[path]]);
+  expect(protectAtRest).toHaveBeenLastCalledWith(path);
   expect(videos()).toEqual(['Demo.mp4']);
 });
 
@@ -136,6 +140,28 @@ test('a change of account or a deletion in the middle leaves nothing behind and 
   await forNothing;
   expect(videos()).toEqual([]);
   expect(listJobs(jobs.mp4JobDir())).toEqual([]);
+});
+
+test('a recording that is deleted frees its conversion at once', async () => {
+  const source = makeMedia(await addRecording('a', 'Demo.webm'), { streamed: true, seconds: 120, size: '1280x720' });
+  const { jobs } = startJobs();
+  jobs.enqueueLibraryMp4('a');
+  await vi.waitFor(() => expect(readdirSync(workingFolder()).join()).toContain('a-library.mp4.part'), 20_000);
+  const asked = Date.now();
+  await removeObject({ localBucket: library, ...S3 }, 'local', 'videos/Demo.webm', source);
+  expect(Date.now() - asked).toBeLessThan(2_000);
+  expect(videos()).toEqual([]);
+});
+
+test('a recording is not given up when another database does not know it', async () => {
+  makeMedia(await addRecording('a', 'Demo.webm'), { streamed: true });
+  const { jobs } = startJobs();
+  writeJob(jobs.mp4JobDir(), { id: 'a', accountId: 'ann' });
+  const cutOff = jobs.runLibraryMp4Job('a');
+  await catalogue.open({ sqlitePath: join(library, 'other.sqlite'), schemaSql });
+  await cutOff;
+  expect(videos()).toEqual(['Demo.webm']);
+  expect(listJobs(jobs.mp4JobDir())).toHaveLength(1);
 });
 
 test('a meeting keeps one video', async () => {

@@ -220,6 +220,8 @@ export function createLibraryScan({ isEncrypted, readPlainBytes, userId }: Outsi
       const { sidecar } = describedBy(file, settings);
       return !amount(sidecar.duration_ms) || !sidecar.thumb_key;
     });
+    // The listing begins with the newest.
+    incomplete.sort((a, b) => b.stats.mtimeMs - a.stats.mtimeMs);
     await severalAtOnce(incomplete, async (file) => {
       const { sidecar, thumbStem } = describedBy(file, settings);
       if (!amount(sidecar.duration_ms)) await durationLater(file.path, file.stats);

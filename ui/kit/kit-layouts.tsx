@@ -1,31 +1,19 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { LanguageSelect, useLocale } from '../locale';
+import { useLocale } from '../locale';
 import {
   BrandMark,
   Button,
   ChoiceRow,
   ConfirmDialog,
-  Field,
   Icon,
   IconButton,
   type IconName,
   Modal,
   type Service,
   ServiceMark,
-  SlackAddButton,
   showSnack,
 } from '.';
-import {
-  nothing,
-  picture,
-  SAMPLES,
-  SampleLevels,
-  SampleWaveform,
-  Swatches,
-  samplePicture,
-  TOOLS,
-  Toggle,
-} from './kit-samples';
+import { nothing, picture, SAMPLES, SampleWaveform } from './kit-samples';
 
 // --- The frame of the main window -----------------------------------------------------------------------------------
 
@@ -100,52 +88,6 @@ function LibraryToolbar({ layout }: { layout: 'grid' | 'list' }) {
 }
 
 // --- Library --------------------------------------------------------------------------------------------------------
-
-function Library() {
-  const { t } = useLocale();
-  return (
-    <Frame page="captures">
-      <div className="banner" role="status" aria-busy="true">
-        <span className="spinner" />
-        <p>{t('meetingGeneratingSummary')} — Design review</p>
-        <Button variant="ghost">{t('showBar')}</Button>
-      </div>
-      <div className="page">
-        <LibraryToolbar layout="grid" />
-        <div className="library-grid">
-          {SAMPLES.map(({ title, facts, tags, shared, online }, i) => (
-            <article key={title} className="recording-card">
-              <button type="button" className="cover" aria-label={title}>
-                {i === 4 ? <span className="thumb" /> : <img className="thumb" src={picture(i)} alt="" />}
-              </button>
-              <div className="cover-actions">
-                <IconButton name="share" label={shared ? t('sharedWithCount', { count: shared }) : t('share')}>
-                  {shared && <span className="count">{shared}</span>}
-                </IconButton>
-                <IconButton name="trash" className="danger" label={t('delete')} />
-              </div>
-              <b className="recording-title">{title}</b>
-              <p className="facts">
-                {facts}
-                {i % 2 === 0 && <Icon name="paragraph" size={14} label={t('notes')} />}
-              </p>
-              {(online || tags.length > 0) && (
-                <div className="tag-row">
-                  {online && <span className="badge online">Online until 18 Mar</span>}
-                  {tags.map((tag) => (
-                    <span key={tag} className="tag">
-                      {tag}
-                    </span>
-                  ))}
-                </div>
-              )}
-            </article>
-          ))}
-        </div>
-      </div>
-    </Frame>
-  );
-}
 
 function Thread() {
   const { t } = useLocale();
@@ -294,109 +236,6 @@ function List() {
 }
 
 // --- Editor ---------------------------------------------------------------------------------------------------------
-
-const SWATCHES = ['#00C2FF', '#5B35FF', '#FF4B4B', '#9DF41C', '#F5F8FF'];
-
-function Editor() {
-  const { t } = useLocale();
-  return (
-    <Frame page="captures">
-      <div className="page">
-        <div className="page-head">
-          <IconButton variant="bare" name="back" iconSize={20} label={t('back')} />
-          <button type="button" className="editable-title">
-            Onboarding walkthrough
-            <Icon name="edit" size={16} label="Edit title" />
-          </button>
-          <div className="tag-row">
-            <span className="badge">This computer</span>
-            <button type="button" className="tag">
-              Design
-            </button>
-            <Button variant="link">{t('addATag')}</Button>
-            <span className="suggested-tag">
-              <button type="button" aria-label={t('addTagNamed', { name: 'Tutorial' })}>
-                <Icon name="check" size={14} />
-              </button>
-              Tutorial
-            </span>
-          </div>
-          <span className="spacer" />
-          <Button variant="ghost">
-            <Icon name="share" />
-            {t('share')}
-          </Button>
-        </div>
-        <div className="editor">
-          <div>
-            <div className="player-frame">
-              <img src={samplePicture(SAMPLES[0]?.colours ?? [], 1280, 720)} alt="" width="100%" />
-              <SampleLevels className="on-player" />
-            </div>
-            <div className="player-controls">
-              <IconButton variant="primary" name="play" iconSize={20} label="Play" />
-              <SampleWaveform />
-              <span className="time">1:36 / 4:12</span>
-              <Button variant="ghost" aria-haspopup="listbox">
-                1×
-              </Button>
-            </div>
-            <div className="tool-bar">
-              {TOOLS.map((name, i) => (
-                <IconButton key={name} variant="bare" name={name} label={name} on={i === 0} />
-              ))}
-              <Swatches colours={SWATCHES} chosen="#00C2FF" />
-              <span className="spacer" />
-              <Button variant="ghost">
-                <Icon name="timer" />
-                {t('showFor')} 3 s
-              </Button>
-              <Button variant="ghost">
-                <Icon name="export" />
-                Export
-              </Button>
-            </div>
-          </div>
-          <aside className="editor-side card">
-            <div className="editor-panel has-transcribe">
-              <div className="row">
-                <ChoiceRow
-                  value="prose"
-                  onChange={nothing}
-                  options={[
-                    { value: 'notes', label: 'Notes' },
-                    { value: 'prose', label: 'Transcription' },
-                  ]}
-                />
-                <ChoiceRow value="" onChange={nothing} options={[{ value: 'narration', label: 'Narrate' }]} />
-              </div>
-              <div className="panel-body transcript">
-                {[
-                  ['0:04', 'Welcome. This is what somebody sees who starts the program for the first time.'],
-                  ['1:31', 'Here we ask for the screen and the microphone, and say why.'],
-                  ['1:52', 'The camera can wait. Nobody needs it for a first try.'],
-                ].map(([time, text], i) => (
-                  <p key={time} className={i === 1 ? 'current' : ''}>
-                    <button type="button" className="stamp">
-                      {time}
-                    </button>
-                    <b>Amira: </b>
-                    {text}
-                  </p>
-                ))}
-              </div>
-              <Composer>
-                <Button variant="ghost">{t('transcribe')}</Button>
-              </Composer>
-            </div>
-          </aside>
-        </div>
-      </div>
-    </Frame>
-  );
-}
-
-// --- Meetings -------------------------------------------------------------------------------------------------------
 
 function People({ names }: { names: string[] }) {
   return (
@@ -599,145 +438,6 @@ function Meeting() {
 
 // --- Settings -------------------------------------------------------------------------------------------------------
 
-function Settings() {
-  const { t } = useLocale();
-  const apps: [Service, string, string, boolean][] = [
-    ['google', t('googleCalendar'), t('googleCalendarInfo'), true],
-    ['microsoft', t('microsoftTeams'), t('teamsInfo'), false],
-    ['openai', 'ChatGPT', t('chatgptInfo'), false],
-  ];
-  return (
-    <Frame page="settings" wide={false}>
-      <div className="page settings">
-        <ChoiceRow
-          value="account"
-          role="tablist"
-          optionRole="tab"
-          aria-label={t('settings')}
-          onChange={nothing}
-          options={[
-            { value: 'account', label: t('account') },
-            { value: 'general', label: t('general') },
-            { value: 'miscellaneous', label: t('miscellaneous') },
-          ]}
-        />
-        <section className="card">
-          <h2>{t('connectApps')}</h2>
-          <p className="quiet">{t('connectAppsHelp')}</p>
-          <div>
-            <div className="setting-row">
-              <div>
-                <div className="row">
-                  <ServiceMark service="slack" />
-                  <b>Slack</b>
-                  <span className="badge">{t('workspace')}</span>
-                </div>
-                <p className="quiet">{t('slackInfo')}</p>
-              </div>
-              <SlackAddButton onClick={nothing} />
-            </div>
-            {apps.map(([service, name, info, connected]) => (
-              <div key={service} className="setting-row">
-                <div>
-                  <div className="row">
-                    <ServiceMark service={service} />
-                    <b>{name}</b>
-                  </div>
-                  <p className="quiet">{connected ? t('connectedAs', { name: 'amira@northwind.example' }) : info}</p>
-                </div>
-                <Button variant={connected ? 'danger' : 'primary'}>{t(connected ? 'disconnect' : 'connect')}</Button>
-              </div>
-            ))}
-          </div>
-          <div className="manage-panel">
-            <p>
-              {t('redirect')}: <code>http://127.0.0.1:4346/google/callback</code>
-            </p>
-            <div className="field-row">
-              <Field label={t('clientId')}>
-                <input type="text" defaultValue="4471-tavlo" />
-              </Field>
-              <Field label={t('clientSecret')}>
-                <input type="password" placeholder={t('saved')} />
-              </Field>
-              <Button variant="ghost">{t('save')}</Button>
-            </div>
-          </div>
-        </section>
-        <section className="card">
-          <h2>{t('recording')}</h2>
-          <p className="quiet">{t('recordingHelp')}</p>
-          <ChoiceRow
-            value="balanced"
-            role="group"
-            aria-label={t('videoQuality')}
-            group
-            leading={<span className="subheading">{t('videoQuality')}</span>}
-            onChange={nothing}
-            options={[
-              { value: 'compact', label: t('compact') },
-              { value: 'balanced', label: t('balanced') },
-              { value: 'sharp', label: t('sharp') },
-            ]}
-          >
-            <span className="quiet">{t('balancedNote')}</span>
-          </ChoiceRow>
-          <div className="row">
-            <Toggle label={t('zoom')} on />
-            <Toggle label={t('detectMeetings')} on={false} />
-            <Toggle label={t('syncToCloud')} on={false} disabled />
-          </div>
-          <Swatches colours={['#9DF41C', '#00C2FF', '#2F7BFF', '#5B35FF', '#FF4D6D', '#FFB020']} chosen="#9DF41C" />
-        </section>
-        <section className="card">
-          <h2>{t('receiveFromPhone')}</h2>
-          <p className="quiet">{t('receiveFromPhoneHelp')}</p>
-          <p className="subheading">{t('pairCode')}</p>
-          <p className="digits">482913</p>
-        </section>
-        <section className="card">
-          <h2>{t('language')}</h2>
-          <p className="quiet">{t('languageHelp')}</p>
-          <LanguageSelect />
-        </section>
-      </div>
-    </Frame>
-  );
-}
-
-// --- Before the application -----------------------------------------------------------------------------------------
-
-function SignIn() {
-  const { t } = useLocale();
-  return (
-    <main className="signin">
-      <div className="signin-card">
-        <div className="lockup">
-          <BrandMark size="signin" wink />
-          <span>Tavlo</span>
-        </div>
-        <h1>{t('signInWelcome')}</h1>
-        <div className="row">
-          <Button disabled>{t('signIn')}</Button>
-          <Button variant="ghost" disabled>
-            {t('createAccount')}
-          </Button>
-        </div>
-        <div className="row">
-          <p className="status-line" role="status">
-            <span className="spinner" />
-            {t('waitingAuth')}
-          </p>
-          <Button variant="ghost">{t('cancel')}</Button>
-        </div>
-        <p className="error" role="alert">
-          The sign-in wait timed out. You can try again.
-        </p>
-      </div>
-    </main>
-  );
-}
-
 function Onboarding() {
   const { t } = useLocale();
   const rows = [
@@ -747,7 +447,7 @@ function Onboarding() {
   ] as [IconName, string, string, string][];
   return (
     <>
-      <Library />
+      <List />
       <div className="modal-back">
         <div className="onboarding" role="dialog" aria-label={t('onboardPermissionsTitle')}>
           <div className="step-line">{t('onboardStep', { current: 2, total: 4 })}</div>
@@ -811,90 +511,6 @@ function Tour() {
 
 // --- Dialogs --------------------------------------------------------------------------------------------------------
 
-function Setup() {
-  const { t } = useLocale();
-  const selects = [
-    ['mic', t('microphone'), 'MacBook Air Microphone'],
-    ['cam', t('camera'), t('off')],
-    ['speaker', t('systemAudio'), t('on')],
-  ] as [IconName, string, string][];
-  return (
-    <>
-      <Library />
-      <Modal onClose={nothing} className="setup" aria-label={t('whatRecord')}>
-        <h2>{t('whatRecord')}</h2>
-        <p className="quiet">{t('whatRecordHelp')}</p>
-        <ChoiceRow
-          value="screen"
-          role="tablist"
-          optionRole="tab"
-          aria-label={t('sourceType')}
-          onChange={nothing}
-          options={[
-            {
-              value: 'screen',
-              label: (
-                <>
-                  <Icon name="screen" size={16} />
-                  {t('screens')}
-                </>
-              ),
-            },
-            {
-              value: 'window',
-              label: (
-                <>
-                  <Icon name="window" size={16} />
-                  {t('windows')}
-                </>
-              ),
-            },
-          ]}
-        />
-        <div className="source-grid">
-          {['Built-in display', 'Studio Display'].map((name, i) => (
-            <button key={name} type="button" className={i ? 'source-tile' : 'source-tile on'} aria-pressed={!i}>
-              <img src={picture(i + 2)} alt="" />
-              <span>{name}</span>
-            </button>
-          ))}
-        </div>
-        <div className="setup-selects">
-          {selects.map(([icon, label, value]) => (
-            <div key={icon} className="setup-select">
-              <button type="button" aria-haspopup="listbox" aria-expanded={false}>
-                <Icon name={icon} size={20} />
-                <small>{label}</small>
-                <b>{value}</b>
-                <Icon name="chevron" />
-              </button>
-            </div>
-          ))}
-        </div>
-        <ChoiceRow
-          value="off"
-          group
-          role="group"
-          aria-label={t('recordForAi')}
-          leading={<span className="subheading">{t('recordForAi')}</span>}
-          onChange={nothing}
-          options={[
-            { value: 'off', label: t('off') },
-            { value: 'on', label: t('on') },
-          ]}
-        />
-        <div className="row">
-          <Button variant="record">
-            <span className="lamp" />
-            {t('startRecording')}
-          </Button>
-          <Button variant="ghost">{t('cancel')}</Button>
-        </div>
-      </Modal>
-    </>
-  );
-}
-
 function Share() {
   const { t } = useLocale();
   const choices = [
@@ -905,7 +521,7 @@ function Share() {
   useEffect(() => showSnack(t('watchLinkCopied'), 0), [t]);
   return (
     <>
-      <Editor />
+      <List />
       <Modal onClose={nothing} aria-label={t('share')}>
         <h2>{t('share')}</h2>
         <p className="quiet">{t('shareHelp')}</p>
@@ -934,10 +550,10 @@ function Share() {
 function Confirm() {
   const { t } = useLocale();
   const [open, setOpen] = useState(true);
-  if (!open) return <Library />;
+  if (!open) return <List />;
   return (
     <>
-      <Library />
+      <List />
       <ConfirmDialog
         title={t('deleteRecording')}
         message={t('deleteRecordingBody', { name: 'Release 4.2 demo' })}
@@ -994,16 +610,11 @@ function Ask() {
 
 /** How the classes of the style sheet go together on each screen. */
 export const LAYOUTS = {
-  library: Library,
   list: List,
-  editor: Editor,
   agenda: () => <Agenda />,
   meeting: Meeting,
-  settings: Settings,
-  'sign-in': SignIn,
   onboarding: Onboarding,
   tour: Tour,
-  setup: Setup,
   share: Share,
   confirm: Confirm,
   ask: Ask,

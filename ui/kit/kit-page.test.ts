@@ -76,8 +76,8 @@ function flaws() {
   });
 }
 
-const SCENES =
-  'controls recorder library list editor agenda meeting settings sign-in onboarding tour setup share confirm ask';
+/** The kit itself, and layouts that wait for their screens. */
+const SCENES = 'controls recorder list agenda meeting onboarding tour share confirm ask';
 
 test.each(SCENES.split(' '))('%s is whole in light, dark, small and right to left', async (scene) => {
   const photograph = async (look: string) => {
