@@ -76,7 +76,7 @@ export function createCaptureNotes({ catalogue, recordings, ...given }: Outside)
   /** Puts the notes under their heading. Once they are there they are the user's to change, and stay as they are. */
   async function keepCaptureNotes(recordingId: string, notes: string): Promise<void> {
     // Typed notes bring the heading along, below the snapshots that were taken before them.
-    const typed = notes.split(`${CAPTURE_NOTES_HEADING}\n`).join('').trim();
+    const typed = notes.split(`${CAPTURE_NOTES_HEADING}\n\n`).join('').trim();
     if (!typed) return;
     const isChanged = await inNotesTurn(recordingId, async () => {
       const { summary, tail } = splitCaptureNotes((await storedRow(recordingId))?.ai_notes);

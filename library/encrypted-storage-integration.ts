@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { constants, createReadStream, mkdirSync, readFileSync } from 'node:fs';
-import { copyFile, mkdir, open, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, open, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { Account } from '../account/account';
@@ -130,7 +130,10 @@ export function createEncryptedStorage(outside: Outside) {
       const temporary = `${destination}-${randomUUID()}.tmp`;
       try {
         if (isEncryptedFile(source)) await decryptTo(temporary, source, userId);
-        else await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+        else {
+          await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+          await chmod(temporary, 0o600);
+        }
         await rename(temporary, destination);
       } catch (error) {
         await rm(temporary, { force: true });

@@ -1,6 +1,7 @@
+import { once } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { withFileAlone, withFileShared } from './file-lock';
+import { withFileAlone, withFileLeaving, withFileShared } from './file-lock';
 
 test('readers share a file, writers have it alone, and nobody overtakes', async () => {
   const events: string[] = [];
@@ -28,4 +29,15 @@ test('readers share a file, writers have it alone, and nobody overtakes', async 
     'reader 3 begins',
     'reader 3 ends',
   ]);
+});
+
+test('who reads a file that is to be deleted is told to stop', async () => {
+  const conversion = withFileShared('/library/a.mp4', async (leaving) => {
+    await once(leaving, 'abort');
+    return 'stopped';
+  });
+  await wait(5);
+  await withFileLeaving('/library/a.mp4', async () => {});
+  expect(await conversion).toBe('stopped');
+  expect(await withFileShared('/library/a.mp4', async (leaving) => leaving.aborted)).toBe(false);
 });

@@ -95,10 +95,13 @@ test('even the shortest recording has a thumbnail, whatever its name', async () 
   }
 });
 
-test('a run that takes too long is ended, and one that cannot start says why', async () => {
+test('a run that takes too long or is not wanted any more is ended, and one that cannot start says why', async () => {
   const output = join(place(), 'endless.webm');
   const endless = ['-f', 'lavfi', '-i', 'testsrc=size=64x48', '-c:v', 'libvpx', '-y', output];
   expect(await spawnFfmpegAsync(ffmpegBin(), endless, 300)).toMatchObject({ status: null });
+  expect(await spawnFfmpegAsync(ffmpegBin(), endless, 60_000, AbortSignal.timeout(300))).toMatchObject({
+    status: null,
+  });
   rmSync(output, { force: true });
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(existsSync(output)).toBe(false);

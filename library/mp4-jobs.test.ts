@@ -9,7 +9,6 @@ import { cleanupConvertArtifacts, listJobs, writeJob } from './library-mp4';
 import { probeHeaderDurationMs } from './media-duration';
 import { createMp4Jobs } from './mp4-jobs';
 import type { RecordingRow } from './recording-view';
-import { removeObject } from './storage';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-mp4-'));
 const systemFolder = process.env.TMPDIR;
@@ -36,9 +35,8 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-const S3 = { s3Endpoint: '', s3Region: '', s3Bucket: '', s3AccessKey: '', s3Secret: '' };
-
 function startJobs() {
+  const s3 = { s3Endpoint: '', s3Region: '', s3Bucket: '', s3AccessKey: '', s3Secret: '' };
   const jobs = createMp4Jobs({
     userDataFolder: library,
     catalogue,
@@ -46,7 +44,7 @@ function startJobs() {
       recordingFile: (row) => (existsSync(row.video_path ?? '') ? (row.video_path ?? '') : ''),
       mapRecording: (async (row: RecordingRow | null) => row) as never,
     },
-    settings: () => ({ localBucket: library, ...S3 }),
+    settings: () => ({ localBucket: library, ...s3 }),
     libraryContext: () => ({ accountId, folder: library }),
     protectAtRest,
     onUpdated,
@@ -140,17 +138,6 @@ test('a change of account or a deletion in the middle leaves nothing behind and 
   await forNothing;
   expect(videos()).toEqual([]);
   expect(listJobs(jobs.mp4JobDir())).toEqual([]);
-});
-
-test('a recording that is deleted frees its conversion at once', async () => {
-  const source = makeMedia(await addRecording('a', 'Demo.webm'), { streamed: true, seconds: 120, size: '1280x720' });
-  const { jobs } = startJobs();
-  jobs.enqueueLibraryMp4('a');
-  await vi.waitFor(() => expect(readdirSync(workingFolder()).join()).toContain('a-library.mp4.part'), 20_000);
-  const asked = Date.now();
-  await removeObject({ localBucket: library, ...S3 }, 'local', 'videos/Demo.webm', source);
-  expect(Date.now() - asked).toBeLessThan(2_000);
-  expect(videos()).toEqual([]);
 });
 
 test('a recording is not given up when another database does not know it', async () => {

@@ -30,6 +30,7 @@ function newFolder() {
 function startLibrary(
   given: { localBucket: string } & Record<'s3Endpoint' | 's3Region' | 's3Bucket' | 's3AccessKey' | 's3Secret', string>,
   hooks: Partial<RecordingHooks> = {},
+  measuringLimitMs = 60_000,
 ) {
   const sqlitePath = () => join(given.localBucket, '..', 'murri.sqlite');
   const database = { database: 'sqlite', postgresUrl: '' };
@@ -41,7 +42,8 @@ function startLibrary(
   });
   const scan = createLibraryScan({ isEncrypted: () => false, readPlainBytes: () => Buffer.alloc(0), userId: () => '' });
   const parts = { catalogue, settings: () => given };
-  const recordings = createRecordings({ ...parts, connection, scan, hooks, libraryRoot: () => given.localBucket });
+  const place = { libraryRoot: () => given.localBucket, measuringLimitMs };
+  const recordings = createRecordings({ ...parts, ...place, connection, scan, hooks });
   return { connection, recordings, edits: createRecordingEdits({ ...parts, recordings }) };
 }
 
@@ -137,6 +139,31 @@ test('tags keep their first spelling, and a Capture-for-AI take its own tag', as
   expect(await recordings.updateRecording('gone', { tags: ['Never'] })).toBeNull();
   await catalogue.run("INSERT INTO meetings (id, tags) VALUES ('m', '[\"élan\"]')");
   expect(await recordings.tags.knownTagNames()).toEqual(['Captured for AI', 'Design', 'Design Review', 'élan']);
+});
+
+test('what was dropped into the folder is listed at once, and can be renamed, tagged, noted and deleted', async () => {
+  makeMedia(inLibrary('Holiday.mp4'), { seconds: 2 });
+  const moreToList = vi.fn();
+  const [hasty] = await startLibrary(settings, { moreToList }, 0).recordings.listRecordings();
+  expect(hasty).toMatchObject({ title: 'Holiday', duration_ms: 0, thumb_key: '' });
+  expect(moreToList).toHaveBeenCalledWith(hasty);
+
+  const { recordings, edits } = startLibrary(settings);
+  const id = hasty?.id ?? '';
+  expect(await recordings.listRecordings()).toMatchObject([
+    { id, duration_ms: 2_000, thumb_key: 'thumbs/Holiday.jpg' },
+  ]);
+  expect(await recordings.updateRecording(id, { title: 'Spain', tags: ['Travel'] })).toMatchObject({ title: 'Spain' });
+  await recordings.saveAiNotes(id, 'Sun');
+  await edits.saveNarrationSection(id, { id: '1'.repeat(36), startMs: 0, durationMs: 10 }, posted('clip'));
+  expect(await recordings.listRecordings()).toMatchObject([
+    { id, title: 'Spain', tags: ['Travel'], has_ai_notes: true },
+  ]);
+
+  await recordings.deleteRecording(id);
+  expect(await recordings.listRecordings()).toEqual([]);
+  makeMedia(inLibrary('Holiday.mp4'), { seconds: 1 });
+  expect(await recordings.listRecordings()).toMatchObject([{ title: 'Holiday', duration_ms: 1_000, tags: [] }]);
 });
 
 test('deleting takes all files and rows along, or nothing when a share link stays', async () => {

@@ -11,6 +11,7 @@ import { liesBelow, localFile, objectKey } from './folders';
 import { mediaUrl } from './media-url';
 import { mergeLocalRows } from './merge-rows';
 import { cleanTitle, freeBaseName } from './naming';
+import { narrationStore } from './narration';
 import {
   isAiFolderMime,
   type RecordingAnnotation,
@@ -64,7 +65,7 @@ type LinkRow = { recording_id: string; expires_at: string | null };
 /** What a view shows that lies in other tables. */
 type Extras = { annotations: AnnotationRow[]; links: LinkRow[]; sharedWith: SharedWithEntry[] };
 
-type Found = { path: string; stats: Stats } | null;
+type Found = { path: string; size: number; changedMs: number } | null;
 
 export type RecordingPatch = { title?: string; tags?: string[]; mixOriginal?: boolean };
 /** A screenshot that belongs to a recording. */
@@ -153,7 +154,7 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
   function findMedia(row: RecordingRow): Found {
     for (const path of [row.video_path, localFile(settings(), row.video_key)]) {
       const stats = path ? statOf(path) : undefined;
-      if (path && stats) return { path, stats };
+      if (path && stats) return { path, size: stats.size, changedMs: stats.mtimeMs };
     }
     return null;
   }
@@ -164,11 +165,11 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
   /** Takes hold many screenshots; their folders are counted again only when an entry came, went or was replaced. */
   function sizeOf(row: RecordingRow, found: Found): number {
     if (!found) return 0;
-    if (!isAiFolderMime(row.mime_type)) return found.stats.size;
+    if (!isAiFolderMime(row.mime_type)) return found.size;
     const known = folderSizes.get(found.path);
-    if (known?.changedMs === found.stats.mtimeMs) return known.bytes;
+    if (known?.changedMs === found.changedMs) return known.bytes;
     const bytes = folderBytes(found.path);
-    folderSizes.set(found.path, { changedMs: found.stats.mtimeMs, bytes });
+    folderSizes.set(found.path, { changedMs: found.changedMs, bytes });
     return bytes;
   }
 
@@ -187,12 +188,17 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
       if (found && row.duration_ms && hasThumb) complete.add(found.path);
     });
     const options = { skip: (path: string) => complete.has(path) };
-    const waiting = new AbortController();
-    const isMeasured = await Promise.race([
-      scan.fillMissingMedia(current, options).then(() => true),
-      wait(measuringLimitMs, false, { signal: waiting.signal }),
-    ]).finally(() => waiting.abort());
-    const scanned: RecordingRow[] = scan.scanLocalRecordings(current, { ...options, measure: false });
+    const look = (): RecordingRow[] => scan.scanLocalRecordings(current, { ...options, measure: false });
+    let scanned = look();
+    let isMeasured = true;
+    if (scanned.some(isUnmeasured)) {
+      const waiting = new AbortController();
+      isMeasured = await Promise.race([
+        scan.fillMissingMedia(current, options).then(() => true),
+        wait(measuringLimitMs, false, { signal: waiting.signal }),
+      ]).finally(() => waiting.abort());
+      scanned = look();
+    }
     lastScan = { generation, rows: scanned };
     return { scanned, isMeasured };
   }
@@ -357,15 +363,17 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
     // Whatever is bound meanwhile: a key means a file of this library.
     const place = { ...settings() };
     const media = recordingFile(row);
-    const describes = media && isLocalFileId(row.id) && readSidecar(media)?.id === row.id ? sidecarPath(media) : '';
+    // Other recordings have names of their own. What describes a file that the user has named would be taken for the
+    // next one of that name.
+    const isNamedByUser = media !== '' && isLocalFileId(row.id) && readSidecar(media)?.id === row.id;
+    const describing = isNamedByUser ? [sidecarPath(media), narrationStore(media).folder] : [];
     for (const part of PARTS) {
       const path = row[`${part}_path`];
       // A scanned row is only a guess, made from files that somebody else may have written.
       const mayRemove = isStored || (path && liesBelow(place.localBucket, path));
       await removeObject(place, row.storage_mode, row[`${part}_key`], mayRemove ? path : null);
     }
-    // What the scan wrote about a file would be taken for the next one of that name.
-    if (describes) await rm(describes, { force: true });
+    for (const path of describing) await rm(path, { recursive: true, force: true });
   }
 
   /** The share links go first, the row last: whatever fails in between, the recording can be deleted again. */
@@ -459,6 +467,10 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
       return { title: cleaned, key: objectKey('videos', freeBaseName(cleaned, isTaken), extension) };
     },
   };
+}
+
+function isUnmeasured({ mime_type, duration_ms, thumb_key }: RecordingRow): boolean {
+  return !isAiFolderMime(mime_type) && (!duration_ms || (!thumb_key && !mime_type?.startsWith('audio/')));
 }
 
 /** A failure that the server reports for the statement itself, not for its connection, resources or shut-down. */

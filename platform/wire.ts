@@ -38,8 +38,12 @@ export function encode(value: unknown, files?: Map<Blob, string>): string | Uint
     if (file) return note({ file });
     if (typeof (part as { toJSON?: unknown }).toJSON === 'function') return part;
 
+    const fields = part as Record<string, unknown>;
     let changed: Record<string, unknown> | undefined;
-    for (const [key, inner] of Object.entries(part)) {
+    for (const key of Object.keys(part)) {
+      const inner = fields[key];
+      // Nearly all that a large answer holds.
+      if (typeof inner === 'string' || typeof inner === 'boolean' || inner === null) continue;
       // A field without a value is a missing field, but in a list it keeps its place.
       if (inner === undefined && !Array.isArray(part)) continue;
       path.push(key);

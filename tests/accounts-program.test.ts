@@ -16,15 +16,7 @@ beforeAll(async () => {
 }, 180_000);
 afterAll(() => computers?.close(), 60_000);
 
-/** Fills in the sign-in page that the program has opened in the browser. */
-async function signIn(computer: Computer, email: string) {
-  const { page } = computers;
-  await page.goto(await computer.addressOpened());
-  await page.getByLabel('Email').fill(email);
-  await page.getByLabel('Password').fill(PASSWORD);
-  await page.getByRole('button', { name: 'Sign in' }).click();
-  await page.getByRole('heading', { name: "You're signed in" }).waitFor();
-}
+const signIn = (computer: Computer, email: string) => computer.signIn(email, PASSWORD);
 
 const isSignedIn = (computer: Computer, email: string) =>
   computer.until(() => computer.evaluate(`document.querySelector('.account-row b')?.textContent === '${email}'`));

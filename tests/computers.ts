@@ -47,17 +47,26 @@ export async function openComputers() {
         home,
       );
       closing.push(() => program.kill());
+      /** Waits for the next address that the program hands to the user's browser. */
+      async function addressOpened() {
+        const address = await program.until(
+          async () => existsSync(opened) && readFileSync(opened, 'utf8').trim().split('\n').at(-1),
+        );
+        rmSync(opened);
+        return String(address);
+      }
       return {
         ...program,
         home,
         videos: join(home, 'Videos'),
-        /** Waits for the next address that the program hands to the user's browser. */
-        async addressOpened() {
-          const address = await program.until(
-            async () => existsSync(opened) && readFileSync(opened, 'utf8').trim().split('\n').at(-1),
-          );
-          rmSync(opened);
-          return String(address);
+        addressOpened,
+        /** Fills in the sign-in page that the program has opened. */
+        async signIn(email: string, password: string) {
+          await page.goto(await addressOpened());
+          await page.getByLabel('Email').fill(email);
+          await page.getByLabel('Password').fill(password);
+          await page.getByRole('button', { name: 'Sign in' }).click();
+          await page.getByRole('heading', { name: "You're signed in" }).waitFor();
         },
         /** Types into the field with this label. */
         type: (label: string, text: string) =>

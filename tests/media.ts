@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, extname } from 'node:path';
 
@@ -38,4 +38,23 @@ export function makeMedia(path: string, media: Media = {}): string {
   const written = execFileSync('ffmpeg', ['-v', 'error', '-y', ...sources, ...output], { maxBuffer: 64 * 1024 * 1024 });
   if (streamed) writeFileSync(path, written);
   return path;
+}
+
+/** The colours that one point of the picture has from frame to frame, each as often as it changes. */
+export function coloursAt(file: string, [x, y]: readonly [number, number]): string[] {
+  const values = ['-vf', `crop=2:2:${x}:${y},format=rgb24`, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-'];
+  const pixels = execFileSync('ffmpeg', ['-v', 'error', '-i', file, ...values], { maxBuffer: 1e8 });
+  const colours: string[] = [];
+  for (let at = 0; at < pixels.length; at += 12) {
+    const colour = [...pixels.subarray(at, at + 3)].map((part) => (part > 127 ? 'f' : '0')).join('');
+    if (colour !== colours.at(-1)) colours.push(colour);
+  }
+  return colours;
+}
+
+/** In decibels: about -3 for the tone that is played, and -91 for silence. */
+export function loudness(file: string, ...range: string[]): number {
+  const values = [...range, '-i', file, '-af', 'volumedetect', '-f', 'null', '-'];
+  const { stderr } = spawnSync('ffmpeg', values, { encoding: 'utf8' });
+  return Number(/mean_volume: (-?[\d.]+)/.exec(stderr)?.[1]);
 }

@@ -21,6 +21,8 @@ export type CompositorOptions = {
   clickColour: string;
   strokes: () => readonly Stroke[];
   webcamPlace: () => Point | null;
+  /** The face that the user sees on the screen is in the picture of the display as well. */
+  isFaceInDisplay: boolean;
   /** In draw mode the overlay itself is in the picture of the display, with its strokes and the face. */
   isDrawing: () => boolean;
   isPaused: () => boolean;
@@ -88,7 +90,13 @@ export function createCompositor(options: CompositorOptions) {
     context.drawImage(picture, 0, 0, width, height);
     drawAnnotations(context, strokes, width, height);
     drawClicks(zoom);
+    // There it must be covered, and comes closer with everything else.
+    if (options.isFaceInDisplay) drawFace(face);
     context.restore();
+    if (!options.isFaceInDisplay) drawFace(face);
+  }
+
+  function drawFace(face: OffscreenCanvas | null) {
     if (face && !isDrawing()) drawWebcamBubble(context, face, width, height, options.webcamPlace());
   }
 

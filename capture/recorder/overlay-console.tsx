@@ -53,7 +53,13 @@ export function OverlayConsole(props: OverlayConsoleProps) {
       ref={ref}
       role="toolbar"
       aria-label="Recording"
-      className={classNames('console-place', floating && 'floating', drawing && 'drawing', place && 'placed')}
+      className={classNames(
+        'console-place',
+        floating && 'floating',
+        collapsed && 'collapsed',
+        drawing && 'drawing',
+        place && 'placed',
+      )}
       style={style}
       onPointerEnter={() => murri.setOverlayInteractive(true)}
       {...move}

@@ -1,3 +1,4 @@
+import { isScreenId } from '../capture-sources';
 import { captureProfile, fitCaptureSize, isLowEndDevice } from '../quality-presets';
 import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../recorder-open';
 import { keepAudioContextRunning } from './audio-graph';
@@ -191,6 +192,8 @@ export const createScreenTake: CreateTake = (host, config): Take => {
       clickColour: config.clickCircleColor || '#9DF41C',
       strokes: host.strokes,
       webcamPlace: host.webcamPlace,
+      // Other systems leave our own windows out.
+      isFaceInDisplay: murri.platform === 'linux' && isScreenId(config.sourceId),
       isDrawing: host.isDrawing,
       isPaused: () => isPaused,
       recordedMs: () => (recorder && recorder.state !== 'inactive' ? clock.liveMs() : null),

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { Message, Variant } from 'dbus-next';
 import createConnection, { type BusMessage } from 'dbus-next/lib/connection';
+import { Message } from 'dbus-next/lib/message-type';
+import { Variant } from 'dbus-next/lib/variant';
 import { userError } from '../../core/user-error';
 import type { Unsubscribe } from '../index';
 

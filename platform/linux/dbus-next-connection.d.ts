@@ -1,4 +1,11 @@
-// The bare connection under the package's message bus: it only frames messages, which is all that `bus.ts` wants.
+// The bare connection under the package's message bus: it only frames messages, which is all that `bus.ts` wants. The
+// package as a whole also loads a reader and writer of XML, which would cost every start some time.
+declare module 'dbus-next/lib/message-type' {
+  export { Message } from 'dbus-next';
+}
+declare module 'dbus-next/lib/variant' {
+  export { Variant } from 'dbus-next';
+}
 declare module 'dbus-next/lib/connection' {
   import type { EventEmitter } from 'node:events';
   import type { Socket } from 'node:net';

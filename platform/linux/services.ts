@@ -67,8 +67,9 @@ export function createServices(windows: { xWindowOf?: (window: PlatformWindow) =
     capture: { ...createMediaAccess(), openSystemSound: sound.openSystemSound },
     async start() {
       void power.start();
-      void sound.removeStale();
       await Promise.all([secureStorage.start(), notifications.start()]);
+      // Nobody waits for this one.
+      void sound.removeStale();
     },
     close() {
       tray?.remove();

@@ -86,11 +86,7 @@ export async function measureLibrary({ brief }: Extent): Promise<Figure[]> {
     );
     const scanning = await inTurn(
       rounds,
-      () =>
-        timed(async () => {
-          await scan.fillMissingMedia(settings);
-          scan.scanLocalRecordings(settings);
-        }),
+      () => timed(() => scan.scanLocalRecordings(settings, { measure: false })),
       () =>
         timed(() => {
           const videos = join(library, 'videos');

@@ -1,0 +1,78 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { isEncryptedFile } from '../library/encrypted-container';
+import { openComputers } from './computers';
+import { makeMedia } from './media';
+
+let computers: Awaited<ReturnType<typeof openComputers>>;
+beforeAll(async () => {
+  computers = await openComputers();
+}, 180_000);
+afterAll(() => computers?.close(), 60_000);
+
+test('videos dropped into the library are shown, named, found, encrypted through a crash, played and deleted', async () => {
+  const person = { email: 'ann@tavlo.test', password: 'correct horse' };
+  await computers.services.addPerson(person);
+  const computer = await computers.add('desk');
+  const { click, evaluate, until } = computer;
+  const folder = join(computer.videos, 'tavlo');
+  const film = makeMedia(join(folder, '100% “fun” #1.mp4'), { seconds: 3 });
+  makeMedia(join(folder, 'videos', '日本 %d.webm'), { seconds: 2, streamed: true });
+  writeFileSync(join(folder, 'broken.mp4'), 'no video');
+  /** Into the field that has the keyboard, in place of what stands there. */
+  const type = (text: string) =>
+    until(() =>
+      evaluate(`document.activeElement.matches('input') && (document.activeElement.select() ??
+        document.execCommand('insertText', false, ${JSON.stringify(text)}))`),
+    );
+  const pick = (selector: string) => until(() => evaluate(`document.querySelector('${selector}').click() ?? true`));
+  const press = (key: string) =>
+    evaluate(`document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', bubbles: true }))`);
+  const cards = () =>
+    evaluate<string[]>(`[...document.querySelectorAll('.recording-card')].map((card) =>
+    card.innerText.split('\\n')[0] + (card.querySelector('img')?.naturalWidth ? ' with picture' : ''))`);
+  const showsCards = (...expected: string[]) =>
+    until(async () => JSON.stringify((await cards()).sort()) === JSON.stringify(expected.sort()));
+
+  const ended = computer.start();
+  await click('Sign in');
+  await computer.signIn(person.email, person.password);
+  await showsCards('100% “fun” #1 with picture', 'broken', '日本 %d with picture');
+
+  await click('100% “fun” #1');
+  await click('Add a tag');
+  await type('Travel');
+  await press('Enter');
+  await click('Done');
+  await pick('.page-head .editable-title');
+  await type('Holiday');
+  await press('Enter');
+  await click('Back');
+  await until(() => evaluate(`document.querySelector('[type=search]').focus() ?? true`));
+  await type('travel');
+  await showsCards('Holiday with picture');
+
+  void evaluate('murri.encryptedStorageStartMigration()').catch(() => {});
+  await until(async () => existsSync(`${film}.tmp`) || isEncryptedFile(film));
+  computer.kill();
+  await ended;
+  computer.start();
+  await showsCards('Holiday with picture', 'broken', '日本 %d with picture');
+  await evaluate('murri.encryptedStorageStartMigration()');
+  await until(async () => isEncryptedFile(film));
+
+  await click('Holiday');
+  await until(() => evaluate(`document.querySelector('video')?.readyState > 1`));
+  await evaluate(`document.querySelector('video').currentTime = 2`);
+  await until(() =>
+    evaluate(`(({ seeking, currentTime }) => !seeking && currentTime === 2)(document.querySelector('video'))`),
+  );
+  await click('Back');
+  await pick('.recording-card:has([title="Holiday"]) .danger');
+  await computer.shows('Delete Holiday?');
+  await pick('.modal .primary');
+  await computer.shows('Deleted Holiday from this device.');
+  await showsCards('broken', '日本 %d with picture');
+  expect(readdirSync(folder).filter((name) => name.startsWith('100%'))).toEqual([]);
+}, 300_000);
