@@ -75,13 +75,16 @@ export function createCaptureGrant({ platform, capture, state }: CaptureGrantPar
 
     const { sourceId, sourceName } = config;
     const held = state.captureGrant?.id === sourceId ? state.captureGrant : null;
-    const match = held ?? (await refreshCaptureGrant(sourceId, sourceName));
+    // A window can have been closed during the countdown.
+    const match = held?.kind === 'screen' ? held : await refreshCaptureGrant(sourceId, sourceName);
     if (caller !== state.toolbarWindow) {
       // By now the grant may be the next recorder's.
       if (state.captureGrant === match) state.captureGrant = null;
       throw notReady();
     }
-    if (!match) throw unavailable(sourceName, sourceId);
+    // The recorder window was opened for one source, and gets no other one of the same name.
+    const isOther = match?.id !== sourceId && !config.preflight;
+    if (!match || isOther) throw unavailable(sourceName, sourceId);
     if (match.id !== sourceId) Object.assign(config, { sourceId: match.id, sourceName: match.title || sourceName });
     return { id: match.id, name: match.title, systemSoundDevice: await systemSoundDevice() };
   }

@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium } from 'playwright-core';
 import { environmentFor, startLocalServices } from '../tools/services';
+import { openBrowser } from './browser';
 import { startBus } from './desktop';
 import { openTestDisplay } from './display';
 import { programIn } from './program';
@@ -20,7 +20,7 @@ export async function openComputers() {
     folder: join(folder, 'services'),
     ports: { accountApi: 0, webConsole: 0, hostedAi: 0, hostedAuth: 0 },
   });
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium' });
+  const browser = await openBrowser();
   const page = await browser.newPage();
   const closing: (() => unknown)[] = [];
 

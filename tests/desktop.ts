@@ -116,3 +116,22 @@ export async function startPanel(bus: Bus) {
   await bus.call({ ...names, member: 'RequestName', signature: 'su', body });
   return items;
 }
+
+/** A sound server of the test's own, with speakers that nobody hears. */
+export async function startSpeakers() {
+  const folder = mkdtempSync(join(tmpdir(), 'tavlo-speakers-'));
+  const socket = join(folder, 'native');
+  const modules = ['module-null-sink', 'module-native-protocol-unix'].flatMap((name) => ['--load', name]);
+  const server = spawn('pulseaudio', ['-n', '--daemonize=no', '--exit-idle-time=-1', ...modules], {
+    env: { ...process.env, HOME: folder, PULSE_RUNTIME_PATH: folder },
+    stdio: 'ignore',
+  });
+  await eventually(() => existsSync(socket));
+  return {
+    environment: { PULSE_RUNTIME_PATH: folder, PULSE_SERVER: `unix:${socket}` },
+    async stop() {
+      await end(server);
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}

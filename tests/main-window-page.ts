@@ -1,7 +1,8 @@
 import { extname } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
+import { openBrowser } from './browser';
 
 const ADDRESS = 'http://tavlo.localhost';
 const TYPES: Record<string, string> = {
@@ -51,9 +52,7 @@ async function buildPage(path: string) {
  */
 export async function openMainWindowPages(path = 'shell/preview/page.html', browserArgs: string[] = []) {
   const files = await buildPage(path);
-  // The browser's sandbox refuses to run for root, as in containers.
-  const args = [...browserArgs, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
-  const browser: Browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', args });
+  const browser: Browser = await openBrowser(browserArgs);
 
   return {
     async open(answers: Record<string, unknown> = {}, look: Look = {}) {

@@ -43,7 +43,7 @@ export function makeMedia(path: string, media: Media = {}): string {
 /** The colours that one point of the picture has from frame to frame, each as often as it changes. */
 export function coloursAt(file: string, [x, y]: readonly [number, number]): string[] {
   const values = ['-vf', `crop=2:2:${x}:${y},format=rgb24`, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-'];
-  const pixels = execFileSync('ffmpeg', ['-v', 'error', '-i', file, ...values], { maxBuffer: 1e8 });
+  const pixels = execFileSync('ffmpeg', ['-v', 'fatal', '-i', file, ...values], { maxBuffer: 1e8 });
   const colours: string[] = [];
   for (let at = 0; at < pixels.length; at += 12) {
     const colour = [...pixels.subarray(at, at + 3)].map((part) => (part > 127 ? 'f' : '0')).join('');

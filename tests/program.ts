@@ -25,6 +25,7 @@ export function programIn(environment: Record<string, string>, folder = mkdtempS
   const program = {
     folder,
     output: () => output,
+    pid: () => child?.pid,
 
     start(...parameters: string[]) {
       const started = spawn(process.execPath, [join(root, 'build', 'main', 'core', 'entry.js'), ...parameters], {
@@ -44,6 +45,9 @@ export function programIn(environment: Record<string, string>, folder = mkdtempS
       });
       return new Promise<number | null>((resolve) => started.on('exit', (code) => resolve(code)));
     },
+
+    /** Launches the program once more with the same data, as a second click on its icon does. */
+    startSecondCopy: () => programIn(environment, folder).start(),
 
     evaluate: <Value>(expression: string, view = 'main') =>
       ask(view, { ask: 'evaluate', expression }) as Promise<Value>,

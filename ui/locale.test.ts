@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { type Browser, chromium } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openBrowser } from '../tests/browser';
 import { detectLocale, normalizeLocale } from './locale';
 
 test.each([
@@ -60,10 +61,7 @@ beforeAll(async () => {
     files.set(`/${file.fileName}`, file.code);
     if (file.isEntry) files.set('/', `<!doctype html><body><script type="module" src="/${file.fileName}"></script>`);
   }
-  browser = await chromium.launch({
-    executablePath: '/usr/bin/chromium',
-    args: ['--no-sandbox'],
-  });
+  browser = await openBrowser();
 });
 
 afterAll(() => browser?.close());

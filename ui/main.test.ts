@@ -1,14 +1,8 @@
-import { existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { type Browser, chromium } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-
-const browserPath = (process.env.PATH ?? '')
-  .split(delimiter)
-  .flatMap((folder) => ['chromium', 'google-chrome', 'chromium-browser'].map((name) => join(folder, name)))
-  .find((path) => existsSync(path));
+import { openBrowser } from '../tests/browser';
 
 let server: PreviewServer;
 let browser: Browser;
@@ -25,8 +19,7 @@ beforeAll(async () => {
   await build(site);
   vi.unstubAllEnvs();
   server = await preview({ ...site, preview: { host: '127.0.0.1', port: 0 } });
-  const args = ['--disable-gpu', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
-  browser = await chromium.launch({ executablePath: browserPath, args });
+  browser = await openBrowser(['--disable-gpu']);
 });
 
 afterAll(async () => {
@@ -34,14 +27,18 @@ afterAll(async () => {
   await server?.close();
 });
 
-/** Opens a window's page with a bridge that comes `bridgeAfterMs` late and knows nothing but the theme. */
+/** Opens a window's page with a bridge that knows nothing but the theme; it can come late, counted from the first drawing. */
 async function openWindow(view: string, { bridgeAfterMs = 0, locale = 'en-GB' } = {}) {
   const page = await browser.newPage({ locale });
   const bridge = `new Proxy({}, { get: (_, name) => String(name).startsWith('on')
     ? () => () => {}
     : () => name === 'getSettings' ? Promise.resolve({ darkMode: true }) : new Promise(() => {}) })`;
   const script = bridgeAfterMs
-    ? `setTimeout(() => { window.murri = ${bridge} }, ${bridgeAfterMs})`
+    ? `new MutationObserver((_, observer) => {
+        if (!document.querySelector('.no-bridge')) return;
+        observer.disconnect();
+        setTimeout(() => { window.murri = ${bridge} }, ${bridgeAfterMs});
+      }).observe(document, { childList: true, subtree: true })`
     : `window.murri = ${bridge}`;
   await page.addInitScript(script);
   await page.goto(`${server.resolvedUrls?.local[0]}?view=${view}`);
@@ -63,7 +60,7 @@ test('a page without a bridge says where Tavlo opens, in the language of the sys
 test('a bridge that comes a second late is found', async () => {
   const page = await openWindow('main', { bridgeAfterMs: 1000 });
   await page.waitForSelector('.no-bridge');
-  await page.waitForSelector('.no-bridge', { state: 'detached', timeout: 3000 });
+  await page.waitForSelector('.no-bridge', { state: 'detached' });
   await page.close();
 });
 

@@ -48,7 +48,8 @@ export async function openDisplayCapture(
       return await promiseWithTimeout(opening, Math.min(left, atMostMs), capturePermissionMessage(platform));
     } catch (error) {
       void opening.then(stopTracks, () => {}); // it may still open, and nobody else would switch it off
-      throw error;
+      // The engine's own words for a refusal help nobody.
+      throw (error as Error).name === 'NotAllowedError' ? new Error(capturePermissionMessage(platform)) : error;
     }
   }
 

@@ -117,8 +117,8 @@ export function createBrowserPages({
 
   function heard({ browser, targets }: Process, event: DevToolsEvent) {
     if (event.method === 'Target.detachedFromTarget') {
-      // Pages that were closed by us are no longer known.
-      targets.get((event.params as { sessionId: string }).sessionId)?.lost();
+      // Pages that were closed by us are no longer known, and at the end nobody wants another one.
+      if (!stopped) targets.get((event.params as { sessionId: string }).sessionId)?.lost();
       return;
     }
     if (event.method !== 'Target.attachedToTarget') {

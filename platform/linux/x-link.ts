@@ -17,7 +17,12 @@ export function createXLink(display = process.env.DISPLAY): XLink {
         opening = null;
         resolve(null);
       };
-      const client = createClient({ display: name, shm: false }, (error, ready) => (error ? lost() : resolve(ready)));
+      const client = createClient({ display: name, shm: false }, (error, ready) => {
+        if (error) return lost();
+        // The package would remember the numbers of one display for all others.
+        ready.client.atoms = { ...ready.client.atoms };
+        resolve(ready);
+      });
       // Windows of other programs vanish at any time, so requests about them fail as a matter of course.
       client.on('error', () => {});
       client.on('end', lost);

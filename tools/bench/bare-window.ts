@@ -3,7 +3,11 @@ import { once } from 'node:events';
 import { findBrowser } from '../../platform/linux/browser';
 
 /** The browser with one window and nothing of ours: on `address`, with a profile of its own. */
-export function openBareWindow(address: string, profileFolder: string, flags: string[] = []) {
+export function openBareWindow(
+  address: string,
+  profileFolder: string,
+  { flags = [], environment = {} }: { flags?: string[]; environment?: Record<string, string> } = {},
+) {
   const values = [
     `--app=${address}`,
     `--user-data-dir=${profileFolder}`,
@@ -16,7 +20,11 @@ export function openBareWindow(address: string, profileFolder: string, flags: st
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...flags,
   ];
-  const browser = spawn(findBrowser() ?? 'chromium', values, { stdio: 'ignore', detached: true });
+  const browser = spawn(findBrowser() ?? 'chromium', values, {
+    env: { ...process.env, ...environment },
+    stdio: 'ignore',
+    detached: true,
+  });
   return {
     async close() {
       if (browser.pid === undefined || browser.exitCode !== null) return;

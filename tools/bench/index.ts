@@ -22,7 +22,7 @@ function shown(value: number | undefined, unit: Figure['unit']): string {
 
 function tableOf(figures: Figure[]): string {
   const rows = figures.map(({ name, ours, reference, unit, aim = '' }) => {
-    const ratio = reference ? (ours / reference).toFixed(2) : '';
+    const ratio = reference && reference >= 0.01 ? (ours / reference).toFixed(2) : '';
     return [name, shown(ours, unit), shown(reference, unit), ratio, aim];
   });
   const lines = [['', 'ours', 'reference', 'ratio', 'aim'], ...rows];

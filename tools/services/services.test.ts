@@ -2,10 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createAccount } from '../../account/account';
 import * as loopback from '../../core/oauth-loopback';
+import { openBrowser } from '../../tests/browser';
 import { environmentFor, type LocalServices, startLocalServices } from '.';
 import { factorCode } from './credentials';
 
@@ -17,8 +18,7 @@ let page: Page;
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'services-'));
   services = await startLocalServices({ folder, ports: { accountApi: 0, webConsole: 0, hostedAi: 0, hostedAuth: 0 } });
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args });
+  browser = await openBrowser();
   page = await browser.newPage();
   page.setDefaultTimeout(10_000);
 });

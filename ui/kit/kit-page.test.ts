@@ -1,18 +1,12 @@
-import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openBrowser } from '../../tests/browser';
 
 // Photographs for a person to look at, after every change of the looks.
 const PHOTOS = 'build/photos';
-
-const browserPath = (process.env.PATH ?? '')
-  .split(delimiter)
-  .flatMap((folder) => ['chromium', 'google-chrome', 'chromium-browser'].map((name) => join(folder, name)))
-  .find((path) => existsSync(path));
 
 let server: PreviewServer;
 let browser: Browser;
@@ -32,9 +26,7 @@ beforeAll(async () => {
   await build(site);
   vi.unstubAllEnvs();
   server = await preview({ ...site, preview: { host: '127.0.0.1', port: 0 } });
-  // The browser's sandbox refuses to run for root, as in containers.
-  const args = ['--disable-gpu', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
-  browser = await chromium.launch({ executablePath: browserPath, args });
+  browser = await openBrowser(['--disable-gpu']);
   page = await browser.newPage();
   page.on('pageerror', (error) => errors.push(error.message));
   page.on('requestfailed', (request) => errors.push(`${request.url()} did not load`));

@@ -1,0 +1,31 @@
+import { readdirSync, readFileSync } from 'node:fs';
+
+/** The kernel counts in hundredths of a second. */
+const TICK_MS = 10;
+
+type Process = { parent: number; ticks: number };
+
+function readProcess(pid: number): Process | null {
+  try {
+    // The name before the last bracket can hold anything.
+    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').pop()?.split(' ') ?? [];
+    // Its own time, and that of its children that have ended.
+    return { parent: Number(fields[1]), ticks: fields.slice(11, 15).reduce((sum, field) => sum + Number(field), 0) };
+  } catch {
+    return null;
+  }
+}
+
+/** The processor time that a process and all below it have used so far, in milliseconds. */
+export function processorTimeMs(root: number): number {
+  const processes = new Map<number, Process>();
+  for (const name of readdirSync('/proc')) {
+    const found = /^\d+$/.test(name) && readProcess(Number(name));
+    if (found) processes.set(Number(name), found);
+  }
+  const isBelowRoot = (pid: number): boolean =>
+    pid === root || (processes.has(pid) && isBelowRoot(processes.get(pid)?.parent ?? 0));
+  let ticks = 0;
+  for (const [pid, found] of processes) if (isBelowRoot(pid)) ticks += found.ticks;
+  return ticks * TICK_MS;
+}
