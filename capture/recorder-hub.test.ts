@@ -172,6 +172,22 @@ test('a cancel during the opening closes everything, and the next recorder opens
   expect(app.platform.windows.all()).toEqual([desk]);
 }, 60_000);
 
+test('a window that is closed during the countdown is named, and the recorder can be closed', async () => {
+  const paper = app.platform.windows.open({
+    page: '/?view=nothing',
+    title: 'Paper',
+    size: { width: 300, height: 200 },
+    visible: true,
+  });
+  const paperSource = async () => (await hub.getSources()).sources.find(({ name }) => name === 'Paper');
+  await until(paperSource);
+  await hub.openRecorder({ sourceId: (await paperSource())?.id ?? '' });
+  paper.destroy();
+  await until(() => inOverlay('document.body.innerText.includes(\'"Paper" is no longer open.\')'));
+  await inOverlay('[...document.querySelectorAll("button")].at(-1).click()');
+  await until(() => !hub.recorderIsUp());
+}, 60_000);
+
 test('a recorder that dies leaves the program ready and its take on the disk', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await hub.openRecorder(screen);

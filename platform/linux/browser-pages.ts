@@ -66,9 +66,10 @@ export function createBrowserPages({
   let stopped = false;
 
   async function launch(profile: string, flags: string[], onCrash: () => void) {
+    if (stopped) throw new Error('The program is ending.');
     const targets = new Map<string, Target>();
     const first = expectPage(targets);
-    const browser = await startBrowser({
+    const browser = startBrowser({
       ...settings,
       profileFolder: join(userDataFolder, profile),
       firstAddress: first.address,
@@ -82,14 +83,7 @@ export function createBrowserPages({
         for (const target of [...targets.values()]) target.lost();
       },
       log,
-    }).catch((error) => {
-      first.forget();
-      throw error;
     });
-    if (stopped) {
-      browser.stop();
-      throw new Error('The program is ending.');
-    }
     const running: Process = { browser, targets };
     processes.add(running);
     const secret = {
@@ -101,7 +95,7 @@ export function createBrowserPages({
       // Without an end of its own it would go with the last window. The next run has another one.
       expires: Date.now() / 1000 + 365 * 24 * 3600,
     };
-    await Promise.all([
+    const prepared = Promise.all([
       browser.send('Storage.setCookies', { cookies: [secret] }),
       browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS }),
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
@@ -112,6 +106,15 @@ export function createBrowserPages({
         filter: [{ type: 'page' }, { exclude: true }],
       }),
     ]);
+    prepared.catch(() => {}); // a browser that does not start says more
+    try {
+      await browser.started;
+      await prepared;
+    } catch (error) {
+      processes.delete(running);
+      first.forget();
+      throw error;
+    }
     return { running, first };
   }
 

@@ -24,6 +24,8 @@ type Asked = {
 export type DevToolsEvent = { method: string; params: never; session: string | undefined };
 
 export type Browser = {
+  /** Settles when it answers. What is sent to it before waits for that as well. */
+  started: Promise<void>;
   /** One command of the DevTools protocol. */
   send<Reply = unknown>(method: string, params?: object, session?: string): Promise<Reply>;
   /** Opens one more program window on an address. */
@@ -67,7 +69,7 @@ function canRun(file: string): boolean {
 }
 
 /** One browser process, driven over a pipe that nobody else can reach. It ends by itself with its last window. */
-export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+export function startBrowser(options: BrowserOptions): Browser {
   const program = findBrowser();
   if (!program) throw userError('NO_BROWSER', 'Tavlo needs the Chromium browser, which is not installed.');
   prepareProfile(options.profileFolder);
@@ -127,7 +129,19 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     commands.write(`${JSON.stringify({ id: 0, method: 'Browser.close' })}\0`);
   }
 
-  const browser: Browser = {
+  async function untilStarted() {
+    const slow = setTimeout(() => killGroup(child), STARTS_WITHIN_MS);
+    try {
+      await browser.send('Browser.getVersion');
+      started = true;
+    } catch (error) {
+      throw userError('BROWSER_FAILED', 'The browser that draws the windows of Tavlo did not start.', error);
+    } finally {
+      clearTimeout(slow);
+    }
+  }
+
+  const browser: Omit<Browser, 'started'> = {
     send: (method, params = {}, session) =>
       new Promise((resolve, reject) => {
         if (ended) return reject(new Error(`The browser ended before ${method}.`));
@@ -165,16 +179,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     },
   };
 
-  const slow = setTimeout(() => killGroup(child), STARTS_WITHIN_MS);
-  try {
-    await browser.send('Browser.getVersion');
-    started = true;
-  } catch (error) {
-    throw userError('BROWSER_FAILED', 'The browser that draws the windows of Tavlo did not start.', error);
-  } finally {
-    clearTimeout(slow);
-  }
-  return browser;
+  return { ...browser, started: untilStarted() };
 }
 
 function flagsFor({ profileFolder, port, scale, languages, softwareDrawing, flags = [] }: BrowserOptions): string[] {

@@ -166,8 +166,14 @@ test('a window is chosen and recorded, and notes are taken meanwhile', async () 
   // While the user looks for a file, a screenshot adds its line to the notes.
   await page.evaluate(() => {
     standIn.answers.attachChatFile = async () => {
-      const notes = '## Your notes during recording\n\n<!-- note:2026-03-12T09:15:00.000Z -->\nFrom elsewhere\n';
-      standIn.push('onLiveNotes', notes);
+      const shot = '![Snapshot 0:01](note-shots/one/note-001.jpg)';
+      const note = `<!-- note:2026-03-12T09:15:00.000Z -->\nFrom elsewhere\n\n${shot}\n`;
+      standIn.push('onLiveNotes', `## Your notes during recording\n\n${note}`);
+      standIn.push('onLiveNoteShot', {
+        name: 'note-001.jpg',
+        stamp: '0:01',
+        dataUrl: 'data:image/gif;base64,R0lGODlh',
+      });
       await new Promise((resolve) => setTimeout(resolve, 50));
       const url = 'murri://media/?path=/plan.pdf';
       return { markdown: '[plan.pdf](attachments/plan.pdf)', url, rel: 'attachments/plan.pdf' };
@@ -176,6 +182,7 @@ test('a window is chosen and recorded, and notes are taken meanwhile', async () 
   await button('Attach file').click();
   await page.getByRole('menuitem').click();
   await page.getByRole('link', { name: 'plan.pdf' }).waitFor();
+  expect(await page.locator('.note-thread img').getAttribute('src')).toMatch(/^data:/);
   await expect.poll(async () => (await requests('setLiveNotes')).at(-1)?.[0]).toMatch(/From elsewhere[\s\S]*plan\.pdf/);
 
   await push('onRecordingBarVisible', false);
