@@ -40,15 +40,25 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
   const { showLiveNotes = () => {}, showNoteShot = () => {}, flashCaptureEdges = () => {} } = given;
   const { captureRecordedScreenStill = () => Promise.reject(noStill()) } = given;
   const numbers = new WeakMap<CaptureSession, number>();
+  const turns = new WeakMap<CaptureSession, Promise<unknown>>();
 
   const notedSession = (): FoundSession | null =>
     captures.findLiveSession() ?? adoptAiSession(captures.sessions, undefined);
 
+  /** Snapshots and notes of one capture reach the disk in the order in which they came. */
+  function inTurn<Result>(session: CaptureSession, work: () => Promise<Result>): Promise<Result> {
+    const turn = (turns.get(session) ?? Promise.resolve()).then(work);
+    turns.set(
+      session,
+      turn.catch(() => {}),
+    );
+    return turn;
+  }
+
   /** On disk as well, for the case that the program does not live to store them. */
-  async function changeNotes(session: CaptureSession, notes: string) {
-    session.userNotes = notes;
+  async function keepNotes(session: CaptureSession) {
     if (session.closing) return;
-    await writeStateFile(liveNotesPath(session.dir), notes).catch((error) =>
+    await writeStateFile(liveNotesPath(session.dir), session.userNotes).catch((error) =>
       console.warn('tavlo: could not keep the notes of the running capture', error),
     );
   }
@@ -64,8 +74,10 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
 
     async setLiveNotes(notes: string | undefined): Promise<boolean> {
       const found = notedSession();
-      if (found) await changeNotes(found.session, notes ?? '');
-      return found !== null;
+      if (!found) return false;
+      found.session.userNotes = notes ?? '';
+      await inTurn(found.session, () => keepNotes(found.session));
+      return true;
     },
 
     async appendNoteSnapshot(request: NoteSnapshotRequest): Promise<NoteSnapshot> {
@@ -85,13 +97,15 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
       const folder = join(session.dir, 'note-shots', id);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       const file = join(folder, name);
-      await writeFile(file, jpeg, { flag: 'wx', mode: 0o600 });
-
       const elapsedMs = Number(request.elapsedMs) || 0;
       const stamp = stampOf(elapsedMs);
       const rel = `note-shots/${id}/${name}`;
-      session.noteShots.push({ name, file, elapsedMs, rel });
-      await changeNotes(session, `${session.userNotes}\n![Snapshot ${stamp}](${rel})\n`);
+      await inTurn(session, async () => {
+        await writeFile(file, jpeg, { flag: 'wx', mode: 0o600 });
+        session.noteShots.push({ name, file, elapsedMs, rel });
+        session.userNotes += `\n![Snapshot ${stamp}](${rel})\n`;
+        await keepNotes(session);
+      });
       showLiveNotes(session.userNotes);
       showNoteShot({
         name,

@@ -17,7 +17,7 @@ async function answer({ view, ask, expression = '' }: TestQuestion, windows: Win
     if (window.isDestroyed() || (await viewOf(window).catch(() => '')) !== view) continue;
     if (ask === 'evaluate') return window.evaluate(expression);
     if (ask === 'picture') return (await window.capturePage()).toString('base64');
-    if (ask === 'visible') return window.isVisible();
+    if (ask === 'visible') return window.isVisible() && !window.isMinimized();
     return window.close();
   }
   if (ask === 'visible') return false;

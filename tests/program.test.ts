@@ -24,7 +24,7 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
 
   // Closing hides, a second launch brings the window back, and the second copy is gone without a word.
   await program.closeWindow();
-  expect(await program.isVisible()).toBe(false);
+  await program.until(async () => !(await program.isVisible()));
   expect(await program.startSecondCopy()).toBe(0);
   await program.until(() => program.isVisible());
 
