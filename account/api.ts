@@ -1,14 +1,6 @@
-import { userError } from '../core/user-error';
+import { type UserError, userError } from '../core/user-error';
 import { putToAddress, type UploadBody } from './put-to-address';
-import {
-  adminApiBase,
-  adminWebUrl,
-  type Environment,
-  refusal,
-  requestJson,
-  type ServiceError,
-  words,
-} from './service-requests';
+import { adminApiBase, adminWebUrl, type Environment, refusal, requestJson, words } from './service-requests';
 import { accessClaims, isFatalAuthError } from './session-record';
 import type { SessionStore } from './session-store';
 import type { TokenRefresh } from './token-refresh';
@@ -144,7 +136,7 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
           avatar: text(member.avatar),
         }));
       } catch (error) {
-        throw Object.assign(error as ServiceError, { offline: true });
+        throw Object.assign(error as UserError, { offline: true });
       }
     },
 
@@ -211,7 +203,7 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
       try {
         return await post(`/shares/${encodeURIComponent(shareId)}/revoke`, {});
       } catch (error) {
-        if ((error as ServiceError).status === 404) return { ok: true, missing: true };
+        if ((error as UserError).status === 404) return { ok: true, missing: true };
         throw error;
       }
     },

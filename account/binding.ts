@@ -2,8 +2,10 @@ import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { safeAccountId } from '../core/account-home';
 import type { AppState } from '../core/app-state';
+import { inBackground } from '../core/in-background';
 import { splitLibraryByOwner } from '../core/library-split';
 import { makeFolder } from '../core/make-folder';
+import { oneAfterAnother } from '../core/one-after-another';
 import type { SettingsStore } from '../core/settings';
 import { videosFolder } from '../core/system-folders';
 import type { Catalogue } from '../library/catalogue';
@@ -48,17 +50,11 @@ export function createBinding(parts: BindingParts) {
   let wanted = '';
   let changing = false;
   let mustReopen = false;
-  let bindChain: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAfterAnother();
   let wishChanged = () => {};
   const boundListeners = new Set<(accountId: string) => unknown>();
   const mismatchListeners = new Set<() => void>();
   const bound = files.boundAccountId;
-
-  function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
-    const result = bindChain.then(step);
-    bindChain = result.catch(() => {});
-    return result;
-  }
 
   /** Ends early when the user has gone back to the account that is still bound. */
   async function untilItMayChange() {
@@ -102,13 +98,10 @@ export function createBinding(parts: BindingParts) {
     } finally {
       changing = false;
     }
-    if (changed && state.databaseReady) for (const listener of boundListeners) inBackground(() => listener(accountId));
-  }
-
-  function inBackground(work: () => unknown) {
-    Promise.resolve()
-      .then(work)
-      .catch((error) => log('tavlo: work after a change of account', error));
+    if (!changed || !state.databaseReady) return;
+    for (const listener of boundListeners) {
+      inBackground('tavlo: work after a change of account', () => listener(accountId), log);
+    }
   }
 
   /** Moves what was encrypted for other accounts out of the library root, into their own libraries. */
@@ -136,7 +129,7 @@ export function createBinding(parts: BindingParts) {
     if (!found || (noted?.ownerId === found.ownerId && noted.currentUserId === found.currentUserId)) return;
     state.libraryMismatch = found;
     // Whoever tells the user about it asks for the account, which is bound only when the chain has moved on.
-    void bindChain.then(() => {
+    void inTurn(async () => {
       for (const listener of mismatchListeners) listener();
     });
   }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { SettingsStore } from '../core/settings';
 import { writeStateFileSync } from '../core/state-file';
 import type { AccountApi, Organisation, OrgMember, WorkspaceListing } from './api';
+import { sameAccount } from './same-account';
 
 type Directory = {
   organizations: Organisation[];
@@ -35,16 +36,10 @@ export function preferredOrganization(organizations: Organisation[]): Organisati
 
 /** The workspaces and members of the bound account, kept in its home for the times without a network. */
 export function createWorkspaceDirectory(parts: DirectoryParts) {
-  const { accountHome, boundAccountId, signedInUserId, settings, listWorkspaces, listOrgMembers } = parts;
+  const { accountHome, signedInUserId, settings, listWorkspaces, listOrgMembers } = parts;
   let directory = emptyDirectory();
 
   const directoryPath = () => join(accountHome(), 'directory.json');
-
-  /** After a wait: whether the answer is for the account whose directory this is now. */
-  function sameAccount() {
-    const account = boundAccountId();
-    return () => boundAccountId() === account && (signedInUserId() || account) === account;
-  }
 
   function loadDirectoryCache() {
     directory = emptyDirectory();
@@ -91,7 +86,7 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
   };
 
   async function workspaceList(): Promise<WorkspaceListing> {
-    const unchanged = sameAccount();
+    const unchanged = sameAccount(parts);
     const list = await listWorkspaces();
     if (!unchanged()) return cachedList();
     if (list.offline) return directory.organizations.length ? cachedList() : list;
@@ -101,7 +96,7 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
   }
 
   async function activeOrgMembers(): Promise<{ orgId: string; members: OrgMember[] }> {
-    const unchanged = sameAccount();
+    const unchanged = sameAccount(parts);
     const cachedMembers = (orgId: string) => (directory.membersOrgId === orgId ? directory.members : []);
     let orgId = settings.current().activeWorkspaceOrgId;
     if (!orgId) {

@@ -1,7 +1,6 @@
-import { userError } from '../core/user-error';
+import { type UserError, userError } from '../core/user-error';
 
 export type Environment = Record<string, string | undefined>;
-export type ServiceError = Error & { code: string; status?: number };
 
 /** The address of the account service's API. */
 export function adminApiBase(environment: Environment = process.env): string {
@@ -14,7 +13,7 @@ export function adminWebUrl(environment: Environment = process.env): string {
 }
 
 /** An answer outside 200 to 299, in the service's own words where it has some. */
-export function refusal(status: number, sentence: string): ServiceError {
+export function refusal(status: number, sentence: string): UserError {
   return Object.assign(userError('ACCOUNT_SERVICE_REFUSED', sentence), { status });
 }
 

@@ -10,6 +10,7 @@ import {
   mergeConnectionPatches,
   sanitizeAppConnectionLinks,
 } from './connections-patch';
+import { sameAccount } from './same-account';
 import { adminApiBase, type Environment, requestJson } from './service-requests';
 
 const PUBLIC_LIMIT_MS = 8_000;
@@ -47,18 +48,9 @@ export type WorkspaceConnections = ReturnType<typeof createWorkspaceConnections>
  * account service which connections the user has made on this computer.
  */
 export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
-  const { adminFetch, settings, signedInUserId, boundAccountId, connected, log = console.error } = parts;
+  const { adminFetch, settings, connected, log = console.error } = parts;
   const { environment = process.env, bakedConnections = loadBakedPlatformConnections } = parts;
   let linkReport: Promise<unknown> = Promise.resolve();
-
-  /**
-   * Answers whether what was asked for now still belongs to the bound account after a wait. At start the session is
-   * only read with the first request, so an account not yet signed in counts as the bound one.
-   */
-  function sameAccount() {
-    const account = boundAccountId();
-    return () => boundAccountId() === account && (signedInUserId() || account) === account;
-  }
 
   async function publicPlatformConnections(): Promise<unknown> {
     try {
@@ -84,7 +76,7 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
 
   /** For services that do not know the joint request yet. */
   async function fromSeparateRequests(preferredOrgId: string | null): Promise<WorkspaceConnectionPatch> {
-    const unchanged = sameAccount();
+    const unchanged = sameAccount(parts);
     const platform = await publicPlatformConnections();
     const { organizations } = await adminFetch<{ organizations?: Organisation[] }>('/me');
     const active = (Array.isArray(organizations) ? organizations : []).filter(
@@ -122,7 +114,7 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
 
   async function applyWorkspaceConnectionsQuiet(): Promise<AppliedConnections> {
     try {
-      const unchanged = sameAccount();
+      const unchanged = sameAccount(parts);
       let asked: string | null;
       let found: WorkspaceConnectionPatch;
       do {
@@ -153,7 +145,7 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
   function publishAppConnections() {
     try {
       const links = currentAppLinks();
-      const unchanged = sameAccount();
+      const unchanged = sameAccount(parts);
       linkReport = linkReport.then(() => (unchanged() ? reportAppConnectionLinks(links) : null)).catch(() => {});
     } catch (error) {
       log('tavlo: connection links', error);

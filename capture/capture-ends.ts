@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { inBackground } from '../core/in-background';
 import type { RecordingView } from '../library/recording-view';
 import { awaitSessionQueue, withTimeout } from './bounded-wait';
 import type { CaptureSession, FoundSession } from './capture-session';
@@ -74,11 +75,7 @@ export function createCaptureEnds({ captures, settled, ...given }: Outside) {
   const { sessions } = captures;
   const hasMedia = ({ staging }: CaptureSession) => sizeOf(staging) > 0;
 
-  function quietly(work: () => unknown) {
-    Promise.resolve()
-      .then(work)
-      .catch((error) => console.warn('tavlo: could not tell of an interrupted capture', error));
-  }
+  const quietly = (work: () => unknown) => inBackground('tavlo: could not tell of an interrupted capture', work);
 
   function notifyInterrupted(text: string, folder: string) {
     console.log('tavlo:', text, folder);

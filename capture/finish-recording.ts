@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
+import { inBackground } from '../core/in-background';
 import { userError } from '../core/user-error';
 import { writeWorkingFile } from '../core/working-folder';
 import type { Catalogue } from '../library/catalogue';
@@ -55,6 +56,9 @@ export const NOTHING_AFTER_CAPTURE: AfterCapture = {
   noteCompletedCapture: () => {},
   reportGrowthEvent: () => {},
 };
+
+/** What a failure of any of it is logged as. */
+export const AFTER_CAPTURE = 'tavlo: work after a recording failed';
 
 /** A recorder sends its last piece before it asks to finish, so that this is only for stragglers. */
 const CHAIN_LIMIT_MS = 250;
@@ -177,13 +181,13 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
     const stored = await catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]).catch(() => null);
     const view = await recordings.mapRecording(stored ?? { mix_original: 1, tags: null, ...row });
     log('row-inserted');
-    inBackground(() => after.noteCompletedCapture());
+    inBackground(AFTER_CAPTURE, () => after.noteCompletedCapture());
     void settled.storing(async () => {
       await withTimeout(session.queue, CHAIN_LIMIT_BEFORE_JOBS_MS);
-      inBackground(() => after.enqueueLibraryMp4(id));
-      inBackground(() => after.settleScreenCapture({ session, recordingId: id, userNotes, segments }));
+      inBackground(AFTER_CAPTURE, () => after.enqueueLibraryMp4(id));
+      inBackground(AFTER_CAPTURE, () => after.settleScreenCapture({ session, recordingId: id, userNotes, segments }));
     });
-    inBackground(() => after.reportGrowthEvent('first_recording'));
+    inBackground(AFTER_CAPTURE, () => after.reportGrowthEvent('first_recording'));
     return after.speechToolsReady() ? { ...view, transcribe_pending: true } : view;
   }
 
@@ -213,13 +217,6 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
       return saved;
     },
   };
-}
-
-/** Nobody waits for this work, and it must not disturb the answer. */
-export function inBackground(work: () => unknown) {
-  Promise.resolve()
-    .then(work)
-    .catch((error) => console.warn('tavlo: work after a recording failed', error));
 }
 
 function isSameDisk(one: string, other: string): boolean {

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { createNotesTurns } from '../ai/notes-turns';
 import { writeStateFile } from '../core/state-file';
 import { userError } from '../core/user-error';
 import type { Picture } from '../platform';
@@ -40,20 +41,11 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
   const { showLiveNotes = () => {}, showNoteShot = () => {}, flashCaptureEdges = () => {} } = given;
   const { captureRecordedScreenStill = () => Promise.reject(noStill()) } = given;
   const numbers = new WeakMap<CaptureSession, number>();
-  const turns = new WeakMap<CaptureSession, Promise<unknown>>();
+  /** Snapshots and notes of one capture reach the disk in the order in which they came. */
+  const inTurn = createNotesTurns();
 
   const notedSession = (): FoundSession | null =>
     captures.findLiveSession() ?? adoptAiSession(captures.sessions, undefined);
-
-  /** Snapshots and notes of one capture reach the disk in the order in which they came. */
-  function inTurn<Result>(session: CaptureSession, work: () => Promise<Result>): Promise<Result> {
-    const turn = (turns.get(session) ?? Promise.resolve()).then(work);
-    turns.set(
-      session,
-      turn.catch(() => {}),
-    );
-    return turn;
-  }
 
   /** On disk as well, for the case that the program does not live to store them. */
   async function keepNotes(session: CaptureSession) {
@@ -76,7 +68,7 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
       const found = notedSession();
       if (!found) return false;
       found.session.userNotes = notes ?? '';
-      await inTurn(found.session, () => keepNotes(found.session));
+      await inTurn(found.id, () => keepNotes(found.session));
       return true;
     },
 
@@ -100,7 +92,7 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
       const elapsedMs = Number(request.elapsedMs) || 0;
       const stamp = stampOf(elapsedMs);
       const rel = `note-shots/${id}/${name}`;
-      await inTurn(session, async () => {
+      await inTurn(id, async () => {
         await writeFile(file, jpeg, { flag: 'wx', mode: 0o600 });
         session.noteShots.push({ name, file, elapsedMs, rel });
         session.userNotes += `\n![Snapshot ${stamp}](${rel})\n`;

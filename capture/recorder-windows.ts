@@ -1,6 +1,7 @@
 import type { AppState } from '../core/app-state';
 import type { Bridge } from '../core/bridge';
 import type { Displays, Origin, PlatformWindow, Rectangle, WindowOptions, Windows } from '../platform';
+import { withTimeout } from './bounded-wait';
 import {
   concealMeetingToolbar,
   dockMeetingToolbarOffscreen,
@@ -11,26 +12,18 @@ import {
 } from './meeting-toolbar';
 import type { RecorderConfig } from './recorder-messages';
 import { DEFAULT_WAIT_MS } from './recorder-open';
-import { defaultOverlayBar, type RecordingBar } from './recording-bar';
+import { BAR_FROM_BOTTOM, bringToFront, defaultOverlayBar, type RecordingBar, roundRectangle } from './recording-bar';
 
 /** From the checkout a page comes slower than from a finished build. */
 const DEVELOPMENT_WAIT_MS = 30_000;
 const PIN_EVERY_MS = 700;
 const FLASH_MS = 320;
-const BAR_FROM_BOTTOM = 18;
 const FLASH_PATH = '/capture-flash';
 
 export type ToolbarSize = { fill: true; interactive?: boolean } | { fill?: false; width?: number; height?: number };
 
-const round = ({ x, y, width, height }: Rectangle): Rectangle => ({
-  x: Math.round(x),
-  y: Math.round(y),
-  width: Math.round(width),
-  height: Math.round(height),
-});
-
 const aboveBottom = (area: Rectangle, { width, height }: Pick<Rectangle, 'width' | 'height'>): Rectangle =>
-  round({
+  roundRectangle({
     x: area.x + (area.width - width) / 2,
     y: area.y + area.height - height - BAR_FROM_BOTTOM,
     width,
@@ -125,16 +118,7 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
   /** Whether the recorder's page has loaded, as soon as that is known. */
   async function waitForToolbar(): Promise<boolean> {
     const window = toolbar();
-    if (!window) return false;
-    let timer: NodeJS.Timeout | undefined;
-    const late = new Promise<false>((resolve) => {
-      timer = setTimeout(() => resolve(false), waitForPageMs);
-    });
-    try {
-      return await Promise.race([window.loaded(), late]);
-    } finally {
-      clearTimeout(timer);
-    }
+    return window !== null && (await withTimeout(window.loaded(), waitForPageMs)) === true;
   }
 
   // --- The meeting bar ----------------------------------------------------------------------------------------------
@@ -227,11 +211,11 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
     window.on('move', bar.rememberOverlayBar);
     window.on('resize', bar.rememberOverlayBar);
     window.on('blur', () => {
-      if (state.recordingBarVisible) showOnTop(window);
+      if (state.recordingBarVisible) bringToFront(window);
     });
     void window.loaded().then((loaded) => {
       if (!loaded || state.overlayWindow !== window) return;
-      if (state.recordingBarVisible) showOnTop(window);
+      if (state.recordingBarVisible) bringToFront(window);
       else window.hide();
       bar.broadcastRecordingBarVisible();
     });
@@ -243,12 +227,6 @@ export function createRecorderWindows(parts: RecorderWindowParts) {
       parts.onOverlayClosed();
     });
     return window;
-  }
-
-  function showOnTop(window: PlatformWindow) {
-    window.show({ focus: false });
-    window.setFloating('screen-saver');
-    window.raise();
   }
 
   // --- The flash of a snapshot --------------------------------------------------------------------------------------

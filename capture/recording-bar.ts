@@ -10,19 +10,26 @@ import type { RecorderControl } from './recorder-messages';
 
 const BAR_WIDTH = 720;
 const BAR_HEIGHT = 72;
-const BAR_FROM_BOTTOM = 18;
+export const BAR_FROM_BOTTOM = 18;
 const SMALLEST_BAR = { width: 160, height: 56 };
 
 export type OverlaySize = { fill: true } | { fill?: false; width?: number; height?: number };
 /** From the display's top-left corner. */
 export type BarPlace = Point & { width?: number; height?: number };
 
-const roundRectangle = ({ x, y, width, height }: Rectangle): Rectangle => ({
+export const roundRectangle = ({ x, y, width, height }: Rectangle): Rectangle => ({
   x: Math.round(x),
   y: Math.round(y),
   width: Math.round(width),
   height: Math.round(height),
 });
+
+/** Above everything else, while the keyboard stays where it is. */
+export function bringToFront(window: PlatformWindow) {
+  window.show({ focus: false });
+  window.setFloating('screen-saver');
+  window.raise();
+}
 
 /** The display that a capture belongs to; the primary one when it is gone or was never known. */
 export const displayOf = (displays: Pick<Displays, 'all' | 'primary'>, id: string): Display =>
@@ -141,12 +148,6 @@ export function createRecordingBar(parts: RecordingBarParts) {
     for (const window of [state.overlayWindow, state.toolbarWindow, state.mainWindow]) {
       bridge.push(window, 'onRecordingBarVisible', state.recordingBarVisible);
     }
-  }
-
-  function bringToFront(window: PlatformWindow) {
-    window.show({ focus: false });
-    window.setFloating('screen-saver');
-    window.raise();
   }
 
   function setDrawMode(wanted: boolean) {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { inBackground } from '../core/in-background';
 import type { Catalogue } from '../library/catalogue';
 import { ensureSeekableMedia, probeDurationMs } from '../library/media-tools';
 import type { RecordingRow, RecordingView } from '../library/recording-view';
@@ -9,7 +10,7 @@ import type { Recordings } from '../library/recordings';
 import { moveOver, writeSidecar } from '../library/storage';
 import { type CaptureNotes, noteShotsIn } from './capture-notes';
 import type { CapturesSettled } from './captures-settled';
-import { type AfterCapture, inBackground, NOTHING_AFTER_CAPTURE } from './finish-recording';
+import { AFTER_CAPTURE, type AfterCapture, NOTHING_AFTER_CAPTURE } from './finish-recording';
 import {
   forgetTakeRecord,
   type LibraryTakes,
@@ -122,8 +123,8 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
 
     const stored = await catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
     const view = await recordings.mapRecording(stored);
-    inBackground(() => after.noteCompletedCapture());
-    inBackground(() => after.reportGrowthEvent('first_recording'));
+    inBackground(AFTER_CAPTURE, () => after.noteCompletedCapture());
+    inBackground(AFTER_CAPTURE, () => after.reportGrowthEvent('first_recording'));
     return view;
   }
 

@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeStateFile } from '../core/state-file';
+import { readJsonRecord, writeStateFile } from '../core/state-file';
 import { workingFolder } from '../core/working-folder';
+import { statOf } from '../library/folders';
 import { stagingId } from './session-rights';
 
 /** The staging folder of a screen capture: what is in it, and how long the capture is when only that folder is left. */
@@ -56,22 +57,11 @@ export function stagedVideo(folder: string): string {
 export const videoUsable = (folder: string): boolean => stagedVideo(folder) !== '';
 
 export function sizeOf(path: string): number {
-  try {
-    const found = statSync(path);
-    return found.isFile() ? found.size : 0;
-  } catch {
-    return 0;
-  }
+  const found = statOf(path);
+  return found?.isFile() ? found.size : 0;
 }
 
-export function readJson<Content extends object>(path: string): Partial<Content> | null {
-  try {
-    const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    return typeof content === 'object' && content !== null && !Array.isArray(content) ? content : null;
-  } catch {
-    return null;
-  }
-}
+export const readJson = <Content extends object>(path: string) => readJsonRecord(path) as Partial<Content> | null;
 
 /** Whole or not at all. The folder is not created: it may have been removed on purpose. */
 export const writeJson = (path: string, content: object): Promise<void> =>

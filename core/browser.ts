@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { inBackground } from './in-background';
 import { userError } from './user-error';
 
 let openAddress: (address: string) => unknown = openWithSystem;
@@ -13,9 +14,7 @@ export function openInChrome(address: unknown): void {
   if (typeof address !== 'string' || !/^https?:\/\//i.test(address)) {
     throw userError('INVALID_LINK', 'Cannot open link: URL is missing or invalid.');
   }
-  void Promise.resolve()
-    .then(() => openAddress(address))
-    .catch((error) => console.error('tavlo: open link', error));
+  inBackground('tavlo: open link', () => openAddress(address));
 }
 
 /** No command interpreter ever reads the address: it is always one argument of its own. */

@@ -7,6 +7,7 @@ import {
   resolveAll,
   tavloDuplicates,
 } from './hotkeys';
+import { oneAfterAnother } from './one-after-another';
 
 export type HotkeyHandlers = Partial<Record<HotkeyAction, () => void>>;
 
@@ -24,7 +25,7 @@ export type HotkeyRegistry = ReturnType<typeof createRegistry>;
 /** Keeps the system's shortcuts in step with the settings and with what is recording. */
 export function createRegistry() {
   let registered: ChordsByAction = {};
-  let lastChange: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAfterAnother();
 
   function unregisterAll(shortcuts: Pick<Shortcuts, 'unregister'>) {
     for (const chord of Object.values(registered)) {
@@ -62,11 +63,7 @@ export function createRegistry() {
 
   return {
     /** Takes every shortcut back and registers afresh. One after another, or two of them would refuse each other. */
-    apply(registration: Registration): Promise<HotkeyStatus> {
-      const status = lastChange.then(() => applyNow(registration));
-      lastChange = status.catch(() => {});
-      return status;
-    },
+    apply: (registration: Registration): Promise<HotkeyStatus> => inTurn(() => applyNow(registration)),
     unregisterAll,
     registered: (): ChordsByAction => ({ ...registered }),
   };

@@ -1,7 +1,7 @@
 import { dirname, extname, join, relative } from 'node:path';
 import { disk, type FileSystem, libraryDir, safeAccountId } from './account-home';
 
-/** Top-level names that the split never looks at. */
+/** Top-level names that the split never looks at: libraries of other accounts, keys, and what build tools install. */
 export const SKIP_LIBRARY_SPLIT = ['accounts', 'signed-out', 'deks', 'node_modules'];
 
 /** Folders whose entries belong to somebody one by one; any other top-level entry moves as a whole. */

@@ -47,6 +47,7 @@ import { interfaceFolder, isPackaged } from './folders';
 import * as forceQuit from './force-quit';
 import { createGlobalHotkeys, hotkeyRequests } from './global-hotkeys';
 import { appIcon, trayIcon } from './icons';
+import { inBackground } from './in-background';
 import { createLeaving } from './leaving';
 import { launchHidden, syncLoginItem } from './login-item';
 import { needsSoftwareGpu } from './mac-intel';
@@ -425,25 +426,25 @@ bridge.handle({ attachChatFile: (_window, target) => attachFile(target) });
 
 // --- The ready sequence: its order is what each step needs of the ones before ------------------------------------------
 
-const inBackground = (name: string, work: () => unknown) =>
-  void Promise.resolve()
-    .then(work)
-    .catch((error) => console.error(name, error));
-
 const forTests = !isPackaged && envFlag(process.env, 'TAVLO_E2E');
 
 async function runReadySequence() {
   reloadRepoEnv();
-  await platform.start({
-    userDataFolder: userData,
-    interfaceFolder,
-    workingFolder: workingFolder(),
-    traffic: bridge.traffic,
-    e2eRecording: forTests && envFlag(process.env, 'TAVLO_E2E_RECORDING'),
-    packaged: isPackaged,
-    softwareDrawing: needsSoftwareGpu(),
-  });
-  appIconPath = await appIcon(platform.name, platform.pictures);
+  const [, windowIconPath, trayIconPath] = await Promise.all([
+    platform.start({
+      userDataFolder: userData,
+      interfaceFolder,
+      workingFolder: workingFolder(),
+      traffic: bridge.traffic,
+      e2eRecording: forTests && envFlag(process.env, 'TAVLO_E2E_RECORDING'),
+      packaged: isPackaged,
+      softwareDrawing: needsSoftwareGpu(),
+    }),
+    // While the browser starts there is time to see which icons can be read.
+    appIcon(platform.name, platform.pictures),
+    trayIcon(platform.name, platform.pictures),
+  ]);
+  appIconPath = windowIconPath;
 
   settings.loadSettings();
   state.suppressInitialShow = launchHidden({
@@ -486,7 +487,7 @@ async function runReadySequence() {
   if (forTests) answerTests(platform.windows);
   mainWindow.createMainWindow();
   tray = platform.createTray({
-    iconPath: await trayIcon(platform.name, platform.pictures),
+    iconPath: trayIconPath,
     tooltip: 'Tavlo',
     onClick: mainWindow.showMainWindow,
   });

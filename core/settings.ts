@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs';
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { bakedPlatformSettingsPatch, loadBakedPlatformConnections } from '../account/baked-connections';
 import { type ConnectionRecord, stripUserOAuthCredentialPatch } from '../account/connections-patch';
@@ -18,7 +18,7 @@ import {
 } from './secret-file';
 import { defaultLibraryRoot, defaultSettings } from './settings-defaults';
 import type { ConnectionSecrets, PublicSettings, SavedSettings, Settings, SettingsPatch } from './settings-values';
-import { isJsonRecord, preserveUnreadable, writeStateFileSync } from './state-file';
+import { preserveUnreadable, readJsonRecord, writeStateFileSync } from './state-file';
 import { userError } from './user-error';
 
 const ACCOUNT_FILE = 'murri-account.bin';
@@ -108,18 +108,11 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
   const current = () => settings ?? { ...defaults(), ...noSecrets, openAtLogin: true };
 
   function readStored(): Record<string, unknown> {
-    try {
-      const text = readFileSync(settingsPath, 'utf8');
-      if (isJsonRecord(text)) {
-        const { sentryDsn: _, dsn: __, ...kept } = JSON.parse(text);
-        return kept;
-      }
-    } catch {
-      // Missing, or the disk does not give it.
-    }
+    const stored = readJsonRecord(settingsPath);
     // At once: a file that can be read again a moment later would be replaced by the defaults.
-    preserveUnreadable(settingsPath, () => false);
-    return {};
+    if (!stored) preserveUnreadable(settingsPath, () => false);
+    const { sentryDsn: _, dsn: __, ...kept } = stored ?? {};
+    return kept;
   }
 
   function readConnectionSecrets(): ConnectionSecrets {

@@ -90,11 +90,26 @@ export function preserveUnreadable(path: string, readsWell: (content: Buffer) =>
   return true;
 }
 
-/** Whether the bytes are the JSON text of one object, as all our state files are. */
-export function isJsonRecord(content: Uint8Array | string): boolean {
+/** The one object whose JSON text a file holds, as all our state files do; null for any other file and for none. */
+export function readJsonRecord(path: string): Record<string, unknown> | null {
   try {
-    const value: unknown = JSON.parse(typeof content === 'string' ? content : Buffer.from(content).toString('utf8'));
-    return typeof value === 'object' && value !== null && !Array.isArray(value);
+    return parseRecord(readFileSync(path, 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+function parseRecord(text: string): Record<string, unknown> | null {
+  const value: unknown = JSON.parse(text);
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? (value as Record<string, unknown>)
+    : null;
+}
+
+/** Whether the bytes are such a text. */
+function isJsonRecord(content: Uint8Array | string): boolean {
+  try {
+    return parseRecord(typeof content === 'string' ? content : Buffer.from(content).toString('utf8')) !== null;
   } catch {
     return false;
   }

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { moduleFolder, resourcesFolder } from '../core/folders';
+import { oneAfterAnother } from '../core/one-after-another';
 import { userError } from '../core/user-error';
 import {
   type CatalogueEngine,
@@ -52,14 +53,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   let engine: CatalogueEngine | null = null;
   let kind: CatalogueKind = 'sqlite';
   let generation = 0;
-  let lastChange: Promise<unknown> = Promise.resolve();
-
   /** Openings and closings wait for each other; two at once would leave one database open for ever. */
-  function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
-    const result = lastChange.then(change);
-    lastChange = result.catch(() => {});
-    return result;
-  }
+  const inTurn = oneAfterAnother();
 
   async function openFile(path: string): Promise<CatalogueEngine> {
     try {

@@ -1,14 +1,12 @@
-import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { SKIP_LIBRARY_SPLIT } from '../core/library-split';
 import { parseHeader, readHeaderBytes } from './encrypted-container';
 import { EncryptionError, notSignedIn } from './encryption-error';
-
-/** Libraries of other accounts, keys, and what a build tool chain installs. */
-const NOT_OF_THIS_LIBRARY = ['accounts', 'signed-out', 'deks', 'node_modules'];
+import { namesIn, statOf } from './folders';
 
 /** Whether an entry of a library folder belongs to the account that owns the folder. */
 export function ofThisLibrary(name: string): boolean {
-  return !name.startsWith('.') && !NOT_OF_THIS_LIBRARY.includes(name);
+  return !name.startsWith('.') && !SKIP_LIBRARY_SPLIT.includes(name);
 }
 
 /** Whom an encrypted file belongs to; empty for any other file and for one that cannot be read. */
@@ -32,9 +30,9 @@ export function findEncryptedOwnerId(
   for (const { path: folder, depth } of folders) {
     for (const name of namesIn(folder).filter(ofThisLibrary)) {
       const path = join(folder, name);
-      const folderHere = isFolder(path);
-      if (folderHere === null) continue;
-      if (folderHere) {
+      const found = statOf(path);
+      if (!found) continue;
+      if (found.isDirectory()) {
         if (depth < deepest) folders.push({ path, depth: depth + 1 });
         continue;
       }
@@ -45,23 +43,6 @@ export function findEncryptedOwnerId(
     }
   }
   return '';
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
-}
-
-/** Null when nothing readable is there. */
-function isFolder(path: string): boolean | null {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return null;
-  }
 }
 
 export type Access = { allowed: true; role: 'owner'; ownerId: string };

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
-import { statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { resourcesFolder } from '../core/folders';
+import { statOf } from './folders';
 import { type ProgramResult, runProgram } from './run-program';
 
 const MAX_OUTPUT = 8 * 1024 * 1024;
@@ -72,10 +72,6 @@ export const isFilledFile = (path: string) => (fileSize(path) ?? 0) > 0;
 
 /** Null for what is no regular file or cannot be looked at. */
 function fileSize(path: string): number | null {
-  try {
-    const found = statSync(path);
-    return found.isFile() ? found.size : null;
-  } catch {
-    return null;
-  }
+  const found = statOf(path);
+  return found?.isFile() ? found.size : null;
 }

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 
 /** What finds library files: the bound account's library folder. */
@@ -40,6 +40,24 @@ export const aiTakesFolder = ({ localBucket }: LibraryPlace) => join(localBucket
 /** Creates the folder of a file. */
 export function ensureLocal(path: string): void {
   mkdirSync(dirname(path), { recursive: true });
+}
+
+/** The names in a folder; none when it cannot be read. */
+export function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** Undefined for what is not there or cannot be looked at. */
+export function statOf(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
 }
 
 const CONTENT_TYPES: [ending: RegExp, type: string][] = [

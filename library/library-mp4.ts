@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeStateFileSync } from '../core/state-file';
+import { namesIn } from './folders';
 import type { RecordingRow } from './recording-view';
 import { safeFileId } from './safe-file-id';
 
@@ -75,12 +76,4 @@ export function cleanupConvertArtifacts(folder: string, id: string): string[] {
   const names = namesIn(folder).filter(isLeftOver);
   for (const name of names) rmSync(join(folder, name), { recursive: true, force: true });
   return names;
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }

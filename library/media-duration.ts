@@ -1,4 +1,4 @@
-import { closeSync, openSync, readSync } from 'node:fs';
+import { isEncryptedFile } from './encrypted-container';
 import {
   diagnosticText,
   type FfmpegRun,
@@ -52,21 +52,5 @@ const lengthOf = (run: FfmpegRun) => parseFfmpegLastTime(diagnosticText(run)) ||
 
 /** FFmpeg, when the file is one that it can read: with an encrypted one it would only lose time. */
 function programFor(file: string): string {
-  return isFile(file) && !looksEncrypted(file) ? ffmpegBin() : '';
-}
-
-/** Whether the file begins as our encrypted files do. */
-export function looksEncrypted(file: string): boolean {
-  try {
-    const start = Buffer.alloc(4);
-    const handle = openSync(file, 'r');
-    try {
-      readSync(handle, start, 0, 4, 0);
-    } finally {
-      closeSync(handle);
-    }
-    return start.toString('latin1') === 'TVEF';
-  } catch {
-    return false;
-  }
+  return isFile(file) && !isEncryptedFile(file) ? ffmpegBin() : '';
 }

@@ -45,7 +45,7 @@ export function mergeLocalRows<Row extends MergeableRow>(
   return newestFirst(merged);
 }
 
-function newestFirst<Row extends MergeableRow>(rows: Row[]): Row[] {
+export function newestFirst<Row extends Pick<MergeableRow, 'created_at'>>(rows: Row[]): Row[] {
   const time = (row: Row) => row.created_at ?? '';
   return rows.sort((a, b) => (time(a) < time(b) ? 1 : time(a) > time(b) ? -1 : 0));
 }

@@ -1,5 +1,6 @@
 import { createReadStream } from 'node:fs';
 import type { S3Client } from '@aws-sdk/client-s3';
+import type { AccountApi, StoragePresignRequest } from '../account/api';
 import { putToAddress, type UploadBody } from '../account/put-to-address';
 import type { Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
@@ -16,10 +17,7 @@ export type BucketSettings = OwnBucketSettings & Pick<Settings, 'workspaceS3Conn
 /** Where a file went: into the library, with its path, or online. */
 export type StoredObject = { key: string; path?: string; mode: 'local' | 'online'; bucket?: string };
 
-type PresignRequest = { action: 'put' | 'get'; key: string; contentType?: string };
-type AccountClient = {
-  requestOrgStoragePresign?: (orgId: string, request: PresignRequest) => Promise<{ url: string; bucket: string }>;
-};
+type AccountClient = Partial<Pick<AccountApi, 'requestOrgStoragePresign'>>;
 type S3ClientFactory = (settings: OwnBucketSettings) => S3Client | Promise<S3Client>;
 
 /** The longest that a signed address can live. */
@@ -83,7 +81,7 @@ function requireOnline(settings: BucketSettings) {
   throw userError('NO_ONLINE_BUCKET', 'Configure an online bucket in Settings before creating share links.');
 }
 
-function presign(settings: BucketSettings, request: PresignRequest) {
+function presign(settings: BucketSettings, request: StoragePresignRequest) {
   if (account?.requestOrgStoragePresign) {
     return account.requestOrgStoragePresign(settings.activeWorkspaceOrgId ?? '', request);
   }

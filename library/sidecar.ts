@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
-import { preserveUnreadable, writeStateFileSync } from '../core/state-file';
+import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/state-file';
 
 /** The file beside a recording that describes it, so that a lost catalogue can be rebuilt. Never encrypted. */
 export type Sidecar = {
@@ -33,7 +33,7 @@ export function sidecarPath(media: string): string {
 }
 
 export function readSidecar(media: string): Sidecar | null {
-  return media ? readRecord(sidecarPath(media)) : null;
+  return media ? readJsonRecord(sidecarPath(media)) : null;
 }
 
 /**
@@ -44,7 +44,7 @@ export function writeSidecar(media: string, record: Sidecar): void {
   if (!media) return;
   const path = sidecarPath(media);
   try {
-    if (existsSync(path) && !isOurSidecar(readRecord(path))) return;
+    if (existsSync(path) && !isOurSidecar(readJsonRecord(path))) return;
     writeStateFileSync(path, JSON.stringify(record));
   } catch {
     // See above.
@@ -58,7 +58,7 @@ function isOurSidecar(content: Record<string, unknown> | null): boolean {
 
 /** The `meeting.json` of a meeting folder. */
 export function readMeetingMeta(folder: string): MeetingRecord | null {
-  return folder ? readRecord(join(folder, MEETING_FILE)) : null;
+  return folder ? readJsonRecord(join(folder, MEETING_FILE)) : null;
 }
 
 /** Replaces the whole file, as above. A failure is ignored: the texts and media beside it stay the source of truth. */
@@ -71,15 +71,5 @@ export function writeMeetingMeta(folder: string, record: MeetingRecord): void {
     writeStateFileSync(path, JSON.stringify(record));
   } catch {
     // The next change of the meeting writes it again.
-  }
-}
-
-function readRecord(path: string): Record<string, unknown> | null {
-  try {
-    const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    const isRecord = typeof content === 'object' && content !== null && !Array.isArray(content);
-    return isRecord ? (content as Record<string, unknown>) : null;
-  } catch {
-    return null;
   }
 }

@@ -27,7 +27,7 @@ export function cleanTag(value: unknown): string {
 }
 
 /** The names without blank and repeated ones, in the first spelling of each. */
-function distinctTags(names: string[]): string[] {
+export function distinctTags(names: string[]): string[] {
   const taken = new Set<string>();
   return names.filter((name) => {
     const isNew = name !== '' && !taken.has(name.toLowerCase());

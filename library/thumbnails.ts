@@ -1,8 +1,8 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isEncryptedFile } from './encrypted-container';
 import { type FfmpegRun, ffmpegBin, isFilledFile, spawnFfmpeg, spawnFfmpegAsync } from './ffmpeg';
 import { type LibraryPlace, localFile } from './folders';
-import { looksEncrypted } from './media-duration';
 import type { Sidecar } from './sidecar';
 
 const THUMB_LIMIT_MS = 12_000;
@@ -46,7 +46,7 @@ export async function extractThumbAsync(media: string, destination: string): Pro
 }
 
 function prepare(media: string, destination: string): string {
-  const program = isFilledFile(media) && !looksEncrypted(media) ? ffmpegBin() : '';
+  const program = isFilledFile(media) && !isEncryptedFile(media) ? ffmpegBin() : '';
   if (program) mkdirSync(dirname(destination), { recursive: true });
   return program;
 }

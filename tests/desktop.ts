@@ -6,9 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Bus } from '../platform/linux/bus';
-
-const FIRST_DISPLAY = 40;
-const LAST_DISPLAY = 49;
+import { startServer } from './display';
 
 const runFile = promisify(execFile);
 
@@ -29,30 +27,19 @@ async function end(program: ChildProcess, signal: NodeJS.Signals = 'SIGTERM') {
 
 /** An X server of the test's own, without a window manager. */
 export async function startDisplay() {
-  for (let number = FIRST_DISPLAY; number <= LAST_DISPLAY; number += 1) {
-    const values = [`:${number}`, '-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'];
-    const server = spawn('Xvfb', values, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
-    // It says when it is ready; on a number that is taken it ends instead.
-    const ready = await Promise.race([
-      once(server.stdio[3] as NodeJS.ReadableStream, 'data').then(() => true),
-      once(server, 'exit').then(() => false),
-    ]);
-    if (!ready) continue;
-    const display = `:${number}`;
-    return {
-      display,
-      /** A program on this display; answers its output. */
-      run: async (program: string, ...values: string[]) => {
-        const { stdout } = await runFile(program, values, {
-          env: { ...process.env, DISPLAY: display },
-          timeout: 10_000,
-        });
-        return stdout;
-      },
-      stop: () => end(server),
-    };
-  }
-  throw new Error('No display is free.');
+  const { server, name: display } = await startServer('1280x800');
+  return {
+    display,
+    /** A program on this display; answers its output. */
+    run: async (program: string, ...values: string[]) => {
+      const { stdout } = await runFile(program, values, {
+        env: { ...process.env, DISPLAY: display },
+        timeout: 10_000,
+      });
+      return stdout;
+    },
+    stop: () => end(server),
+  };
 }
 
 /** A D-Bus bus of the test's own, where the desktop's services can be started or played. */

@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import { atom, createXLink, reply } from '../platform/linux/x-link';
 
 const FIRST_NUMBER = 20;
-const LAST_NUMBER = 39;
+const LAST_NUMBER = 49;
 
 export type TestDisplay = {
   /** As in `DISPLAY`. */
@@ -53,7 +53,8 @@ export async function openTestDisplay({ size = '1280x800', windowManager = true 
   };
 }
 
-async function startServer(size: string): Promise<{ server: ChildProcess; name: string }> {
+/** An X server of the test's own, with nothing on it. */
+export async function startServer(size: string): Promise<{ server: ChildProcess; name: string }> {
   for (let number = FIRST_NUMBER; number <= LAST_NUMBER; number += 1) {
     const values = [`:${number}`, '-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-displayfd', '3'];
     const server = spawn('Xvfb', values, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });

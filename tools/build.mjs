@@ -21,7 +21,6 @@ const MAIN_FOLDERS = [
   'ads',
   'platform',
   'tools/services',
-  'tools/bench',
 ];
 
 /** Every file below a folder, hidden ones left out. */

@@ -1,14 +1,5 @@
 import { expect, test } from 'vitest';
-import { GENERIC_SPEAKER_NAMES, nameFromEmail, replaceSelfSpeaker, SPEAKER_LABEL_PATTERN } from './person-names';
-
-test.each([
-  ['jane.doe+work@northwind.example', 'Jane Doe Work'],
-  ['_łukasz_@northwind.example', 'Łukasz'],
-  ['No-Reply@northwind.example', ''],
-  ['calendar@northwind.example', ''],
-])('%s belongs to %j', (address, name) => {
-  expect(nameFromEmail(address)).toBe(name);
-});
+import { GENERIC_SPEAKER_NAMES, replaceSelfSpeaker, SPEAKER_LABEL_PATTERN } from './person-names';
 
 test('the user’s name stands where a paragraph starts with "You: ", and nowhere else', () => {
   const text = 'You: Hello.\n\nTom: You: me?\nYou: inside\n\nYour: turn\n\nYou: Bye.';

@@ -1,4 +1,5 @@
 import type { AccountStatus } from '../account/account-status';
+import { nameFromEmail } from '../meetings/member-name';
 
 /** How transcripts label the user's own voice. */
 export const SELF_SPEAKER_LABEL = 'You';
@@ -9,21 +10,6 @@ export const GENERIC_SPEAKER_NAMES =
 
 /** A speaker's label, group 1, at the start of the text or of a line. */
 export const SPEAKER_LABEL_PATTERN = /^[ \t]*(\p{L}[\p{L}\p{M}\p{N}.'’ -]{0,38}?):[ \t]/mu;
-
-const NOBODY = new Set(['noreply', 'no-reply', 'calendar', 'invite', 'room']);
-
-const capitalised = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
-
-/** "jane.doe+work@…" is Jane Doe Work. Addresses that belong to no person give an empty name. */
-export function nameFromEmail(address: string) {
-  const local = address.split('@')[0]?.trim() ?? '';
-  if (NOBODY.has(local.toLowerCase())) return '';
-  return local
-    .split(/[._+]+/)
-    .filter(Boolean)
-    .map(capitalised)
-    .join(' ');
-}
 
 /** The signed-in user's name, made from the address when the account has none. */
 export function selfDisplayName(account: AccountStatus | null | undefined) {

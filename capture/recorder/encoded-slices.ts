@@ -2,8 +2,6 @@
 const READING_LIMIT_MS = 3000;
 const ANSWER_LIMIT_MS = 250;
 
-export type EncodedSlices = ReturnType<typeof createEncodedSlices>;
-
 const atMost = (work: Promise<unknown>, limitMs: number) =>
   Promise.race([work, new Promise((resolve) => setTimeout(resolve, limitMs))]);
 

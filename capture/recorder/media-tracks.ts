@@ -27,8 +27,6 @@ export function watchDeviceChanges(changed: () => void): Unsubscribe {
   return () => devices?.removeEventListener('devicechange', changed);
 }
 
-export type HeldTracks = ReturnType<typeof createHeldTracks>;
-
 /** Every track of a take, so that none stays open after it. */
 export function createHeldTracks() {
   let tracks = new Set<MediaStreamTrack>();

@@ -4,6 +4,7 @@ import { bridge } from '../../ui/bridge';
 import { Button } from '../../ui/kit';
 import { useLocale } from '../../ui/locale';
 import { webcamBubbleRect } from '../annotations';
+import type { RecorderStatus } from '../recorder-status';
 import { CountdownStage } from './countdown-stage';
 import { OverlayBubble } from './overlay-bubble';
 import { OverlayConsole } from './overlay-console';
@@ -170,14 +171,14 @@ export function OverlayApp() {
 }
 
 /** Why the recording does not start, and the ways on. */
-function StartCard({ status: { error, preflight } }: { status: ReturnType<typeof statusArrived>['recorder'] }) {
+function StartCard({ status: { error, preflight } }: { status: RecorderStatus }) {
   const murri = bridge();
   return (
     <div className="on-screen-centre">
       <div className="recorder-card" role="alert">
         <p>{error || 'Capture did not start.'}</p>
         <div className="row">
-          {preflight ? (
+          {preflight && (
             <>
               <Button onClick={() => murri.sendRecorderControl('preflight-settings')}>Open System Settings</Button>
               {preflight.skipMic && (
@@ -191,7 +192,7 @@ function StartCard({ status: { error, preflight } }: { status: ReturnType<typeof
                 </Button>
               )}
             </>
-          ) : null}
+          )}
           <Button variant={preflight ? 'ghost' : 'primary'} onClick={() => murri.sendRecorderControl('retry')}>
             Try again
           </Button>

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { Point } from '../../platform';
 import { bridge } from '../../ui/bridge';
-import { ChoiceRow, classNames, Icon } from '../../ui/kit';
+import { Button, ChoiceRow, Icon, swatch } from '../../ui/kit';
 import { useLocale } from '../../ui/locale';
 import { drawAnnotations, type Stroke, strokesAfter, type ToolState, visibleAnnotations } from '../annotations';
 
@@ -167,35 +167,21 @@ export function ToolDock({ drawing }: { drawing: Drawing }) {
   const { tool, choose, showFor, setShowFor } = drawing;
   return (
     <div className="tool-dock">
-      <div className="choice-group">
-        {OVERLAY_TOOLS.map((name) => (
-          <button
-            key={name}
-            type="button"
-            className={classNames(name === tool.tool && 'on') || undefined}
-            aria-pressed={name === tool.tool}
-            onClick={() => choose({ tool: name })}
-          >
-            {name}
-          </button>
-        ))}
-      </div>
-      <div className="swatches">
-        {ANNOTATION_COLOURS.map((colour) => (
-          <button
-            key={colour}
-            type="button"
-            className={classNames('swatch', colour === tool.color && 'on')}
-            style={{ backgroundColor: colour }}
-            aria-label={colour}
-            aria-pressed={colour === tool.color}
-            onClick={() => choose({ color: colour })}
-          />
-        ))}
-      </div>
-      <button type="button" className="ghost" onClick={() => murri.sendStroke({ type: 'undo' })}>
+      <ChoiceRow
+        group
+        value={tool.tool}
+        options={OVERLAY_TOOLS.map((name) => ({ value: name, label: name }))}
+        onChange={(name) => choose({ tool: name })}
+      />
+      <ChoiceRow
+        className="swatches"
+        value={tool.color}
+        options={ANNOTATION_COLOURS.map(swatch)}
+        onChange={(color) => choose({ color })}
+      />
+      <Button variant="ghost" onClick={() => murri.sendStroke({ type: 'undo' })}>
         Undo
-      </button>
+      </Button>
       <ChoiceRow
         leading={
           <span className="show-for" title={t('showFor')}>

@@ -18,6 +18,8 @@ export type BrowserPage = {
   send<Reply = unknown>(method: string, values?: object): Promise<Reply>;
   /** Where the page goes. Until then it waits, and can be told what it needs. */
   go(path: string): void;
+  /** The page has crashed, or its whole browser. */
+  isLost(): boolean;
   /** `lost` is called when the page or its whole browser ends by itself. */
   listen(heard: (event: DevToolsEvent) => void, lost: () => void): void;
   close(): void;
@@ -155,40 +157,56 @@ export function createBrowserPages({
     let isLost = false;
     let hear = (_event: DevToolsEvent) => {};
     let lose = () => {};
+    let attach = () => {};
+    const attached = new Promise<void>((resolve) => {
+      attach = resolve;
+    });
+    // The browser answers nothing more about a page that is gone.
     let giveUp = (_reason: string) => {};
+    const failure = new Promise<never>((_resolve, reject) => {
+      giveUp = (reason) => reject(new Error(reason));
+    });
+    failure.catch(() => {}); // for whoever asks for the page
     const forget = () => {
       entry.remove();
       caught.forget();
       targets.delete(address);
       targets.delete(session);
     };
-    const attached = new Promise<void>((resolve, reject) => {
-      giveUp = (reason) => reject(new Error(reason));
-      targets.set(address, {
-        attached(to) {
-          session = to;
-          resolve();
-        },
-        heard: (event) => hear(event),
-        lost() {
-          isLost = true;
-          giveUp('The browser ended before its window opened.');
-          lose();
-        },
-      });
+    const end = () => {
+      isLost = true;
+      giveUp('The page ended before its window opened.');
+    };
+    targets.set(address, {
+      attached(to) {
+        session = to;
+        attach();
+      },
+      heard(event) {
+        if (event.method === 'Inspector.targetCrashed') end();
+        hear(event);
+      },
+      lost() {
+        end();
+        lose();
+      },
     });
-    attached.catch(() => {}); // for whoever asks for the page
 
-    async function page({ browser }: Process, end: (session: string) => void): Promise<BrowserPage> {
+    async function windowOf(browser: Browser): Promise<number> {
+      await attached;
+      await browser.send('Runtime.runIfWaitingForDebugger', {}, session);
+      return caught.window;
+    }
+
+    async function page({ browser }: Process, close: (session: string) => void): Promise<BrowserPage> {
       const late = setTimeout(() => giveUp('The browser opened no window.'), OPENS_WITHIN_MS);
       try {
-        await attached;
-        await browser.send('Runtime.runIfWaitingForDebugger', {}, session);
-        const xWindow = await caught.window;
+        const xWindow = await Promise.race([windowOf(browser), failure]);
         return {
           xWindow,
           send: (method, values) => browser.send(method, values, session),
           go: entry.go,
+          isLost: () => isLost,
           listen(heardNow, lostNow) {
             hear = heardNow;
             lose = lostNow;
@@ -196,7 +214,7 @@ export function createBrowserPages({
           },
           close() {
             forget();
-            end(session);
+            close(session);
           },
         };
       } catch (error) {
@@ -261,8 +279,12 @@ export function createBrowserPages({
       const ready = spare;
       spare = null;
       try {
-        // A spare window that failed says nothing about the next one.
-        return (await ready?.catch(() => null)) ?? (await openShared());
+        // A spare window that failed or crashed says nothing about the next one.
+        const page = await ready?.catch(() => null);
+        if (page && !page.isLost()) return page;
+        page?.close();
+        // The browser can end while it opens one, and is there again for the next.
+        return await openShared().catch(openShared);
       } finally {
         // Not before: the next one would take its time from the page that somebody waits for.
         clearTimeout(preparing);

@@ -1,7 +1,7 @@
 import type { Sharp } from 'sharp';
 import type { XClient, XComposite } from 'x11';
 import type { Capture, CaptureSource, CaptureSourcePreview, Picture, Rectangle, Size } from '../index';
-import type { DisplayWatch } from './displays';
+import { type DisplayWatch, toPoints } from './displays';
 import { pictureOf } from './pictures';
 import { atom, reply, type XLink } from './x-link';
 
@@ -117,13 +117,8 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
         reply<Size>((answered) => X.GetGeometry(id, answered)),
         reply<{ destX: number; destY: number }>((answered) => X.TranslateCoordinates(id, root, 0, 0, answered)),
       ]);
-      const { scale } = displays;
-      const bounds = {
-        x: Math.round(corner.destX / scale),
-        y: Math.round(corner.destY / scale),
-        width: Math.round(size.width / scale),
-        height: Math.round(size.height / scale),
-      };
+      const { width, height } = size;
+      const bounds = toPoints({ x: corner.destX, y: corner.destY, width, height }, displays.scale);
       const seen = mapState === VIEWABLE ? bounds : null;
       places.set(id, { bounds: seen, readAt: Date.now() });
       return seen;

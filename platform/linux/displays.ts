@@ -42,12 +42,6 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
     );
 
   const scale = scaleOf((await property(RESOURCES)).toString('latin1'), environment);
-  const toPoints = ({ x, y, width, height }: Rectangle): Rectangle => ({
-    x: Math.round(x / scale),
-    y: Math.round(y / scale),
-    width: Math.round(width / scale),
-    height: Math.round(height / scale),
-  });
 
   let monitors: Monitor[] = [];
   let displays: Display[] = [];
@@ -70,8 +64,8 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
       id: String(id),
       name,
       primary,
-      bounds: toPoints(pixels),
-      workArea: toPoints(overlap(pixels, free) ?? pixels),
+      bounds: toPoints(pixels, scale),
+      workArea: toPoints(overlap(pixels, free) ?? pixels, scale),
       scaleFactor: scale,
     }));
   }
@@ -148,6 +142,14 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
     },
   };
 }
+
+/** Pixels of the screen as the interface counts them. */
+export const toPoints = ({ x, y, width, height }: Rectangle, scale: number): Rectangle => ({
+  x: Math.round(x / scale),
+  y: Math.round(y / scale),
+  width: Math.round(width / scale),
+  height: Math.round(height / scale),
+});
 
 /** The desktop's own setting; 96 dots per inch mean one pixel for each point. */
 export function scaleOf(resources: string, environment: NodeJS.ProcessEnv = {}): number {

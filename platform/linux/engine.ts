@@ -15,7 +15,7 @@ import { ORIGIN, type OriginServer } from '../origin';
 import { type MainFrame, PAGE_START, type PageFrame, type PageStart, type WindowWish } from '../page-frames';
 import { createBrowserPages, LONE_PROFILE, SHARED_PROFILE } from './browser-pages';
 import { captureFlags, grantCapture, shareDeviceIds } from './capture-grant';
-import type { DisplayWatch } from './displays';
+import { type DisplayWatch, toPoints } from './displays';
 import type { Host, HostWindows } from './host-windows';
 import { createPagePointer } from './page-pointer';
 import { loadWindowIcon } from './window-icon';
@@ -85,12 +85,6 @@ export function createEngine({
     y: Math.round(y * scale),
     width: Math.max(1, Math.round(width * scale)),
     height: Math.max(1, Math.round(height * scale)),
-  });
-  const toPoints = ({ x, y, width, height }: Rectangle): Rectangle => ({
-    x: Math.round(x / scale),
-    y: Math.round(y / scale),
-    width: Math.round(width / scale),
-    height: Math.round(height / scale),
   });
 
   function open(wanted: WindowOptions): PlatformWindow {
@@ -329,7 +323,7 @@ export function createEngine({
       mayClose(decide) {
         decideClose = decide;
       },
-      bounds: () => toPoints(host.bounds()),
+      bounds: () => toPoints(host.bounds(), scale),
       setBounds(bounds) {
         if (!destroyed) host.place(toPixels({ ...window.bounds(), ...bounds }));
       },

@@ -1,9 +1,8 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { HIDDEN_LAUNCH_ARG } from '../../core/login-item';
 import type { Platform } from '../index';
-
-const HIDDEN = '--open-as-hidden';
 
 /** An entry of the desktop's autostart folder. */
 export function createLoginItem({
@@ -14,11 +13,11 @@ export function createLoginItem({
   return {
     set({ openAtLogin, hidden, command }) {
       if (!openAtLogin) return rmSync(file, { force: true });
-      const line = (hidden ? [...command, HIDDEN] : command).map(quoted).join(' ');
+      const line = (hidden ? [...command, HIDDEN_LAUNCH_ARG] : command).map(quoted).join(' ');
       mkdirSync(folder, { recursive: true });
       writeFileSync(file, `[Desktop Entry]\nType=Application\nName=Tavlo\nExec=${line}\nTerminal=false\n`);
     },
-    openedHidden: () => launchedWith.includes(HIDDEN),
+    openedHidden: () => launchedWith.includes(HIDDEN_LAUNCH_ARG),
   };
 }
 

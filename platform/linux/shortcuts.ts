@@ -1,4 +1,5 @@
 import type { XDisplay, XEvent } from 'x11';
+import { oneAfterAnother } from '../../core/one-after-another';
 import type { Shortcuts } from '../index';
 import { reply, type XLink } from './x-link';
 
@@ -108,12 +109,7 @@ export function createShortcuts(x: XLink): Shortcuts & { close(): void } {
   let keyboardChange: NodeJS.Timeout | undefined;
   let lastRelease = { keycode: 0, time: 0 };
   // Grabs answer late. One after another, a chord that is given up and taken again keeps its last state.
-  let last: Promise<unknown> = Promise.resolve();
-  const next = <Result>(job: () => Promise<Result>) => {
-    const run = last.then(job);
-    last = run.catch(() => {});
-    return run;
-  };
+  const next = oneAfterAnother();
 
   async function listen(): Promise<XDisplay | null> {
     const display = await x.open();

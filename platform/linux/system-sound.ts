@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { oneAfterAnother } from '../../core/one-after-another';
 import type { Capture } from '../index';
 import { type RunTool, runTool } from './run-tool';
 
@@ -21,12 +22,7 @@ export function createSystemSound({
   let users = 0;
   let current: Opened | null = null;
   // Opening and closing overlap when one capture follows another at once.
-  let last: Promise<unknown> = Promise.resolve();
-  const next = <Result>(job: () => Promise<Result>) => {
-    const run = last.then(job);
-    last = run.catch(() => {});
-    return run;
-  };
+  const next = oneAfterAnother();
 
   /** A crash leaves the source behind; another running copy of the program keeps its own. */
   async function removeStale() {

@@ -1,3 +1,5 @@
+import { rgba } from './status-notifier';
+
 const SIZES = [32, 64, 128];
 
 /** An icon file as window managers want it: for each size its width, its height and its pixels as numbers of ARGB. */
@@ -5,8 +7,7 @@ export async function loadWindowIcon(path: string): Promise<Buffer | null> {
   const { default: sharp } = await import('sharp');
   try {
     const pictures = SIZES.map(async (size) => {
-      const shape = { fit: 'contain', background: { r: 0, g: 0, b: 0, alpha: 0 } } as const;
-      const pixels = await sharp(path).resize(size, size, shape).ensureAlpha().raw().toBuffer();
+      const pixels = await rgba(sharp(path), size);
       const words = Buffer.alloc(8 + pixels.length);
       words.writeUInt32LE(size, 0);
       words.writeUInt32LE(size, 4);

@@ -73,6 +73,15 @@ export function ChoiceRow<Value extends string | number | boolean | null>({
   );
 }
 
+/** A colour to choose, for a row with the class `swatches`. */
+export const swatch = (colour: string): Choice<string> => ({
+  value: colour,
+  label: '',
+  className: 'swatch',
+  style: { ['--swatch' as string]: colour },
+  'aria-label': colour,
+});
+
 function optionState(chosen: boolean, rowRole?: AriaRole, optionRole?: AriaRole) {
   if (optionRole === 'tab') return { role: 'tab', 'aria-selected': chosen };
   if (rowRole === 'radiogroup' || !optionRole) return { 'aria-pressed': chosen };

@@ -1,10 +1,11 @@
 export { BrandMark, type BrandMarkProps } from './brand-mark';
 export { Button, type ButtonProps, type ButtonVariant, IconButton, type IconButtonProps } from './button';
-export { type Choice, ChoiceRow, type ChoiceRowProps } from './choice-row';
+export { type Choice, ChoiceRow, type ChoiceRowProps, swatch } from './choice-row';
 export { classNames } from './class-names';
 export { Field, type FieldProps, ToggleState } from './field';
 export { Icon, type IconProps } from './icon';
 export { ICON_PATHS, type IconName } from './icon-paths';
+export { Menu, type MenuProps } from './menu';
 export { ConfirmDialog, type ConfirmDialogProps, Modal, type ModalProps } from './modal';
 export { type Service, ServiceMark, SlackAddButton, type SlackAddButtonProps } from './service-mark';
 export { showSnack } from './snack';

@@ -1,4 +1,4 @@
-import { Button, ChoiceRow, type IconName, ToggleState } from '.';
+import { Button, ChoiceRow, type IconName, swatch, ToggleState } from '.';
 
 /** Stand-ins for what the user would have recorded. */
 export const SAMPLES = [
@@ -99,20 +99,7 @@ export const picture = (i: number) => samplePicture(SAMPLES[i % SAMPLES.length]?
 export const TOOLS: IconName[] = ['pen', 'highlighter', 'rect', 'text', 'eraser', 'clear'];
 
 export function Swatches({ colours, chosen }: { colours: string[]; chosen: string }) {
-  return (
-    <ChoiceRow
-      className="swatches"
-      value={chosen}
-      onChange={nothing}
-      options={colours.map((value) => ({
-        value,
-        label: '',
-        className: 'swatch',
-        style: { ['--swatch' as string]: value },
-        'aria-label': value,
-      }))}
-    />
-  );
+  return <ChoiceRow className="swatches" value={chosen} onChange={nothing} options={colours.map(swatch)} />;
 }
 
 export function Toggle({ label, on, disabled }: { label: string; on: boolean; disabled?: boolean }) {

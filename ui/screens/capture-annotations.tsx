@@ -12,7 +12,7 @@ import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';
 import { bridge } from '../bridge';
 import { fitCanvas } from '../canvas';
-import { ChoiceRow, classNames, Icon } from '../kit';
+import { ChoiceRow, classNames, Icon, swatch } from '../kit';
 import { useLocale } from '../locale';
 import {
   ANNOTATION_TOOLS,
@@ -327,8 +327,6 @@ function LabelField({ label, colour, frameWidth, onCommit, onCancel }: LabelFiel
 
 // --- Below the picture ----------------------------------------------------------------------------------------------
 
-const swatchStyle = (colour: string) => ({ '--swatch': colour }) as CSSProperties;
-
 export function AnnotationBar({ annotations }: { annotations: CaptureAnnotationsState }) {
   const { t } = useLocale();
   const { tool, shownColour, customColour, showForMs } = annotations;
@@ -352,25 +350,16 @@ export function AnnotationBar({ annotations }: { annotations: CaptureAnnotations
         }))}
         onChange={(choice) => (choice === 'clear' ? clear() : setTool(choice))}
       />
-      <div className="swatches">
-        {EDITOR_SWATCHES.map((colour) => {
-          const on = colour.toLowerCase() === shownColour.toLowerCase();
-          return (
-            <button
-              key={colour}
-              type="button"
-              className={classNames('swatch', on && 'on')}
-              style={swatchStyle(colour)}
-              aria-label={colour}
-              aria-pressed={on}
-              onClick={() => pickColour(colour)}
-            />
-          );
-        })}
+      <ChoiceRow
+        className="swatches"
+        value={EDITOR_SWATCHES.find((colour) => colour.toLowerCase() === shownColour.toLowerCase()) ?? ''}
+        options={EDITOR_SWATCHES.map(swatch)}
+        onChange={pickColour}
+      >
         <input
           type="color"
           className={classNames('swatch', 'custom', !isSwatch(shownColour) && 'on')}
-          style={swatchStyle(customColour)}
+          style={swatch(customColour).style}
           aria-label={t('customColor')}
           title={t('customColor')}
           value={customColour}
@@ -382,7 +371,7 @@ export function AnnotationBar({ annotations }: { annotations: CaptureAnnotations
             pickColour(colour);
           }}
         />
-      </div>
+      </ChoiceRow>
       <ChoiceRow
         className="show-for"
         role="group"

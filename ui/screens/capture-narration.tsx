@@ -149,7 +149,7 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
   const { sections, narrating, start, stop, remove } = narration;
   return (
     <div className="panel-body stack">
-      <p className="quiet">
+      <p className="quiet own-direction">
         Record from the playhead, then stop. Move along the video and record another part. Headphones keep the mic from
         picking up the video.
       </p>

@@ -3,7 +3,7 @@ import { mediaSource } from '../../library/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { formatClock } from '../format';
-import { Button, Icon, IconButton } from '../kit';
+import { Button, Icon, IconButton, Menu } from '../kit';
 import { useLocale } from '../locale';
 import { useClosing } from '../use-closing';
 import { VoiceWave } from '../voice-wave';
@@ -285,7 +285,7 @@ function SpeedMenu({ speed, onChange }: { speed: number; onChange: (speed: numbe
         {speed}×
       </Button>
       {open && (
-        <div className="menu upwards speeds" role="listbox" aria-label={t('playbackSpeed')}>
+        <Menu className="upwards speeds" role="listbox" aria-label={t('playbackSpeed')}>
           {PLAYBACK_SPEEDS.map((choice) => (
             <button
               key={choice}
@@ -300,7 +300,7 @@ function SpeedMenu({ speed, onChange }: { speed: number; onChange: (speed: numbe
               {choice}×
             </button>
           ))}
-        </div>
+        </Menu>
       )}
     </div>
   );

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { IconButton } from '../kit';
+import { IconButton, Menu } from '../kit';
 import { useClosing } from '../use-closing';
 
 type ComposerPlusMenuProps = { disabled?: boolean; label: string; onAttach: () => void };
@@ -19,7 +19,7 @@ export function ComposerPlusMenu({ disabled = false, label, onAttach }: Composer
         onClick={() => setOpen(!open)}
       />
       {open && (
-        <div className="menu upwards from-start" role="menu">
+        <Menu className="upwards from-start" role="menu" aria-label={label}>
           <button
             type="button"
             role="menuitem"
@@ -31,7 +31,7 @@ export function ComposerPlusMenu({ disabled = false, label, onAttach }: Composer
           >
             {label}
           </button>
-        </div>
+        </Menu>
       )}
     </div>
   );

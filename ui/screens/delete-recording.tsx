@@ -53,6 +53,7 @@ export function DeleteRecording({ recording, onDeleted, onCancel }: DeleteRecord
         message={t('deleteRecordingBody', { name })}
         error={error}
         confirmLabel={t('delete')}
+        cancelLabel={t('cancel')}
         onConfirm={remove}
         onCancel={cancel}
       />

@@ -1,23 +1,19 @@
 import { useSyncExternalStore } from 'react';
+import { createWatchers } from '../watchers';
 
 /**
  * Where a player stands, in seconds. It lies outside the page's state, so that the running time draws only what shows it.
  */
 export function createPlayerClock() {
   let time = 0;
-  const watchers = new Set<() => void>();
+  const { watch, tell } = createWatchers();
   return {
     time: () => time,
     set(seconds: number) {
       time = seconds;
-      for (const watcher of watchers) watcher();
+      tell();
     },
-    watch(watcher: () => void) {
-      watchers.add(watcher);
-      return () => {
-        watchers.delete(watcher);
-      };
-    },
+    watch,
   };
 }
 

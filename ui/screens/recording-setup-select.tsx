@@ -1,5 +1,5 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import { classNames, Icon, type IconName } from '../kit';
+import { useRef, useState } from 'react';
+import { classNames, Icon, type IconName, Menu } from '../kit';
 import { useLocale } from '../locale';
 import { useClosing } from '../use-closing';
 
@@ -42,41 +42,22 @@ export function SetupSelect({ icon, label, value, options, onChange }: SetupSele
         <b className="own-direction">{chosen?.label ?? t('off')}</b>
         <Icon name="chevron" />
       </button>
-      {open && <OptionList label={label} options={options} chosen={chosen} onChoose={choose} />}
-    </div>
-  );
-}
-
-type OptionListProps = Pick<SetupSelectProps, 'label' | 'options'> & {
-  chosen?: SetupOption;
-  onChoose: (option: SetupOption) => void;
-};
-
-function OptionList({ label, options, chosen, onChoose }: OptionListProps) {
-  const list = useRef<HTMLDivElement>(null);
-  useEffect(() => list.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus(), []);
-
-  const move = (event: KeyboardEvent) => {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step) return;
-    event.preventDefault();
-    const items = [...(list.current?.querySelectorAll('button') ?? [])];
-    items.at((items.indexOf(document.activeElement as HTMLButtonElement) + step) % items.length)?.focus();
-  };
-  return (
-    <div ref={list} className="menu" role="listbox" aria-label={label} tabIndex={-1} onKeyDown={move}>
-      {options.map((option) => (
-        <button
-          key={option.value}
-          type="button"
-          role="option"
-          aria-selected={option === chosen}
-          onClick={() => onChoose(option)}
-        >
-          <span className="own-direction">{option.label}</span>
-          {option.note && <span className="menu-note">{option.note}</span>}
-        </button>
-      ))}
+      {open && (
+        <Menu role="listbox" aria-label={label}>
+          {options.map((option) => (
+            <button
+              key={option.value}
+              type="button"
+              role="option"
+              aria-selected={option === chosen}
+              onClick={() => choose(option)}
+            >
+              <span className="own-direction">{option.label}</span>
+              {option.note && <span className="menu-note">{option.note}</span>}
+            </button>
+          ))}
+        </Menu>
+      )}
     </div>
   );
 }

@@ -6,6 +6,7 @@ import type { MurriBridge } from '../../core/operations';
 import type { MediaAccess } from '../../platform';
 import { errorMessageOr } from '../error-text';
 import type { Translate } from '../locale';
+import { createWatchers } from '../watchers';
 import { type CaptureDevices, listCaptureDevices } from './recording-setup-devices';
 
 export type RecordingSetup = {
@@ -93,11 +94,11 @@ export function createRecordingSetup({
 }: Outside) {
   let setup = START;
   let isOpen = false;
-  const watchers = new Set<() => void>();
+  const { watch, tell } = createWatchers();
 
   function set(changes: Partial<RecordingSetup>) {
     setup = { ...setup, ...changes };
-    for (const watcher of watchers) watcher();
+    tell();
   }
 
   const complain = (error: unknown) => set({ error: errorMessageOr(error, '') });
@@ -174,12 +175,7 @@ export function createRecordingSetup({
 
   return {
     state: () => setup,
-    watch(watcher: () => void) {
-      watchers.add(watcher);
-      return () => {
-        watchers.delete(watcher);
-      };
-    },
+    watch,
     /** Reads what there is to record. The returned function lets go of everything. */
     open() {
       isOpen = true;

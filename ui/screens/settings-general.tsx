@@ -1,5 +1,5 @@
 import type { Settings } from '../../core/settings-values';
-import { ChoiceRow } from '../kit';
+import { ChoiceRow, swatch } from '../kit';
 import { LanguageSelect, useLocale } from '../locale';
 import { CLICK_CIRCLE_COLOURS, clickCircleColour, normalizeQuality } from '../settings-rules';
 import { SettingsCard, type SettingsCardProps, Toggle } from './settings-card';
@@ -91,13 +91,7 @@ export function RecordingCard({ settings, change }: SettingsCardProps) {
               aria-label={t('circleColour')}
               leading={<span className="quiet">{t('circleColour')}</span>}
               value={clickCircleColour(settings.clickCircleColor)}
-              options={CLICK_CIRCLE_COLOURS.map((value) => ({
-                value,
-                label: '',
-                className: 'swatch',
-                style: { ['--swatch' as string]: value },
-                'aria-label': value,
-              }))}
+              options={CLICK_CIRCLE_COLOURS.map(swatch)}
               onChange={(colour) => change({ clickCircleColor: colour })}
             />
           )}

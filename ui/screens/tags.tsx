@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { useDialogKeys } from '../dialog-keys';
 import { Button, classNames, Icon, Modal } from '../kit';
 import { useLocale } from '../locale';
 import { hasTag, isNewTag, pickTag, withoutTag } from './tag-picking';
@@ -64,6 +65,7 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
   const { t } = useLocale();
   const [typed, setTyped] = useState('');
   const titleId = useId();
+  const box = useDialogKeys(onClose);
   const listed = [...known, ...tags.filter((tag) => !hasTag(known, tag))];
 
   const add = (tag: string) => {
@@ -73,7 +75,6 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
     setTyped('');
   };
   const press = (event: KeyboardEvent) => {
-    if (event.key === 'Escape') onClose();
     // While a script is being composed, Enter ends the composition and not the tag.
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
     event.preventDefault();
@@ -81,14 +82,12 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
   };
 
   return (
-    <Modal className="tag-modal" onClose={onClose} aria-labelledby={titleId}>
+    <Modal ref={box} className="tag-modal" onClose={onClose} aria-labelledby={titleId}>
       <h2 id={titleId}>{t('addTags')}</h2>
       <p className="quiet">{t('addTagsHelp')}</p>
       <div className="row">
         <input
           type="text"
-          // biome-ignore lint/a11y/noAutofocus: the dialog is there to type in
-          autoFocus
           aria-label={t('typeTag')}
           placeholder={t('typeTag')}
           value={typed}

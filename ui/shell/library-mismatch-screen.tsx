@@ -1,30 +1,14 @@
-import { useState } from 'react';
-import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
-import { errorMessageOr, isSignInCancelled } from '../error-text';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
 import { AccountCard, type AccountScreenProps } from './account-card';
+import { useAccountAction } from './use-account-action';
 
 /** The encrypted recordings on this computer are somebody else's. */
 export function LibraryMismatchScreen({ account, onAccountChange }: AccountScreenProps) {
   const { t } = useLocale();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
+  const { run, busy, error } = useAccountAction(onAccountChange);
   const owner = account.accounts?.find(({ userId }) => userId === account.libraryMismatch?.ownerId);
-
-  const run = async (action: () => Promise<AccountView>) => {
-    if (busy) return;
-    setBusy(true);
-    setError('');
-    try {
-      onAccountChange(await action());
-    } catch (failure) {
-      setError(isSignInCancelled(failure) ? '' : errorMessageOr(failure, t('accountActionFailed')));
-    } finally {
-      setBusy(false);
-    }
-  };
   const openOwner = () => (owner ? bridge().accountSwitch(owner.userId) : bridge().accountSignInBrowser());
 
   return (

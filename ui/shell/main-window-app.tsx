@@ -1,7 +1,7 @@
 import { Suspense, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
-import { IconButton } from '../kit';
+import { classNames, IconButton } from '../kit';
 import { type Translate, useLocale } from '../locale';
 import { screens as ownScreens, type Screens } from '../screens';
 import { accountReplaced, firstScreen } from './account-rules';
@@ -76,7 +76,7 @@ function Application({ state, mainWindow, screens }: PartProps) {
   const { page, tourSpot, openRecording: recording } = state;
   const guidingCapture = tourSpot === 'record' && state.setupOpen;
   const wide = ['library', 'editor', 'meeting-editor'].includes(page) || livePageShown(state);
-  const stage = ['stage', wide && 'wide', tourSpot === 'meetings' && 'above-tour'].filter(Boolean).join(' ');
+  const stage = classNames('stage', wide && 'wide', tourSpot === 'meetings' && 'above-tour');
 
   return (
     <>

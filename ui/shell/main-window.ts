@@ -10,6 +10,7 @@ import { startMeetingNow } from '../screens/start-meeting';
 import { openSettingsAnchor, type SettingsAnchor } from '../settings-rules';
 import type { TextKey } from '../strings';
 import { rememberToolsFailure } from '../tools-failure';
+import { createWatchers } from '../watchers';
 import { accountStatusArrived, firstScreen } from './account-rules';
 import {
   meetingFinished,
@@ -68,7 +69,7 @@ type Outside = {
 export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
   let state = START;
   let isOpen = false;
-  const watchers = new Set<() => void>();
+  const { watch, tell } = createWatchers();
 
   const notes = createLiveNotes({
     save: (text) => murri.setLiveNotes(text),
@@ -81,7 +82,7 @@ export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
     state = changed(before, change);
     if (state.page !== before.page) readSettings();
     if (meetingsKey(state) !== meetingsKey(before)) reloadMeetings();
-    for (const watcher of watchers) watcher();
+    tell();
     for (const effect of change.effects ?? []) perform(effect);
   }
 
@@ -264,12 +265,7 @@ export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
 
   return {
     state: () => state,
-    watch(watcher: () => void) {
-      watchers.add(watcher);
-      return () => {
-        watchers.delete(watcher);
-      };
-    },
+    watch,
     /** Starts following the program. The returned function ends it. */
     open() {
       isOpen = true;

@@ -1,29 +1,13 @@
-import { useState } from 'react';
-import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
-import { errorMessageOr, isSignInCancelled } from '../error-text';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
 import { AccountCard, type AccountScreenProps } from './account-card';
+import { useAccountAction } from './use-account-action';
 
 /** Hands the user to the browser, where accounts are made and passwords typed. */
 export function SignInScreen({ account, onAccountChange }: AccountScreenProps) {
   const { t } = useLocale();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
-
-  const start = async (signIn: () => Promise<AccountView>) => {
-    if (busy) return;
-    setBusy(true);
-    setError('');
-    try {
-      onAccountChange(await signIn());
-    } catch (failure) {
-      setError(isSignInCancelled(failure) ? '' : errorMessageOr(failure, t('accountActionFailed')));
-    } finally {
-      setBusy(false);
-    }
-  };
+  const { run, busy, setBusy, error } = useAccountAction(onAccountChange);
   const cancel = () =>
     bridge()
       .accountCancelBrowserAuth()
@@ -45,10 +29,10 @@ export function SignInScreen({ account, onAccountChange }: AccountScreenProps) {
     <AccountCard title={t('signInWelcome')} wink waiting={waiting} error={error || account.error}>
       {!account.configured && <p className="quiet">{t('signInConfigure')}</p>}
       <div className="row">
-        <Button disabled={disabled} onClick={() => start(() => bridge().accountSignInBrowser())}>
+        <Button disabled={disabled} onClick={() => run(() => bridge().accountSignInBrowser())}>
           {t('signIn')}
         </Button>
-        <Button variant="ghost" disabled={disabled} onClick={() => start(() => bridge().accountSignUpBrowser())}>
+        <Button variant="ghost" disabled={disabled} onClick={() => run(() => bridge().accountSignUpBrowser())}>
           {t('createAccount')}
         </Button>
       </div>

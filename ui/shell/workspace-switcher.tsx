@@ -1,8 +1,8 @@
-import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import type { Organisation } from '../../account/api';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
-import { Button, classNames, Field, Icon, IconButton, showSnack } from '../kit';
+import { Button, classNames, Field, Icon, IconButton, Menu, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { ReferralPanel } from '../referral-panel';
 import { useClosing } from '../use-closing';
@@ -123,17 +123,8 @@ type WorkspaceMenuProps = {
 
 function WorkspaceMenu({ workspaces, current, onChoose }: WorkspaceMenuProps) {
   const { t } = useLocale();
-  const menu = useRef<HTMLDivElement>(null);
-  useEffect(() => menu.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus(), []);
-
-  const move = ({ key }: KeyboardEvent) => {
-    const items = [...(menu.current?.querySelectorAll('button') ?? [])];
-    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
-    if (step) items.at((items.indexOf(document.activeElement as HTMLButtonElement) + step) % items.length)?.focus();
-  };
-
   return (
-    <div ref={menu} className="menu" role="menu" aria-label={t('workspace')} tabIndex={-1} onKeyDown={move}>
+    <Menu role="menu" aria-label={t('workspace')}>
       {workspaces.map((workspace) => (
         <button
           key={workspace.id}
@@ -148,7 +139,7 @@ function WorkspaceMenu({ workspaces, current, onChoose }: WorkspaceMenuProps) {
         </button>
       ))}
       {workspaces.length === 0 && <p className="quiet">{t('noWorkspaces')}</p>}
-    </div>
+    </Menu>
   );
 }
 

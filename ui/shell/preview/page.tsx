@@ -1,29 +1,9 @@
-import { createRoot } from 'react-dom/client';
-import { rememberShownAround } from '../../first-steps';
-import { LocaleProvider } from '../../locale';
-import '../../styles/index.css';
-import { applyDarkMode } from '../../theme';
 import { MainWindowApp } from '../main-window-app';
+import { openPreview } from './open-preview';
 import { sampleScreens } from './sample-screens';
-import { standInBridge } from './stand-in-bridge';
 
-/**
- * The main window without the program behind it, for people and tests. Open it on the development server, with
- * `?theme=dark&lang=ar&first-steps` as wanted. Its main process is `standIn` at the console: set
- * `standIn.answers.accountStatus`, call `standIn.push('onRecordingLive', true, { meeting: true })`, read
- * `standIn.requests`.
- */
-const query = new URLSearchParams(window.location.search);
-const standIn = standInBridge();
-// A test that opens the page may have prepared answers.
-Object.assign(standIn.answers, (window as { answers?: object }).answers);
-Object.assign(window, { standIn, murri: standIn.murri });
-
-if (!query.has('first-steps')) rememberShownAround(['amira']);
-localStorage.setItem('tavlo.locale', query.get('lang') ?? 'en');
-applyDarkMode(query.get('theme') === 'dark');
-createRoot(document.getElementById('root') as HTMLElement).render(
-  <LocaleProvider>
-    <MainWindowApp screens={sampleScreens} />
-  </LocaleProvider>,
-);
+/** The main window around simple pages. */
+openPreview({
+  query: new URLSearchParams(window.location.search),
+  content: <MainWindowApp screens={sampleScreens} />,
+});

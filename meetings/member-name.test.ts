@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { nameFromEmail } from './member-name';
+
+test.each([
+  ['jane.doe+work@northwind.example', 'Jane Doe Work'],
+  ['_łukasz_@northwind.example', 'Łukasz'],
+  ['No-Reply@northwind.example', ''],
+  ['calendar@northwind.example', ''],
+  ['c_188@resource.calendar.google.com', ''],
+])('%s belongs to %j', (address, name) => {
+  expect(nameFromEmail(address)).toBe(name);
+});

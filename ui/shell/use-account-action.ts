@@ -1,0 +1,25 @@
+import { useState } from 'react';
+import type { AccountView } from '../../account/account-status';
+import { errorMessageOr, isSignInCancelled } from '../error-text';
+import { useLocale } from '../locale';
+
+/** Runs one way into the account at a time. A failure stays on the card; giving up in the browser is none. */
+export function useAccountAction(onAccountChange: (status: AccountView) => void) {
+  const { t } = useLocale();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+
+  const run = async (action: () => Promise<AccountView>) => {
+    if (busy) return;
+    setBusy(true);
+    setError('');
+    try {
+      onAccountChange(await action());
+    } catch (failure) {
+      setError(isSignInCancelled(failure) ? '' : errorMessageOr(failure, t('accountActionFailed')));
+    } finally {
+      setBusy(false);
+    }
+  };
+  return { run, busy, setBusy, error };
+}
