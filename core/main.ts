@@ -509,6 +509,7 @@ async function runReadySequence() {
     inBackground('tavlo: account', () => account.recheckAccount(recheck));
   });
   platform.power.on('unlock', recorder.displayWake);
+  await platform.browserStarted();
 }
 
 /** Goes on with what was cut off when the files of this account were last in use. */

@@ -29,6 +29,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
     takeInstanceLock: async () => true,
     releaseInstanceLock: nothing,
     start: refuse,
+    browserStarted: refuse,
     stop: nothing,
     loginItem: { set: nothing, openedHidden: () => false },
     origin: { address: '', serve: nothing },

@@ -353,10 +353,12 @@ export type Platform = {
   takeInstanceLock(userDataFolder: string, onSecondCopy: () => void): Promise<boolean>;
   releaseInstanceLock(): void;
   /**
-   * Brings up the local origin, the browser and the system's services. Only with the lock held; windows, displays and
-   * capture sources exist from then on, everything else works before.
+   * Brings up the local origin and the system's services, and begins to start the browser. Only with the lock held;
+   * windows, displays and capture sources exist from then on, everything else works before.
    */
   start(options: StartOptions): Promise<void>;
+  /** The browser takes longest: windows opened before it is there appear with it. Fails when it does not start. */
+  browserStarted(): Promise<void>;
   /** Ends the browser and every service, synchronously, for exits that cannot wait. */
   stop(): void;
   /** Whether the program is started at login, and how it was started now. */

@@ -27,6 +27,7 @@ export function createLinuxPlatform(): Platform {
   const routes = new Map<string, (request: OriginRequest) => Promise<OriginAnswer>>();
   let running: Running | null = null;
   let stopped = false;
+  let browserStarting = Promise.resolve();
 
   function started(): Running {
     if (!running) throw userError('NOT_STARTED', 'Tavlo has not started its windows yet.');
@@ -89,7 +90,10 @@ export function createLinuxPlatform(): Platform {
       },
     };
     if (stopped) running.stop();
-    else await engine.start();
+    else {
+      browserStarting = engine.start();
+      browserStarting.catch(() => {}); // for whoever asks
+    }
   }
 
   return {
@@ -113,9 +117,10 @@ export function createLinuxPlatform(): Platform {
       if (options.packaged && process.getuid?.() === 0) {
         console.warn('tavlo: run by root, the browser draws its pages without a sandbox');
       }
-      // The browser needs none of the services, and takes longer to start than all of them.
       await Promise.all([services.start(), startWindows(options)]);
     },
+
+    browserStarted: () => browserStarting,
 
     stop() {
       if (stopped) return;
