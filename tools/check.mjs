@@ -9,6 +9,9 @@ const bin = (name) => join(root, 'node_modules', '.bin', name);
 const steps = [
   ['Types', bin('tsc'), []],
   ['Style', bin('biome'), ['check', '--error-on-warnings', '.']],
+  // The build for users is made and checks itself: a module or package that is missing there shows nowhere else.
+  ['Package', process.execPath, ['tools/package.mjs']],
+  ['Start check', join('build', 'tavlo', 'tavlo'), ['--smoke-test']],
   ['Tests', bin('vitest'), ['run', ...process.argv.slice(2)]],
 ];
 for (const [name, program, args] of steps) {
