@@ -1,8 +1,9 @@
 import { connect, createServer } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
+import { freePort } from '../tests/free-port';
 import { cancelListen, doneHtml, hashBridgeHtml, listenForCode } from './oauth-loopback';
 
-const port = 40_000 + (process.pid % 20_000);
+const port = await freePort();
 const callback = `http://127.0.0.1:${port}/auth/callback`;
 const wait = (options = {}) => {
   const waiting = listenForCode({ port, pathName: '/auth/callback', ...options });

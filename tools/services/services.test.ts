@@ -1,5 +1,4 @@
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
@@ -7,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createAccount } from '../../account/account';
 import * as loopback from '../../core/oauth-loopback';
 import { openBrowser } from '../../tests/browser';
+import { freePort } from '../../tests/free-port';
 import { environmentFor, type LocalServices, startLocalServices } from '.';
 import { factorCode } from './credentials';
 
@@ -30,10 +30,7 @@ afterAll(async () => {
 
 /** The program's account, with the test's browser for the user's. The usual port of the return may be in use here. */
 async function openAccount() {
-  const probe = createServer();
-  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve));
-  const { port } = probe.address() as { port: number };
-  await new Promise((resolve) => probe.close(resolve));
+  const port = await freePort();
   const account = createAccount({
     environment: environmentFor(services),
     nameFromUser: ({ email }) => email,
