@@ -69,7 +69,8 @@ function ownerIdIn(header: Buffer) {
   return header.toString('utf8', 20, 20 + ACCOUNT_ID_SIZE).replace(/\0+$/, '');
 }
 
-function hasMagic(bytes: Buffer) {
+/** Whether a file that begins with these bytes is an encrypted one. */
+export function hasMagic(bytes: Buffer) {
   return bytes.toString('latin1', 0, MAGIC.length) === MAGIC;
 }
 

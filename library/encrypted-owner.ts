@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { SKIP_LIBRARY_SPLIT } from '../core/library-split';
-import { parseHeader, readHeaderBytes } from './encrypted-container';
+import { hasMagic, parseHeader, readHeaderBytes } from './encrypted-container';
 import { EncryptionError, notSignedIn } from './encryption-error';
 import { namesIn, statOf } from './folders';
 
@@ -12,7 +12,9 @@ export function ofThisLibrary(name: string): boolean {
 /** Whom an encrypted file belongs to; empty for any other file and for one that cannot be read. */
 export function peekOwnerId(path: string): string {
   try {
-    return parseHeader(readHeaderBytes(path)).ownerId;
+    const header = readHeaderBytes(path);
+    // Most files are plain, and an error for each of them would cost more than reading it.
+    return hasMagic(header) ? parseHeader(header).ownerId : '';
   } catch {
     return '';
   }
