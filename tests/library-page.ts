@@ -9,8 +9,7 @@ import { createRecordingEdits } from '../library/recording-edits';
 import type { RecordingRow } from '../library/recording-view';
 import { createRecordings } from '../library/recordings';
 import { createLibraryScan } from '../library/scan';
-import { createMediaServer } from '../library/serve-media';
-import { createPictures } from '../platform/linux/pictures';
+import { servePlainMedia } from './plain-media';
 
 const S3 = { s3Endpoint: '', s3Region: '', s3Bucket: '', s3AccessKey: '', s3Secret: '' };
 
@@ -32,26 +31,7 @@ export async function openLibrary() {
   const recordings = createRecordings({ catalogue, connection, settings, scan, libraryRoot: () => localBucket });
   const edits = createRecordingEdits({ catalogue, recordings, settings });
   const requests = libraryRequests({ recordings, edits, settings });
-  const media = createMediaServer({
-    folders: () => ({
-      library: localBucket,
-      libraryRoot: localBucket,
-      videos: folder,
-      userData: folder,
-      temporary: folder,
-    }),
-    encryption: {
-      isEnabled: () => false,
-      isEncrypted: () => false,
-      plaintextSize: () => 0,
-      readPlaintextRange: () => {
-        throw new Error('Nothing here is encrypted.');
-      },
-    },
-    signedInUserId: () => null,
-    askUserId: async () => null,
-    pictures: createPictures(),
-  });
+  const media = servePlainMedia(folder, localBucket);
   let posts = 0;
 
   /** Blobs arrive as files, as the bridge hands them over. */

@@ -1,30 +1,19 @@
-import react from '@vitejs/plugin-react';
 import type { Browser } from 'playwright-core';
-import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openBrowser } from '../tests/browser';
+import { serveInterface } from '../tests/interface-site';
 
-let server: PreviewServer;
+let site: Awaited<ReturnType<typeof serveInterface>>;
 let browser: Browser;
 
 beforeAll(async () => {
-  const site = {
-    configFile: false,
-    root: 'ui',
-    logLevel: 'error' as const,
-    plugins: [react()],
-    build: { outDir: '../build/entry-page', emptyOutDir: true },
-  } satisfies InlineConfig;
-  vi.stubEnv('NODE_ENV', 'production');
-  await build(site);
-  vi.unstubAllEnvs();
-  server = await preview({ ...site, preview: { host: '127.0.0.1', port: 0 } });
+  site = await serveInterface('entry-page');
   browser = await openBrowser(['--disable-gpu']);
 });
 
 afterAll(async () => {
   await browser?.close();
-  await server?.close();
+  await site?.close();
 });
 
 /** Opens a window's page with a bridge that knows nothing but the theme; it can come late, counted from the first drawing. */
@@ -41,7 +30,7 @@ async function openWindow(view: string, { bridgeAfterMs = 0, locale = 'en-GB' } 
       }).observe(document, { childList: true, subtree: true })`
     : `window.murri = ${bridge}`;
   await page.addInitScript(script);
-  await page.goto(`${server.resolvedUrls?.local[0]}?view=${view}`);
+  await page.goto(`${site.address}?view=${view}`);
   return page;
 }
 

@@ -1,31 +1,19 @@
 import { mkdir } from 'node:fs/promises';
-import react from '@vitejs/plugin-react';
 import type { Browser, Page } from 'playwright-core';
-import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openBrowser } from '../../tests/browser';
+import { serveInterface } from '../../tests/interface-site';
 
 // Photographs for a person to look at, after every change of the looks.
 const PHOTOS = 'build/photos';
 
-let server: PreviewServer;
+let site: Awaited<ReturnType<typeof serveInterface>>;
 let browser: Browser;
 let page: Page;
 let errors: string[] = [];
 
 beforeAll(async () => {
-  const site = {
-    configFile: false,
-    root: 'ui',
-    logLevel: 'error' as const,
-    plugins: [react()],
-    build: { outDir: '../build/kit-page', emptyOutDir: true, rolldownOptions: { input: 'ui/kit/kit-page.html' } },
-  } satisfies InlineConfig;
-  // Vitest's own value would give the slow development build of React.
-  vi.stubEnv('NODE_ENV', 'production');
-  await build(site);
-  vi.unstubAllEnvs();
-  server = await preview({ ...site, preview: { host: '127.0.0.1', port: 0 } });
+  site = await serveInterface('kit-page', 'kit/kit-page.html');
   browser = await openBrowser(['--disable-gpu']);
   page = await browser.newPage();
   page.on('pageerror', (error) => errors.push(error.message));
@@ -35,14 +23,14 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await browser?.close();
-  await server?.close();
+  await site?.close();
 });
 
 async function openScene(scene: string, lang = 'en') {
   errors = [];
   await page.setViewportSize({ width: 1180, height: 760 });
   await page.emulateMedia({ reducedMotion: 'no-preference' });
-  await page.goto(`${server.resolvedUrls?.local[0]}kit/kit-page.html?scene=${scene}&lang=${lang}`);
+  await page.goto(`${site.address}kit/kit-page.html?scene=${scene}&lang=${lang}`);
   await page.waitForSelector('#root > *', { timeout: 10_000 }).catch(() => errors.push('nothing was drawn'));
   await page.evaluate(() => document.fonts.ready);
 }

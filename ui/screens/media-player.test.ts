@@ -3,10 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createMediaServer } from '../../library/serve-media';
-import { createPictures } from '../../platform/linux/pictures';
 import { openMainWindowPages } from '../../tests/main-window-page';
 import { makeMedia } from '../../tests/media';
+import { servePlainMedia } from '../../tests/plain-media';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-players-'));
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
@@ -20,20 +19,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const library = createMediaServer({
-  folders: () => ({ library: folder, libraryRoot: folder, videos: folder, userData: folder, temporary: folder }),
-  encryption: {
-    isEnabled: () => false,
-    isEncrypted: () => false,
-    plaintextSize: () => 0,
-    readPlaintextRange: () => {
-      throw new Error('Nothing here is encrypted.');
-    },
-  },
-  signedInUserId: () => null,
-  askUserId: async () => null,
-  pictures: createPictures(),
-});
+const library = servePlainMedia(folder);
 
 /** Lets the page load the files as it does in the program, and tells which ones it asked for. */
 async function serveMedia(page: Page) {

@@ -7,6 +7,7 @@ import { httpsUrlOrEmpty } from '../links';
 import { useLocale } from '../locale';
 import { clearReferralCache } from '../referral';
 import { ReferralPanel } from '../referral-panel';
+import { BrowserWait } from '../shell/browser-wait';
 import { useAction } from '../use-action';
 import { SettingsCard, type SettingsCardProps } from './settings-card';
 
@@ -69,13 +70,7 @@ export function AccountCard({ account, onAccountChange }: AccountProps) {
       )}
       {waiting && (
         <div className="row">
-          <p className="status-line" role="status">
-            <span className="spinner" />
-            {t('waitingAuth')}
-          </p>
-          <Button variant="ghost" onClick={cancel}>
-            {t('cancel')}
-          </Button>
+          <BrowserWait onCancel={cancel} />
         </div>
       )}
     </SettingsCard>

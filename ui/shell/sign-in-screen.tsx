@@ -2,6 +2,7 @@ import { bridge } from '../bridge';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
 import { AccountCard, type AccountScreenProps } from './account-card';
+import { BrowserWait } from './browser-wait';
 import { useAccountAction } from './use-account-action';
 
 /** Hands the user to the browser, where accounts are made and passwords typed. */
@@ -14,17 +15,7 @@ export function SignInScreen({ account, onAccountChange }: AccountScreenProps) {
       .catch(() => setBusy(false));
 
   const disabled = busy || !account.configured;
-  const waiting = busy && (
-    <>
-      <p className="status-line" role="status">
-        <span className="spinner" />
-        {t('waitingAuth')}
-      </p>
-      <Button variant="ghost" onClick={cancel}>
-        {t('cancel')}
-      </Button>
-    </>
-  );
+  const waiting = busy && <BrowserWait onCancel={cancel} />;
   return (
     <AccountCard title={t('signInWelcome')} wink waiting={waiting} error={error || account.error}>
       {!account.configured && <p className="quiet">{t('signInConfigure')}</p>}

@@ -1,0 +1,20 @@
+import { createMediaServer } from '../library/serve-media';
+import { createPictures } from '../platform/linux/pictures';
+
+/** Serves the files of a folder to pages as the program does, for nobody in particular and with nothing encrypted. */
+export function servePlainMedia(folder: string, library = folder) {
+  return createMediaServer({
+    folders: () => ({ library, libraryRoot: library, videos: folder, userData: folder, temporary: folder }),
+    encryption: {
+      isEnabled: () => false,
+      isEncrypted: () => false,
+      plaintextSize: () => 0,
+      readPlaintextRange: () => {
+        throw new Error('Nothing here is encrypted.');
+      },
+    },
+    signedInUserId: () => null,
+    askUserId: async () => null,
+    pictures: createPictures(),
+  });
+}
