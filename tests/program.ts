@@ -68,10 +68,11 @@ export function programIn(environment: Record<string, string>, folder = mkdtempS
       }
     },
 
-    /** Clicks the first control whose text or label says this. */
+    /** Clicks the first control whose text or label says this, as soon as it takes a click. */
     async click(text: string, view = 'main') {
       const found = `[...document.querySelectorAll('button, a, [role=button], [role=menuitem], label')]
-        .find((item) => (item.getAttribute('aria-label') ?? item.textContent).trim().startsWith(${JSON.stringify(text)}))`;
+        .find((item) => !item.disabled
+          && (item.getAttribute('aria-label') ?? item.textContent).trim().startsWith(${JSON.stringify(text)}))`;
       await program.until(() =>
         program.evaluate(`(() => { const item = ${found}; item?.click(); return !!item; })()`, view),
       );
