@@ -2,7 +2,8 @@ import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 const common = { testTimeout: 60_000, hookTimeout: 120_000 };
-const wholeProgram = ['tests/*program.test.ts'];
+/** Recordings run in real time, and sign-in comes back to a fixed port: these have the machine to themselves. */
+const alone = ['tests/*program.test.ts', 'capture/recorder-hub.test.ts', 'capture/recorder/screen-recorder.test.ts'];
 
 export default defineConfig({
   test: {
@@ -12,7 +13,7 @@ export default defineConfig({
           ...common,
           name: 'parts',
           include: ['**/*.test.{ts,tsx}'],
-          exclude: ['node_modules', 'build', 'vendor', ...wholeProgram],
+          exclude: ['node_modules', 'build', 'vendor', ...alone],
           // Many tests drive browsers, encoders and databases, which want cores of their own.
           maxWorkers: Math.max(1, Math.ceil(availableParallelism() * 0.6)),
           sequence: { groupOrder: 0 },
@@ -21,9 +22,8 @@ export default defineConfig({
       {
         test: {
           ...common,
-          name: 'program',
-          include: wholeProgram,
-          // Sign-in comes back to a fixed port, so there can be one program on a machine at a time.
+          name: 'alone',
+          include: alone,
           maxWorkers: 1,
           sequence: { groupOrder: 1 },
         },
