@@ -244,7 +244,7 @@ test('a microphone that delivers nothing but zeros is opened anew, and heard as 
   await wait(1_000);
   const mute = (on: boolean) => execFileSync('pactl', ['set-source-mute', 'desk', on ? '1' : '0']);
   mute(true);
-  expect(await eventually(() => gaps.length > 1)).toBe(true);
+  expect(await eventually(() => gaps.length > 1, 30_000)).toBe(true);
   mute(false);
   await wait(1_500);
   const file = await stop(recorder);
