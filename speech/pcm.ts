@@ -1,0 +1,35 @@
+/** The audio that the speech tools read: 16 kHz, one channel, 16-bit signed little-endian. */
+export const SAMPLE_RATE = 16_000;
+export const BYTES_PER_SAMPLE = 2;
+
+const HEADER_BYTES = 44;
+
+export const pcmDurationMs = (pcm: Uint8Array) =>
+  Math.round((Math.floor(pcm.length / BYTES_PER_SAMPLE) / SAMPLE_RATE) * 1000);
+
+/** How loud it is: the root mean square of the samples; 0 without any. */
+export function pcmLevel(pcm: Uint8Array): number {
+  const samples = Math.floor(pcm.length / BYTES_PER_SAMPLE);
+  const view = new DataView(pcm.buffer, pcm.byteOffset, pcm.byteLength);
+  let sum = 0;
+  for (let i = 0; i < samples; i += 1) sum += view.getInt16(i * BYTES_PER_SAMPLE, true) ** 2;
+  return samples === 0 ? 0 : Math.sqrt(sum / samples);
+}
+
+/** The samples as the bytes of a WAV file. */
+export function pcmToWav(pcm: Uint8Array, sampleRate = SAMPLE_RATE): Buffer {
+  const header = Buffer.alloc(HEADER_BYTES);
+  header.write('RIFF', 0, 'latin1');
+  header.writeUInt32LE(HEADER_BYTES - 8 + pcm.length, 4);
+  header.write('WAVEfmt ', 8, 'latin1');
+  header.writeUInt32LE(16, 16);
+  header.writeUInt16LE(1, 20);
+  header.writeUInt16LE(1, 22);
+  header.writeUInt32LE(sampleRate, 24);
+  header.writeUInt32LE(sampleRate * BYTES_PER_SAMPLE, 28);
+  header.writeUInt16LE(BYTES_PER_SAMPLE, 32);
+  header.writeUInt16LE(8 * BYTES_PER_SAMPLE, 34);
+  header.write('data', 36, 'latin1');
+  header.writeUInt32LE(pcm.length, 40);
+  return Buffer.concat([header, pcm]);
+}
