@@ -1,0 +1,124 @@
+/**
+ * The recogniser writes more than speech: noise tags, sound effects and, on silence, phrases it has learned from online
+ * videos. None of that belongs in captions or transcripts.
+ */
+
+import { pcmLevel } from './pcm';
+import { normalizeSpoken } from './spoken-text';
+
+const SPEECH_LEVEL = 40;
+
+const oneBlank = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+// --- Tags -----------------------------------------------------------------------------------------------------------
+
+const TAG = String.raw`(?:\[[^\]]{0,40}\]|\([^)]{0,40}\)|\*[^*]{0,40}\*)`;
+const ONLY_TAGS = new RegExp(String.raw`^${TAG}(?:\s+${TAG})*$`);
+const ONLY_OPEN_BRACKETS = /^(?:\[\s*)+$/;
+
+/** Whether the text is nothing but tags like "[Music]", "(upbeat music)" or "*laughs*". */
+export function isNonSpeech(text: string): boolean {
+  const whole = text.trim();
+  return !whole || ONLY_OPEN_BRACKETS.test(whole) || ONLY_TAGS.test(whole);
+}
+
+const MOOD = 'gentle|dramatic|upbeat|sad|soft|ambient';
+const SOUND =
+  'music|whoosh(?:ing)?|sfx|sound effects?|applause|laugh(?:ing|ter)?|screams?|beep(?:ing)?|sighs?|inaudible';
+const PAREN_SFX = new RegExp(String.raw`\(\s*(?:${MOOD})?\s*(?:${SOUND})\s*\)`, 'gi');
+
+export const stripInlineSfx = (text: string) => oneBlank(text.replace(PAREN_SFX, ' '));
+
+const BRACKET_TOKEN =
+  /\[(?:\s*blank[_\s-]*audio\s*|inaudible|silence|(?:music|cheering|laugh|applause|noise)[^\]]*)\]/gi;
+
+const collapseBracketNoise = (text: string) =>
+  oneBlank(
+    stripInlineSfx(text)
+      .replace(BRACKET_TOKEN, ' ')
+      .replace(/^(?:\[\s*){2,}/, '')
+      .replace(/(?:\s*\]){2,}$/, '')
+      .replace(/\[\s*\]/g, ' '),
+  );
+
+// --- Invented phrases -----------------------------------------------------------------------------------------------
+
+const LIVE_HALLUCINATION = new RegExp(
+  [
+    String.raw`subscribed?\b.*\b(?:channel|video)`,
+    String.raw`like\s+and\s+subscribe|hit\s+the\s+like|smash\s+that\s+like`,
+    String.raw`thanks?\s+for\s+watching|thank\s+you\s+for\s+watching`,
+    String.raw`see\s+you\s+in\s+the\s+next|see\s+you\s+next\s+time`,
+    String.raw`stay(?:ing)?\s+tuned\b.*\b(?:video|stream|upload|channel|content)`,
+    String.raw`new\s+videos?\b.*\b(?:coming|soon|stay|tuned|upload)`,
+    String.raw`hit\s+the\s+bell|turn\s+on\s+(?:the\s+)?notifications?`,
+    String.raw`(?:pause|unpause|stop|play)\s+the\s+video`,
+    String.raw`questions?\s+for\s+a\s+second`,
+    String.raw`(?:muffled|indistinct)\s+speaking`,
+    String.raw`google\s+analytics`,
+    'next video|coming to you live|have a great (?:week|day|weekend)|make a comment|tied to your',
+  ]
+    .map((phrase) => String.raw`\b(?:${phrase})\b`)
+    .join('|'),
+  'i',
+);
+
+/** Two hints together, in either order; each alone may be real speech. */
+const HALLUCINATED_TOGETHER: [RegExp, RegExp][] = [
+  [/subscribe/, /channel|like/],
+  [/\bstay tuned\b/, /\b(?:video|stream|channel|upload|content)\b/],
+  [/\bstreamers?\b/, /\b(?:stay tuned|new video|subscribe|upload)\b/],
+  [/\bnew videos?\b/, /\b(?:stay tuned|coming soon|don't forget)\b/],
+  [/thank you for watching/, /\b(?:great|week|day|watching)\b/],
+  [/\bgoogle\b/, /\b(?:analytics|ads|adwords|youtube)\b/],
+];
+
+export function isLikelyLiveHallucination(text: string): boolean {
+  if (LIVE_HALLUCINATION.test(text)) return true;
+  const flat = oneBlank(text).toLowerCase();
+  return (
+    /^subscribe\.?$/.test(flat) || HALLUCINATED_TOGETHER.some(([one, other]) => one.test(flat) && other.test(flat))
+  );
+}
+
+const FILLERS = new Set([
+  'bye',
+  'goodbye',
+  'good bye',
+  'thank',
+  'thanks',
+  'thank you',
+  'thank you for joining',
+  'thank you for watching',
+  'very well',
+  'please speak',
+  'mm hmm',
+  'mmhmm',
+  'mm mm',
+  'mmmm',
+  'uh huh',
+  'uhhuh',
+]);
+const BREATH = /^\(?(?:sighs?|exhales?)\)?\.?$/i;
+
+/** A goodbye, thanks or sound of agreement that the recogniser also hears in silence. */
+export const isLikelyLiveFiller = (text: string) => FILLERS.has(normalizeSpoken(text)) || BREATH.test(text.trim());
+
+export function isDigitOnlyLine(text: string): boolean {
+  return !text.trim() || (/[0-9]/.test(text) && !/\p{L}/u.test(text));
+}
+
+// --- The filter -----------------------------------------------------------------------------------------------------
+
+const isBracketLitter = (text: string) =>
+  (text.match(/[[\](){}]/g)?.length ?? 0) >= 6 && (text.match(/\p{L}/gu)?.length ?? 0) < 12;
+
+/** The text without tags; empty when nothing of it is speech. */
+export function filterLiveTranscriptText(text: string): string {
+  const cleaned = collapseBracketNoise(text);
+  const isNoSpeech = [isNonSpeech, isLikelyLiveHallucination, isLikelyLiveFiller, isDigitOnlyLine, isBracketLitter];
+  return isNoSpeech.some((test) => test(cleaned)) ? '' : cleaned;
+}
+
+/** Whether somebody seems to speak in the audio: it is loud enough. */
+export const pcmHasSpeech = (pcm: Uint8Array, threshold = SPEECH_LEVEL) => pcm.length > 1 && pcmLevel(pcm) >= threshold;
