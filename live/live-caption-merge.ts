@@ -1,0 +1,2 @@
+export * from '../speech/spoken-text';
+export * from './caption-phrases';
