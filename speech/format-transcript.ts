@@ -1,0 +1,103 @@
+/** The texts in which transcripts are stored and shown, and the way back from them to segments. */
+
+import { collapseLoopedSpeech } from './looped-speech';
+import { filterLiveTranscriptText } from './speech-filter';
+import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
+
+export { collapseLoopedSpeech };
+
+export type Paragraph = { startMs: number; endMs: number; text: string; speaker: string; speakerName: string };
+export type Screenshot = { name: string; elapsedMs: number };
+
+/** A shorter silence doesn't end a paragraph. */
+const PARAGRAPH_PAUSE_MS = 800;
+const NO_SPEECH = 'No speech found.\n';
+
+/** "75:03": minutes go on past the hour. */
+export function clock(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+/** The words of one segment; empty when nobody speaks in it. */
+export const cleanSpeech = (text: string) => collapseLoopedSpeech(filterLiveTranscriptText(text));
+
+export function groupParagraphs(segments: readonly TranscriptSegment[], pauseMs = PARAGRAPH_PAUSE_MS): Paragraph[] {
+  const paragraphs: Paragraph[] = [];
+  for (const segment of segments) {
+    const text = cleanSpeech(segment.text);
+    if (!text) continue;
+    const [startMs, endMs] = [segmentStartMs(segment), segmentEndMs(segment)];
+    const [speaker, speakerName] = [String(segment.speaker || ''), segment.speakerName ?? ''];
+    const last = paragraphs.at(-1);
+    const goesOn = last?.speaker === speaker && last.speakerName === speakerName && startMs - last.endMs < pauseMs;
+    if (last && goesOn) {
+      last.text += ` ${text}`;
+      last.endMs = Math.max(last.endMs, endMs);
+    } else {
+      paragraphs.push({ startMs, endMs, text, speaker, speakerName });
+    }
+  }
+  return paragraphs;
+}
+
+function labelled({ text, speaker, speakerName }: Paragraph): string {
+  const label = speakerName || (speaker && `Speaker ${speaker}`);
+  return label ? `${label}: ${text}` : text;
+}
+
+const asText = (paragraphs: readonly string[]) => (paragraphs.length ? `${paragraphs.join('\n\n')}\n` : '');
+
+export const toProse = (segments: readonly TranscriptSegment[]) => asText(groupParagraphs(segments).map(labelled));
+
+export const toTimedProse = (segments: readonly TranscriptSegment[]) =>
+  asText(groupParagraphs(segments).map((paragraph) => `[${clock(paragraph.startMs)}] ${labelled(paragraph)}`));
+
+/** What is settled, then what may still change. */
+export const toLiveTimedProse = (committed: readonly TranscriptSegment[], partial: readonly TranscriptSegment[]) =>
+  toTimedProse(committed) + toTimedProse(partial);
+
+/** The transcript with the screenshot that was taken closest to each part; without screenshots with its times. */
+export function toAiNotes(segments: readonly TranscriptSegment[], shots: readonly Screenshot[] = []): string {
+  const timedProse = toTimedProse(segments);
+  if (!timedProse) return NO_SPEECH;
+  if (!shots.length) return timedProse;
+
+  const runs: { shot: Screenshot | undefined; segments: TranscriptSegment[] }[] = [];
+  for (const segment of segments) {
+    const shot = closestShot((segmentStartMs(segment) + segmentEndMs(segment)) / 2, shots);
+    const run = runs.at(-1);
+    if (run && run.shot === shot) run.segments.push(segment);
+    else runs.push({ shot, segments: [segment] });
+  }
+  const tagged = runs.flatMap(({ shot, segments }) => [
+    shot ? `${shot.name} (${clock(shot.elapsedMs)})` : '',
+    toProse(segments).trimEnd(),
+  ]);
+  return asText(['Each note is tagged with the closest screenshot.', ...tagged.filter(Boolean)]);
+}
+
+/** Of two that are equally near, the first one. */
+export function closestShot<Shot extends { elapsedMs: number }>(ms: number, shots: readonly Shot[]): Shot | undefined {
+  const distance = (shot: Shot) => Math.abs(shot.elapsedMs - ms);
+  return shots.reduce<Shot | undefined>(
+    (closest, shot) => (closest && distance(closest) <= distance(shot) ? closest : shot),
+    undefined,
+  );
+}
+
+export const shotName = (index: number) => `${String(index).padStart(5, '0')}.jpg`;
+
+const STAMPED_LINE = /^\[(\d+):(\d\d)\]\s*(\S.*)$/s;
+const LEAST_LINE_MS = 800;
+const WORD_MS = 120;
+
+/** Reads the lines that carry a stamp. A speaker's label stays in the text; the ends are guessed from the words. */
+export function proseToTimedSegments(text: string): (TranscriptSegment & { endMs: number })[] {
+  return text.split('\n').flatMap((line) => {
+    const [, minutes, seconds, said] = line.trim().match(STAMPED_LINE) ?? [];
+    if (said === undefined) return [];
+    const startMs = (Number(minutes) * 60 + Number(seconds)) * 1000;
+    return [{ startMs, endMs: startMs + Math.max(LEAST_LINE_MS, said.split(/\s+/).length * WORD_MS), text: said }];
+  });
+}

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { collapseLoopedSpeech } from './looped-speech';
+
+const phrase = 'we will ship it soon';
+
+test.each([
+  ['a phrase three times', `${phrase} ${phrase} We ${phrase.slice(3)}`, phrase],
+  ['with a rest of up to a fifth', `${phrase} ${phrase} ${phrase} so there`, phrase],
+  ['fourteen words', `${phrase} ${phrase} we will ship it`, `${phrase} ${phrase} we will ship it`],
+  ['a sentence beside itself', 'We agree. we agree! Then we go.', 'We agree. Then we go.'],
+  ['a sentence that drowns the others', 'Yes. No. Yes. No. Yes.', 'Yes. No. No.'],
+  ['sentences in another script', 'Да. Да. Да.', 'Да. Да. Да.'],
+  ['turns on one line', 'Shall we? Dana Levi: Yes. You: Good.', 'Shall we?\n\nDana Levi: Yes.\n\nYou: Good.'],
+  ['a stored text', '[0:01] You: We  agree.\r\n\r\n[0:05] Yes.\n', '[0:01] You: We agree.\n\n[0:05] Yes.\n'],
+  ['nothing', ' \n ', ''],
+])('%s', (_, text, collapsed) => {
+  expect(collapseLoopedSpeech(text)).toBe(collapsed);
+});
+
+test.each([
+  ['Participants: Dana, Dana Levi, Noa Adler\n\nDana Levi: Hi.\n', 'Participants: Dana Levi\n\nDana Levi: Hi.\n'],
+  ['participants: Noa Adler, noa adler\n[0:01] Dana Levi: Hi.', 'Participants: Noa Adler\n\n[0:01] Dana Levi: Hi.'],
+  ['Participants: Screen, Room 4\n\nHi.', 'Hi.'],
+  ['Participants:\n\nDana Levi: Hi.', 'Dana Levi: Hi.'],
+])('of the participants in %j only speakers stay', (text, trimmed) => {
+  expect(collapseLoopedSpeech(text)).toBe(trimmed);
+});
