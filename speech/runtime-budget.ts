@@ -1,0 +1,114 @@
+import { availableParallelism, freemem, totalmem } from 'node:os';
+import * as litePipeline from '../summarise/lite-pipeline';
+
+const GB = 1024 ** 3;
+
+export type Machine = { totalBytes: number; cpuCount: number; freeBytes?: number };
+
+type System = { platform?: string; environment?: Record<string, string | undefined> };
+
+/** How hard the speech tools may work on this machine. */
+export type RuntimeBudget = {
+  threads: number;
+  /** Recordings that the resident server works on at once. */
+  processors: number;
+  noGpu: boolean;
+  /** The resident server leaves the memory after a while without work. */
+  idleStop: boolean;
+  diarizeEnabled: boolean;
+  /** Stretches of live audio that may wait in memory for their final text. */
+  maxPendingFinals: number;
+  maxFinalLagMs: number;
+  /** How much of the newest live audio stays in memory. */
+  livePcmRetentionMs: number;
+  pressure: 'ok' | 'low_total' | 'low_free';
+  /** Why the budget came out as it did, for the trace of a live transcription. */
+  reasons: string[];
+  budgetOverrides?: string[];
+};
+
+/** This machine, with what its memory can spare at the moment. */
+export const thisMachine = (): Required<Machine> => ({
+  totalBytes: totalmem(),
+  freeBytes: freemem(),
+  cpuCount: availableParallelism(),
+});
+
+const isOn = (value?: string) => value === '1' || value === 'true';
+
+export function runtimeBudget(
+  { totalBytes, freeBytes, cpuCount }: Machine,
+  { platform = process.platform, environment = process.env }: System = {},
+): RuntimeBudget {
+  const reasons: string[] = [];
+  if (freeBytes === 0) reasons.push('freemem_zero_unreliable');
+  let pressure: RuntimeBudget['pressure'] = 'ok';
+  // A system that cannot tell its memory says 0.
+  if (totalBytes > 0 && totalBytes <= 8 * GB) {
+    pressure = 'low_total';
+    reasons.push('total_ram_le_8gb');
+  } else if (freeBytes !== undefined && freeBytes < 1.25 * GB) {
+    pressure = 'low_free';
+    reasons.push('free_ram_lt_1_25gb');
+  }
+
+  const spareCpus = Math.max(1, cpuCount - 1);
+  const easy: RuntimeBudget = {
+    threads: Math.min(4, spareCpus),
+    processors: 1,
+    noGpu: false,
+    idleStop: false,
+    diarizeEnabled: true,
+    maxPendingFinals: 4,
+    maxFinalLagMs: 45_000,
+    livePcmRetentionMs: 60_000,
+    pressure: 'ok',
+    reasons,
+  };
+  if (pressure === 'ok') return easy;
+
+  const gpuAllowed = !isOn(environment.TAVLO_WHISPER_FORCE_NO_GPU);
+  // macOS counts as free only what nobody has touched: near zero on a healthy machine.
+  if (platform === 'darwin' && pressure === 'low_free' && totalBytes > 10 * GB && gpuAllowed) {
+    return { ...easy, reasons: [...reasons, 'darwin_low_free_gpu_ok'] };
+  }
+  const tight: RuntimeBudget = { ...easy, idleStop: true, maxPendingFinals: 2, livePcmRetentionMs: 30_000, pressure };
+  const lite = litePipeline.enabled(environment);
+  if (lite && gpuAllowed) return { ...tight, reasons: [...reasons, 'lite_low_ram_gpu_ok'] };
+  return { ...tight, threads: Math.min(2, spareCpus), noGpu: true, diarizeEnabled: lite };
+}
+
+/** The budget for starting a speech tool: the environment can ask for other numbers, within what the machine has. */
+export function threadBudget(machine: Machine, system: System = {}): RuntimeBudget {
+  const { environment = process.env } = system;
+  const budget = runtimeBudget(machine, system);
+  const cpus = Math.max(1, machine.cpuCount);
+  const budgetOverrides: string[] = [];
+  const override = (field: 'threads' | 'processors', variable: string, most: number) => {
+    const wanted = Number(environment[variable]?.trim() || Number.NaN);
+    if (!Number.isFinite(wanted)) return;
+    budget[field] = Math.min(most, Math.max(1, Math.floor(wanted)));
+    budgetOverrides.push(`${field}=${budget[field]}`);
+  };
+  override('threads', 'TAVLO_WHISPER_THREADS', cpus);
+  override('processors', 'TAVLO_WHISPER_PROCESSORS', Math.min(4, cpus));
+  if (budget.noGpu) {
+    // More of them only get in each other's way and slow live captions down.
+    budget.threads = Math.min(budget.threads, Math.max(1, Math.min(2, cpus - 1)));
+    budget.processors = 1;
+    if (budgetOverrides.length) budgetOverrides.push(`noGpu_cap=${budget.threads}t/${budget.processors}p`);
+  }
+  return budgetOverrides.length ? { ...budget, budgetOverrides } : budget;
+}
+
+/** The libraries inside the speech tools each read a variable of their own. */
+export function threadEnv({ threads }: Pick<RuntimeBudget, 'threads'>): Record<string, string> {
+  const variables = 'OMP_NUM_THREADS OPENBLAS_NUM_THREADS MKL_NUM_THREADS VECLIB_MAXIMUM_THREADS GGML_N_THREADS';
+  return Object.fromEntries(variables.split(' ').map((name) => [name, String(threads)]));
+}
+
+/** How many stretches of live audio may be recognised at once: one, unless the environment asks for two. */
+export function liveInferParallel(noGpu: boolean, environment: System['environment'] = process.env): 1 | 2 {
+  const wantsTwo = Number(environment.TAVLO_LIVE_INFER_PARALLEL?.trim()) >= 2;
+  return wantsTwo && (!noGpu || isOn(environment.TAVLO_LIVE_INFER_PARALLEL_FORCE)) ? 2 : 1;
+}
