@@ -16,6 +16,10 @@ const RUNNING = {
   'xdg-utils': ['xdg-open'],
   xclip: ['xclip'],
   zenity: ['zenity'],
+  // What the speech tools are built with.
+  cmake: ['cmake'],
+  make: ['make'],
+  'g++': ['g++'],
 };
 const TESTING = {
   xvfb: ['Xvfb'],
@@ -91,3 +95,8 @@ installDebianPackages();
 installNpmPackages();
 const { build } = await import('./build.mjs');
 await build();
+if (forTests) {
+  // A start doesn't wait for them: the program has them built while its window is open already.
+  const { buildSpeechTools } = await import('./speech-tools.mjs');
+  buildSpeechTools();
+}
