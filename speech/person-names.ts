@@ -10,6 +10,9 @@ const VOWEL = /[aeiouy]/i;
 /** For comparing names. */
 export const nameKey = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase();
 
+/** The name for use in a regular expression; whatever characters it has, they are plain text. */
+export const namePattern = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
 /** In their order and first spelling, without repeats, rooms and words for meetings. */
 export function uniqueNames(names: readonly string[]): string[] {
   const found = new Map<string, string>();

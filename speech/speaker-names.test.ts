@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { likelyPerson, uniqueNames } from './person-names';
+import { applyCaptureSpeakerNames, applyMicSpeech, applyNames, introName, prefaceTranscript } from './speaker-names';
+import type { TranscriptSegment } from './transcript-segment';
+
+test.each([
+  ['Dana Levi', true],
+  ["Rosa D'angelo, ", true],
+  ['Dana', false],
+  ['Dana Levi Noa Adler', false],
+  ['Jo Levi', false],
+  ['Dana Brr', false],
+  ['Dana levi', false],
+  ['Dana McKay', false],
+  ['Screen Sharing', false],
+])('%j is the full name of a person: %s', (text, isPerson) => {
+  expect(likelyPerson(text)).toBe(isPerson);
+});
+
+test('rooms, words for meetings and repeats are no further names', () => {
+  const listed = ['Dana  Levi', 'Conference Room 4', 'Stand-up', 'catch up', 'dana levi', ' ', 'Catch Uppington'];
+  expect(uniqueNames(listed)).toEqual(['Dana Levi', 'Catch Uppington']);
+});
+
+/** One second each. */
+const talk = (...voices: (number | undefined)[]): TranscriptSegment[] =>
+  voices.map((speaker, i) => ({ startMs: i * 1000, endMs: (i + 1) * 1000, text: 'So.', speaker }));
+const namesIn = (segments: TranscriptSegment[]) => segments.map(({ speakerName }) => speakerName);
+
+test('a segment is the user’s when the microphone heard 35 % of it, and then the whole voice is', () => {
+  const heard = (ms: number) => [{ startMs: 0, endMs: ms }];
+  expect(namesIn(applyMicSpeech(talk(undefined), heard(350), 'Noa'))).toEqual(['Noa']);
+  expect(namesIn(applyMicSpeech(talk(undefined), heard(349), 'Noa'))).toEqual([undefined]);
+  expect(namesIn(applyMicSpeech(talk(1, 2, 1), heard(500), 'Noa'))).toEqual(['Noa', undefined, 'Noa']);
+});
+
+test.each([
+  ['nobody knows whose voices they are', [2, 1, 2, undefined], [], ['Speaker 1', 'Speaker 2', 'Speaker 1', '']],
+  ['only the others are heard', [1, undefined], [], ['Other', 'Other']],
+  ['the microphone heard the second voice', [1, 2, 1], [[1000, 1900]], ['Other', 'Noa', 'Other']],
+  ['the user is one of three', [1, 2, 3, undefined], [[1000, 1900]], ['Other 1', 'Noa', 'Other 2', '']],
+  ['the user speaks alone', [1, undefined], [[5000, 6000]], ['Noa', '']],
+  ['the microphone heard nobody', [1, 2], [[5000, 6000]], ['Other 1', 'Other 2']],
+])('when %s', (_, voices, ranges, names) => {
+  const micSpeech = ranges.map(([startMs = 0, endMs = 0]) => ({ startMs, endMs }));
+  expect(namesIn(applyCaptureSpeakerNames(talk(...voices), 'Noa', micSpeech))).toEqual(names);
+});
+
+test.each([
+  ['Hi, it’s Dana from sales', 'Dana Levi'],
+  ['I AM DANA LEVI', 'Dana Levi'],
+  ['This is Danae', ''],
+  ['im Zoé.', 'Zoé (guest)'],
+  ['Dana, how are you?', ''],
+])('%j introduces %j', (text, name) => {
+  expect(introName(text, ['Dana Levi', 'Zoé (guest)', 'J. [x'])).toBe(name);
+});
+
+const people = ['Noa Adler', 'Dana Levi', 'Omar Haddad'];
+const named = (voices: (number | undefined)[], names: string[], texts: string[] = []) =>
+  talk(...voices).map((segment, i) => ({ ...segment, speakerName: names[i], text: texts[i] ?? 'So.' }));
+
+test.each([
+  [
+    'one introduces herself, one is left over',
+    named([1, 2, 3, 2], ['Noa Adler', 'Other 1', 'Other 2', 'Other 1'], ['Hi.', 'It’s Dana here.']),
+    ['Noa Adler', 'Dana Levi', 'Omar Haddad', 'Dana Levi'],
+  ],
+  ['two voices, two names', named([1, 2, 3], ['Noa Adler', 'Other 1', 'Other 2']), ['Noa Adler', 'Other 1', 'Other 2']],
+  ['nobody is known', named([1], ['Other'], ['I’m here.']), ['Other']],
+  ['unlabelled speech', named([undefined, undefined], ['Noa Adler', '']), ['Noa Adler', '']],
+])('names of participants: %s', (_, segments, names) => {
+  expect(namesIn(applyNames(segments, people))).toEqual(names);
+});
+
+test('one name left over fills what has no label, and spares a labelled voice that may be several people', () => {
+  const segments = named([1, 2, undefined], ['', '', '']);
+  expect(namesIn(applyNames(segments, ['Dana Levi']))).toEqual(['Dana Levi', 'Dana Levi', 'Dana Levi']);
+  expect(namesIn(applyNames(named([1, undefined], ['Other', '']), ['Dana Levi']))).toEqual(['Other', 'Dana Levi']);
+});
+
+test('the participants of a meeting stand above its transcript', () => {
+  const listed = ['Dana Levi', 'Noa', 'Weekly Planning Of Teams', 'Mute', 'design review'];
+  expect(prefaceTranscript('Hi.\n', listed)).toBe('Participants: Dana Levi, Noa\n\nHi.\n');
+  expect(prefaceTranscript('Hi.\n', ['Mute'])).toBe('Hi.\n');
+});

@@ -1,0 +1,143 @@
+/**
+ * Turns numbered voices into names: the user's own voice by the microphone, others by how they introduce themselves or
+ * because only one name is left.
+ */
+
+import { isCapitalisedWord, likelyPerson, namePattern, uniqueNames } from './person-names';
+import { mergeRanges, type SpeechRange } from './speech-ranges';
+import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
+
+/** This much of a segment heard by the microphone makes it the user's. */
+const OWN_SHARE = 0.35;
+
+/** How much of the segment the microphone heard, from 0 to 1. The ranges don't overlap. */
+function heardShare(segment: TranscriptSegment, ranges: readonly SpeechRange[]): number {
+  const [startMs, endMs] = [segmentStartMs(segment), segmentEndMs(segment)];
+  const heardMs = ranges.reduce(
+    (sum, range) => sum + Math.max(0, Math.min(endMs, range.endMs) - Math.max(startMs, range.startMs)),
+    0,
+  );
+  return heardMs / Math.max(1, endMs - startMs);
+}
+
+/** In the order in which they are first heard. */
+const voicesOf = (segments: readonly TranscriptSegment[]) => [
+  ...new Set(segments.flatMap(({ speaker }) => speaker || [])),
+];
+
+/** Names what the user's microphone heard, and with it the whole voice. */
+export function applyMicSpeech(
+  segments: readonly TranscriptSegment[],
+  micSpeech: readonly SpeechRange[],
+  localName: string,
+): TranscriptSegment[] {
+  const ranges = mergeRanges(micSpeech);
+  if (!localName || !ranges.length) return [...segments];
+  const named = segments.map((segment) =>
+    heardShare(segment, ranges) >= OWN_SHARE ? { ...segment, speakerName: localName } : { ...segment },
+  );
+  if (voicesOf(segments).length < 2) return named;
+  const own = new Set(voicesOf(named.filter(({ speakerName }) => speakerName === localName)));
+  return named.map((segment) => (own.has(segment.speaker ?? 0) ? { ...segment, speakerName: localName } : segment));
+}
+
+/** Names every voice: the user, "Other" or "Other 1", and "Speaker 1" when nothing tells which voice is the user's. */
+export function applyCaptureSpeakerNames(
+  segments: readonly TranscriptSegment[],
+  localName: string,
+  micSpeech: readonly SpeechRange[] = [],
+): TranscriptSegment[] {
+  if (!localName) return segments.map((segment) => ({ ...segment, speakerName: segment.speakerName ?? '' }));
+  const voices = voicesOf(segments);
+  const ranges = mergeRanges(micSpeech);
+  const named = (nameOf: (segment: TranscriptSegment) => string) =>
+    segments.map((segment) => ({ ...segment, speakerName: nameOf(segment) }));
+
+  if (!ranges.length && voices.length === 1) return named(() => 'Other');
+  if (!ranges.length) return named(({ speaker }) => (speaker ? `Speaker ${voices.indexOf(speaker) + 1}` : ''));
+
+  const own = loudestVoice(segments, ranges) ?? (voices.length === 1 ? voices[0] : undefined);
+  const others = voices.filter((voice) => voice !== own);
+  return named((segment) => {
+    if (!segment.speaker) return heardShare(segment, ranges) >= OWN_SHARE ? localName : '';
+    if (segment.speaker === own) return localName;
+    return others.length === 1 ? 'Other' : `Other ${others.indexOf(segment.speaker) + 1}`;
+  });
+}
+
+/** The voice that the microphone heard most; of equals the first. */
+function loudestVoice(segments: readonly TranscriptSegment[], ranges: readonly SpeechRange[]): number | undefined {
+  const scores = new Map<number, number>();
+  for (const segment of segments) {
+    const share = segment.speaker ? heardShare(segment, ranges) : 0;
+    if (segment.speaker && share > 0) scores.set(segment.speaker, (scores.get(segment.speaker) ?? 0) + share);
+  }
+  const best = Math.max(...scores.values());
+  return [...scores].find(([, score]) => score === best)?.[0];
+}
+
+// --- Names of participants ------------------------------------------------------------------------------------------
+
+/** What voices are called while nobody knows their names. */
+const VOICE_LABEL = /^(?:Other(?: \d+)?|Speaker \d+)$/;
+
+const firstWordOf = (name: string) => name.split(' ')[0] ?? '';
+
+/** The name with which somebody introduces themselves, as in "I'm Dana"; empty when nobody does. */
+export function introName(text: string, names: readonly string[]): string {
+  const introduces = (name: string) =>
+    name.length > 1 &&
+    new RegExp(String.raw`(?<!\w)(?:i['’]?m|i am|this is|it['’]?s|my name is)\s+${namePattern(name)}(?!\w)`, 'i').test(
+      text,
+    );
+  return names.find((name) => introduces(name) || introduces(firstWordOf(name))) ?? '';
+}
+
+/** Gives voices without a name the names of participants. */
+export function applyNames(
+  segments: readonly TranscriptSegment[],
+  participants: readonly string[],
+): TranscriptSegment[] {
+  const names = uniqueNames(participants);
+  if (!names.length) return segments.map((segment) => ({ ...segment, speakerName: segment.speakerName ?? '' }));
+  const nameOf = ({ speakerName = '' }: TranscriptSegment) => (VOICE_LABEL.test(speakerName) ? '' : speakerName);
+  const inUse = new Set(segments.map((segment) => nameOf(segment).toLowerCase()));
+  const voices = new Map<number, string>();
+  for (const segment of segments) if (segment.speaker && nameOf(segment)) voices.set(segment.speaker, nameOf(segment));
+
+  for (const { speaker, text } of segments) {
+    if (!speaker || voices.has(speaker)) continue;
+    const name = introName(
+      text,
+      names.filter((name) => !inUse.has(name.toLowerCase())),
+    );
+    if (!name) continue;
+    voices.set(speaker, name);
+    inUse.add(name.toLowerCase());
+  }
+
+  const silent = names.filter((name) => ![name, firstWordOf(name)].some((word) => inUse.has(word.toLowerCase())));
+  const onlyName = silent.length === 1 ? silent[0] : undefined;
+  const unnamed = voicesOf(segments).filter((voice) => !voices.has(voice));
+  const [onlyVoice] = unnamed;
+  if (onlyName && onlyVoice && unnamed.length === 1) {
+    // A labelled voice alone in a recording may be several people; beside a named one it is the other person.
+    const hasLabel = segments.some(({ speaker, speakerName }) => speaker === onlyVoice && speakerName);
+    if (!hasLabel || voices.size > 0) voices.set(onlyVoice, onlyName);
+  }
+  return segments.map((segment) => ({
+    ...segment,
+    speakerName: nameOf(segment) || voices.get(segment.speaker ?? 0) || segment.speakerName || onlyName || '',
+  }));
+}
+
+/** Words that stand in the titles of call windows. */
+const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$/i;
+
+/** Puts the people of a meeting above its transcript. */
+export function prefaceTranscript(transcript: string, names: readonly string[]): string {
+  const people = uniqueNames(names).filter(
+    (name) => likelyPerson(name) || (isCapitalisedWord(name) && !NO_FIRST_NAME.test(name)),
+  );
+  return people.length ? `Participants: ${people.join(', ')}\n\n${transcript}` : transcript;
+}
