@@ -4,8 +4,6 @@ import { collapseLoopedSpeech } from './looped-speech';
 import { filterLiveTranscriptText } from './speech-filter';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
-export { collapseLoopedSpeech };
-
 export type Paragraph = { startMs: number; endMs: number; text: string; speaker: string; speakerName: string };
 export type Screenshot = { name: string; elapsedMs: number };
 

@@ -1,0 +1,43 @@
+/** Cuts transcript segments where another voice takes over. */
+
+import { type SpeakerTurn, segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
+
+/** The pieces carry the voices as the turns number them. */
+export const splitSegmentsAtSpeakerTurns = (
+  segments: readonly TranscriptSegment[],
+  turns: readonly SpeakerTurn[],
+): TranscriptSegment[] => segments.flatMap((segment) => splitSegmentAtTurns(segment, turns));
+
+export function splitSegmentAtTurns(segment: TranscriptSegment, turns: readonly SpeakerTurn[]): TranscriptSegment[] {
+  const [startMs, endMs] = [segmentStartMs(segment), segmentEndMs(segment)];
+  const heard = joinTurns(turns.filter((turn) => Math.min(endMs, turn.endMs) > Math.max(startMs, turn.startMs)));
+  const [only] = heard;
+  if (!only) return [segment];
+  if (heard.length === 1) return [{ ...segment, speaker: only.speaker ?? segment.speaker }];
+
+  const words = segment.text.split(/\s+/).filter(Boolean);
+  const wordsUntil = (ms: number) =>
+    words.length * Math.min(1, Math.max(0, (ms - startMs) / Math.max(1, endMs - startMs)));
+  const pieces = heard.flatMap((turn) => {
+    // Rounded outwards: a word at the border may belong to either voice.
+    const first = Math.floor(wordsUntil(turn.startMs));
+    const text = words.slice(first, Math.max(first + 1, Math.ceil(wordsUntil(turn.endMs)))).join(' ');
+    const piece = { startMs: Math.max(startMs, turn.startMs), endMs: Math.min(endMs, turn.endMs), text };
+    return text ? [{ ...segment, ...piece, speaker: turn.speaker }] : [];
+  });
+  return pieces.length ? pieces : [segment];
+}
+
+/**
+ * In order, with those of one voice that overlap or touch as one. Live captions hear the same audio in several passes;
+ * cut at the turns of each, their text would multiply.
+ */
+function joinTurns(turns: readonly SpeakerTurn[]): SpeakerTurn[] {
+  const joined: SpeakerTurn[] = [];
+  for (const turn of turns.toSorted((a, b) => a.startMs - b.startMs)) {
+    const last = joined.findLast(({ speaker }) => speaker === turn.speaker);
+    if (last && turn.startMs <= last.endMs) last.endMs = Math.max(last.endMs, turn.endMs);
+    else joined.push({ ...turn });
+  }
+  return joined;
+}

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import {
+  isGenericLabel,
+  labelSegments,
+  labelUnnamedBlocks,
+  participantsLine,
+  renameSpeakerLabels,
+  setParticipantsLine,
+  speakersFromTranscript,
+  stripSpeakerLabels,
+} from './transcript-labels';
+
+test('generic labels name nobody', () => {
+  const labels = ['Speaker 3', 'spk_2', 'Other 1', 'PARTICIPANTS', ' you ', 'Other Person', 'Speaker Three', 'Mina'];
+  expect(labels.filter((label) => !isGenericLabel(label))).toEqual(['Other Person', 'Speaker Three', 'Mina']);
+});
+
+test('labels stand at the start of a line or behind its time', () => {
+  const transcript = [
+    '[0:01] Dana Levi: We ship.',
+    ' dana levi: On Friday.',
+    'Note: with care.',
+    'So I said to them: no.',
+    'Right.: go.',
+    `${'N'.repeat(39)}: long`,
+    `${'N'.repeat(40)}: longer`,
+    '[12:05] José: sí',
+  ].join('\n');
+  expect(speakersFromTranscript(transcript)).toEqual(['Dana Levi', 'Note', 'N'.repeat(39), 'José']);
+  expect(stripSpeakerLabels('Dana: We ship.\n\n[0:05] Noa: On Friday. \nSo I said to them: no.')).toBe(
+    'We ship. [0:05] On Friday. So I said to them: no.',
+  );
+});
+
+test('what is said before the first known voice belongs to it', () => {
+  const segments = [
+    { startMs: 0, text: 'So.' },
+    { startMs: 1, text: 'Well.', speaker: 2 },
+    { startMs: 2, text: 'Yes.' },
+  ];
+  expect(labelSegments(segments, 'Noa').map(({ speaker }) => speaker)).toEqual([2, 2, undefined]);
+  expect(labelSegments(segments.slice(0, 1), ' Noa ')).toEqual([{ startMs: 0, text: 'So.', speakerName: 'Noa' }]);
+  expect(labelSegments(segments.slice(0, 1), ' ')).toEqual(segments.slice(0, 1));
+});
+
+const people = ['Noa Adler', 'Dana Levi (Acme)'];
+
+test.each([
+  [
+    'the one who has no lines yet gets those without a name',
+    'Participants: Noa Adler\n\n[0:01] Noa: Hi.\n\n[0:02] Hello.\n\n\nSpeaker 2: Yes.\n\n[0:04] Speaker 2: No.',
+    'Participants: Noa Adler\n\n[0:01] Noa: Hi.\n\n[0:02] Dana Levi (Acme): Hello.\n\nDana Levi (Acme): Speaker 2: Yes.\n\n[0:04] Speaker 2: No.',
+  ],
+  [
+    'a name that no label could hold is not written twice',
+    'Noa Adler: Hi.\n\n[0:02] Dana Levi (Acme): Hello.',
+    'Noa Adler: Hi.\n\n[0:02] Dana Levi (Acme): Hello.',
+  ],
+  ['nobody knows which lines are the owner’s', '[0:01] Hi.\n\n[0:02] Hello.', '[0:01] Hi.\n\n[0:02] Hello.'],
+])('%s', (_, transcript, labelled) => {
+  expect(labelUnnamedBlocks(transcript, people, 'Noa Adler')).toBe(labelled);
+});
+
+test('a speaker gets another name wherever the old one is a label', () => {
+  const transcript =
+    'Participants: Speaker 2, Speaker 20, Dana Levi\n\n[0:01] speaker 2:  We, Speaker 2: ship.\nSpeaker 20: No.';
+  expect(renameSpeakerLabels(transcript, 'Speaker 2', 'Dana Levi')).toBe(
+    'Participants: Dana Levi, Speaker 20\n\n[0:01] Dana Levi: We, Speaker 2: ship.\nSpeaker 20: No.',
+  );
+  expect(renameSpeakerLabels('Dana (Acme): Hi.', 'Dana (Acme)', '$& Levi')).toBe('$& Levi: Hi.');
+  expect(renameSpeakerLabels('Dana: Hi.', 'Dana', ' ')).toBe('Dana: Hi.');
+});
+
+test('the participants stand on the first line or nowhere', () => {
+  const transcript = 'participants: Dana Levi, ,Noa\n\nDana: Hi.';
+  expect(participantsLine(transcript)).toEqual(['Dana Levi', 'Noa']);
+  expect(setParticipantsLine(transcript, [' Omar ', 'omar', 'Speaker 2', ''])).toBe('Participants: Omar\n\nDana: Hi.');
+  expect(setParticipantsLine(transcript, ['You'])).toBe('Dana: Hi.');
+  expect(setParticipantsLine(`Hi.\n${transcript}`, [])).toBe(`Hi.\n${transcript}`);
+});

@@ -1,0 +1,120 @@
+/** Reads and rewrites who speaks in a stored transcript: "Dana Levi: " before what she says, after its time. */
+
+import { nameKey, namePattern } from './person-names';
+import type { TranscriptSegment } from './transcript-segment';
+
+const GENERIC_LABEL =
+  /^(?:you|me|i|unknown|others?|guest|remote|host|someone|speaker|participants?|(?:other|speaker|participant|person)\s*\d+|spk_?\d+)$/i;
+
+/** Labels that name nobody, like "Speaker 2". */
+export const isGenericLabel = (name: string) => GENERIC_LABEL.test(name.trim());
+
+const STAMP = String.raw`[ \t]*(?:\[[\d:]+\][ \t]*)?`;
+const NAME = String.raw`\p{L}[\p{L}\p{M}\p{N}.'’ -]{0,38}`;
+/** Group 1 is the stamp with the blanks around it, group 2 the name. */
+const LINE_LABEL = new RegExp(String.raw`(?<=^|\n)(${STAMP})(${NAME}):[ \t]+`, 'gu');
+const PARTICIPANTS = /^participants:([^\n]*)\n{0,2}/i;
+
+const firstWordKey = (name: string) => nameKey(name).split(' ')[0] ?? '';
+
+/** "Let me say: " at the start of a line is speech, too. */
+function looksLikeLabel(name: string): boolean {
+  const label = name.trim();
+  return label.split(/\s+/).length <= 4 && !/[.!?]$/.test(label);
+}
+
+/** The labels in their order and first spelling. */
+export function speakersFromTranscript(transcript: string): string[] {
+  const speakers = new Map<string, string>();
+  for (const [, , name = ''] of transcript.matchAll(LINE_LABEL)) {
+    const key = name.trim().toLowerCase();
+    if (looksLikeLabel(name) && !speakers.has(key)) speakers.set(key, name.trim());
+  }
+  return [...speakers.values()];
+}
+
+/** What is said, on one line. */
+export function stripSpeakerLabels(transcript: string): string {
+  return transcript
+    .replace(LINE_LABEL, (line, stamp: string, name: string) => (looksLikeLabel(name) ? stamp : line))
+    .replace(/\s*\n\s*/g, ' ')
+    .trim();
+}
+
+/** Segments before the first voice that is known belong to it; without any they are the owner's. */
+export function labelSegments(segments: readonly TranscriptSegment[], ownerName: string): TranscriptSegment[] {
+  const first = segments.findIndex(({ speaker, speakerName }) => speakerName || speaker);
+  const owner = ownerName.trim();
+  if (first < 0) return segments.map((segment) => (owner ? { ...segment, speakerName: owner } : segment));
+  const { speaker, speakerName } = segments[first] ?? {};
+  return segments.map((segment, i) => (i < first ? { ...segment, speaker, speakerName } : segment));
+}
+
+/**
+ * When one participant alone has no lines yet, the lines without a name are theirs. Only where the owner's lines carry
+ * the owner's name: elsewhere lines without a name hold both sides of the talk.
+ */
+export function labelUnnamedBlocks(transcript: string, participants: readonly string[], ownerName: string): string {
+  const names = participants.map((name) => name.trim()).filter(Boolean);
+  const labels = speakersFromTranscript(transcript).map(nameKey);
+  const owner = isGenericLabel(ownerName) ? '' : nameKey(ownerName);
+  const speaking = [...labels.filter((label) => !isGenericLabel(label)), owner].filter(Boolean);
+  const known = new Set(speaking.flatMap((name) => [name, firstWordKey(name)]));
+  const silent = names.filter((name) => !known.has(nameKey(name)) && !known.has(firstWordKey(name)));
+  const ownerSpeaks = owner !== '' && labels.some((label) => label === owner || label === firstWordKey(owner));
+  const [silentName] = silent;
+  if (!ownerSpeaks || !silentName || silent.length > 1) return transcript;
+
+  return transcript
+    .split(/\n{2,}/)
+    .map((paragraph) => (isNamed(paragraph, names) ? paragraph : withName(paragraph.trim(), silentName)))
+    .join('\n\n');
+}
+
+const PARAGRAPH_LABEL = new RegExp(String.raw`^(${STAMP})(${NAME}):[ \t]+`, 'u');
+const LEADING_STAMP = /^\[[\d:]+\][ \t]*/;
+
+function isNamed(paragraph: string, names: readonly string[]): boolean {
+  const text = paragraph.trim();
+  if (!text || /^participants:/i.test(text)) return true;
+  const [, stamp, label] = text.match(PARAGRAPH_LABEL) ?? [];
+  if (label !== undefined && looksLikeLabel(label) && (stamp || !isGenericLabel(label))) return true;
+  // Names may hold characters that no label has, as in "Dana Levi (Acme)".
+  const said = text.replace(LEADING_STAMP, '').toLowerCase();
+  return names.some((name) => said.startsWith(`${name.toLowerCase()}:`));
+}
+
+function withName(paragraph: string, name: string): string {
+  const stamp = paragraph.match(LEADING_STAMP)?.[0] ?? '';
+  return `${stamp}${name}: ${paragraph.slice(stamp.length)}`;
+}
+
+export function renameSpeakerLabels(transcript: string, oldName: string, newName: string): string {
+  const [before, after] = [oldName.trim(), newName.trim()];
+  if (!before || !after || nameKey(before) === nameKey(after)) return transcript;
+  const labels = new RegExp(String.raw`(?<=^|\n)(${STAMP})${namePattern(before)}:[ \t]+`, 'giu');
+  return transcript
+    .replace(labels, (_, stamp: string) => `${stamp}${after}: `)
+    .replace(/(?<=^|\n)(participants:[ \t]*)([^\n]*)/i, (_, opening: string, listed: string) => {
+      const names = listedNames(listed).map((name) => (nameKey(name) === nameKey(before) ? after : name));
+      return opening + withoutRepeats(names).join(', ');
+    });
+}
+
+const listedNames = (line: string) =>
+  line
+    .split(',')
+    .map((name) => name.trim())
+    .filter(Boolean);
+
+const withoutRepeats = (names: readonly string[]) =>
+  names.filter((name, i) => names.findIndex((other) => nameKey(other) === nameKey(name)) === i);
+
+/** The people whom the first line lists. */
+export const participantsLine = (transcript: string) => listedNames(transcript.match(PARTICIPANTS)?.[1] ?? '');
+
+export function setParticipantsLine(transcript: string, names: readonly string[]): string {
+  const rest = transcript.replace(PARTICIPANTS, '');
+  const people = withoutRepeats(names.map((name) => name.trim()).filter((name) => name && !isGenericLabel(name)));
+  return people.length ? `Participants: ${people.join(', ')}\n\n${rest}` : rest;
+}
