@@ -1,0 +1,100 @@
+import { createHash } from 'node:crypto';
+import { createReadStream, createWriteStream, statSync } from 'node:fs';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { userError } from './user-error';
+
+const REDIRECT_LIMIT = 8;
+const SILENCE_LIMIT_MS = 60_000;
+
+export type DownloadOptions = {
+  /**
+   * Goes on where an earlier download of this file was cut off. Only for a file that is checked afterwards: the two
+   * halves may come from two versions.
+   */
+  resume?: boolean;
+  signal?: AbortSignal;
+  /** `totalBytes` is 0 while the size is not known. */
+  onProgress?: (receivedBytes: number, totalBytes: number) => void;
+  /** A server that sends nothing for this long counts as gone. */
+  silenceLimitMs?: number;
+};
+
+/** Downloads a file to the path. What has arrived stays there when the download fails. */
+export async function download(address: string, path: string, options: DownloadOptions = {}): Promise<void> {
+  const { resume = false, signal, onProgress, silenceLimitMs = SILENCE_LIMIT_MS } = options;
+  const silence = new AbortController();
+  const timer = setTimeout(() => {
+    silence.abort(userError('DOWNLOAD_STALLED', 'The download stopped. Check your network and try again.'));
+  }, silenceLimitMs);
+  const ending = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal;
+  try {
+    const held = resume ? (statSync(path, { throwIfNoEntry: false })?.size ?? 0) : 0;
+    let answer = await request(address, held, ending);
+    // As much is here as the server has, or more: nothing to go on with.
+    if (held && answer.status === 416) answer = await request(address, 0, ending);
+    const goesOn = held > 0 && answer.status === 206;
+    if (!answer.body || (answer.status !== 200 && !goesOn)) {
+      await answer.body?.cancel();
+      throw userError('DOWNLOAD_REFUSED', `Download failed (${answer.status}).`);
+    }
+
+    let received = goesOn ? held : 0;
+    const announced = Number(answer.headers.get('content-length')) || 0;
+    const total = announced && announced + received;
+    async function* counted(pieces: AsyncIterable<Uint8Array>) {
+      for await (const piece of pieces) {
+        timer.refresh();
+        yield piece;
+        received += piece.length;
+        onProgress?.(received, total);
+      }
+    }
+    const file = createWriteStream(path, { flags: goesOn ? 'a' : 'w' });
+    await pipeline(Readable.fromWeb(answer.body as never), counted, file, { signal: ending });
+    if (total && received !== total) throw new Error(`${received} of ${total} bytes arrived`);
+  } catch (error) {
+    if (ending.aborted) throw ending.reason;
+    throw explained(error);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Follows redirects itself, because not every one is welcome. */
+async function request(address: string, from: number, signal: AbortSignal): Promise<Response> {
+  const headers = {
+    'User-Agent': 'tavlo',
+    // The size must be that of the file.
+    'Accept-Encoding': 'identity',
+    ...(from ? { Range: `bytes=${from}-` } : {}),
+  };
+  for (let redirects = 0; ; redirects += 1) {
+    const answer = await fetch(address, { headers, redirect: 'manual', signal });
+    const location = answer.headers.get('location');
+    if (answer.status < 300 || answer.status > 399 || !location) return answer;
+    await answer.body?.cancel();
+    if (redirects === REDIRECT_LIMIT) throw userError('DOWNLOAD_REFUSED', 'Too many redirects.');
+    const next = new URL(location, address).href;
+    if (address.startsWith('https:') && !next.startsWith('https:')) {
+      throw userError('DOWNLOAD_REFUSED', 'The download leads to an address that is not safe.');
+    }
+    address = next;
+  }
+}
+
+function explained(error: unknown) {
+  const { code } = error as { code?: string };
+  if (code?.startsWith('DOWNLOAD_')) return error;
+  if (code === 'ENOSPC') return userError('DISK_FULL', 'There is not enough free disk space for this download.', error);
+  // Problems of the disk name their file; all others are the connection's.
+  if (error instanceof Error && 'syscall' in error && 'path' in error) return error;
+  return userError('DOWNLOAD_CUT_OFF', 'The download was interrupted. Check your network and try again.', error);
+}
+
+/** The SHA-256 of a whole file, in hexadecimal digits. */
+export async function fileDigest(path: string, signal?: AbortSignal): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const piece of createReadStream(path, { signal })) hash.update(piece);
+  return hash.digest('hex');
+}
