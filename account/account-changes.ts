@@ -1,5 +1,5 @@
-import type { BridgeHandlers } from '../core/bridge';
-import type { SettingsStore } from '../core/settings';
+import type { BridgeHandlers } from '../app/bridge';
+import type { SettingsStore } from '../app/settings';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 import type { Binding } from './binding';

@@ -1,5 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Settings } from '../core/settings-values';
+import { writeStateFileSync } from '../core/state-file';
 import {
   accountDirectory,
   claimLegacyFiles,
@@ -8,9 +10,7 @@ import {
   safeAccountId,
   signedOutDirectory,
   writeOwner,
-} from '../core/account-home';
-import type { Settings } from '../core/settings-values';
-import { writeStateFileSync } from '../core/state-file';
+} from './account-home';
 
 type Outside = {
   userData: string;

@@ -1,4 +1,4 @@
-import type { BridgeHandlers } from '../core/bridge';
+import type { BridgeHandlers } from '../app/bridge';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 

@@ -1,5 +1,5 @@
-import type { AccountTokens, OAuthTokens } from '../core/app-state';
-import type { SecretFiles } from '../core/secret-file';
+import type { AccountTokens, OAuthTokens } from '../app/app-state';
+import type { SecretFiles } from './secret-file';
 
 type Outside = {
   tokens: AccountTokens;

@@ -1,6 +1,6 @@
-import * as loopback from '../core/oauth-loopback';
 import { createAccountApi } from './api';
 import { lookupEmailAvatar } from './email-avatar';
+import * as loopback from './oauth-loopback';
 import { createAuthPost, type Environment } from './service-requests';
 import { createSessionStore } from './session-store';
 import { createSignIn, type Loopback } from './sign-in';

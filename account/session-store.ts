@@ -1,6 +1,6 @@
 import { oneAfterAnother } from '../core/one-after-another';
-import { SECRET_STORAGE_UNAVAILABLE } from '../core/secret-file';
 import { type HostedAuthClient, type HostedService, openHostedClient } from './hosted-auth';
+import { SECRET_STORAGE_UNAVAILABLE } from './secret-file';
 import type { Environment } from './service-requests';
 import {
   type AccountBag,

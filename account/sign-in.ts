@@ -1,6 +1,6 @@
-import type { CallbackPayload, ListenOptions } from '../core/oauth-loopback';
 import { userError } from '../core/user-error';
 import type { AccountStatus, SignUpDetails } from './account-status';
+import type { CallbackPayload, ListenOptions } from './oauth-loopback';
 import { type AuthPost, adminApiBase, adminWebUrl, type Environment } from './service-requests';
 import { hasOwnRefreshToken, type PackedSession, sessionFromAuth } from './session-record';
 import type { SessionStore } from './session-store';

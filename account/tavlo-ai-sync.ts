@@ -1,5 +1,5 @@
 import { flagsFromTavloAi } from '../ai/ai-privacy';
-import type { SettingsStore } from '../core/settings';
+import type { SettingsStore } from '../app/settings';
 import type { Account } from './account';
 
 /** The part of the hosted AI service's access record that concerns the settings. */

@@ -1,6 +1,6 @@
-import type { AppState } from '../core/app-state';
-import type { Bridge } from '../core/bridge';
-import type { SettingsStore } from '../core/settings';
+import type { AppState } from '../app/app-state';
+import type { Bridge } from '../app/bridge';
+import type { SettingsStore } from '../app/settings';
 import { userError } from '../core/user-error';
 import { isUnlocked, SIGN_IN_REQUIRED } from './access-gate';
 import type { Account } from './account';

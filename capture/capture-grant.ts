@@ -1,4 +1,4 @@
-import type { AppState } from '../core/app-state';
+import type { AppState } from '../app/app-state';
 import { userError } from '../core/user-error';
 import type { Capture, CaptureSource, MediaAccess, PlatformName, PlatformWindow } from '../platform';
 import {

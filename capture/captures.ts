@@ -1,11 +1,11 @@
-import type { AppState } from '../core/app-state';
-import type { Bridge } from '../core/bridge';
-import { notificationIconPath } from '../core/icons';
+import type { AppState } from '../app/app-state';
+import type { Bridge } from '../app/bridge';
 import type { Catalogue } from '../library/catalogue';
 import type { RecordingView } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import type { StorageSettings } from '../library/storage';
 import type { Notifications } from '../platform';
+import { notificationIconPath } from '../platform/icons';
 import { type CaptureEndHooks, createCaptureEnds } from './capture-ends';
 import { createCaptureNotes } from './capture-notes';
 import { createCapturesSettled } from './captures-settled';

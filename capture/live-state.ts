@@ -1,10 +1,10 @@
-import type { AppState } from '../core/app-state';
-import type { Bridge } from '../core/bridge';
-import type { CaptureIntent } from '../core/capture-hotkey';
-import type { GlobalHotkeys } from '../core/global-hotkeys';
-import { notificationIconPath } from '../core/icons';
+import type { AppState } from '../app/app-state';
+import type { Bridge } from '../app/bridge';
+import type { GlobalHotkeys } from '../app/global-hotkeys';
 import type { MeetingView } from '../meetings/meeting-view';
 import type { Notifications } from '../platform';
+import { notificationIconPath } from '../platform/icons';
+import type { CaptureIntent } from './capture-hotkey';
 import type { DisplayAwake } from './display-awake';
 import type { EscapeKey } from './escape-key';
 import type { RecorderControl, StopSource } from './recorder-messages';

@@ -1,4 +1,4 @@
-import type { RecordingTrayEntry } from '../core/tray-menu';
+import type { RecordingTrayEntry } from '../app/tray-menu';
 import type { PlatformWindow, Point } from '../platform';
 
 /** The window of the meeting bar: hidden, put back, and what the tray offers instead of it. */

@@ -1,4 +1,4 @@
-import type { AppState } from '../core/app-state';
+import type { AppState } from '../app/app-state';
 import { resolveRecordingQuality, type Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import type { CaptureSource, PlatformName } from '../platform';

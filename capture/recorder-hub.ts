@@ -1,10 +1,10 @@
-import type { AppState } from '../core/app-state';
-import type { Bridge } from '../core/bridge';
-import { applyContentProtection } from '../core/content-protection';
+import type { AppState } from '../app/app-state';
+import type { Bridge } from '../app/bridge';
 import type { MessageListeners, RequestHandlers } from '../core/operation';
 import type { Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import type { Platform, PlatformWindow } from '../platform';
+import { applyContentProtection } from '../platform/content-protection';
 import { createCaptureGrant } from './capture-grant';
 import { probeScreenAccess } from './capture-sources';
 import { createDisplayAwake } from './display-awake';

@@ -1,5 +1,5 @@
-import type { AppState } from '../core/app-state';
-import type { Bridge } from '../core/bridge';
+import type { AppState } from '../app/app-state';
+import type { Bridge } from '../app/bridge';
 import type { PlatformWindow } from '../platform';
 import type { CaptureSession } from './capture-session';
 import type { Hotkeys } from './live-state';

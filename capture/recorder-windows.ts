@@ -1,5 +1,5 @@
-import type { AppState } from '../core/app-state';
-import type { Bridge } from '../core/bridge';
+import type { AppState } from '../app/app-state';
+import type { Bridge } from '../app/bridge';
 import type { Displays, Origin, PlatformWindow, Rectangle, WindowOptions, Windows } from '../platform';
 import { withTimeout } from './bounded-wait';
 import {

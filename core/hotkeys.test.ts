@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { createAppState } from '../app/app-state';
+import { createGlobalHotkeys } from '../app/global-hotkeys';
 import type { PlatformName } from '../platform';
-import { createAppState } from './app-state';
-import { createGlobalHotkeys } from './global-hotkeys';
 import {
   acceleratorFromKeys,
   defaultStored,

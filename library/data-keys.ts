@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { encryptionReady } from '../core/secret-file';
+import { encryptionReady } from '../account/secret-file';
 import { writeStateFileSync } from '../core/state-file';
 import type { SecureStorage } from '../platform';
 import { IV_SIZE, TAG_SIZE } from './encrypted-container';

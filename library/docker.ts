@@ -1,4 +1,4 @@
-import { runProgram } from './run-program';
+import { runProgram } from '../core/run-program';
 
 const PROBE_LIMIT_MS = 4_000;
 const COMPOSE_LIMIT_MS = 120_000;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { SKIP_LIBRARY_SPLIT } from '../core/library-split';
+import { SKIP_LIBRARY_SPLIT } from '../account/library-split';
 import { hasMagic, parseHeader, readHeaderBytes } from './encrypted-container';
 import { EncryptionError, notSignedIn } from './encryption-error';
 import { namesIn, statOf } from './folders';

@@ -1,5 +1,5 @@
 import type { Account } from '../account/account';
-import type { BridgeHandlers } from '../core/bridge';
+import type { BridgeHandlers } from '../app/bridge';
 import { userError } from '../core/user-error';
 import type { EncryptedStorage } from './encrypted-storage-integration';
 

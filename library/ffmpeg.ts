@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process';
 import { delimiter, join } from 'node:path';
 import { resourcesFolder } from '../core/folders';
+import { type ProgramResult, runProgram } from '../core/run-program';
 import { statOf } from './folders';
-import { type ProgramResult, runProgram } from './run-program';
 
 const MAX_OUTPUT = 8 * 1024 * 1024;
 

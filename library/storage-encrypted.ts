@@ -2,7 +2,7 @@ import { type BigIntStats, createReadStream, mkdirSync, readFileSync, renameSync
 import { type FileHandle, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline, type Readable, type Transform } from 'node:stream';
-import { encryptionReady } from '../core/secret-file';
+import { encryptionReady } from '../account/secret-file';
 import { writeStateFileSync } from '../core/state-file';
 import {
   CHUNK_SIZE,

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 
 const root = dirname(__dirname);
 const FOLDERS =
-  'core account library capture speech live summarise ai meetings sharing ads ui platform tools/services'.split(' ');
+  'core app account library capture speech live summarise ai meetings sharing ads ui platform tools/services'.split(' ');
 
 function sourcesBelow(folder: string): string[] {
   return readdirSync(join(root, folder), { withFileTypes: true }).flatMap((entry) => {
@@ -40,7 +40,7 @@ const isPage = (path: string) => path.startsWith('ui/') || path.startsWith('capt
 
 test('nobody imports the composition root', () => {
   const importers = sources.filter(
-    (path) => path !== 'core/entry.ts' && imports.get(path)?.some((to) => resolved(path, to) === 'core/main.ts'),
+    (path) => path !== 'app/entry.ts' && imports.get(path)?.some((to) => resolved(path, to) === 'app/main.ts'),
   );
   expect(importers).toEqual([]);
 });

@@ -22,7 +22,7 @@ export async function startTestPlatform({
   writeFileSync(join(interfaceFolder, 'index.html'), `${html}<script src="/page.js"></script>`);
   writeFileSync(join(interfaceFolder, 'page.js'), script);
   await build({
-    entryPoints: [join(process.cwd(), 'core', 'window-bridge.ts')],
+    entryPoints: [join(process.cwd(), 'app', 'window-bridge.ts')],
     outfile: join(interfaceFolder, 'bridge.js'),
     bundle: true,
     format: 'iife',

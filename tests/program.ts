@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { TestAnswer, TestQuestion } from '../core/test-control';
+import type { TestAnswer, TestQuestion } from '../app/test-control';
 
 const root = dirname(__dirname);
 
@@ -28,7 +28,7 @@ export function programIn(environment: Record<string, string>, folder = mkdtempS
     pid: () => child?.pid,
 
     start(...parameters: string[]) {
-      const started = spawn(process.execPath, [join(root, 'build', 'main', 'core', 'entry.js'), ...parameters], {
+      const started = spawn(process.execPath, [join(root, 'build', 'main', 'app', 'entry.js'), ...parameters], {
         cwd: folder,
         env: { ...process.env, TAVLO_USER_DATA: join(folder, 'data'), HOME: folder, TAVLO_E2E: '1', ...environment },
         stdio: ['ignore', 'pipe', 'pipe', 'ipc'],

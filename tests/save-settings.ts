@@ -1,4 +1,4 @@
-import { createSettingsStore } from '../core/settings';
+import { createSettingsStore } from '../app/settings';
 
 /**
  * Saves the settings of a user-data folder as fast as it can until it is killed. Each save has another length, so that

@@ -1,7 +1,7 @@
 /** Starts crash reports as the program does, leaves a secret word wherever one could be, and crashes. */
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { reportError, startCrashReports } from '../core/crash-reports';
+import { reportError, startCrashReports } from '../app/crash-reports';
 
 // Reports quote the source, so the word must not stand in it.
 const [secret = ''] = process.argv.slice(2);

@@ -9,6 +9,7 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 const MAIN_FOLDERS = [
   'core',
+  'app',
   'account',
   'library',
   'capture',
@@ -84,7 +85,7 @@ async function buildPages() {
   const { build } = await import('vite');
   await build({ configFile: join(root, 'vite.config.mts'), logLevel: 'warn' });
   await bundle({
-    entryPoints: [join(root, 'core', 'window-bridge.ts')],
+    entryPoints: [join(root, 'app', 'window-bridge.ts')],
     outfile: join(root, 'build', 'dist', 'bridge.js'),
     bundle: true,
     format: 'iife',

@@ -37,7 +37,7 @@ writeFileSync(
   join(target, 'tavlo'),
   `#!/bin/sh
 here=$(dirname "$(readlink -f "$0")")
-NODE_ENV=production exec "$here/node" "$here/program/main/core/entry.js" "$@"
+NODE_ENV=production exec "$here/node" "$here/program/main/app/entry.js" "$@"
 `,
 );
 chmodSync(join(target, 'tavlo'), 0o755);

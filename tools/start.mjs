@@ -26,7 +26,7 @@ const environment = { ...environmentFor(services), ...process.env };
 let running;
 
 function run() {
-  const child = spawn(process.execPath, [join(built, 'core', 'entry.js'), ...process.argv.slice(2)], {
+  const child = spawn(process.execPath, [join(built, 'app', 'entry.js'), ...process.argv.slice(2)], {
     cwd: root,
     env: environment,
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],

@@ -1,4 +1,4 @@
-import type { MurriBridge } from '../core/operations';
+import type { MurriBridge } from '../app/operations';
 
 declare global {
   interface Window {

@@ -1,4 +1,4 @@
-import type { MurriBridge } from '../../core/operations';
+import type { MurriBridge } from '../../app/operations';
 import { createLiveAudioStreamer } from './live-audio-streamer';
 import { isLive } from './media-tracks';
 import { createSpeechSegmenter } from './speech-segmenter';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { MurriBridge } from '../../core/operations';
+import type { MurriBridge } from '../../app/operations';
 import type { RecordingView } from '../../library/recording-view';
 import type { CapturePreflight } from '../preflight';
 import type { RecorderConfig, RecorderControlAction } from '../recorder-messages';

@@ -1,4 +1,4 @@
-import type { MurriBridge } from '../../core/operations';
+import type { MurriBridge } from '../../app/operations';
 import { userError } from '../../core/user-error';
 import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';

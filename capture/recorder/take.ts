@@ -1,4 +1,4 @@
-import type { MurriBridge } from '../../core/operations';
+import type { MurriBridge } from '../../app/operations';
 import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';
 import type { Stroke } from '../annotations';

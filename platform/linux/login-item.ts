@@ -1,8 +1,8 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { HIDDEN_LAUNCH_ARG } from '../../core/login-item';
 import type { Platform } from '../index';
+import { HIDDEN_LAUNCH_ARG } from '../login-item';
 
 /** An entry of the desktop's autostart folder. */
 export function createLoginItem({

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { createBridge } from '../../core/bridge';
+import { createBridge } from '../../app/bridge';
 import { openTestDisplay } from '../../tests/display';
 import { startTestPlatform } from '../../tests/platform';
 import { openBareWindow } from './bare-window';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createAccount } from '../../account/account';
-import * as loopback from '../../core/oauth-loopback';
+import * as loopback from '../../account/oauth-loopback';
 import { openBrowser } from '../../tests/browser';
 import { freePort } from '../../tests/free-port';
 import { environmentFor, type LocalServices, startLocalServices } from '.';

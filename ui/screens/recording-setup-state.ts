@@ -1,8 +1,8 @@
+import type { MurriBridge } from '../../app/operations';
 import type { CaptureSourceView, SourceKind } from '../../capture/capture-sources';
 import { openCameraPreview } from '../../capture/recorder/camera-preview';
 import { stopTracks } from '../../capture/recorder/media-tracks';
 import type { RecorderOptions } from '../../capture/recorder-messages';
-import type { MurriBridge } from '../../core/operations';
 import type { MediaAccess } from '../../platform';
 import { errorMessageOr } from '../error-text';
 import type { Translate } from '../locale';

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { MurriBridge } from '../../core/operations';
+import type { MurriBridge } from '../../app/operations';
 import type { MediaAccess } from '../../platform';
 import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
 import { type CaptureDevices, listCaptureDevices } from './recording-setup-devices';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { UpdateCheck as Update } from '../../core/updates';
+import type { UpdateCheck as Update } from '../../app/updates';
 import { bridge } from '../bridge';
 import { OssCreditsModal } from '../credits-modal';
 import { Button } from '../kit';

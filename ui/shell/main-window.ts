@@ -1,5 +1,5 @@
 import type { AccountView } from '../../account/account-status';
-import type { MurriBridge } from '../../core/operations';
+import type { MurriBridge } from '../../app/operations';
 import type { MeetingView } from '../../meetings/meeting-view';
 import { errorMessageOr } from '../error-text';
 import { accountIdentities, isShownAround, rememberShownAround } from '../first-steps';

@@ -1,0 +1,139 @@
+import * as fs from 'node:fs';
+import { join } from 'node:path';
+import { writeStateFileSync } from '../core/state-file';
+
+/**
+ * Several people can use Tavlo on one computer account. Each of their accounts has a home of its own in the user-data
+ * folder, with its catalogue and tokens, and a library folder of its own below the library root. The first account
+ * ever bound owns the root itself.
+ */
+
+/** What these functions do to the disk. `writeFileSync` must replace a file whole or not at all. */
+export type FileSystem = {
+  existsSync(path: string): boolean;
+  readFileSync(path: string, encoding: 'utf8'): string;
+  writeFileSync(path: string, text: string): void;
+  mkdirSync(path: string, options: { recursive: true; mode?: number }): unknown;
+  renameSync(from: string, to: string): void;
+  statSync(path: string): { isDirectory(): boolean; isFile(): boolean };
+  readdirSync(path: string): string[];
+};
+
+export const disk: FileSystem = { ...fs, writeFileSync: writeStateFileSync };
+
+/** The files of an account home, and nothing else. */
+export const ACCOUNT_FILES = [
+  'murri.sqlite',
+  'murri.sqlite-wal',
+  'murri.sqlite-shm',
+  'google-calendar.bin',
+  'outlook-calendar.bin',
+  'teams-share.bin',
+  'slack-token.bin',
+  'slack-user-token.bin',
+  'slack-identity.json',
+  'directory.json',
+  'workspace.json',
+];
+
+const DATABASE = 'murri.sqlite';
+const LEGACY_DATABASE = 'brivel.sqlite';
+const DATABASE_COMPANIONS = ['-wal', '-shm', '-journal'];
+const OWNER_FILE = 'library-owner.json';
+
+/** The id when it can safely name a folder, else empty text, which stands for "no account". */
+export function safeAccountId(id: unknown): string {
+  const trimmed = typeof id === 'string' ? id.trim() : '';
+  return /^[A-Za-z0-9_-]{1,128}$/.test(trimmed) ? trimmed : '';
+}
+
+export function isAccountFile(name: string): boolean {
+  return ACCOUNT_FILES.includes(name);
+}
+
+export function accountDirectory(userData: string, id: unknown): string {
+  const account = safeAccountId(id);
+  return userData && account ? join(userData, 'accounts', account) : '';
+}
+
+export function signedOutDirectory(userData: string): string {
+  return join(userData, 'signed-out');
+}
+
+/** The account that owns the library root; empty until the first account binds, or when the file is unreadable. */
+export function readOwner(userData: string, fsImpl: FileSystem = disk): string {
+  try {
+    const record: unknown = JSON.parse(fsImpl.readFileSync(join(userData, OWNER_FILE), 'utf8'));
+    return safeAccountId((record as { userId?: unknown } | null)?.userId);
+  } catch {
+    return '';
+  }
+}
+
+export function writeOwner(userData: string, id: unknown, fsImpl: FileSystem = disk): string {
+  const userId = safeAccountId(id);
+  if (!userData || !userId) return '';
+  fsImpl.mkdirSync(userData, { recursive: true, mode: 0o700 });
+  fsImpl.writeFileSync(join(userData, OWNER_FILE), JSON.stringify({ userId }));
+  return userId;
+}
+
+/** The library folder of an account: the root for its owner, a folder below it for everybody else. */
+export function libraryDir(root: string, id: unknown, ownerId: unknown): string {
+  if (!root) return '';
+  const account = safeAccountId(id);
+  if (!account) return join(root, 'signed-out');
+  return account === safeAccountId(ownerId) ? root : join(root, 'accounts', account);
+}
+
+/**
+ * Moves the files that older versions kept in the user-data folder into the owner's home. Nothing is overwritten, so
+ * it can run at every binding.
+ */
+export function claimLegacyFiles(userData: string, id: unknown, fsImpl: FileSystem = disk) {
+  const home = accountDirectory(userData, id);
+  if (!home) return { home: '', claimed: false };
+  fsImpl.mkdirSync(home, { recursive: true, mode: 0o700 });
+  const moved = moveAccountFiles(userData, home, fsImpl);
+  const renamed = moveDatabase(join(userData, LEGACY_DATABASE), join(home, DATABASE), fsImpl);
+  return { home, claimed: moved || renamed };
+}
+
+/** Hands the files of one account to another. */
+export function relinquishLegacyFiles(userData: string, fromId: unknown, toId: unknown, fsImpl: FileSystem = disk) {
+  const from = accountDirectory(userData, fromId);
+  const to = accountDirectory(userData, toId);
+  if (!from || !to || from === to) return { moved: false, from: '', to: '' };
+  fsImpl.mkdirSync(to, { recursive: true, mode: 0o700 });
+  return { moved: moveAccountFiles(from, to, fsImpl), from, to };
+}
+
+function moveAccountFiles(from: string, to: string, fsImpl: FileSystem): boolean {
+  let moved = moveDatabase(join(from, DATABASE), join(to, DATABASE), fsImpl);
+  for (const name of ACCOUNT_FILES.filter((file) => !file.startsWith(DATABASE))) {
+    if (!fsImpl.existsSync(join(from, name)) || fsImpl.existsSync(join(to, name))) continue;
+    fsImpl.renameSync(join(from, name), join(to, name));
+    moved = true;
+  }
+  return moved;
+}
+
+/**
+ * A database and its logs move together or not at all: a log beside the wrong database destroys it. The logs go
+ * first, so that a move cut off by a crash is completed by the next one.
+ */
+function moveDatabase(from: string, to: string, fsImpl: FileSystem): boolean {
+  if (!fsImpl.existsSync(from) || fsImpl.existsSync(to)) return false;
+  const companions = DATABASE_COMPANIONS.filter((suffix) => fsImpl.existsSync(from + suffix));
+  const moved: string[] = [];
+  try {
+    for (const suffix of [...companions, '']) {
+      fsImpl.renameSync(from + suffix, to + suffix);
+      moved.push(suffix);
+    }
+  } catch (error) {
+    for (const suffix of moved.reverse()) fsImpl.renameSync(to + suffix, from + suffix);
+    throw error;
+  }
+  return true;
+}

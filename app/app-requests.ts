@@ -1,0 +1,54 @@
+import { statSync } from 'node:fs';
+import { userError } from '../core/user-error';
+import type { Clipboard, Openers } from '../platform';
+import { openInChrome } from '../platform/browser';
+import { externalLinkAllowed } from '../platform/link-policy';
+import type { BridgeHandlers } from './bridge';
+
+type Parts = {
+  version: string;
+  clipboard: Pick<Clipboard, 'writeText'>;
+  openers: Pick<Openers, 'openFolder' | 'revealFile'>;
+  quit: () => unknown;
+  restart: () => unknown;
+};
+
+const found = (path: unknown) =>
+  typeof path === 'string' && path ? statSync(path, { throwIfNoEntry: false }) : undefined;
+
+/** The small requests that belong to the program itself. */
+export function coreRequests({ version, clipboard, openers, quit, restart }: Parts) {
+  return {
+    getVersion: () => version,
+
+    openLink: (_caller, address) => {
+      if (externalLinkAllowed(address)) openInChrome(address);
+    },
+
+    copyText: async (_caller, text) => {
+      const wanted = String(text ?? '').trim();
+      if (!wanted) throw userError('NOTHING_TO_COPY', 'Nothing to copy.');
+      await clipboard.writeText(wanted);
+    },
+
+    showInFolder: async (_caller, path) => {
+      if (found(path)) await openers.revealFile(path);
+    },
+
+    openFolder: async (_caller, path) => {
+      // "Opening" a file would run it, if it is a program.
+      const entry = found(path);
+      if (entry) await (entry.isDirectory() ? openers.openFolder(path) : openers.revealFile(path));
+    },
+
+    // The answer goes out before the program does.
+    quit: () => {
+      setImmediate(quit);
+      return true;
+    },
+    restart: () => {
+      setImmediate(restart);
+      return true;
+    },
+  } satisfies BridgeHandlers;
+}

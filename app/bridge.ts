@@ -1,0 +1,80 @@
+import type { MessageListeners, PushedValues, RequestHandlers, SubscriptionName } from '../core/operation';
+import { userError } from '../core/user-error';
+import type { PageTraffic, PlatformWindow } from '../platform';
+import { type Operations, operations } from './operations';
+
+type Handler = (caller: PlatformWindow, ...values: unknown[]) => unknown;
+type Listener = (caller: PlatformWindow, ...values: unknown[]) => void;
+
+export type BridgeHandlers = RequestHandlers<Operations, PlatformWindow>;
+export type BridgeListeners = MessageListeners<Operations, PlatformWindow>;
+
+const byChannel = { request: new Set<string>(), message: new Set<string>() };
+for (const { kind, channel } of Object.values(operations)) if (kind !== 'subscription') byChannel[kind].add(channel);
+
+/** The main process's side of the bridge: who answers which request, who hears which message, and the pushes. */
+export function createBridge({ log = console.error }: { log?: (text: string, error: unknown) => void } = {}) {
+  const handlers = new Map<string, Handler>();
+  const listeners = new Map<string, Set<Listener>>();
+
+  const bridge = {
+    /** Each request has exactly one handler: a second one for the same name is a mistake in the program. */
+    handle(given: BridgeHandlers) {
+      for (const [name, handler] of Object.entries(given)) {
+        bridge.handleChannel(operations[name as keyof Operations].channel, handler as Handler);
+      }
+    },
+
+    /** For the few channels that the table does not offer to windows. */
+    handleChannel(channel: string, handler: Handler) {
+      if (handlers.has(channel)) throw new Error(`The bridge request "${channel}" has a handler already.`);
+      handlers.set(channel, handler);
+    },
+
+    listen(given: BridgeListeners) {
+      for (const [name, listener] of Object.entries(given)) {
+        bridge.listenChannel(operations[name as keyof Operations].channel, listener as Listener);
+      }
+    },
+
+    listenChannel(channel: string, listener: Listener) {
+      const heard = listeners.get(channel) ?? new Set();
+      listeners.set(channel, heard.add(listener));
+      return () => {
+        heard.delete(listener);
+      };
+    },
+
+    /** Sends an event to one window; a window that is missing or gone hears nothing, now or later. */
+    push<Name extends SubscriptionName<Operations>>(
+      window: PlatformWindow | null,
+      name: Name,
+      ...values: PushedValues<Operations, Name>
+    ) {
+      if (window && !window.isDestroyed()) window.send(operations[name].channel, values);
+    },
+
+    traffic: {
+      async request(window, channel, values) {
+        const handler = handlers.get(channel);
+        if (handler) return handler(window, ...values);
+        if (byChannel.request.has(channel)) {
+          throw userError('NOT_AVAILABLE', 'This is not available in this version of Tavlo.');
+        }
+        throw new Error(`There is no bridge request "${channel}".`);
+      },
+      message(window, channel, values) {
+        for (const listener of listeners.get(channel) ?? []) {
+          try {
+            listener(window, ...values);
+          } catch (error) {
+            log(`tavlo: ${channel}`, error);
+          }
+        }
+      },
+    } satisfies PageTraffic,
+  };
+  return bridge;
+}
+
+export type Bridge = ReturnType<typeof createBridge>;

@@ -1,0 +1,110 @@
+import type * as Sentry from '@sentry/node';
+import { beforeBreadcrumb, beforeSend, redactObject, redactString } from '../core/pii';
+
+/**
+ * Crash reports go out only when the environment names a service for them. `MURRI_CRASH_REPORTS` tells the rest of the
+ * program, child processes included, whether they do; "0" there or in `SENTRY_ENABLED` switches them off.
+ */
+
+type Environment = Record<string, string | undefined>;
+type Client = Pick<typeof Sentry, 'init' | 'captureException'>;
+
+export type StartResult = { started: boolean; already?: true; dsn?: string };
+
+let startedClient: Partial<Client> | null = null;
+
+export function sentryDsn(environment: Environment = process.env): string {
+  return environment.SENTRY_DSN?.trim() ?? '';
+}
+
+export function crashReportsEnabled(environment: Environment = process.env): boolean {
+  const { MURRI_CRASH_REPORTS, SENTRY_ENABLED } = environment;
+  return MURRI_CRASH_REPORTS !== '0' && SENTRY_ENABLED !== '0' && sentryDsn(environment) !== '';
+}
+
+/** The client can only be started once in a process. */
+export function initCrashReports(environment: Environment, client: Partial<Client>, release?: string): StartResult {
+  if (startedClient) return { started: true, already: true };
+  if (!crashReportsEnabled(environment)) return { started: false };
+  const dsn = sentryDsn(environment);
+  if (!client.init) return { started: false, dsn };
+  const inProduction = environment.NODE_ENV === 'production';
+  client.init({
+    dsn,
+    release: release || undefined,
+    environment: environment.SENTRY_ENVIRONMENT || (inProduction ? 'production' : 'development'),
+    tracesSampleRate: inProduction ? 0.1 : 1,
+    beforeSend,
+    beforeBreadcrumb,
+    beforeSendSpan: (span) => ({ ...redactObject(span), name: redactString(span.name) }),
+    ...withoutPersonalData,
+  });
+  startedClient = client;
+  return { started: true };
+}
+
+/** The client would collect all of this by itself, and tell other services of our requests to them. */
+const withoutPersonalData: Sentry.NodeOptions = {
+  dataCollection: {
+    userInfo: false,
+    cookies: false,
+    httpHeaders: false,
+    httpBodies: [],
+    urlQueryParams: false,
+    graphQL: { document: false, variables: false },
+    genAI: { inputs: false, outputs: false },
+    mcp: { inputs: false, outputs: false },
+    databaseQueryData: false,
+    queues: false,
+    stackFrameVariables: false,
+  },
+  includeServerName: false,
+  tracePropagationTargets: [],
+  enableRuntimeChannelInjection: false,
+};
+
+type Start = {
+  release?: string;
+  environment?: Environment;
+  load?: () => Promise<Partial<Client>>;
+  log?: (text: string, error: unknown) => void;
+};
+
+/** Called at start and again whenever the environment may have changed. Never fails. */
+export async function startCrashReports(start: Start = {}): Promise<void> {
+  const { release, environment = process.env, load = () => import('@sentry/node'), log = console.error } = start;
+  if (!crashReportsEnabled(environment)) {
+    if (environment.MURRI_CRASH_REPORTS === '1') delete environment.MURRI_CRASH_REPORTS;
+    return;
+  }
+  environment.MURRI_CRASH_REPORTS = '1';
+  try {
+    if (!startedClient) initCrashReports(environment, await load(), release);
+  } catch (error) {
+    log('crash reports', error);
+  }
+}
+
+/** For failures that nobody handles: mistakes of ours, in a page or in the main process. */
+export function noteUnhandled(error: unknown): void {
+  console.error('tavlo: unexpected', error);
+  reportError(error);
+}
+
+/** Node would end the program after such a failure, and with it a running recording. */
+export function carryOnAfterFailures(): void {
+  for (const event of ['uncaughtException', 'unhandledRejection']) process.on(event, noteUnhandled);
+}
+
+/** Reports an error that was handled, or that a page could not handle. Does nothing while reports are off. */
+export function reportError(
+  error: unknown,
+  details?: { tags?: Record<string, string>; extra?: Record<string, unknown> },
+): void {
+  if (!crashReportsEnabled()) return;
+  try {
+    startedClient?.captureException?.(error, details);
+  } catch {
+    // A report must not become the next failure.
+  }
+}

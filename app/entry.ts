@@ -1,0 +1,19 @@
+import { appVersion } from '../core/version';
+import { isSmokeTest, run } from './smoke-test';
+
+// Editors start scripts with a variable of this kind. Programs that we open would take it over, and not show a window.
+for (const name of Object.keys(process.env)) if (name.endsWith('_RUN_AS_NODE')) delete process.env[name];
+
+if (isSmokeTest()) {
+  void run({
+    name: 'tavlo',
+    version: appVersion(),
+    platform: process.platform,
+    // Nothing has to come up first: the check works where there is no desktop, too.
+    ready: async () => {},
+    exit: (code) => process.exit(code),
+  });
+} else {
+  // The start check must not load the program, which would take the lock and open windows.
+  void import('./main.js');
+}

@@ -1,0 +1,121 @@
+import { type CaptureHotkeyState, type CaptureIntent, createCaptureHotkeyController } from '../capture/capture-hotkey';
+import { ACTIONS, displayAccelerator, type HotkeyAction, type HotkeyStatus, resolveAction } from '../core/hotkeys';
+import type { Notifications, PlatformName, Shortcuts } from '../platform';
+import { notificationIconPath } from '../platform/icons';
+import type { AppState } from './app-state';
+import type { Bridge, BridgeHandlers } from './bridge';
+import { createRegistry, type HotkeyHandlers } from './hotkey-registry';
+
+/** What the shortcuts ask of the recorder. */
+export type RecorderControls = {
+  /** Whether a recorder is about to open its windows. */
+  isOpening: () => boolean;
+  applyCaptureHotkeyAction: (intent: CaptureIntent | null) => unknown;
+  setRecordingBarVisible: (visible: boolean) => unknown;
+  sendRecorderControl: (action: 'pause' | 'resume' | 'screenshot') => unknown;
+};
+
+export type GlobalHotkeyParts = {
+  platform: PlatformName;
+  shortcuts: Pick<Shortcuts, 'register' | 'unregister'>;
+  notifications: Pick<Notifications, 'show'>;
+  state: AppState;
+  bridge: Pick<Bridge, 'push'>;
+  storedHotkeys: () => unknown;
+  recorder: RecorderControls;
+  showMainWindow: () => void;
+  log?: (line: string) => void;
+};
+
+export type GlobalHotkeys = ReturnType<typeof createGlobalHotkeys>;
+
+/** The shortcuts that work while another program has the focus, and what each of them does. */
+export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
+  const { platform, shortcuts, state, recorder, showMainWindow, log = console.info } = parts;
+  const registry = createRegistry();
+  const controller = createCaptureHotkeyController();
+  let lastStatus: HotkeyStatus = { registered: {}, failed: {}, resolved: {} };
+
+  const isMediaRecording = () => state.recorderPhase === 'recording' || state.recordingPaused;
+
+  const captureHotkeyState = (): CaptureHotkeyState => ({
+    mediaRecording: isMediaRecording(),
+    windowsLive: state.recordingLive,
+    opening: recorder.isOpening(),
+    paused: state.recordingPaused,
+  });
+
+  function requestQuickCapture() {
+    // The take is being stored: nothing is left to stop, and a cancel would throw it away.
+    if (state.recorderPhase === 'saving') return;
+    // A recorder that failed is still open; whatever was pressed before, this press closes it.
+    if (state.recorderPhase === 'error') controller.reset();
+    recorder.applyCaptureHotkeyAction(controller.press(captureHotkeyState()));
+  }
+
+  function togglePauseResume() {
+    if (isMediaRecording()) recorder.sendRecorderControl(state.recordingPaused ? 'resume' : 'pause');
+  }
+
+  function toggleRecordingBar() {
+    if (state.recordingLive) recorder.setRecordingBarVisible(!state.recordingBarVisible);
+  }
+
+  function requestMeetingScreenshot() {
+    if (isMediaRecording() && !state.recordingPaused) recorder.sendRecorderControl('screenshot');
+  }
+
+  const logged = (action: HotkeyAction, act: () => void) => () => {
+    log(`[hotkeys] fired ${action} armed=${isMediaRecording()}`);
+    act();
+  };
+  const handlers: HotkeyHandlers = {
+    quickCapture: logged('quickCapture', requestQuickCapture),
+    showBar: toggleRecordingBar,
+    pauseResume: logged('pauseResume', togglePauseResume),
+    meetingScreenshot: requestMeetingScreenshot,
+    openTavlo: showMainWindow,
+  };
+
+  /** Tells the user which shortcut another program holds. */
+  function notifyHotkeyClash({ failed }: HotkeyStatus) {
+    const action = ACTIONS.find((name) => failed[name]?.reason === 'in-use');
+    if (!action) return;
+    const chord = displayAccelerator(failed[action]?.accelerator, platform);
+    try {
+      const body = `Could not register ${chord}: in use by another app.`;
+      parts.notifications.show({ title: 'Tavlo', body, iconPath: notificationIconPath() });
+    } catch {
+      // The settings page says it as well.
+    }
+  }
+
+  return {
+    captureHotkey: controller,
+    isMediaRecording,
+    captureHotkeyState,
+    requestQuickCapture,
+    togglePauseResume,
+    toggleRecordingBar,
+    requestMeetingScreenshot,
+
+    /** Call after whatever changes the shortcuts: the settings, and a recording that begins or ends. */
+    async applyGlobalHotkeys(): Promise<HotkeyStatus> {
+      const stored = parts.storedHotkeys();
+      const status = await registry.apply({ shortcuts, stored, mediaRecording: isMediaRecording, handlers, platform });
+      lastStatus = status;
+      notifyHotkeyClash(status);
+      parts.bridge.push(state.mainWindow, 'onHotkeyStatus', status);
+      return status;
+    },
+
+    lastHotkeyStatus: () => lastStatus,
+    /** The effective chord of an action, for the labels in the tray. */
+    hotkeyAccel: (action: HotkeyAction) => resolveAction(parts.storedHotkeys(), action, platform),
+    unregisterAll: () => registry.unregisterAll(shortcuts),
+  };
+}
+
+export function hotkeyRequests(hotkeys: Pick<GlobalHotkeys, 'lastHotkeyStatus'>) {
+  return { getHotkeyStatus: () => hotkeys.lastHotkeyStatus() } satisfies BridgeHandlers;
+}

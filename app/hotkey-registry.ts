@@ -1,0 +1,70 @@
+import {
+  ACTIONS,
+  type ChordsByAction,
+  type HotkeyAction,
+  type HotkeyStatus,
+  resolveAll,
+  tavloDuplicates,
+} from '../core/hotkeys';
+import { oneAfterAnother } from '../core/one-after-another';
+import type { PlatformName, Shortcuts } from '../platform';
+
+export type HotkeyHandlers = Partial<Record<HotkeyAction, () => void>>;
+
+export type Registration = {
+  shortcuts: Pick<Shortcuts, 'register' | 'unregister'>;
+  stored: unknown;
+  /** Pausing has its shortcut only while media records: the same keys mean something else in many programs. */
+  mediaRecording: () => boolean;
+  handlers: HotkeyHandlers;
+  platform: PlatformName;
+};
+
+export type HotkeyRegistry = ReturnType<typeof createRegistry>;
+
+/** Keeps the system's shortcuts in step with the settings and with what is recording. */
+export function createRegistry() {
+  let registered: ChordsByAction = {};
+  const inTurn = oneAfterAnother();
+
+  function unregisterAll(shortcuts: Pick<Shortcuts, 'unregister'>) {
+    for (const chord of Object.values(registered)) {
+      try {
+        shortcuts.unregister(chord);
+      } catch {
+        // Already gone.
+      }
+    }
+    registered = {};
+  }
+
+  async function isAccepted({ shortcuts, handlers }: Registration, action: HotkeyAction, chord: string) {
+    try {
+      return await shortcuts.register(chord, handlers[action] ?? (() => {}));
+    } catch {
+      return false;
+    }
+  }
+
+  async function applyNow(registration: Registration): Promise<HotkeyStatus> {
+    const resolved = resolveAll(registration.stored, registration.platform);
+    const duplicates = tavloDuplicates(resolved);
+    const failed: HotkeyStatus['failed'] = {};
+    unregisterAll(registration.shortcuts);
+    for (const action of ACTIONS) {
+      const accelerator = resolved[action];
+      if (!accelerator || (action === 'pauseResume' && !registration.mediaRecording())) continue;
+      if (duplicates[action]) failed[action] = { accelerator, reason: 'tavlo' };
+      else if (await isAccepted(registration, action, accelerator)) registered[action] = accelerator;
+      else failed[action] = { accelerator, reason: 'in-use' };
+    }
+    return { registered: { ...registered }, failed, resolved, duplicates };
+  }
+
+  return {
+    /** Takes every shortcut back and registers afresh. One after another, or two of them would refuse each other. */
+    apply: (registration: Registration): Promise<HotkeyStatus> => inTurn(() => applyNow(registration)),
+    unregisterAll,
+    registered: (): ChordsByAction => ({ ...registered }),
+  };
+}

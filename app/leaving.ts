@@ -1,0 +1,82 @@
+import { spawn } from 'node:child_process';
+import type { Platform } from '../platform';
+import { HIDDEN_LAUNCH_ARG } from '../platform/login-item';
+import type { AppState } from './app-state';
+
+type Parts = {
+  state: AppState;
+  packaged: boolean;
+  platform: Pick<Platform, 'releaseInstanceLock' | 'stop' | 'dialogs'>;
+  /** Ends our child processes and saves what is still in memory, without waiting for anything. */
+  saveAtOnce: () => void;
+  /** What a normal quit ends first, and what it ends last. Nobody waits longer than the limit for any of it. */
+  beforeQuitting: () => unknown;
+  whileQuitting: () => Promise<unknown>;
+  /** What to tell the user about a start that failed. */
+  startupFailureText: (error: unknown) => string;
+};
+
+const QUITTING_LIMIT_MS = 5_000;
+
+/** Every way out of the program. All of them end the processes that we started. */
+export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
+  let leaving = false;
+
+  function exitNow(code: number, last = () => {}): never {
+    try {
+      parts.saveAtOnce();
+    } catch (error) {
+      console.error('tavlo: saving while leaving', error);
+    }
+    platform.stop();
+    last();
+    process.exit(code);
+  }
+
+  /** Run from the checkout, a supervisor starts the new copy and keeps the local services for it. */
+  function tellSupervisor(wish: 'quit' | 'restart') {
+    if (!process.connected) return false;
+    process.send?.(wish);
+    return true;
+  }
+
+  async function quitNormally() {
+    if (leaving) return;
+    leaving = true;
+    state.quitting = true;
+    parts.beforeQuitting();
+    const limit = new Promise((late) => setTimeout(late, QUITTING_LIMIT_MS));
+    await Promise.race([parts.whileQuitting(), limit]).catch((error) => console.error('tavlo: quitting', error));
+    exitNow(0);
+  }
+
+  return {
+    quitNormally,
+
+    quitTavlo() {
+      state.quitting = true;
+      if (packaged) return void quitNormally();
+      parts.beforeQuitting();
+      tellSupervisor('quit');
+      exitNow(1);
+    },
+
+    relaunchTavlo() {
+      state.quitting = true;
+      // The new copy needs the lock, the catalogue and the browser's profile to itself.
+      exitNow(0, () => {
+        platform.releaseInstanceLock();
+        if (tellSupervisor('restart')) return;
+        // Who restarts the program wants to see it, however it was started before.
+        const values = process.argv.slice(1).filter((value) => value !== HIDDEN_LAUNCH_ARG);
+        spawn(process.execPath, [...process.execArgv, ...values], { detached: true, stdio: 'ignore' }).unref();
+      });
+    },
+
+    async failStartup(error: unknown) {
+      console.error('tavlo: startup failed', error);
+      await platform.dialogs.error('Tavlo could not start', parts.startupFailureText(error)).catch(() => {});
+      exitNow(1);
+    },
+  };
+}

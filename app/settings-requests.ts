@@ -1,0 +1,51 @@
+import type { RequestHandlers } from '../core/operation';
+import type { Settings } from '../core/settings-values';
+import type { Dialogs, PlatformWindow } from '../platform';
+import type { coreOperations } from './app-operations';
+import type { SettingsStore } from './settings';
+
+type Parts = {
+  settings: SettingsStore;
+  dialogs: Pick<Dialogs, 'chooseFolder'>;
+  /** Fails with a sentence when no PostgreSQL answers at this address. */
+  testCatalogue: (postgresUrl: string) => Promise<unknown>;
+  reconnectCatalogue: () => Promise<unknown>;
+  startCrashReports: () => unknown;
+  publishAppConnections: () => unknown;
+  applyPhoneReceiver: (on: boolean) => unknown;
+  applyGlobalHotkeys: () => unknown;
+  refreshTrayMenu: () => unknown;
+};
+
+export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
+  return {
+    getSettings: () => settings.publicSettings(),
+
+    setSettings: async (_caller, patch) => {
+      const given: Partial<Settings> = typeof patch === 'object' && patch !== null ? patch : {};
+      const next = { ...settings.current(), ...given };
+      const switchesCatalogue = Boolean(given.database) || 'postgresUrl' in given;
+      if (switchesCatalogue && next.database === 'postgres') {
+        // A database that does not answer must not become the one that the next start depends on.
+        await dependents.testCatalogue(next.postgresUrl);
+      }
+      const saved = settings.saveSettings(given);
+      if (switchesCatalogue) await dependents.reconnectCatalogue();
+      dependents.startCrashReports();
+      dependents.publishAppConnections();
+      if ('receiveFromPhone' in given) await dependents.applyPhoneReceiver(settings.current().receiveFromPhone);
+      await dependents.applyGlobalHotkeys();
+      dependents.refreshTrayMenu();
+      return saved;
+    },
+
+    pickLocalBucket: async (caller) => {
+      const folder = await dialogs.chooseFolder({
+        title: 'Choose the local video bucket',
+        startIn: settings.libraryRoot(),
+        over: caller,
+      });
+      return folder ? settings.saveSettings({ destination: 'local', localBucket: folder }) : null;
+    },
+  } satisfies RequestHandlers<typeof coreOperations, PlatformWindow>;
+}

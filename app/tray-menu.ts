@@ -1,0 +1,45 @@
+import { type HotkeyAction, trayLabel } from '../core/hotkeys';
+import type { MenuItem, PlatformName } from '../platform';
+import { menuLabel as forceQuitLabel } from '../platform/force-quit';
+
+export type TrayAction = 'open' | 'show-bar' | 'pause' | 'stop' | 'record' | 'quit' | 'force-quit';
+
+/** The entries that a running capture adds, in their order. Without a known action an entry only informs. */
+export type RecordingTrayEntry = { label: string; action?: 'show-bar' | 'pause' | 'stop'; enabled?: boolean };
+
+export type TraySituation = {
+  platform: PlatformName;
+  unlocked: boolean;
+  recorderOpening: boolean;
+  recordingLive: boolean;
+  recordingEntries: RecordingTrayEntry[];
+  /** The chord that triggers the same action, if any. */
+  chordFor: (action: HotkeyAction) => string | null;
+};
+
+const CHORD_OF = { 'show-bar': 'showBar', pause: 'pauseResume', stop: 'quickCapture' } as const;
+
+export function trayMenu(situation: TraySituation, choose: (action: TrayAction) => void): MenuItem[] {
+  const { platform } = situation;
+  const labelled = (label: string, action: HotkeyAction) => trayLabel(label, situation.chordFor(action), platform);
+  const item = (label: string, action: TrayAction, enabled = true): MenuItem => ({
+    label,
+    enabled,
+    choose: () => choose(action),
+  });
+
+  const recording = situation.recordingEntries.map(
+    ({ label, action, enabled = true }): MenuItem =>
+      action && action in CHORD_OF ? item(labelled(label, CHORD_OF[action]), action, enabled) : { label, enabled },
+  );
+  const mayRecord = situation.unlocked && !situation.recordingLive && !situation.recorderOpening;
+
+  return [
+    item(labelled('Open Tavlo', 'openTavlo'), 'open'),
+    ...recording,
+    ...(mayRecord ? [item(labelled('Record', 'quickCapture'), 'record')] : []),
+    { kind: 'separator' },
+    item('Quit', 'quit'),
+    item(forceQuitLabel(platform), 'force-quit'),
+  ];
+}

@@ -1,0 +1,40 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { moduleFolder } from '../core/folders';
+import type { PlatformWindow } from '.';
+
+/**
+ * Tavlo's own recorder windows stay out of recordings. To look for faults in them, a run from the checkout can switch
+ * that off with a variable; an installed build only when it was built that way.
+ */
+export type SelfCapture = { packaged: boolean; bakedFile?: string; folder?: string; env?: NodeJS.ProcessEnv };
+
+export function applyContentProtection(
+  window: Partial<Pick<PlatformWindow, 'setHiddenFromCapture'>>,
+  wanted: boolean,
+  run: SelfCapture,
+): boolean {
+  const on = wanted && !skipContentProtection(run);
+  window.setHiddenFromCapture?.(on);
+  return on;
+}
+
+export function skipContentProtection({ packaged, folder, bakedFile, env = process.env }: SelfCapture): boolean {
+  return packaged ? readBakedFlag(bakedFile ?? bakedFlagPath(folder)) : envFlag(env, 'TAVLO_DEBUG_CAPTURE_SELF');
+}
+
+export function bakedFlagPath(folder = moduleFolder): string {
+  return join(folder, 'debug-capture.json');
+}
+
+export function readBakedFlag(file: string): boolean {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')).debugCaptureSelf === true;
+  } catch {
+    return false;
+  }
+}
+
+export function envFlag(env: NodeJS.ProcessEnv, name: string): boolean {
+  return ['1', 'true'].includes((env[name] ?? '').trim().toLowerCase());
+}

@@ -1,0 +1,43 @@
+import type { Platform, PlatformName } from '.';
+
+/** Marks a start by the login item on Windows, which has no other way to tell. */
+export const HIDDEN_LAUNCH_ARG = '--open-as-hidden';
+
+export function readOpenAtLoginPreference(stored: Record<string, unknown>): boolean | undefined {
+  return 'openAtLogin' in stored ? Boolean(stored.openAtLogin) : undefined;
+}
+
+/** On until the user turns it off. */
+export function resolveOpenAtLogin(stored: Record<string, unknown>): boolean {
+  return readOpenAtLoginPreference(stored) ?? true;
+}
+
+type Launch = { args: string[]; platform: PlatformName; openedHidden: () => boolean };
+
+/** Whether this start should leave the main window hidden, with the tray as the way in. */
+export function launchHidden({ args, platform, openedHidden }: Launch): boolean {
+  return args.includes(HIDDEN_LAUNCH_ARG) || (platform === 'darwin' && openedHidden());
+}
+
+type LoginItem = {
+  openAtLogin: boolean;
+  platform: PlatformName;
+  /** The system's login item; none where it has no such thing. */
+  set?: Platform['loginItem']['set'];
+  /** How the program is started. */
+  command: string[];
+};
+
+export type LoginItemResult = { ok: true; skipped?: 'linux' } | { ok: false; reason: 'unsupported' };
+
+export function syncLoginItem({ openAtLogin, platform, set, command }: LoginItem): LoginItemResult {
+  if (platform === 'linux') return { ok: true, skipped: 'linux' };
+  if (!set) return { ok: false, reason: 'unsupported' };
+  const hiddenStart = platform === 'win32' && openAtLogin ? [HIDDEN_LAUNCH_ARG] : [];
+  try {
+    set({ openAtLogin, hidden: openAtLogin, command: [...command, ...hiddenStart] });
+    return { ok: true };
+  } catch {
+    return { ok: false, reason: 'unsupported' };
+  }
+}
