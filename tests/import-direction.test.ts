@@ -4,7 +4,9 @@ import { expect, test } from 'vitest';
 
 const root = dirname(__dirname);
 const FOLDERS =
-  'core app account library capture speech live summarise ai meetings sharing ads ui platform tools/services'.split(' ');
+  'core app account library capture speech live summarise ai meetings sharing ads ui platform tools/services'.split(
+    ' ',
+  );
 
 function sourcesBelow(folder: string): string[] {
   return readdirSync(join(root, folder), { withFileTypes: true }).flatMap((entry) => {
@@ -36,7 +38,7 @@ function resolved(from: string, to: string) {
 }
 
 const imports = new Map(sources.map((path) => [path, importsOf(path)]));
-const isPage = (path: string) => path.startsWith('ui/') || path.startsWith('capture/recorder/');
+const isPage = (path: string) => path.startsWith('ui/');
 
 test('nobody imports the composition root', () => {
   const importers = sources.filter(

@@ -48,7 +48,7 @@ async function buildPage(path: string) {
 
 /**
  * The real main window in a real browser, with a stand-in for the program behind it. Its pages are samples; the page
- * `screens/preview/page.html` has the real ones.
+ * `preview/page.html` has the real ones.
  */
 export async function openMainWindowPages(path = 'shell/preview/page.html', browserArgs: string[] = []) {
   const files = await buildPage(path);

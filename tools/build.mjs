@@ -96,21 +96,18 @@ async function buildPages() {
 }
 
 export async function build() {
-  const mainSources = MAIN_FOLDERS.flatMap((folder) => filesBelow(join(root, folder)))
-    .filter((path) => /\.(ts|json)$/.test(path) && !isTest(path))
-    .filter((path) => !relative(root, path).startsWith(join('capture', 'recorder', '/')));
+  const mainSources = MAIN_FOLDERS.flatMap((folder) => filesBelow(join(root, folder))).filter(
+    (path) => /\.(ts|json)$/.test(path) && !isTest(path),
+  );
   const resources = filesBelow(join(root, 'resources'));
-  const pageSources = [
-    ...filesBelow(join(root, 'ui')),
-    ...filesBelow(join(root, 'capture')),
-    ...mainSources,
-    join(root, 'vite.config.mts'),
-  ].filter((path) => !isTest(path));
+  const pageSources = [...filesBelow(join(root, 'ui')), ...mainSources, join(root, 'vite.config.mts')].filter(
+    (path) => !isTest(path),
+  );
   await Promise.all([
     whenChanged('main-built', [...mainSources, ...resources, ...macHelpers(), join(root, 'tools', 'build.mjs')], () =>
       buildMain(mainSources),
     ),
-    whenChanged('pages-built', [...new Set(pageSources)], buildPages),
+    whenChanged('pages-built', pageSources, buildPages),
   ]);
   // Only a build made for looking at Tavlo's own recorder windows lets them appear in recordings.
   const debugCaptureSelf = process.env.TAVLO_BUILD_DEBUG_CAPTURE === '1';

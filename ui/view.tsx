@@ -4,7 +4,7 @@ import { useLocale } from './locale';
 
 type View = { load: () => Promise<ComponentType>; transparent?: boolean };
 
-const waiting = async () => (await import('./screens/coming-screen')).ComingScreen;
+const waiting = async () => (await import('./shell/coming-screen')).ComingScreen;
 
 /**
  * The screen of each kind of window, by the `view` value of its address. Each lies in a chunk of its own, so that a
@@ -13,11 +13,11 @@ const waiting = async () => (await import('./screens/coming-screen')).ComingScre
 const VIEWS: Record<string, View> = {
   main: { load: async () => (await import('./shell/main-window-app')).MainWindowApp },
   toolbar: {
-    load: async () => (await import('../capture/recorder/screen-recorder')).ScreenRecorder,
+    load: async () => (await import('./recorder/screen-recorder')).ScreenRecorder,
     transparent: true,
   },
   'meeting-toolbar': { load: waiting, transparent: true },
-  overlay: { load: async () => (await import('../capture/recorder/overlay-app')).OverlayApp, transparent: true },
+  overlay: { load: async () => (await import('./recorder/overlay-app')).OverlayApp, transparent: true },
 };
 
 /** What this window shows. An unknown or missing `view` is the main window. */

@@ -3,7 +3,6 @@ import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
 import { classNames, IconButton } from '../kit';
 import { type Translate, useLocale } from '../locale';
-import { screens as ownScreens, type Screens } from '../screens';
 import { accountReplaced, firstScreen } from './account-rules';
 import { Banners } from './banners';
 import { LibraryMismatchScreen } from './library-mismatch-screen';
@@ -21,6 +20,7 @@ import {
   recordingChanged,
 } from './main-window-state';
 import { isProcessingCard } from './processing-card';
+import { screens as ownScreens, type Screens } from './screens';
 import { SignInScreen } from './sign-in-screen';
 import { TopBar } from './top-bar';
 

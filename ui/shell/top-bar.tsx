@@ -1,8 +1,8 @@
 import { BrandMark, Button, classNames, IconButton } from '../kit';
 import { useLocale } from '../locale';
-import type { Screens } from '../screens';
 import type { MainWindow } from './main-window';
 import { goTo, type MainWindowState, onMeetingPages, processingActive, recordButton } from './main-window-state';
+import type { Screens } from './screens';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
 type TopBarProps = { state: MainWindowState; mainWindow: MainWindow; screens: Screens };

@@ -4,7 +4,7 @@ import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button, classNames, Field, Icon, IconButton, Menu, showSnack } from '../kit';
 import { useLocale } from '../locale';
-import { ReferralPanel } from '../referral-panel';
+import { ReferralPanel } from '../referral/referral-panel';
 import { useClosing } from '../use-closing';
 
 type Open = 'menu' | 'invite' | null;

@@ -1,0 +1,202 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import {
+  appendUserNote,
+  CAPTURE_NOTES_HEADING,
+  LIVE_NOTES_HEADING,
+  rewriteNoteImageLinks,
+  setNotePinned,
+  type UserNote,
+  visibleUserNotes,
+} from '../../ai/notes-document';
+import { bridge } from '../bridge';
+import { errorMessageOr } from '../error-text';
+import { Button, classNames, IconButton } from '../kit';
+import { useLocale } from '../locale';
+import { NoteThread } from '../notes/note-thread';
+import { tellingTitle } from '../shell/main-window-state';
+import { PROCESSING_PHASES, processingPhaseLabel } from '../shell/processing-card';
+import type { ScreenProps } from '../shell/screens';
+import { ComposerPlusMenu } from './composer-plus-menu';
+
+type LiveCaptureProps = ScreenProps['liveCapture'];
+
+/** The page of a running capture, and of the meeting that is being finished after it. */
+export function LiveCaptureView(props: LiveCaptureProps) {
+  const { meeting, barVisible, paused, phase, notice } = props;
+  const { t } = useLocale();
+  const processing = meeting && PROCESSING_PHASES.includes(phase);
+  return (
+    <div className="page live-capture">
+      {processing ? (
+        <ProcessingHead {...props} />
+      ) : (
+        <h1>
+          <span className={classNames('lamp', !paused && 'lit')} />
+          {t('recording')}
+        </h1>
+      )}
+      {!processing && notice && (
+        <p className="notice own-direction" role="status">
+          {noticeText(notice)}
+        </p>
+      )}
+      {!processing && !barVisible && <BarControls paused={paused} ending={phase === 'saving'} />}
+      {!processing && meeting && <p className="quiet">{t('liveTranscriptDraftHint')}</p>}
+      <div className="live-columns">
+        <section className="card live-notes">
+          <LiveNotes {...props} processing={processing} />
+        </section>
+        <aside className="live-side">
+          <SideRail {...props} />
+        </aside>
+      </div>
+    </div>
+  );
+}
+
+/** The recorder only names what is missing; here is room to say what that means. */
+const noticeText = (notice: string) =>
+  notice === 'System audio unavailable'
+    ? 'System audio unavailable — microphone capture is still running. Check Screen Recording / system audio permissions if you expected computer audio in this take.'
+    : notice;
+
+function ProcessingHead({ processingTitle, phase, transcribePercent }: LiveCaptureProps) {
+  const { t } = useLocale();
+  return (
+    <div className="stack">
+      <h1 className="own-direction">{tellingTitle(processingTitle) || t('meetingProcessingTitlePending')}</h1>
+      <p className="status-line" role="status" aria-busy="true">
+        <span className="spinner" />
+        {processingPhaseLabel(phase, t, transcribePercent)}
+      </p>
+    </div>
+  );
+}
+
+/** For a capture whose own bar is hidden. */
+function BarControls({ paused, ending }: { paused: boolean; ending: boolean }) {
+  const { t } = useLocale();
+  const murri = bridge();
+  return (
+    <div className="banner">
+      <p>{t('barHiddenHelp')}</p>
+      <Button variant="ghost" onClick={() => murri.setRecordingBarVisible(true).catch(() => {})}>
+        {t('showOnScreenBar')}
+      </Button>
+      <Button variant="ghost" disabled={ending} onClick={() => murri.sendRecorderControl(paused ? 'resume' : 'pause')}>
+        {t(paused ? 'resume' : 'pause')}
+      </Button>
+      <Button
+        disabled={ending}
+        aria-busy={ending}
+        onClick={() => murri.sendRecorderControl('stop', { source: 'overlay' })}
+      >
+        {t('stop')}
+      </Button>
+    </div>
+  );
+}
+
+// --- Transcript and notes -------------------------------------------------------------------------------------------
+
+function LiveNotes(props: LiveCaptureProps & { processing: boolean }) {
+  const { meeting, processing, transcript, notes, shots } = props;
+  const { t } = useLocale();
+  const [error, setError] = useState('');
+  const [addresses, setAddresses] = useState<Record<string, string>>({});
+  const heading = meeting ? LIVE_NOTES_HEADING : CAPTURE_NOTES_HEADING;
+
+  const shotAt = (path: string) => shots.find(({ name }) => path.endsWith(`/${name}`))?.dataUrl;
+  const withMedia = (text: string) => rewriteNoteImageLinks(text, (path) => addresses[path] ?? shotAt(path));
+  const written = useMemo(() => visibleUserNotes(notes, heading), [notes, heading]);
+  const shown = written.map((note) => ({ ...note, text: withMedia(note.text) }));
+
+  // Screenshots and other windows write into the notes as well, also while the user looks for a file.
+  const latest = useRef<LiveCaptureProps | null>(props);
+  latest.current = props;
+  useEffect(
+    () => () => {
+      latest.current = null;
+    },
+    [],
+  );
+  const change = (edit: (notes: string) => string) => latest.current?.onNotesChange(edit(latest.current.notes));
+  const add = (note: string) => change((text) => appendUserNote(text, note, new Date(), heading));
+
+  const attach = async () => {
+    setError('');
+    try {
+      const file = await bridge().attachChatFile();
+      if (!file) return;
+      setAddresses((known) => ({ ...known, [file.rel]: file.url }));
+      add(file.markdown);
+    } catch (failure) {
+      setError(errorMessageOr(failure, t('couldNotAddNote')));
+    }
+  };
+  const togglePin = (note: UserNote) => {
+    const original = written.find(({ text, addedAt }) => addedAt === note.addedAt && withMedia(text) === note.text);
+    change((text) => setNotePinned(text, original ?? note, !note.pinned));
+  };
+  return (
+    <NoteThread
+      showSummary={meeting && !processing}
+      summary={transcript.trim() || t('listening')}
+      summaryLabel={t('liveTranscriptDraft')}
+      summaryLocked
+      summaryPreformatted
+      notes={shown}
+      error={error}
+      showComposer={!processing}
+      composerLeading={<ComposerPlusMenu label={t('attachFile')} onAttach={attach} />}
+      onAddNote={add}
+      onTogglePin={togglePin}
+    />
+  );
+}
+
+// --- Pictures -------------------------------------------------------------------------------------------------------
+
+function SideRail({ meeting, barVisible, shots, shotNotice, canScreenshot, onScreenshot }: LiveCaptureProps) {
+  const { t } = useLocale();
+  return (
+    <>
+      {meeting ? (
+        <div className="row">
+          <h3>{t('screenshots')}</h3>
+          <span className="spacer" />
+          <IconButton name="snapshot" label={t('screenshots')} disabled={!canScreenshot} onClick={onScreenshot} />
+        </div>
+      ) : (
+        <>
+          <p className="quiet">{t(barVisible ? 'liveMirrorConsole' : 'liveMirror')}</p>
+          <LiveMirror active />
+        </>
+      )}
+      {shotNotice && <p className="notice">{shotNotice}</p>}
+      {!meeting && <p className="kicker">{t('screenshots')}</p>}
+      {shots.length ? (
+        <div className="shots">
+          {shots.map(({ name, stamp, dataUrl }) => (
+            <img key={name} src={dataUrl} alt={`Snapshot ${stamp}`} />
+          ))}
+        </div>
+      ) : (
+        <p className="quiet">{t('noScreenshots')}</p>
+      )}
+    </>
+  );
+}
+
+/** What is being recorded, a few times a second. */
+export function LiveMirror({ active }: { active: boolean }) {
+  const image = useRef<HTMLImageElement>(null);
+  useEffect(() => {
+    if (!active) return;
+    // Past the page's state: twenty pictures a second needn't draw anything but themselves.
+    return bridge().onMirrorFrame((picture) => {
+      if (image.current) image.current.src = picture;
+    });
+  }, [active]);
+  return <div className="live-mirror">{active && <img ref={image} alt="Live recording" />}</div>;
+}

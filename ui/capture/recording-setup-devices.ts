@@ -1,0 +1,30 @@
+import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder-open';
+import { stopTracks } from '../recorder/media-tracks';
+
+export type CaptureDevice = { deviceId: string; label: string };
+export type CaptureDevices = { mics: CaptureDevice[]; cams: CaptureDevice[] };
+
+/** Names can only be read once a device has been open. Whether it works out doesn't matter: the list comes anyway. */
+async function openForAMoment(constraints: MediaStreamConstraints) {
+  // The device is let go of whenever it opens, also when nobody waits any longer.
+  const opening = navigator.mediaDevices.getUserMedia(constraints).then(stopTracks);
+  return promiseWithTimeout(opening, DEFAULT_WAIT_MS, 'The device did not open.').then(
+    () => true,
+    () => false,
+  );
+}
+
+function named(devices: MediaDeviceInfo[], kind: MediaDeviceKind, name: string): CaptureDevice[] {
+  return devices
+    .filter((device) => device.kind === kind)
+    .map(({ deviceId, label }, i) => ({ deviceId, label: label || `${name} ${i + 1}` }))
+    .filter(({ deviceId }) => deviceId); // one that the system keeps to itself can't be asked for
+}
+
+/** Microphones and cameras in the system's order. With the camera only when it is allowed: the user would be asked. */
+export async function listCaptureDevices(withCamera: boolean): Promise<CaptureDevices> {
+  const both = withCamera && (await openForAMoment({ audio: true, video: true }));
+  if (!both) await openForAMoment({ audio: true });
+  const devices = await navigator.mediaDevices.enumerateDevices();
+  return { mics: named(devices, 'audioinput', 'Microphone'), cams: named(devices, 'videoinput', 'Camera') };
+}

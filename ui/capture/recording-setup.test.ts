@@ -1,0 +1,192 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { MurriBridge } from '../../app/operations';
+import type { MediaAccess } from '../../platform';
+import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
+import { type CaptureDevices, listCaptureDevices } from './recording-setup-devices';
+import { createRecordingSetup, selectionIn, selectionOfKind } from './recording-setup-state';
+
+declare const standIn: StandIn;
+
+const source = (id: string) => ({
+  id,
+  name: id,
+  displayId: '',
+  kind: id.startsWith('window') ? ('window' as const) : ('screen' as const),
+  thumbnail: '',
+});
+const LISTED = ['window:1', 'window:2', 'screen:1', 'screen:2'].map(source);
+
+test.each([
+  ['the first screen at the start', selectionIn(LISTED, ''), 'screen:1'],
+  ['the same window when it is still there', selectionIn(LISTED, 'window:2'), 'window:2'],
+  ['a screen in the place of a closed window', selectionIn(LISTED, 'window:3'), 'screen:1'],
+  ['a window where no screen can be had', selectionIn(LISTED.slice(0, 2), ''), 'window:1'],
+  ['the first screen after a look at the windows', selectionOfKind(LISTED, 'window:2', 'screen'), 'screen:1'],
+  ['the chosen screen when its kind is shown again', selectionOfKind(LISTED, 'screen:2', 'screen'), 'screen:2'],
+  ['nothing of a kind that there is none of', selectionOfKind(LISTED.slice(0, 2), 'window:1', 'screen'), ''],
+])('selected is %s', (_, selected, expected) => {
+  expect(selected).toBe(expected);
+});
+
+test('devices without names are numbered, also when none may be opened', async () => {
+  const device = (kind: string, deviceId: string, label = '') => ({ kind, deviceId, label });
+  const getUserMedia = vi.fn().mockRejectedValue(new Error('Permission denied'));
+  const enumerateDevices = async () => [
+    device('audioinput', 'a'),
+    device('videoinput', 'c', 'FaceCam'),
+    device('audiooutput', 'o'),
+    device('audioinput', 'b'),
+  ];
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia, enumerateDevices } });
+  expect(await listCaptureDevices(true)).toEqual({
+    mics: [
+      { deviceId: 'a', label: 'Microphone 1' },
+      { deviceId: 'b', label: 'Microphone 2' },
+    ],
+    cams: [{ deviceId: 'c', label: 'FaceCam' }],
+  });
+  expect(getUserMedia.mock.calls).toEqual([[{ audio: true, video: true }], [{ audio: true }]]);
+  vi.unstubAllGlobals();
+});
+
+/** Something that arrives when the test says so. */
+function awaited<Value>() {
+  let arrive: (value: Value) => void = () => {};
+  const promise = new Promise<Value>((resolve) => {
+    arrive = resolve;
+  });
+  return { promise, arrive: (value: Value) => arrive(value) };
+}
+
+function openSetup(access: MediaAccess, camera: Promise<MediaStream | null> = Promise.resolve(null)) {
+  const devices = awaited<CaptureDevices>();
+  const openRecorder = vi.fn().mockResolvedValue(true);
+  const murri = {
+    platform: 'linux',
+    getSources: async () => ({ sources: LISTED, screenAccess: 'granted', screenMessage: '' }),
+    cameraAccess: async () => access,
+    openRecorder,
+  } as unknown as MurriBridge;
+  const setup = createRecordingSetup({
+    murri,
+    t: (key) => key,
+    listDevices: () => devices.promise,
+    openCamera: () => camera,
+  });
+  const close = setup.open();
+  const deliver = () =>
+    devices.arrive({ mics: [{ deviceId: 'mic', label: 'Mic' }], cams: [{ deviceId: 'cam', label: 'Cam' }] });
+  return { setup, close, deliver, openRecorder };
+}
+
+test('whoever starts before the devices are known is heard and seen, and nobody holds the camera then', async () => {
+  const camera = awaited<MediaStream>();
+  const stop = vi.fn();
+  const { setup, deliver, openRecorder } = openSetup('granted', camera.promise);
+  await vi.waitUntil(() => setup.state().sourceId);
+  const started = setup.start();
+  expect(await setup.start()).toBe(false);
+  deliver();
+  expect(await started).toBe(true);
+  expect(openRecorder.mock.calls).toEqual([
+    [
+      expect.objectContaining({
+        sourceId: 'screen:1',
+        mic: true,
+        micDeviceId: 'mic',
+        webcam: true,
+        webcamDeviceId: 'cam',
+      }),
+    ],
+  ]);
+  camera.arrive({ getTracks: () => [{ stop }] } as unknown as MediaStream);
+  await vi.waitFor(() => expect(stop).toHaveBeenCalled());
+});
+
+test('a dialog that was closed starts nothing', async () => {
+  const { setup, close, deliver, openRecorder } = openSetup('granted');
+  await vi.waitUntil(() => setup.state().sourceId);
+  const started = setup.start();
+  close();
+  deliver();
+  expect(await started).toBe(false);
+  expect(openRecorder).not.toHaveBeenCalled();
+});
+
+test('a camera that nobody allowed is off at first, and again once it has been tried', async () => {
+  const { setup, deliver } = openSetup('not-determined');
+  deliver();
+  await vi.waitUntil(() => setup.state().mic);
+  expect(setup.state().camera).toBe('');
+  await setup.chooseCamera('cam');
+  expect(setup.state()).toMatchObject({ camera: '', error: 'cameraPermission' });
+});
+
+// --- In the window --------------------------------------------------------------------------------------------------
+
+let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
+beforeAll(async () => {
+  const fakes = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
+  pages = await openMainWindowPages('preview/page.html', fakes);
+});
+afterAll(() => pages?.close());
+
+test('a window is chosen and recorded, and notes are taken meanwhile', async () => {
+  const { page, push, requests, errors } = await pages.open();
+  const button = (name: string) => page.getByRole('button', { name });
+  await page.getByRole('button', { name: 'Capture', exact: true }).click();
+  await button('Microphone Fake Default Audio Input').click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('listbox').waitFor({ state: 'detached' });
+  await button('Camera').click();
+  await page.getByRole('option', { name: 'Off' }).click();
+  await page.getByRole('tab', { name: 'Windows' }).click();
+  await button('Release notes - Mail').click();
+  await button('Start recording').dblclick();
+  await expect
+    .poll(() => requests('openRecorder'))
+    .toEqual([
+      [
+        {
+          sourceId: 'window:2:0',
+          sourceName: expect.stringContaining('Release notes - Mail'),
+          displayId: '',
+          systemAudio: true,
+          mic: true,
+          micDeviceId: 'default',
+          webcam: false,
+          ai: false,
+        },
+      ],
+    ]);
+
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByRole('textbox').fill('Crop the end');
+  await page.keyboard.press('Enter');
+  // While the user looks for a file, a screenshot adds its line to the notes.
+  await page.evaluate(() => {
+    standIn.answers.attachChatFile = async () => {
+      const shot = '![Snapshot 0:01](note-shots/one/note-001.jpg)';
+      const note = `<!-- note:2026-03-12T09:15:00.000Z -->\nFrom elsewhere\n\n${shot}\n`;
+      standIn.push('onLiveNotes', `## Your notes during recording\n\n${note}`);
+      standIn.push('onLiveNoteShot', {
+        name: 'note-001.jpg',
+        stamp: '0:01',
+        dataUrl: 'data:image/gif;base64,R0lGODlh',
+      });
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      const url = 'murri://media/?path=/plan.pdf';
+      return { markdown: '[plan.pdf](attachments/plan.pdf)', url, rel: 'attachments/plan.pdf' };
+    };
+  });
+  await button('Attach file').click();
+  await page.getByRole('menuitem').click();
+  await page.getByRole('link', { name: 'plan.pdf' }).waitFor();
+  expect(await page.locator('.note-thread img').getAttribute('src')).toMatch(/^data:/);
+  await expect.poll(async () => (await requests('setLiveNotes')).at(-1)?.[0]).toMatch(/From elsewhere[\s\S]*plan\.pdf/);
+
+  await push('onRecordingBarVisible', false);
+  await button('Stop').click();
+  expect(await requests('sendRecorderControl')).toEqual([['stop', { source: 'overlay' }]]);
+  expect(errors).toEqual([]);
+});

@@ -1,0 +1,204 @@
+import { useEffect, useId, useState, useSyncExternalStore } from 'react';
+import type { SourceKind } from '../../capture/capture-sources';
+import { bridge } from '../bridge';
+import { useDialogKeys } from '../dialog-keys';
+import { Button, ChoiceRow, classNames, Icon, Modal } from '../kit';
+import { useLocale } from '../locale';
+import type { ScreenProps } from '../shell/screens';
+import type { CaptureDevice } from './recording-setup-devices';
+import { SetupSelect } from './recording-setup-select';
+import { createRecordingSetup, type RecordingSetup, selectedSource } from './recording-setup-state';
+
+export type RecordingSetupDialogProps = ScreenProps['recordingSetup'] & {
+  /** Whether this version records takes for AI. */
+  offersAi?: boolean;
+};
+
+const nothing = () => {};
+
+/** Asks what to record, and with which devices. */
+export function RecordingSetupDialog({ guided, onCancel, onStarted, offersAi = false }: RecordingSetupDialogProps) {
+  const { t } = useLocale();
+  const titleId = useId();
+  const [dialog] = useState(() => createRecordingSetup({ murri: bridge(), t }));
+  const setup = useSyncExternalStore(dialog.watch, dialog.state);
+  useEffect(() => dialog.open(), [dialog]);
+
+  const leave = guided ? nothing : onCancel;
+  const box = useDialogKeys(leave);
+  const start = async () => {
+    if (await dialog.start()) onStarted();
+  };
+  return (
+    // The tour's own words stand beside the dialog, so the keyboard isn't kept inside it then.
+    <Modal ref={guided ? undefined : box} className="setup" onClose={leave} aria-labelledby={titleId}>
+      <h2 id={titleId}>{t('whatRecord')}</h2>
+      <p className="quiet">{t('whatRecordHelp')}</p>
+      {setup.error && (
+        <p className="error" role="alert">
+          {setup.error}
+        </p>
+      )}
+      <ChoiceRow
+        role="tablist"
+        optionRole="tab"
+        aria-label={t('sourceType')}
+        value={setup.kind}
+        onChange={dialog.showKind}
+        options={KINDS.map(({ kind, label }) => ({
+          value: kind,
+          label: (
+            <>
+              <Icon name={kind} size={16} />
+              {t(label)}
+            </>
+          ),
+        }))}
+      />
+      {setup.screenMessage && (
+        <ScreenMessage message={setup.screenMessage} busy={setup.listing} onRetry={dialog.listSources} />
+      )}
+      <Sources setup={setup} onChoose={dialog.chooseSource} />
+      <div className="setup-selects">
+        <SetupSelect
+          icon="mic"
+          label={t('microphone')}
+          value={setup.mic ?? ''}
+          options={setup.mic === null ? NOT_KNOWN_YET : withOff(t('off'), setup.devices.mics)}
+          onChange={dialog.chooseMic}
+        />
+        <SetupSelect
+          icon="cam"
+          label={t('camera')}
+          value={setup.camera ?? ''}
+          options={setup.camera === null ? NOT_KNOWN_YET : withOff(t('off'), setup.devices.cams)}
+          onChange={dialog.chooseCamera}
+        />
+        <SetupSelect
+          icon="speaker"
+          label={t('systemAudio')}
+          value={setup.systemAudio ? 'on' : ''}
+          options={[...withOff(t('off'), []), { value: 'on', label: t('on') }]}
+          onChange={(value) => dialog.chooseSystemAudio(value === 'on')}
+        />
+      </div>
+      {offersAi && <RecordForAi on={setup.ai} onChange={dialog.chooseAi} />}
+      <div className="row">
+        <Button
+          variant="record"
+          disabled={setup.starting || !selectedSource(setup)}
+          aria-busy={setup.starting}
+          onClick={start}
+        >
+          {setup.starting ? <span className="spinner" /> : <span className="lamp" />}
+          {t('startRecording')}
+        </Button>
+        {!guided && (
+          <Button variant="ghost" onClick={onCancel}>
+            {t('cancel')}
+          </Button>
+        )}
+      </div>
+    </Modal>
+  );
+}
+
+const KINDS = [
+  { kind: 'screen', label: 'screens', none: 'noScreens' },
+  { kind: 'window', label: 'windows', none: 'noWindows' },
+] as const satisfies { kind: SourceKind; label: string; none: string }[];
+
+const NOT_KNOWN_YET = [{ value: '', label: '…' }];
+
+const withOff = (off: string, devices: readonly CaptureDevice[]) => [
+  { value: '', label: off },
+  ...devices.map(({ deviceId, label }) => ({ value: deviceId, label })),
+];
+
+type ScreenMessageProps = { message: string; busy: boolean; onRetry: () => void };
+
+/** Only macOS has a switch for the screen, and there a look into its settings helps. */
+function ScreenMessage({ message, busy, onRetry }: ScreenMessageProps) {
+  const { t } = useLocale();
+  const murri = bridge();
+  return (
+    <div className="stack">
+      <p className="error">{message}</p>
+      {murri.platform === 'darwin' && (
+        <>
+          <div className="row">
+            <Button variant="ghost" onClick={() => murri.openScreenSettings().catch(nothing)}>
+              {t('openScreenSettings')}
+            </Button>
+            <Button variant="ghost" disabled={busy} onClick={onRetry}>
+              {t('tryAgain')}
+            </Button>
+          </div>
+          <p className="quiet">{t('screenPermissionRestart')}</p>
+        </>
+      )}
+    </div>
+  );
+}
+
+function Sources({ setup, onChoose }: { setup: RecordingSetup; onChoose: (id: string) => void }) {
+  const { t } = useLocale();
+  const { sources, kind, listing, screenMessage } = setup;
+  const selected = selectedSource(setup);
+  const shown = sources.filter((source) => source.kind === kind);
+  if (!shown.length && listing) {
+    return (
+      <div className="source-grid" aria-busy="true">
+        <div className="source-tile skeleton" />
+      </div>
+    );
+  }
+  if (!shown.length) {
+    const none = KINDS.find((one) => one.kind === kind)?.none ?? 'noScreens';
+    return screenMessage ? null : <p className="quiet">{t(none)}</p>;
+  }
+  return (
+    <div className="source-grid">
+      {shown.map((source) => (
+        <button
+          key={source.id}
+          type="button"
+          className={classNames('source-tile', source === selected && 'on')}
+          aria-pressed={source === selected}
+          title={source.name}
+          onClick={() => onChoose(source.id)}
+        >
+          {source.thumbnail ? (
+            <img src={source.thumbnail} alt="" />
+          ) : (
+            <span className="no-picture">
+              <Icon name={kind} size={24} />
+            </span>
+          )}
+          <span className="own-direction">{source.name}</span>
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function RecordForAi({ on, onChange }: { on: boolean; onChange: (on: boolean) => void }) {
+  const { t } = useLocale();
+  return (
+    <div className="stack">
+      <ChoiceRow
+        group
+        role="group"
+        aria-label={t('recordForAi')}
+        leading={<span className="subheading">{t('recordForAi')}</span>}
+        value={on}
+        onChange={onChange}
+        options={[
+          { value: false, label: t('off') },
+          { value: true, label: t('on') },
+        ]}
+      />
+      {on && <p className="quiet">{t('recordForAiHelp')}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,391 @@
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type PointerEvent,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import { drawAnnotations, findAnnotationAt, visibleAnnotations } from '../../capture/annotations';
+import type { RecordingView } from '../../library/recording-view';
+import type { Point } from '../../platform';
+import { bridge } from '../bridge';
+import { ChoiceRow, classNames, Icon, swatch } from '../kit';
+import { createLatestSaver } from '../latest-saver';
+import { useLocale } from '../locale';
+import { fitCanvas } from '../media/canvas';
+import {
+  ANNOTATION_TOOLS,
+  type Drawing,
+  EDITOR_SWATCHES,
+  type EditorTool,
+  isSwatch,
+  labelPlace,
+  moveBy,
+  newLabel,
+  newStroke,
+  normalizeHexColour,
+  SHOW_FOR_OPTIONS,
+} from './annotation-edits';
+import type { CapturePlayerState } from './player';
+
+/** A field that opens under the pointer loses the focus to the press that opened it. */
+const BLUR_GUARD_MS = 250;
+
+type Outside = {
+  recording: RecordingView;
+  player: CapturePlayerState;
+  onSaved: () => void;
+};
+
+/** The drawings of a capture, and what the user has in hand: tool, colour, time, and the drawing last touched. */
+export function useCaptureAnnotations({ recording, player, onSaved }: Outside) {
+  const [drawings, setDrawings] = useState<Drawing[]>(recording.annotations);
+  const saved = useRef(onSaved);
+  saved.current = onSaved;
+  const [list] = useState(() =>
+    createLatestSaver(recording.annotations, {
+      show: setDrawings,
+      save: (annotations) => bridge().saveAnnotations(recording.id, annotations),
+      done: () => saved.current(),
+    }),
+  );
+  // Nobody else draws here; once the user has, a view that was read earlier must not take anything away.
+  const untouched = useRef(true);
+  useEffect(() => {
+    if (untouched.current) list.arrive(recording.annotations);
+  }, [list, recording.annotations]);
+
+  const [tool, setTool] = useState<EditorTool>('pen');
+  const [colour, setColour] = useState('#00C2FF');
+  const [customColour, setCustomColour] = useState('#ff4b4b');
+  const [showForMs, setShowForMs] = useState(5000);
+  const [selectedId, select] = useState<string | null>(null);
+  const selected = drawings.find(({ id }) => id === selectedId);
+
+  const selectedColour = normalizeHexColour(selected?.color ?? '');
+  useEffect(() => {
+    if (selectedColour && !isSwatch(selectedColour)) setCustomColour(selectedColour);
+  }, [selectedColour]);
+
+  /** Every change builds on the list as it is now; the export, which shows the old drawings, gives way to the capture. */
+  const change = (next: (drawings: Drawing[]) => Drawing[]) => {
+    untouched.current = false;
+    player.showCapture();
+    list.change(next(list.current()));
+  };
+  const replace = (id: string, next: (drawing: Drawing) => Drawing) =>
+    change((all) => all.map((drawing) => (drawing.id === id ? next(drawing) : drawing)));
+
+  return {
+    drawings,
+    /** Both are true also before the page has been drawn with them. */
+    latest: list.current,
+    saved: list.saved,
+    tool,
+    colour,
+    customColour,
+    showForMs: selected ? selected.durationMs : showForMs,
+    shownColour: selected ? selected.color : colour,
+    selected,
+    select,
+    setTool,
+    setCustomColour,
+    change,
+    replace,
+    add(drawing: Drawing) {
+      select(drawing.id);
+      change((all) => [...all, drawing]);
+    },
+    look: (startMs: number) => ({ color: colour, startMs, durationMs: showForMs }),
+    pickColour(next: string) {
+      setColour(next);
+      if (selected) replace(selected.id, (drawing) => ({ ...drawing, color: next }));
+    },
+    pickShowFor(durationMs: number) {
+      setShowForMs(durationMs);
+      if (selected) replace(selected.id, (drawing) => ({ ...drawing, durationMs }));
+    },
+    clear() {
+      if (!list.current().length) return;
+      select(null);
+      change(() => []);
+    },
+  };
+}
+
+export type CaptureAnnotationsState = ReturnType<typeof useCaptureAnnotations>;
+
+type LayerProps = { player: CapturePlayerState; annotations: CaptureAnnotationsState };
+type InHand = { stroke?: Drawing; dragged?: Drawing; last?: Point; moved?: boolean };
+type Label = { id: string | null; place: Point; startMs: number; text: string };
+
+// --- On the picture -------------------------------------------------------------------------------------------------
+
+/** Lies over the picture, shows the drawings of the moment and takes new ones. */
+export function DrawLayer({ player, annotations }: LayerProps) {
+  const { video, clock, source, showCapture } = player;
+  const { drawings, tool, selected, select, change, replace, add, look } = annotations;
+  const canvas = useRef<HTMLCanvasElement>(null);
+  // The pointer is faster than the page: what it draws goes onto the canvas without drawing the page anew.
+  const inHand = useRef<InHand>({});
+  const [label, setLabel] = useState<Label | null>(null);
+
+  const shown = source.isExport ? [] : drawings.filter(({ id }) => id !== label?.id);
+  usePainting(canvas, video, () => {
+    const { stroke, dragged } = inHand.current;
+    const all = dragged ? shown.map((drawing) => (drawing.id === dragged.id ? dragged : drawing)) : shown;
+    const visible = visibleAnnotations(all, (video?.currentTime ?? 0) * 1000);
+    return stroke ? [...visible, stroke] : visible;
+  });
+
+  const pointAt = ({ clientX, clientY, currentTarget }: PointerEvent): Point => {
+    const { left, top, width, height } = currentTarget.getBoundingClientRect();
+    return { x: (clientX - left) / width, y: (clientY - top) / height };
+  };
+
+  function press(event: PointerEvent<HTMLCanvasElement>) {
+    if (event.button !== 0) return;
+    event.currentTarget.setPointerCapture(event.pointerId);
+    showCapture();
+    const point = pointAt(event);
+    const nowMs = clock.time() * 1000;
+    const hit = findAnnotationAt(visibleAnnotations(drawings, nowMs), point);
+    if (tool === 'eraser') {
+      if (hit && hit.id === selected?.id) select(null);
+      change((all) => all.filter(({ id }) => id !== hit?.id));
+    } else if (hit?.tool === 'text' && hit.id === selected?.id) {
+      openLabel({ id: hit.id, place: hit.points[0] ?? point, startMs: hit.startMs, text: hit.text ?? '' });
+    } else if (hit) {
+      select(hit.id);
+      inHand.current = { dragged: hit, last: point };
+    } else if (tool === 'text') {
+      const startMs = (video?.currentTime || clock.time()) * 1000;
+      openLabel({ id: null, place: labelPlace(point), startMs, text: '' });
+    } else {
+      inHand.current = { stroke: newStroke(tool, point, look(nowMs)) };
+    }
+  }
+
+  function move(event: PointerEvent) {
+    const { stroke, dragged, last } = inHand.current;
+    if (!stroke && !dragged) return;
+    const point = pointAt(event);
+    if (stroke) inHand.current = { stroke: { ...stroke, points: [...stroke.points, point] } };
+    if (!dragged || !last || (point.x === last.x && point.y === last.y)) return;
+    const step = { x: point.x - last.x, y: point.y - last.y };
+    inHand.current = { dragged: moveBy(dragged, step), last: point, moved: true };
+  }
+
+  function release() {
+    const { stroke, dragged, moved } = inHand.current;
+    inHand.current = {};
+    if (stroke) add(stroke);
+    if (dragged && moved) replace(dragged.id, () => dragged);
+  }
+
+  function openLabel(opened: Label) {
+    video?.pause();
+    if (opened.id) select(opened.id);
+    setLabel(opened);
+  }
+
+  function commitLabel(typed: string) {
+    setLabel(null);
+    const text = typed.trim();
+    if (!label || !text) return;
+    const { id, place, startMs } = label;
+    const { color, durationMs } = look(startMs);
+    if (id) replace(id, (drawing) => ({ ...drawing, text, color }));
+    else add(newLabel(text, place, { color, startMs, durationMs }));
+  }
+
+  return (
+    <>
+      <canvas
+        ref={canvas}
+        className={classNames('draw-layer', `with-${tool}`)}
+        onPointerDown={press}
+        onPointerMove={move}
+        onPointerUp={release}
+        onPointerCancel={release}
+      />
+      {label && (
+        <LabelField
+          label={label}
+          colour={annotations.colour}
+          frameWidth={video?.videoWidth || 1280}
+          onCommit={commitLabel}
+          onCancel={() => setLabel(null)}
+        />
+      )}
+    </>
+  );
+}
+
+/** Draws at every display frame in which there is something new to see. */
+function usePainting(
+  canvas: RefObject<HTMLCanvasElement | null>,
+  video: HTMLVideoElement | null,
+  visible: () => Drawing[],
+) {
+  const latest = useRef(visible);
+  latest.current = visible;
+  useEffect(() => {
+    if (!video) return;
+    let before: unknown[] = [];
+    const paint = () => {
+      if (!canvas.current) return;
+      const { clientWidth: width, clientHeight: height } = canvas.current;
+      const { videoWidth, videoHeight } = video;
+      const drawings = latest.current();
+      const next = [width, height, window.devicePixelRatio, videoWidth, ...drawings];
+      if (next.length === before.length && next.every((item, i) => item === before[i])) return;
+      before = next;
+      const surface = fitCanvas(canvas.current);
+      if (!surface || !videoWidth) return;
+      // In the video's own measure, so that everything has the proportions that an export gives it.
+      surface.context.scale(width / videoWidth, height / videoHeight);
+      drawAnnotations(surface.context, drawings, videoWidth, videoHeight);
+    };
+    let frame = requestAnimationFrame(function draw() {
+      frame = requestAnimationFrame(draw);
+      paint();
+    });
+    // Text may have been drawn before its font was there.
+    const paintAnew = () => {
+      before = [];
+    };
+    video.addEventListener('seeked', paint);
+    document.fonts.addEventListener('loadingdone', paintAnew);
+    return () => {
+      cancelAnimationFrame(frame);
+      video.removeEventListener('seeked', paint);
+      document.fonts.removeEventListener('loadingdone', paintAnew);
+    };
+  }, [canvas, video]);
+}
+
+type LabelFieldProps = {
+  label: Label;
+  colour: string;
+  frameWidth: number;
+  onCommit: (text: string) => void;
+  onCancel: () => void;
+};
+
+/** Stands where the label will stand, and looks like it. */
+function LabelField({ label, colour, frameWidth, onCommit, onCancel }: LabelFieldProps) {
+  const { t } = useLocale();
+  const [text, setText] = useState(label.text);
+  const field = useRef<HTMLInputElement>(null);
+  const [openedAt] = useState(() => performance.now());
+  // Closing takes the focus away, which must not commit a second time.
+  const isOpen = useRef(true);
+
+  useEffect(() => {
+    const focusing = setTimeout(() => field.current?.focus());
+    return () => clearTimeout(focusing);
+  }, []);
+  const close = (act: () => void) => {
+    if (!isOpen.current) return;
+    isOpen.current = false;
+    act();
+  };
+  const press = ({ key, nativeEvent }: KeyboardEvent) => {
+    if (key === 'Enter' && !nativeEvent.isComposing) close(() => onCommit(text));
+    if (key === 'Escape') close(onCancel);
+  };
+  const blur = () => {
+    if (performance.now() - openedAt < BLUR_GUARD_MS) setTimeout(() => field.current?.focus());
+    else close(() => onCommit(text));
+  };
+
+  return (
+    <input
+      ref={field}
+      type="text"
+      className="label-field"
+      style={
+        {
+          left: `${label.place.x * 100}%`,
+          top: `${label.place.y * 100}%`,
+          color: colour,
+          '--label-size': Math.max(28, frameWidth * 0.034) / frameWidth,
+        } as CSSProperties
+      }
+      aria-label={t('typeNote')}
+      placeholder={t('typeNote')}
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onKeyDown={press}
+      onBlur={blur}
+    />
+  );
+}
+
+// --- Below the picture ----------------------------------------------------------------------------------------------
+
+export function AnnotationBar({ annotations }: { annotations: CaptureAnnotationsState }) {
+  const { t } = useLocale();
+  const { tool, shownColour, customColour, showForMs } = annotations;
+  const { setTool, setCustomColour, pickColour, pickShowFor, clear } = annotations;
+  const tools = [...ANNOTATION_TOOLS, { value: 'clear', name: 'Clear', icon: 'clear' } as const];
+
+  return (
+    <div className="tool-bar">
+      <ChoiceRow
+        role="group"
+        aria-label={t('markerTool')}
+        value={tool as EditorTool | 'clear'}
+        options={tools.map(({ value, name, icon }) => ({
+          value,
+          label: (
+            <span title={name}>
+              <Icon name={icon} />
+            </span>
+          ),
+          'aria-label': name,
+        }))}
+        onChange={(choice) => (choice === 'clear' ? clear() : setTool(choice))}
+      />
+      <ChoiceRow
+        className="swatches"
+        value={EDITOR_SWATCHES.find((colour) => colour.toLowerCase() === shownColour.toLowerCase()) ?? ''}
+        options={EDITOR_SWATCHES.map(swatch)}
+        onChange={pickColour}
+      >
+        <input
+          type="color"
+          className={classNames('swatch', 'custom', !isSwatch(shownColour) && 'on')}
+          style={swatch(customColour).style}
+          aria-label={t('customColor')}
+          title={t('customColor')}
+          value={customColour}
+          onClick={() => pickColour(customColour)}
+          onChange={(event) => {
+            const colour = normalizeHexColour(event.target.value);
+            if (!colour) return;
+            setCustomColour(colour);
+            pickColour(colour);
+          }}
+        />
+      </ChoiceRow>
+      <ChoiceRow
+        className="show-for"
+        role="group"
+        aria-label={t('showFor')}
+        group
+        leading={
+          <span title={t('showFor')}>
+            <Icon name="timer" />
+          </span>
+        }
+        value={showForMs}
+        options={SHOW_FOR_OPTIONS}
+        onChange={pickShowFor}
+      />
+    </div>
+  );
+}

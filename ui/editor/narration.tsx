@@ -1,0 +1,193 @@
+import { useEffect, useRef, useState } from 'react';
+import type { NarrationSection } from '../../library/narration';
+import { bridge } from '../bridge';
+import { errorMessageOr } from '../error-text';
+import { formatClock } from '../format';
+import { Button, Icon, IconButton } from '../kit';
+import { useLocale } from '../locale';
+import type { CapturePlayerState } from './player';
+import { playNarration } from './player-sync';
+
+type Take = {
+  recorder: MediaRecorder;
+  microphone: MediaStream;
+  startMs: number;
+  pieces: Blob[];
+  startedAt: number;
+  /** How long it took at most until the microphone was heard. */
+  silentMs: number;
+};
+
+const atMs = (video: HTMLVideoElement) => Math.round(video.currentTime * 1000);
+const byStart = (sections: NarrationSection[]) => sections.toSorted((a, b) => a.startMs - b.startMs);
+
+function stopTracks(stream: MediaStream) {
+  for (const track of stream.getTracks()) track.stop();
+}
+
+/** How long a clip is, in milliseconds. Clips of a media recorder often don't say. */
+export async function probeAudioDuration(clip: Blob, fallbackMs: number): Promise<number> {
+  const audio = new Audio();
+  audio.preload = 'metadata';
+  audio.src = URL.createObjectURL(clip);
+  const duration = await new Promise<number>((resolve) => {
+    audio.addEventListener('loadedmetadata', () => resolve(audio.duration), { once: true });
+    audio.addEventListener('error', () => resolve(Number.NaN), { once: true });
+  });
+  URL.revokeObjectURL(audio.src);
+  return Math.max(0, Number.isFinite(duration) ? Math.round(duration * 1000) : fallbackMs);
+}
+
+function finishedClip({ recorder, pieces }: Take): Promise<Blob> {
+  const clip = () => new Blob(pieces, { type: recorder.mimeType || 'audio/webm' });
+  if (recorder.state === 'inactive') return Promise.resolve(clip());
+  return new Promise((resolve) => {
+    recorder.addEventListener('stop', () => resolve(clip()), { once: true });
+    recorder.stop();
+  });
+}
+
+type Outside = { recordingId: string; player: CapturePlayerState; onStatus: (status: string) => void };
+
+/** The user's voice over a finished capture, in sections that each belong to a place in the video. */
+export function useNarration({ recordingId, player: { video }, onStatus }: Outside) {
+  const { t } = useLocale();
+  const [sections, setSections] = useState<NarrationSection[]>([]);
+  const [narrating, setNarrating] = useState(false);
+  const [voice, setVoice] = useState<HTMLAudioElement | null>(null);
+  const take = useRef<Take | 'opening' | null>(null);
+  const heard = useRef<NarrationSection[]>([]);
+  heard.current = sections;
+
+  const read = () =>
+    bridge()
+      .listNarration(recordingId)
+      .then((list) => setSections(byStart(list)));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once for each recording
+  useEffect(() => {
+    read().catch(() => {});
+  }, [recordingId]);
+  useEffect(() => {
+    if (video && voice) return playNarration(video, voice, () => (take.current ? null : heard.current));
+  }, [video, voice]);
+  useEffect(
+    () => () => {
+      if (take.current && take.current !== 'opening') stopTracks(take.current.microphone);
+      take.current = null;
+    },
+    [],
+  );
+
+  async function start() {
+    if (!video || take.current) return;
+    take.current = 'opening';
+    voice?.pause();
+    try {
+      const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+      // Somebody who has left the page meanwhile doesn't expect to be heard.
+      if (!take.current) return stopTracks(microphone);
+      const recorder = new MediaRecorder(microphone);
+      const startedAt = performance.now();
+      const opened: Take = { recorder, microphone, startMs: atMs(video), pieces: [], startedAt, silentMs: 0 };
+      recorder.addEventListener('start', () => {
+        opened.silentMs = performance.now() - startedAt;
+      });
+      recorder.addEventListener('dataavailable', ({ data }) => data.size && opened.pieces.push(data));
+      take.current = opened;
+      recorder.start();
+    } catch (error) {
+      take.current = null;
+      onStatus(errorMessageOr(error, t('couldNotUseMic')));
+      return;
+    }
+    setNarrating(true);
+    onStatus(t('recordingNarration'));
+    if (video.paused) video.play().catch(() => {});
+  }
+
+  async function stop() {
+    const ended = take.current;
+    if (!video || !ended || ended === 'opening') return;
+    take.current = null;
+    video.pause();
+    const playedMs = atMs(video) - ended.startMs;
+    const recordedMs = performance.now() - ended.startedAt;
+    const clip = await finishedClip(ended);
+    stopTracks(ended.microphone);
+    setNarrating(false);
+    if (!clip.size) return onStatus(t('noNarrationCaptured'));
+    const durationMs = await probeAudioDuration(clip, playedMs);
+    // Some headsets need a second before they are heard, and the voice would be early by so much.
+    const lateMs = Math.max(0, Math.round(Math.min(ended.silentMs, recordedMs - durationMs)));
+    const times = { id: crypto.randomUUID(), startMs: ended.startMs + lateMs, durationMs };
+    try {
+      const saved = await bridge().saveNarrationSection(recordingId, times, clip);
+      setSections((list) => byStart([...list.filter(({ id }) => id !== saved.id), saved]));
+      onStatus('');
+    } catch (error) {
+      onStatus(errorMessageOr(error, t('couldNotSaveNarration')));
+    }
+  }
+
+  async function remove(section: NarrationSection) {
+    setSections((list) => list.filter(({ id }) => id !== section.id));
+    try {
+      await bridge().deleteNarrationSection(recordingId, section.id);
+    } catch (error) {
+      onStatus(errorMessageOr(error, t('couldNotRemoveNarration')));
+      await read().catch(() => {});
+    }
+  }
+
+  return { sections, narrating, setVoice, start, stop, remove };
+}
+
+type NarrationState = ReturnType<typeof useNarration>;
+
+export function NarrationPanel({ narration, player }: { narration: NarrationState; player: CapturePlayerState }) {
+  const { t } = useLocale();
+  const { sections, narrating, start, stop, remove } = narration;
+  return (
+    <div className="panel-body stack">
+      <p className="quiet own-direction">
+        Record from the playhead, then stop. Move along the video and record another part. Headphones keep the mic from
+        picking up the video.
+      </p>
+      <div className="row">
+        {narrating ? (
+          <Button onClick={stop}>
+            <Icon name="stop" />
+            Stop
+          </Button>
+        ) : (
+          <Button disabled={player.source.url === ''} onClick={start}>
+            <Icon name="mic" />
+            Record
+          </Button>
+        )}
+      </div>
+      {sections.length ? (
+        <ul className="narration">
+          {sections.map((section) => (
+            <li key={section.id}>
+              <button type="button" className="stamp" onClick={() => player.seek(section.startMs / 1000)}>
+                {formatClock(section.startMs)}
+              </button>
+              <span className="time">{formatClock(section.durationMs)}</span>
+              <IconButton
+                variant="bare"
+                className="small"
+                name="trash"
+                label="Remove narration"
+                disabled={narrating}
+                onClick={() => remove(section)}
+              />
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="quiet">{t('noNarration')}</p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { type CSSProperties, useEffect, useRef, useState } from 'react';
+import { mediaPathOf, mediaSource, mediaUrl } from '../../library/media-url';
+import { bridge } from '../bridge';
+import { classNames } from '../kit';
+import { MediaSkeleton } from '../media/media-skeleton';
+
+/** Above and below the window: early enough that the picture is there when it comes into sight. */
+const NEARBY = '240px 0px';
+/** A card that only flies past while the user scrolls far is left alone. */
+const RESTING_MS = 80;
+/** The widest cover, on a display with two pixels for one. A whole frame would take far longer to draw. */
+const WIDEST_PX = 640;
+
+type LazyThumbProps = { recordingId: string; hasThumb: boolean; className?: string; style?: CSSProperties };
+
+/** The picture of a recording, asked for when it comes near. */
+export const LazyThumb = (props: LazyThumbProps) => <Thumb key={props.recordingId} {...props} />;
+
+const thumbSource = (url: string) => {
+  const path = mediaPathOf(url);
+  return mediaSource(path ? mediaUrl(path, WIDEST_PX) : url);
+};
+
+function Thumb({ recordingId, hasThumb, className, style }: LazyThumbProps) {
+  const [url, setUrl] = useState('');
+  const [loading, setLoading] = useState(false);
+  const place = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    if (!hasThumb || !place.current) return;
+    const ask = async () => {
+      setLoading(true);
+      const answer = await bridge()
+        .playbackUrl(recordingId, 'thumb')
+        .catch(() => '');
+      setLoading(false);
+      setUrl(answer);
+    };
+    let resting: ReturnType<typeof setTimeout> | undefined;
+    const watcher = new IntersectionObserver(
+      (entries) => {
+        if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+        watcher.disconnect();
+        resting = setTimeout(ask, RESTING_MS);
+      },
+      // The page scrolls inside the window, where only the second of them counts.
+      { rootMargin: NEARBY, scrollMargin: NEARBY } as IntersectionObserverInit,
+    );
+    watcher.observe(place.current);
+    return () => {
+      watcher.disconnect();
+      clearTimeout(resting);
+    };
+  }, [recordingId, hasThumb]);
+
+  const look = { className: classNames('thumb', className), style };
+  if (url) {
+    return (
+      <img
+        {...look}
+        src={thumbSource(url)}
+        alt=""
+        loading="lazy"
+        decoding="async"
+        draggable={false}
+        onError={() => setUrl('')}
+      />
+    );
+  }
+  if (loading) return <MediaSkeleton className={look.className} />;
+  return <div ref={place} {...look} />;
+}

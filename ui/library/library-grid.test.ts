@@ -1,0 +1,78 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
+
+declare const standIn: StandIn;
+
+let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
+beforeAll(async () => {
+  pages = await openMainWindowPages('preview/page.html');
+});
+afterAll(() => pages?.close());
+
+test('a library of ten thousand recordings is drawn and asked for only where it is seen', async () => {
+  const { page, requests, errors } = await pages.open({}, { query: 'recordings=10000' });
+  const cards = page.locator('.recording-card');
+  await page.getByRole('button', { name: 'Onboarding walkthrough', exact: true }).first().focus();
+  await page.keyboard.press('End');
+  const last = page.locator('[data-id="take-9999"]');
+  expect(await last.locator('.cover').evaluate((cover) => cover === document.activeElement)).toBe(true);
+  await last.locator('img').waitFor();
+  expect(await last.boundingBox()).toMatchObject({ y: expect.any(Number) });
+  expect(await cards.count()).toBeLessThan(50);
+  expect((await requests('playbackUrl')).length).toBeLessThan(80);
+
+  // The card with the keyboard is still there after a scroll to the other end.
+  await page.locator('.stage').evaluate((stage) => stage.scrollTo(0, 0));
+  await page.locator('[data-id="take-0"]').waitFor();
+  await page.keyboard.press('ArrowLeft');
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('article')?.dataset.id))
+    .toBe('take-9998');
+
+  await page.getByRole('searchbox').fill('  Walkthrough 1600 ');
+  await expect.poll(() => cards.count()).toBe(1);
+  expect(await page.locator('.stage').evaluate((stage) => stage.scrollTop)).toBe(0);
+  await page.getByRole('searchbox').fill('nobody');
+  await page.getByText('No recordings match that search.').waitFor();
+  expect(errors).toEqual([]);
+});
+
+test('a recording is renamed where it stands, and deleted once its link could be revoked', async () => {
+  const { page, requests, errors } = await pages.open({}, { query: 'recordings=6' });
+  const first = page.locator('[data-id="take-0"]');
+  const rename = async (title: string) => {
+    await first.locator('.editable-title').click();
+    await page.keyboard.press('Control+A');
+    await page.keyboard.type(title);
+    await page.keyboard.press('Enter');
+  };
+  await rename('Welcome tour');
+  await expect.poll(() => requests('updateRecording')).toEqual([['take-0', { title: 'Welcome tour' }]]);
+  await page.evaluate(() => {
+    standIn.answers.updateRecording = null;
+  });
+  await rename('Lost');
+  await page.getByText('Could not save the title.').waitFor();
+  await first.getByText('Welcome tour').waitFor();
+
+  const refusal = 'Could not revoke the online share (offline). Nothing was deleted. Retry to try again.';
+  await page.evaluate((sentence) => {
+    const { deleteRecording } = standIn.answers;
+    standIn.answers.deleteRecording = () => {
+      standIn.answers.deleteRecording = deleteRecording;
+      throw new Error(`Error invoking remote method 'delete-recording': Error: ${sentence}`);
+    };
+  }, refusal);
+  await page.locator('[data-id="take-1"] .cover').focus();
+  await page.keyboard.press('Delete');
+  await page.getByText('Delete Checkout bug on small screens?').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText(refusal).waitFor();
+  await page.keyboard.press('Enter');
+  await page
+    .getByText('Deleted Checkout bug on small screens from this device. The online link was revoked.')
+    .waitFor();
+  expect(await page.locator('.recording-card').count()).toBe(5);
+  expect(await page.evaluate(() => document.activeElement?.closest('article')?.dataset.id)).toBe('take-2');
+  expect(errors).toEqual([]);
+});

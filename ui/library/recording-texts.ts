@@ -1,0 +1,19 @@
+import { isAiFolderMime, type RecordingView } from '../../library/recording-view';
+
+/** The title without the extension and the time stamp that a file name carries. */
+export function cleanRecordingTitle(title: string | null) {
+  return (title ?? '').replace(/\.(?:mp4|webm|mp3)$/i, '').replace(/_\d{4}-\d{2}-\d{2}-\d{4}(?:-\d+)?$/, '');
+}
+
+/** A Capture-for-AI take, stored as a folder. */
+export const isAiFolder = (recording: Pick<RecordingView, 'mime_type'>) => isAiFolderMime(recording.mime_type);
+
+type Searched = Pick<RecordingView, 'title' | 'tags' | 'shared_with'>;
+
+/** Whether a search finds the recording. The query comes trimmed and in lower case. */
+export function matchesLibraryQuery(recording: Searched, query: string) {
+  if (!query) return true;
+  const people = (recording.shared_with ?? []).flatMap(({ name, email }) => [name, email]);
+  const text = [cleanRecordingTitle(recording.title), recording.title, ...(recording.tags ?? []), ...people].join(' ');
+  return text.toLowerCase().includes(query);
+}

@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest';
+import { binsToBars, levelBarLayout } from './level-bars';
+import { loadWaveformPeaks, peaksOf, waveformBars } from './waveform';
+
+test('a bar is as high as the loudest moment of its stretch', () => {
+  expect(peaksOf([0.1, -0.6, 0.2, 3, 0.9], 2)).toEqual([0.6, 1]);
+  expect(peaksOf([0.5, -0.25], 4)).toEqual([0.5, 0.25, 0, 0]);
+});
+
+test('a waveform fills from the left as it plays, and ripples until it is loaded', () => {
+  const played = (width: number, peaks: number[] | null, fraction: number) =>
+    waveformBars({ width, height: 44 }, peaks, false, fraction).map((bar) => bar.played);
+  expect(played(100, null, 0)).toHaveLength(20);
+  expect(played(40, null, 0)).toHaveLength(12);
+  expect(played(100, [0, 1, 0.5, 1], 0.5)).toEqual([true, true, false, false]);
+  expect(played(100, [0, 1], 7)).toEqual([true, true]);
+});
+
+test('level bars stand centred in equal slots', () => {
+  const [first, second] = levelBarLayout(160, 16);
+  expect(first?.x).toBeCloseTo(2.7);
+  expect(first?.width).toBeCloseTo(4.6);
+  expect(second?.x).toBeCloseTo(12.7);
+  expect(levelBarLayout(0)).toEqual([]);
+});
+
+test.each([
+  [25, 0],
+  [26, 0.385],
+  [255, 1],
+])('a loudest frequency of %i shows as %f', (loudest, level) => {
+  const bins = new Uint8Array(256);
+  bins[55] = loudest;
+  // Above the range that speech uses.
+  bins[56] = 255;
+  expect(binsToBars(bins)[7]).toBeCloseTo(level, 3);
+  expect(binsToBars(bins)[0]).toBe(0);
+});
+
+test('a recording of many hours is not even read for its waveform', async () => {
+  const arrayBuffer = vi.fn();
+  const headers = new Headers({ 'Content-Length': String(600 * 1024 * 1024) });
+  vi.stubGlobal('fetch', async () => ({ ok: true, headers, arrayBuffer }));
+  expect(await loadWaveformPeaks('murri://media/?path=long.webm')).toBeNull();
+  expect(arrayBuffer).not.toHaveBeenCalled();
+  vi.unstubAllGlobals();
+});

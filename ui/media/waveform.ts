@@ -1,0 +1,91 @@
+import { mediaSource } from '../../library/media-url';
+import { fitCanvas } from './canvas';
+
+/** Sound decoded at a full rate would take gigabytes for an hour; bars need no more than this. */
+const DECODED_RATE = 8000;
+const LARGEST_FILE = 512 * 1024 * 1024;
+
+export type WaveformBar = { x: number; width: number; half: number; radius: number; played: boolean; opacity: number };
+
+/** The bars of a waveform, or a still ripple in their place while there are no peaks. */
+export function waveformBars(
+  { width, height }: { width: number; height: number },
+  peaks: readonly number[] | null | undefined,
+  loading: boolean,
+  fraction: number,
+): WaveformBar[] {
+  const count = peaks?.length || Math.max(12, Math.floor(width / 5));
+  const slot = width / count;
+  return Array.from({ length: count }, (_, i) => {
+    const played = (i + 1) / count <= Math.min(1, Math.max(0, fraction));
+    if (!peaks?.length) {
+      const bar = Math.max(1, Math.min(3, 0.5 * slot));
+      const opacity = loading ? 0.35 : played ? 0.7 : 0.25;
+      const half = 2 + ((7 * i) % 5) * 0.8;
+      return { x: slot * i + (slot - bar) / 2, width: bar, half, radius: bar / 2, played, opacity };
+    }
+    const peak = peaks[i] ?? 0;
+    const bar = Math.max(1, Math.min(0.62 * slot, 4));
+    const half = 2 + peak * (0.46 * height - 2);
+    const opacity = played ? 0.55 + 0.45 * peak : 0.22 + 0.35 * peak;
+    return { x: slot * i + (slot - bar) / 2, width: bar, half, radius: Math.min(bar / 2, half), played, opacity };
+  });
+}
+
+/** `fraction` is how much of the sound has been played. */
+export function drawWaveform(
+  canvas: HTMLCanvasElement,
+  peaks: readonly number[] | null | undefined,
+  loading: boolean,
+  fraction: number,
+) {
+  const surface = fitCanvas(canvas);
+  if (!surface) return;
+  const { context, height } = surface;
+  const style = getComputedStyle(canvas);
+  const playedColour = style.getPropertyValue('--primary').trim() || '#2f7bff';
+  const colour = style.color || '#8a9bb0';
+  for (const { x, width, half, radius, played, opacity } of waveformBars(surface, peaks, loading, fraction)) {
+    context.globalAlpha = opacity;
+    context.fillStyle = played ? playedColour : colour;
+    context.beginPath();
+    context.roundRect(x, height / 2 - half, width, 2 * half, radius);
+    context.fill();
+  }
+}
+
+/** The loudest sample of each stretch, between 0 and 1. */
+export function peaksOf(samples: ArrayLike<number>, count: number): number[] {
+  const buckets = Math.max(1, Math.floor(count));
+  const size = Math.max(1, Math.floor(samples.length / buckets));
+  return Array.from({ length: buckets }, (_, bucket) => {
+    let loudest = 0;
+    for (let i = bucket * size; i < Math.min(samples.length, (bucket + 1) * size); i += 1) {
+      loudest = Math.max(loudest, Math.abs(samples[i] ?? 0));
+    }
+    return Math.min(1, loudest);
+  });
+}
+
+/** Reads and decodes a whole file; null when that isn't possible, or the file is too large for it. */
+export async function loadWaveformPeaks(url: string, count = 96): Promise<number[] | null> {
+  if (!url) return null;
+  const leaving = new AbortController();
+  try {
+    const answer = await fetch(mediaSource(url), { signal: leaving.signal });
+    if (!answer.ok || Number(answer.headers.get('Content-Length')) > LARGEST_FILE) return null;
+    const bytes = await answer.arrayBuffer();
+    const context = new AudioContext({ sampleRate: DECODED_RATE });
+    try {
+      const samples = (await context.decodeAudioData(bytes)).getChannelData(0);
+      return samples.length ? peaksOf(samples, count) : null;
+    } finally {
+      void context.close();
+    }
+  } catch {
+    return null;
+  } finally {
+    // Ends a download that nobody reads any more.
+    leaving.abort();
+  }
+}

@@ -1,0 +1,85 @@
+import { Fragment, type ReactNode } from 'react';
+import { mediaSource } from '../../library/media-url';
+import { NameHighlighter } from '../people/name-highlighter';
+import { type NoteToken, noteBlocks, noteTokens, readNoteBlock } from './note-text';
+
+type Names = readonly string[];
+const NOBODY: Names = [];
+
+/** A note or summary as the reader sees it. */
+export function NoteMarkdown({ text, participantNames = NOBODY }: { text: string; participantNames?: Names }) {
+  return noteBlocks(text).map((block, i) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a block has nothing but its place
+    <NoteMarkdownBlock key={i} text={block} participantNames={participantNames} />
+  ));
+}
+
+export function NoteMarkdownBlock({ text, participantNames = NOBODY }: { text: string; participantNames?: Names }) {
+  const block = readNoteBlock(text);
+  const inline = (line: string) => <NoteLine text={line} participantNames={participantNames} />;
+  // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place
+  const items = (lines: string[]) => lines.map((line, i) => <li key={i}>{inline(line)}</li>);
+  switch (block.kind) {
+    case 'image':
+      return <NoteImage {...block} />;
+    case 'heading':
+      return <Heading level={block.level}>{inline(block.text)}</Heading>;
+    case 'bullets':
+      return <ul>{items(block.lines)}</ul>;
+    case 'numbers':
+      return <ol>{items(block.lines)}</ol>;
+    case 'paragraph':
+      return (
+        <p>
+          {block.lines.map((line, i) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place
+            <Fragment key={i}>
+              {i > 0 && <br />}
+              {inline(line)}
+            </Fragment>
+          ))}
+        </p>
+      );
+  }
+}
+
+function Heading({ level, children }: { level: 1 | 2 | 3; children: ReactNode }) {
+  const Level = `h${level}` as const;
+  return <Level>{children}</Level>;
+}
+
+export function NoteLine({ text, participantNames = NOBODY }: { text: string; participantNames?: Names }) {
+  return noteTokens(text).map((token, i) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a piece has nothing but its place
+    <Piece key={i} token={token} names={participantNames} />
+  ));
+}
+
+const Piece = ({ token, names }: { token: NoteToken; names: Names }) =>
+  token.kind === 'text' ? <NameHighlighter text={token.text} names={names} /> : renderNoteToken(token);
+
+export function renderNoteToken({ kind, text, target }: NoteToken) {
+  switch (kind) {
+    case 'image':
+      return <NoteImage text={text} target={target} />;
+    case 'code':
+      return <code>{text}</code>;
+    case 'bold':
+      return <strong>{text}</strong>;
+    case 'italic':
+      return <em>{text}</em>;
+    case 'link':
+      // The window itself never goes there: the main process opens the address where it belongs.
+      return (
+        <a href={mediaSource(target)} target="_blank" rel="noopener noreferrer">
+          {text}
+        </a>
+      );
+    default:
+      return text;
+  }
+}
+
+const NoteImage = ({ text, target }: { text: string; target: string }) => (
+  <img src={mediaSource(target)} alt={text} loading="lazy" />
+);

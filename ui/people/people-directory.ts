@@ -1,0 +1,103 @@
+import type { AccountStatus } from '../../account/account-status';
+import { bridge } from '../bridge';
+import { httpsUrlOrEmpty } from '../links';
+import { selfDisplayName } from './person-names';
+
+/** One person may be listed several times, under different names. */
+export type PeopleDirectoryEntry = { email: string; name: string; avatar: string };
+
+type Contact = { email: string; realName: string; displayName: string; avatar: string };
+
+const MOST_LOOKUPS = 4;
+
+/** Screens are built afresh at every visit; they must not ask for every attendee each time. */
+const slackAnswers = { of: '', byName: new Map<string, Contact[]>() };
+
+async function slackPeople(names: readonly string[], userId: string): Promise<PeopleDirectoryEntry[]> {
+  const connection = await bridge()
+    .slackStatus()
+    .catch(() => null);
+  const owner = JSON.stringify([userId, connection]);
+  if (slackAnswers.of !== owner) Object.assign(slackAnswers, { of: owner, byName: new Map() });
+  const { byName } = slackAnswers;
+
+  const contacts: Contact[] = [];
+  const waiting = [...names];
+  const lookUp = async () => {
+    for (let name = waiting.shift(); name !== undefined; name = waiting.shift()) {
+      try {
+        const found = byName.get(name) ?? ((await bridge().slackContacts(name)) as Contact[]);
+        byName.set(name, found);
+        contacts.push(...found);
+      } catch {
+        // Without this person's picture; the next visit asks again.
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: MOST_LOOKUPS }, lookUp));
+
+  return contacts
+    .filter(({ avatar }) => avatar)
+    .flatMap(({ email, avatar, realName, displayName }) =>
+      [...new Set([realName, displayName])].filter(Boolean).map((name) => ({ email, name, avatar })),
+    );
+}
+
+/** Who the named people are, as far as the account, its workspace and Slack know them. */
+export async function loadPeopleDirectory(
+  names: readonly string[],
+  account: AccountStatus | null,
+): Promise<PeopleDirectoryEntry[]> {
+  const self =
+    account?.signedIn && account.avatar
+      ? [{ email: account.email ?? '', name: selfDisplayName(account), avatar: account.avatar }]
+      : [];
+  const asked = [...new Set(names.map((name) => name.trim()).filter(Boolean))];
+  if (!asked.length) return self;
+  const [members, contacts] = await Promise.all([
+    bridge()
+      .workspaceMembers()
+      .catch(() => []),
+    slackPeople(asked, account?.userId ?? ''),
+  ]);
+  return [...self, ...members, ...contacts];
+}
+
+const capitalised = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
+const nameInAddress = (email: string) =>
+  (email.split('@')[0] ?? '')
+    .split(/[._+-]+/)
+    .filter(Boolean)
+    .map(capitalised)
+    .join(' ');
+
+const key = (text: string | null | undefined) => text?.trim().toLowerCase() ?? '';
+
+/** The picture of a person known by name or by address, or empty. */
+export function lookupAvatar(name: string, directory: readonly PeopleDirectoryEntry[]) {
+  const wanted = key(name);
+  if (!wanted) return '';
+  const found = directory.find((entry) => {
+    if (!httpsUrlOrEmpty(entry.avatar)) return false;
+    if (wanted.includes('@')) return key(entry.email) === wanted;
+    return key(entry.name) === wanted || key(nameInAddress(entry.email ?? '')) === wanted;
+  });
+  return httpsUrlOrEmpty(found?.avatar);
+}
+
+/** One or two letters that stand for a person without a picture. */
+export function initialsFor(name: string) {
+  const words = (name.split('@')[0] ?? '').split(/[.\s_-]+/).filter(Boolean);
+  const [first, second] = words.map((word) => Array.from(word));
+  if (!first) return '?';
+  return (second ? `${first[0]}${second[0]}` : first.slice(0, 2).join('')).toUpperCase();
+}
+
+/** Every name once, as it was met first. */
+export function mergeNameLists(...lists: (readonly string[] | null | undefined)[]) {
+  const names = new Map<string, string>();
+  for (const name of lists.flatMap((list) => list ?? [])) {
+    if (key(name) && !names.has(key(name))) names.set(key(name), name.trim());
+  }
+  return [...names.values()];
+}

@@ -1,0 +1,29 @@
+import type { AccountStatus } from '../../account/account-status';
+import { nameFromEmail } from '../../meetings/member-name';
+
+/** How transcripts label the user's own voice. */
+export const SELF_SPEAKER_LABEL = 'You';
+
+/** Labels that name nobody. */
+export const GENERIC_SPEAKER_NAMES =
+  /^(?:you|me|i|unknown|others?|guest|remote|host|someone|speaker|participants?|(?:speaker|participant|person) *\d+|spk_?\d+)$/i;
+
+/** A speaker's label, group 1, at the start of the text or of a line. */
+export const SPEAKER_LABEL_PATTERN = /^[ \t]*(\p{L}[\p{L}\p{M}\p{N}.'’ -]{0,38}?):[ \t]/mu;
+
+/** The signed-in user's name, made from the address when the account has none. */
+export function selfDisplayName(account: AccountStatus | null | undefined) {
+  if (!account?.signedIn) return '';
+  return account.displayName?.trim() || nameFromEmail(account.email ?? '');
+}
+
+/** Puts the user's name in the place of "You: " where a paragraph starts with it. */
+export function replaceSelfSpeaker(text: string, name: string) {
+  if (!name || name === SELF_SPEAKER_LABEL) return text;
+  return text.replace(/(^|\n[ \t\r]*\n)You: /g, (_, before) => `${before}${name}: `);
+}
+
+export const selfLabelToName = (label: string, name: string) => (label === SELF_SPEAKER_LABEL && name ? name : label);
+
+/** For comparing names. */
+export const normalizePersonName = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase();

@@ -1,0 +1,39 @@
+import type { CaptureSourceView } from '../../capture/capture-sources';
+import { picture, SAMPLES } from '../kit/kit-samples';
+import type { standInBridge } from '../shell/preview/stand-in-bridge';
+
+const SCREENS = ['Built-in Display', 'Studio Display'];
+const APPLICATIONS = ['Sketchbook', 'Terminal', 'Release notes - Mail', 'Ledger'];
+
+const screen = (name: string, i: number): CaptureSourceView => ({
+  id: `screen:${i}:0`,
+  name,
+  displayId: String(i),
+  kind: 'screen',
+  thumbnail: picture(i + 2),
+});
+
+const window = (i: number): CaptureSourceView => ({
+  id: `window:${i}:0`,
+  name: `${SAMPLES[i % SAMPLES.length]?.title} - ${APPLICATIONS[i % APPLICATIONS.length]}`,
+  displayId: '',
+  kind: 'window',
+  thumbnail: i % 9 === 7 ? '' : picture(i),
+});
+
+/** Gives the stand-in for the main process two screens and some windows, and a recorder that starts at once. */
+export function offerCaptures({ answers, push }: ReturnType<typeof standInBridge>, windows: number) {
+  Object.assign(answers, {
+    getSources: {
+      sources: [...SCREENS.map(screen), ...Array.from({ length: windows }, (_, i) => window(i))],
+      screenAccess: 'granted',
+      screenMessage: '',
+    },
+    cameraAccess: 'granted',
+    openRecorder: () => {
+      push('onRecordingLive', true, { video: true, meeting: false });
+      return true;
+    },
+    sendRecorderControl: (action: string) => action === 'stop' && push('onRecordingFinished', null),
+  });
+}

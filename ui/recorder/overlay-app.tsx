@@ -1,0 +1,220 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { webcamBubbleRect } from '../../capture/annotations';
+import type { RecorderStatus } from '../../capture/recorder-status';
+import type { Point, Rectangle, Size } from '../../platform';
+import { bridge } from '../bridge';
+import { Button } from '../kit';
+import { useLocale } from '../locale';
+import { CountdownStage } from './countdown-stage';
+import { OverlayBubble } from './overlay-bubble';
+import { OverlayConsole } from './overlay-console';
+import { DrawingSurface, ToolDock, useDrawing } from './overlay-drawing';
+import {
+  FIRST_STATUS,
+  isStartPhase,
+  needsAnswer,
+  phaseOf,
+  placeBarNearRegion,
+  statusArrived,
+  takesMouse,
+  wantedSize,
+} from './overlay-rules';
+
+const NO_LEVELS = [0, 0, 0, 0, 0, 0, 0, 0];
+
+const pageSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight });
+
+function usePageSize() {
+  const [size, setSize] = useState(pageSize);
+  useEffect(() => {
+    const measure = () => setSize(pageSize());
+    window.addEventListener('resize', measure);
+    return () => window.removeEventListener('resize', measure);
+  }, []);
+  return size;
+}
+
+/** Lies over the recorded display: the countdown, the recording console, the camera bubble and the user's drawing. */
+export function OverlayApp() {
+  const murri = bridge();
+  const page = usePageSize();
+  const [{ recorder: status, sideError }, setStatus] = useState(FIRST_STATUS);
+  const [barVisible, setBarVisible] = useState(true);
+  const [isDrawing, setDrawing] = useState(false);
+  const [region, setRegion] = useState<Rectangle | null>(null);
+  const [collapsed, setCollapsed] = useState(true);
+  const [webcamFrame, setWebcamFrame] = useState('');
+  const [webcamPlace, setWebcamPlace] = useState<Point | null>(null);
+  const [consolePlace, setConsolePlace] = useState<Rectangle | null>(null);
+  const levels = useRef<readonly number[]>(NO_LEVELS);
+  const drawing = useDrawing(status.elapsed ?? 0);
+
+  useEffect(() => {
+    murri.recordingBarVisible().then(setBarVisible, () => {});
+    const subscriptions = [
+      murri.onRecorderStatus((given) => setStatus((before) => statusArrived(before, given))),
+      murri.onRecordingBarVisible(setBarVisible),
+      murri.onWebcamPreview(setWebcamFrame),
+      murri.onVoiceLevels((given) => {
+        levels.current = given.length > 0 ? given : NO_LEVELS;
+      }),
+      murri.onDrawMode((on, bar) => {
+        setDrawing(on);
+        if (bar) setRegion(bar);
+        if (on) setCollapsed(true);
+      }),
+    ];
+    return () => {
+      for (const end of subscriptions) end();
+    };
+  }, [murri]);
+
+  const phase = phaseOf(status);
+  const starting = isStartPhase(status);
+  const blocked = Boolean(status.preflight);
+  const withCamera = phase === 'recording' && status.webcam === true;
+  const floating = phase === 'recording' && (isDrawing || withCamera);
+
+  useEffect(() => {
+    if (!floating) setConsolePlace(null);
+  }, [floating]);
+
+  const size = wantedSize({ status, drawing: isDrawing, collapsed });
+  const wanted = barVisible && size ? JSON.stringify(size) : '';
+  useEffect(() => {
+    if (wanted) void murri.resizeOverlay(JSON.parse(wanted)).catch(() => {});
+  }, [wanted, murri]);
+
+  // --- Clicks: the overlay takes only those that are meant for it ---------------------------------------------------
+
+  const console = useRef<HTMLDivElement>(null);
+  const bubble = useRef<HTMLDivElement>(null);
+  const dragged = useRef(false);
+  const everywhere = takesMouse(status, isDrawing);
+
+  const isOverControls = useCallback(
+    ({ clientX: x, clientY: y }: { clientX: number; clientY: number }) =>
+      [console, bubble].some(({ current }) => {
+        const box = current?.getBoundingClientRect();
+        return box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
+      }),
+    [],
+  );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the main process may have switched it at each of these
+  useEffect(() => {
+    if (!barVisible || everywhere === null) return;
+    murri.setOverlayInteractive(everywhere);
+    if (phase === 'recording') return () => murri.setOverlayInteractive(false);
+  }, [phase, status.error, blocked, status.webcam, isDrawing, barVisible, everywhere, murri]);
+
+  useEffect(() => {
+    if (!barVisible) return;
+    const follow = (event: PointerEvent) =>
+      murri.setOverlayInteractive(everywhere ?? (dragged.current || isDrawing || isOverControls(event)));
+    window.addEventListener('pointermove', follow, { capture: true });
+    return () => window.removeEventListener('pointermove', follow, { capture: true });
+  }, [barVisible, everywhere, isDrawing, isOverControls, murri]);
+
+  const drag = {
+    page,
+    begin() {
+      dragged.current = true;
+      murri.setOverlayInteractive(true);
+    },
+    end(event: { clientX: number; clientY: number }) {
+      dragged.current = false;
+      if (!isDrawing) murri.setOverlayInteractive(isOverControls(event));
+    },
+  };
+
+  // --- What is shown ------------------------------------------------------------------------------------------------
+
+  if (starting && needsAnswer(status)) return <StartCard status={status} />;
+  if (starting) return status.screenClear ? null : <CountdownStage count={status.count} />;
+  if (phase !== 'recording') return <SavingPanel error={status.error || sideError} />;
+
+  const anchored = isDrawing ? placeBarNearRegion(region, collapsed, page) : null;
+  return (
+    <>
+      {isDrawing && <DrawingSurface drawing={drawing} />}
+      {withCamera && webcamFrame && (
+        <OverlayBubble
+          ref={bubble}
+          frame={webcamFrame}
+          place={webcamBubbleRect(page.width, page.height, webcamPlace)}
+          drag={drag}
+          onMove={(place) => {
+            setWebcamPlace(place);
+            murri.sendRecorderControl('webcam-place', place);
+          }}
+        />
+      )}
+      <OverlayConsole
+        ref={console}
+        status={status}
+        error={status.error || sideError}
+        levels={levels}
+        drawing={isDrawing}
+        collapsed={collapsed}
+        onCollapse={setCollapsed}
+        floating={floating ? { place: consolePlace ?? anchored, drag } : null}
+        onMove={(place) => {
+          setConsolePlace(place);
+          murri.moveOverlayBar(place);
+        }}
+      >
+        {isDrawing && !collapsed && <ToolDock drawing={drawing} />}
+      </OverlayConsole>
+    </>
+  );
+}
+
+/** Why the recording does not start, and the ways on. */
+function StartCard({ status: { error, preflight } }: { status: RecorderStatus }) {
+  const murri = bridge();
+  return (
+    <div className="on-screen-centre">
+      <div className="recorder-card" role="alert">
+        <p>{error || 'Capture did not start.'}</p>
+        <div className="row">
+          {preflight && (
+            <>
+              <Button onClick={() => murri.sendRecorderControl('preflight-settings')}>Open System Settings</Button>
+              {preflight.skipMic && (
+                <Button variant="ghost" onClick={() => murri.sendRecorderControl('preflight-skip-mic')}>
+                  Record without microphone
+                </Button>
+              )}
+              {preflight.skipCamera && (
+                <Button variant="ghost" onClick={() => murri.sendRecorderControl('preflight-skip-camera')}>
+                  Record without camera
+                </Button>
+              )}
+            </>
+          )}
+          <Button variant={preflight ? 'ghost' : 'primary'} onClick={() => murri.sendRecorderControl('retry')}>
+            Try again
+          </Button>
+          <Button variant="ghost" onClick={() => murri.sendRecorderControl('stop', { source: 'overlay' })}>
+            {preflight ? 'Cancel' : 'Close'}
+          </Button>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function SavingPanel({ error }: { error: string }) {
+  const { t } = useLocale();
+  return (
+    <div className="console saving-panel" role="status">
+      <span className="spinner" />
+      <p>
+        <b>{t('saving')}</b>
+        <span className="quiet">{t('renameLater')}</span>
+        {error && <span className="error">{error}</span>}
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+import { type PointerEvent, type Ref, useRef } from 'react';
+import { webcamBubbleRect } from '../../capture/annotations';
+import type { Point, Size } from '../../platform';
+
+/** What the overlay has to know while something on it is dragged. */
+export type OverlayDrag = {
+  page: Size;
+  begin(): void;
+  end(event: { clientX: number; clientY: number }): void;
+};
+
+type OverlayBubbleProps = {
+  ref: Ref<HTMLDivElement>;
+  /** The camera's last picture. */
+  frame: string;
+  place: { x: number; y: number; size: number };
+  drag: OverlayDrag;
+  /** The new top-left corner, as fractions of the page. */
+  onMove: (place: Point) => void;
+};
+
+/** The user's face over the recording. It can be dragged, and the recorded picture follows. */
+export function OverlayBubble({ ref, frame, place, drag, onMove }: OverlayBubbleProps) {
+  const start = useRef<(Point & { pointer: Point }) | null>(null);
+
+  const begin = (event: PointerEvent<HTMLDivElement>) => {
+    if (event.button !== 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+    event.currentTarget.setPointerCapture(event.pointerId);
+    start.current = { x: place.x, y: place.y, pointer: { x: event.screenX, y: event.screenY } };
+    drag.begin();
+  };
+  const move = ({ screenX, screenY }: PointerEvent) => {
+    if (!start.current) return;
+    const { x, y, pointer } = start.current;
+    if (screenX === pointer.x && screenY === pointer.y) return;
+    const { width, height } = drag.page;
+    const wanted = { x: (x + screenX - pointer.x) / width, y: (y + screenY - pointer.y) / height };
+    const kept = webcamBubbleRect(width, height, wanted);
+    onMove({ x: kept.x / width, y: kept.y / height });
+  };
+  const end = (event: PointerEvent) => {
+    if (!start.current) return;
+    start.current = null;
+    drag.end(event);
+  };
+
+  const { x, y, size } = place;
+  return (
+    <div
+      ref={ref}
+      className="webcam-bubble"
+      style={{ left: x, top: y, width: size, height: size }}
+      onPointerDown={begin}
+      onPointerMove={move}
+      onPointerUp={end}
+      onPointerCancel={end}
+    >
+      <img src={frame} alt="" draggable={false} />
+    </div>
+  );
+}

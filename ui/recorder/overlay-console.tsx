@@ -1,0 +1,227 @@
+import {
+  type CSSProperties,
+  type PointerEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import type { RecorderStatus } from '../../capture/recorder-status';
+import type { Point, Rectangle } from '../../platform';
+import { bridge } from '../bridge';
+import { formatClock } from '../format';
+import { Button, classNames, IconButton } from '../kit';
+import { useLocale } from '../locale';
+import { VoiceWave } from '../media/voice-wave';
+import type { OverlayDrag } from './overlay-bubble';
+import { clampRect, shotIntervalSeconds, shownNotice } from './overlay-rules';
+
+/** A press on any of these is meant for itself. */
+const CONTROLS = 'button, input, textarea, select, a, label, .choice-row, .console-docks, .console-dock';
+const DOCKS_HEIGHT = 130;
+
+type OverlayConsoleProps = {
+  ref: RefObject<HTMLDivElement | null>;
+  status: RecorderStatus;
+  error: string;
+  levels: RefObject<readonly number[]>;
+  drawing: boolean;
+  collapsed: boolean;
+  onCollapse: (collapsed: boolean) => void;
+  /** Over the whole display the console has a place on the page; else it fills its window. */
+  floating: { place: Rectangle | null; drag: OverlayDrag } | null;
+  onMove: (place: Rectangle) => void;
+  /** The drawing tools. */
+  children: ReactNode;
+};
+
+/** The recording bar: how the take goes, and everything that can be done with it. */
+export function OverlayConsole(props: OverlayConsoleProps) {
+  const { ref, status, error, levels, drawing, collapsed, floating, children } = props;
+  const { t } = useLocale();
+  const murri = bridge();
+  const move = useConsoleDrag(ref, floating?.drag ?? null, props.onMove);
+  const { paused = false } = status;
+  const notice = shownNotice(status);
+  const place = floating?.place;
+  const shots = status.ai && <ShotDock on={status.aiAutoShots === true} intervalMs={status.aiShotIntervalMs ?? 0} />;
+  const style: CSSProperties | undefined = place ? { left: place.x, top: place.y, width: place.width } : undefined;
+
+  return (
+    <div
+      ref={ref}
+      role="toolbar"
+      aria-label="Recording"
+      className={classNames(
+        'console-place',
+        floating && 'floating',
+        collapsed && 'collapsed',
+        drawing && 'drawing',
+        place && 'placed',
+      )}
+      style={style}
+      onPointerEnter={() => murri.setOverlayInteractive(true)}
+      {...move}
+    >
+      {floating && !collapsed && (
+        // At the upper edge of the display there is no room above.
+        <div className={classNames('console-docks', place && place.y < DOCKS_HEIGHT && 'below')}>
+          {shots}
+          {children}
+        </div>
+      )}
+      <div className="console">
+        <div className="console-line">
+          <span className={classNames('lamp', !paused && 'lit')} />
+          <VoiceWave levels={levels} live={!paused} />
+          <span className="time">{formatClock(status.elapsed ?? 0)}</span>
+          {!collapsed && <span className="quiet">{paused ? 'Paused' : 'Recording'}</span>}
+          {notice && (
+            <span className="console-notice" title={notice}>
+              {notice}
+            </span>
+          )}
+          <div className="row">
+            <IconButton
+              name="stop"
+              iconSize={24}
+              variant="primary"
+              label="Stop recording"
+              onClick={() => murri.sendRecorderControl('stop', { source: 'overlay' })}
+            />
+            <IconButton
+              name="hide"
+              iconSize={24}
+              variant="bare"
+              label="Hide bar"
+              title={t('hideBar')}
+              onClick={() => void murri.setRecordingBarVisible(false).catch(() => {})}
+            />
+            {(drawing || !collapsed) && (
+              <IconButton
+                name="draw"
+                iconSize={24}
+                variant="bare"
+                on={drawing}
+                aria-pressed={drawing}
+                label={drawing ? 'Stop drawing' : 'Draw'}
+                onClick={() => murri.sendRecorderControl('draw', { on: !drawing })}
+              />
+            )}
+            <IconButton
+              name={collapsed ? 'arrow' : 'arrowLeft'}
+              iconSize={24}
+              variant="bare"
+              label={collapsed ? 'Expand' : 'Collapse'}
+              onClick={() => props.onCollapse(!collapsed)}
+            />
+            {!collapsed && (
+              <>
+                <IconButton
+                  name={paused ? 'play' : 'pause'}
+                  iconSize={24}
+                  variant="bare"
+                  label={paused ? 'Resume' : 'Pause'}
+                  onClick={() => murri.sendRecorderControl(paused ? 'resume' : 'pause')}
+                />
+                <IconButton
+                  name="snapshot"
+                  iconSize={24}
+                  variant="bare"
+                  label="Snapshot"
+                  title="Snapshot this window into notes"
+                  onClick={() => murri.sendRecorderControl('note-shot')}
+                />
+              </>
+            )}
+          </div>
+        </div>
+        {!floating && !collapsed && shots}
+        {error && (
+          <p className="error" title={error}>
+            {error}
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** The screenshots of a Capture-for-AI take. */
+function ShotDock({ on, intervalMs }: { on: boolean; intervalMs: number }) {
+  const murri = bridge();
+  const [typed, setTyped] = useState('3');
+  useEffect(() => {
+    if (intervalMs) setTyped(String(intervalMs / 1000));
+  }, [intervalMs]);
+
+  const send = () => {
+    const sec = shotIntervalSeconds(typed);
+    if (sec !== null) murri.sendRecorderControl('ai-shot-interval', { sec });
+  };
+  return (
+    <div className="console-dock">
+      <label className="check">
+        <input
+          type="checkbox"
+          checked={on}
+          onChange={(event) => murri.sendRecorderControl('ai-auto-shots', { on: event.target.checked })}
+        />
+        Auto screenshots
+      </label>
+      <label className="check">
+        Every
+        <input
+          type="number"
+          min={0.5}
+          step={0.5}
+          disabled={!on}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+          onBlur={send}
+          onKeyDown={(event) => event.key === 'Enter' && send()}
+        />
+        s
+      </label>
+      <Button variant="ghost" onClick={() => murri.sendRecorderControl('ai-shot')}>
+        Screenshot
+      </Button>
+    </div>
+  );
+}
+
+/** Moves the console about its page. Where it fills its window, the window itself is moved. */
+function useConsoleDrag(
+  ref: RefObject<HTMLDivElement | null>,
+  drag: OverlayDrag | null,
+  onMove: (place: Rectangle) => void,
+) {
+  const start = useRef<{ place: Rectangle; pointer: Point } | null>(null);
+  if (!drag) return {};
+
+  const end = (event: PointerEvent) => {
+    if (!start.current) return;
+    start.current = null;
+    drag.end(event);
+  };
+  return {
+    onPointerDown(event: PointerEvent<HTMLDivElement>) {
+      const pressed = event.target as Element;
+      if (event.button !== 0 || pressed.closest(CONTROLS) || !ref.current) return;
+      event.preventDefault();
+      event.currentTarget.setPointerCapture(event.pointerId);
+      const { left, top, width, height } = ref.current.getBoundingClientRect();
+      start.current = { place: { x: left, y: top, width, height }, pointer: { x: event.screenX, y: event.screenY } };
+      drag.begin();
+    },
+    onPointerMove({ screenX, screenY }: PointerEvent) {
+      if (!start.current) return;
+      const { place, pointer } = start.current;
+      const [dx, dy] = [screenX - pointer.x, screenY - pointer.y];
+      if (dx || dy) onMove(clampRect({ ...place, x: place.x + dx, y: place.y + dy }, drag.page));
+    },
+    onPointerUp: end,
+    onPointerCancel: end,
+  };
+}

@@ -1,0 +1,206 @@
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  drawAnnotations,
+  type Stroke,
+  strokesAfter,
+  type ToolState,
+  visibleAnnotations,
+} from '../../capture/annotations';
+import type { Point } from '../../platform';
+import { bridge } from '../bridge';
+import { Button, ChoiceRow, Icon, swatch } from '../kit';
+import { useLocale } from '../locale';
+
+export const OVERLAY_TOOLS = ['pen', 'highlighter', 'arrow', 'rect', 'eraser'] as const;
+export const ANNOTATION_COLOURS = ['#F5F8FF', '#00C2FF', '#2F7BFF', '#5B35FF', '#A78BFF', '#1B1F5C'];
+/** How long a stroke stays, in milliseconds; 0 is the rest of the recording. */
+export const SHOW_FOR_OPTIONS = [
+  { value: 2000, label: '2s' },
+  { value: 5000, label: '5s' },
+  { value: 10_000, label: '10s' },
+  { value: 0, label: 'Until end' },
+];
+const STROKE_SIZE = 0.004;
+const FIRST_TOOL: ToolState = { tool: 'pen', color: '#00C2FF', size: STROKE_SIZE };
+
+export type Drawing = ReturnType<typeof useDrawing>;
+
+/** What is drawn and with what. Strokes come back from the main process, so that the recorder has the same ones. */
+export function useDrawing(elapsed: number) {
+  const murri = bridge();
+  const [strokes, setStrokes] = useState<Stroke[]>([]);
+  const [tool, setTool] = useState(FIRST_TOOL);
+  const [showFor, setShowFor] = useState(5000);
+  /** Own choices that are still on their way back; by then a newer one may count. */
+  const underWay = useRef(0);
+
+  useEffect(() => {
+    const subscriptions = [
+      murri.onStroke((message) => setStrokes((before) => strokesAfter(before, message))),
+      murri.onToolState((given) => {
+        underWay.current = Math.max(0, underWay.current - 1);
+        if (underWay.current === 0) setTool(given);
+      }),
+    ];
+    return () => {
+      for (const end of subscriptions) end();
+    };
+  }, [murri]);
+
+  return {
+    elapsed,
+    strokes,
+    tool,
+    showFor,
+    setShowFor,
+    choose(change: Partial<ToolState>) {
+      const next = { ...tool, ...change, size: STROKE_SIZE };
+      setTool(next);
+      underWay.current += 1;
+      murri.setToolState(next);
+    },
+  };
+}
+
+let gaps: CanvasPattern | null = null;
+
+/**
+ * Over the screen nothing can be half transparent. Highlighting is therefore hatched, so that the text under it stays
+ * readable, and lies below the other strokes.
+ */
+function drawOnScreen(context: CanvasRenderingContext2D, strokes: Stroke[]) {
+  const { width, height } = context.canvas;
+  const highlighted = strokes.filter(({ tool }) => tool === 'highlighter');
+  if (highlighted.length > 0) {
+    const solid = highlighted.map((stroke) => ({ ...stroke, tool: 'pen' as const }));
+    drawAnnotations(context, solid, width, height);
+    gaps ??= hatching(context);
+    context.save();
+    context.globalCompositeOperation = 'destination-out';
+    context.fillStyle = gaps ?? 'transparent';
+    context.fillRect(0, 0, width, height);
+    context.restore();
+  }
+  const others = strokes.filter(({ tool }) => tool !== 'highlighter');
+  drawAnnotations(context, others, width, height);
+}
+
+function hatching(context: CanvasRenderingContext2D): CanvasPattern | null {
+  const tile = new OffscreenCanvas(4, 4);
+  tile.getContext('2d')?.fillRect(0, 0, 2, 4);
+  return context.createPattern(tile.transferToImageBitmap(), 'repeat');
+}
+
+/** Covers the display and takes the pen. */
+export function DrawingSurface({ drawing }: { drawing: Drawing }) {
+  const murri = bridge();
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const underWay = useRef<Stroke | null>(null);
+  const { strokes, elapsed, tool, showFor } = drawing;
+
+  const paint = useCallback(() => {
+    const element = canvas.current;
+    // Its pixels are read again and again where a window can only be see-through pixel by pixel.
+    const context = element?.getContext('2d', { willReadFrequently: true });
+    if (!element || !context) return;
+    context.clearRect(0, 0, element.width, element.height);
+    const shown = visibleAnnotations(strokes, elapsed);
+    if (underWay.current) shown.push(underWay.current);
+    drawOnScreen(context, shown);
+  }, [strokes, elapsed]);
+
+  useLayoutEffect(() => {
+    const fill = () => {
+      const element = canvas.current;
+      if (!element) return;
+      if (element.width !== element.clientWidth) element.width = element.clientWidth;
+      if (element.height !== element.clientHeight) element.height = element.clientHeight;
+      paint();
+    };
+    fill();
+    window.addEventListener('resize', fill);
+    return () => window.removeEventListener('resize', fill);
+  }, [paint]);
+
+  const pointOf = (canvas: HTMLCanvasElement, { clientX, clientY }: { clientX: number; clientY: number }): Point => {
+    const { left, top, width, height } = canvas.getBoundingClientRect();
+    return { x: (clientX - left) / width, y: (clientY - top) / height };
+  };
+
+  return (
+    <canvas
+      ref={canvas}
+      className="drawing-surface"
+      onPointerDown={(event) => {
+        if (event.button !== 0) return;
+        const point = pointOf(event.currentTarget, event);
+        if (tool.tool === 'eraser') {
+          murri.sendStroke({ type: 'erase', point });
+          return;
+        }
+        event.currentTarget.setPointerCapture(event.pointerId);
+        const { color, size } = tool;
+        const id = crypto.randomUUID();
+        underWay.current = { id, tool: tool.tool, color, size, points: [point], startMs: elapsed, durationMs: 0 };
+        paint();
+      }}
+      onPointerMove={(event) => {
+        if (!underWay.current) return;
+        // One event stands for all moves since the last frame; without them, curves would have corners.
+        const moves = event.nativeEvent.getCoalescedEvents();
+        for (const move of moves.length > 0 ? moves : [event]) {
+          underWay.current.points.push(pointOf(event.currentTarget, move));
+        }
+        paint();
+      }}
+      onPointerUp={() => {
+        const stroke = underWay.current;
+        if (!stroke) return;
+        underWay.current = null;
+        murri.sendStroke({ type: 'commit', stroke: { ...stroke, startMs: elapsed, durationMs: showFor } });
+      }}
+      onPointerCancel={() => {
+        underWay.current = null;
+        paint();
+      }}
+    />
+  );
+}
+
+export function ToolDock({ drawing }: { drawing: Drawing }) {
+  const { t } = useLocale();
+  const murri = bridge();
+  const { tool, choose, showFor, setShowFor } = drawing;
+  return (
+    <div className="tool-dock">
+      <ChoiceRow
+        group
+        value={tool.tool}
+        options={OVERLAY_TOOLS.map((name) => ({ value: name, label: name }))}
+        onChange={(name) => choose({ tool: name })}
+      />
+      <ChoiceRow
+        className="swatches"
+        value={tool.color}
+        options={ANNOTATION_COLOURS.map(swatch)}
+        onChange={(color) => choose({ color })}
+      />
+      <Button variant="ghost" onClick={() => murri.sendStroke({ type: 'undo' })}>
+        Undo
+      </Button>
+      <ChoiceRow
+        leading={
+          <span className="show-for" title={t('showFor')}>
+            <Icon name="timer" label={t('showFor')} />
+          </span>
+        }
+        group
+        role="group"
+        aria-label={t('showFor')}
+        value={showFor}
+        options={SHOW_FOR_OPTIONS}
+        onChange={setShowFor}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { RecorderStatus } from '../../capture/recorder-status';
+import { clampRect, FIRST_STATUS, placeBarNearRegion, statusArrived, takesMouse, wantedSize } from './overlay-rules';
+
+const recording: RecorderStatus = { phase: 'recording', elapsed: 5000 };
+
+test.each<[string, RecorderStatus, { drawing?: boolean; collapsed?: boolean }, object | null, boolean | null]>([
+  ['before the first status', {}, {}, { fill: true }, false],
+  ['a countdown that failed', { phase: 'countdown', error: 'No' }, {}, { fill: true }, true],
+  ['recording', recording, {}, { width: 440, height: 72 }, true],
+  ['a take for AI, opened', { ...recording, ai: true }, { collapsed: false }, { width: 720, height: 124 }, true],
+  ['with the camera', { ...recording, webcam: true }, {}, { fill: true }, null],
+  ['while drawing', recording, { drawing: true }, null, null],
+  ['saving', { phase: 'saving' }, {}, null, true],
+])('the overlay %s', (_name, status, { drawing = false, collapsed = true }, size, mouse) => {
+  expect(wantedSize({ status, drawing, collapsed })).toEqual(size);
+  expect(takesMouse(status, drawing)).toBe(mouse);
+});
+
+test('only the recorder decides what is shown, and its news do not hide an error from elsewhere', () => {
+  let status = statusArrived(FIRST_STATUS, { ...recording, paused: true });
+  const before = status;
+  status = statusArrived(status, { phase: 'transcribing', meetingId: 'm1', notice: 'Last meeting' });
+  expect(status).toBe(before);
+  status = statusArrived(status, { error: 'Disk full' });
+  expect(status).toMatchObject({ recorder: { phase: 'recording', paused: true }, sideError: 'Disk full' });
+  expect(status.recorder.error).toBeUndefined();
+  status = statusArrived(status, { ...recording, error: '' });
+  expect(status.sideError).toBe('Disk full');
+  expect(statusArrived(status, { phase: 'saving' }).sideError).toBe('');
+  expect(statusArrived(status, undefined)).toEqual({ recorder: {}, sideError: '' });
+});
+
+const page = { width: 1440, height: 900 };
+test.each([
+  ['over a narrow bar', placeBarNearRegion({ x: 360, y: 810, width: 440, height: 72 }, false, page), [360, 810, 440]],
+  [
+    'over nearly the whole page',
+    placeBarNearRegion({ x: 0, y: 0, width: 1300, height: 90 }, true, page),
+    [500, 810, 440],
+  ],
+  ['at the edge', placeBarNearRegion({ x: 1300, y: 880, width: 140, height: 20 }, true, page), [1152, 820, 280]],
+  ['dragged past the corner', clampRect({ x: -30, y: 2000, width: 440, height: 72 }, page), [8, 820, 440]],
+])('the console while drawing, %s', (_name, place, expected) => {
+  expect([place?.x, place?.y, place?.width]).toEqual(expected);
+});

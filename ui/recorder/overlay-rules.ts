@@ -1,0 +1,102 @@
+import type { RecorderStatus } from '../../capture/recorder-status';
+import type { OverlaySize } from '../../capture/recording-bar';
+import type { Rectangle, Size } from '../../platform';
+
+/** What the overlay shows, how large its window is and when it takes the mouse. */
+
+export const CONSOLE_HEIGHT = 72;
+const AI_DOCK_HEIGHT = 52;
+const COLLAPSED_WIDTH = 440;
+const EXPANDED_WIDTH = 720;
+const NARROWEST_WIDTH = 280;
+const FROM_BOTTOM = 18;
+const MARGIN = 8;
+const NEARLY_ALL = 0.85;
+const START_PHASES = ['boot', 'countdown', 'preparing', 'error'];
+
+/** A notice that would only unsettle: most takes have no system sound on purpose. */
+const QUIET_NOTICE = 'System audio unavailable';
+
+// --- The recorder's status ------------------------------------------------------------------------------------------
+
+export type OverlayStatus = {
+  recorder: RecorderStatus;
+  /** Something that went wrong beside the recorder, such as a full disk. It stays until the phase changes. */
+  sideError: string;
+};
+
+export const FIRST_STATUS: OverlayStatus = { recorder: { phase: 'boot' }, sideError: '' };
+
+export function statusArrived(before: OverlayStatus, given: RecorderStatus | null | undefined): OverlayStatus {
+  const status = given ?? {};
+  // Earlier meetings are still being finished in the background, and tell so on the same way.
+  if (status.meetingId) return before;
+  if (Object.keys(status).length === 0) return { recorder: {}, sideError: '' };
+  if (status.phase) {
+    return { recorder: status, sideError: status.phase === before.recorder.phase ? before.sideError : '' };
+  }
+  const { error, ...rest } = status;
+  return { recorder: { ...before.recorder, ...rest }, sideError: error || before.sideError };
+}
+
+export const phaseOf = ({ phase }: RecorderStatus) => phase || 'boot';
+export const isStartPhase = (status: RecorderStatus) => START_PHASES.includes(phaseOf(status));
+export const needsAnswer = (status: RecorderStatus) =>
+  status.phase === 'error' || Boolean(status.error) || Boolean(status.preflight);
+export const shownNotice = ({ notice }: RecorderStatus) => (notice === QUIET_NOTICE ? '' : (notice ?? ''));
+
+// --- The window -----------------------------------------------------------------------------------------------------
+
+export type Situation = { status: RecorderStatus; drawing: boolean; collapsed: boolean };
+
+/** The size to ask for; none while the main process decides by itself. */
+export function wantedSize({ status, drawing, collapsed }: Situation): OverlaySize | null {
+  if (drawing) return null;
+  if (isStartPhase(status)) return { fill: true };
+  if (status.phase !== 'recording') return null;
+  if (status.webcam) return { fill: true };
+  if (collapsed) return { width: COLLAPSED_WIDTH, height: CONSOLE_HEIGHT };
+  return { width: EXPANDED_WIDTH, height: CONSOLE_HEIGHT + (status.ai ? AI_DOCK_HEIGHT : 0) };
+}
+
+/** Whether the overlay takes the mouse everywhere; null when that depends on where the pointer is. */
+export function takesMouse(status: RecorderStatus, drawing: boolean): boolean | null {
+  if (isStartPhase(status)) return needsAnswer(status);
+  if (status.phase === 'saving') return true;
+  return status.phase === 'recording' && !drawing && !status.webcam ? true : null;
+}
+
+// --- Places ---------------------------------------------------------------------------------------------------------
+
+export function clampRect(rectangle: Rectangle, bounds: Size, margin = MARGIN): Rectangle {
+  const width = Math.min(Math.max(0, rectangle.width), bounds.width - 2 * margin);
+  const height = Math.min(Math.max(0, rectangle.height), bounds.height - 2 * margin);
+  return {
+    x: Math.round(Math.min(Math.max(margin, rectangle.x), Math.max(margin, bounds.width - width - margin))),
+    y: Math.round(Math.min(Math.max(margin, rectangle.y), Math.max(margin, bounds.height - height - margin))),
+    width: Math.round(width),
+    height: Math.round(height),
+  };
+}
+
+/** While the user draws, the console stays where the recording bar was. */
+export function placeBarNearRegion(region: Rectangle | null, collapsed: boolean, page: Size): Rectangle | null {
+  if (!region || page.width < 1 || page.height < 1) return null;
+  const width = Math.min(
+    collapsed ? COLLAPSED_WIDTH : EXPANDED_WIDTH,
+    Math.max(NARROWEST_WIDTH, region.width),
+    page.width - 2 * MARGIN,
+  );
+  const size = { width, height: CONSOLE_HEIGHT };
+  if (region.width > NEARLY_ALL * page.width || region.height > NEARLY_ALL * page.height) {
+    return clampRect({ x: (page.width - width) / 2, y: page.height - CONSOLE_HEIGHT - FROM_BOTTOM, ...size }, page);
+  }
+  const x = region.x + Math.max(0, region.width - width) / 2;
+  return clampRect({ x, y: region.y + region.height - CONSOLE_HEIGHT, ...size }, page);
+}
+
+/** The typed interval of automatic screenshots; null when it is none. */
+export function shotIntervalSeconds(text: string): number | null {
+  const seconds = Number(text);
+  return Number.isFinite(seconds) && seconds > 0 ? seconds : null;
+}

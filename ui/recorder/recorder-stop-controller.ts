@@ -1,0 +1,140 @@
+import type { RecorderLogEvent } from '../../capture/recorder-log';
+import type { StopSource } from '../../capture/recorder-messages';
+import { errorMessageOr } from '../error-text';
+import { type ClockSnapshot, createRecordingClock } from './recording-clock';
+
+export type ControllerPhase = 'idle' | 'recording' | 'saving' | 'error';
+export type PhaseInfo = { paused: boolean; elapsed: number; error: string };
+
+export type RecorderStopHooks<Saved> = {
+  now?: () => number;
+  pauseMedia: () => void;
+  resumeMedia: () => void;
+  /** Ends drawing and encoding, and lets go of the devices. */
+  freezeMedia: () => Promise<void>;
+  drainWrites: () => Promise<void>;
+  hasSession: () => boolean;
+  isAi: () => boolean;
+  /** Lets go of a take that never began. */
+  abortEmpty?: () => Promise<void>;
+  save: (snapshot: ClockSnapshot) => Promise<Saved | null | undefined>;
+  onSaved?: (saved: Saved) => Promise<void>;
+  log?: (event: RecorderLogEvent) => void;
+  onPhase?: (phase: ControllerPhase, info: PhaseInfo) => void;
+};
+
+const STOP_SOURCES: readonly unknown[] = ['overlay', 'tray', 'hotkey', 'queued'] satisfies StopSource[];
+
+const NOTHING_CAPTURED = 'Nothing was captured. Start again and wait for Recording before you stop.';
+const NOTHING_SAVED = 'Nothing was saved from this capture. Try recording again.';
+const NOTHING_SAVED_AI = 'Nothing was saved from this capture. If audio was recorded it is kept on disk for recovery.';
+
+export type RecorderStopController = ReturnType<typeof createRecorderStopController>;
+
+/** Pauses, resumes and ends a take. Whoever asks for a stop first gets it; everybody else is ignored meanwhile. */
+export function createRecorderStopController<Saved>(hooks: RecorderStopHooks<Saved>) {
+  const { now = Date.now } = hooks;
+  const clock = createRecordingClock(now);
+  let phase: ControllerPhase = 'idle';
+  let stopInFlight = false;
+  let stopSource: StopSource | undefined;
+  let error = '';
+
+  function publish() {
+    hooks.onPhase?.(phase, { paused: clock.isPaused(), elapsed: clock.liveMs(), error });
+  }
+
+  function enter(next: ControllerPhase, problem = '') {
+    phase = next;
+    error = problem;
+    publish();
+  }
+
+  function log(event: string, fields: object = {}) {
+    const snapshot = clock.snapshot();
+    const sinceStopMs = snapshot.stopAt === null ? 0 : Math.max(0, now() - snapshot.stopAt);
+    hooks.log?.({ event, ...snapshot, sinceStopMs, ...fields });
+  }
+
+  function setPaused(paused: boolean): boolean {
+    if (phase === 'recording' && !clock.isFrozen() && paused !== clock.isPaused()) {
+      if (paused) {
+        clock.pause();
+        hooks.pauseMedia();
+      } else {
+        clock.resume();
+        hooks.resumeMedia();
+      }
+      log(paused ? 'pause' : 'resume');
+    }
+    // Also when nothing changed: whoever asked may show the wrong state.
+    publish();
+    return clock.isPaused();
+  }
+
+  /** The sentence that says why nothing was saved; empty when the take is in the library. */
+  async function stopAndSave(): Promise<string> {
+    await hooks.freezeMedia();
+    log('recorder-stopped');
+    await hooks.drainWrites();
+    log('last-chunk');
+    if (!hooks.hasSession() && !hooks.isAi()) {
+      await hooks.abortEmpty?.();
+      return NOTHING_CAPTURED;
+    }
+    const snapshot = clock.snapshot();
+    log('stop-final', snapshot);
+    const saved = await hooks.save(snapshot);
+    if (!saved) return hooks.isAi() ? NOTHING_SAVED_AI : NOTHING_SAVED;
+    await hooks.onSaved?.(saved);
+    return '';
+  }
+
+  async function requestStop(source: StopSource = 'overlay'): Promise<void> {
+    if (stopInFlight) return;
+    stopInFlight = true;
+    stopSource = source;
+    clock.freezeStop();
+    log('stop-request', { source });
+    enter('saving');
+    const problem = await stopAndSave().catch((failure: unknown) => {
+      const text = errorMessageOr(failure, 'Could not save the recording.');
+      console.error('tavlo: stop did not save; staging kept for recovery', text);
+      return text;
+    });
+    // After a failure the next request tries once more, with the same length and stop time.
+    if (problem) stopInFlight = false;
+    enter(problem ? 'error' : 'idle', problem);
+  }
+
+  return {
+    clock,
+    get phase() {
+      return phase;
+    },
+    get stopInFlight() {
+      return stopInFlight;
+    },
+    get stopSource() {
+      return stopSource;
+    },
+    isPaused: clock.isPaused,
+    /** With the length of what was recorded before this moment. */
+    markLive(leadMs = 0) {
+      clock.markLive(now() - leadMs);
+      log('live');
+    },
+    setPaused,
+    pause: () => setPaused(true),
+    resume: () => setPaused(false),
+    handleControl({ action, source }: { action: string; source?: unknown }) {
+      if (action === 'pause' || action === 'resume') setPaused(action === 'pause');
+      if (action === 'stop') void requestStop(STOP_SOURCES.includes(source) ? (source as StopSource) : 'overlay');
+    },
+    requestStop,
+    setRecordingPhase: () => enter('recording'),
+    resetStopGuard() {
+      stopInFlight = false;
+    },
+  };
+}

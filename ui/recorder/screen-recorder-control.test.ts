@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MurriBridge } from '../../app/operations';
+import type { CapturePreflight } from '../../capture/preflight';
+import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder-messages';
+import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecordingView } from '../../library/recording-view';
+import { createScreenRecorderControl } from './screen-recorder-control';
+import type { Take, TakeHost } from './take';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => void vi.useRealTimers());
+
+const blocked = {
+  action: 'block',
+  message: 'Microphone access is off.',
+  settingsPane: 'microphone',
+  skipMic: true,
+} as CapturePreflight;
+
+/** A recorder whose takes start when the test says so. */
+function openRecorder(config: Partial<RecorderConfig> = {}, answers: Partial<Record<keyof MurriBridge, unknown>> = {}) {
+  const calls: string[] = [];
+  const statuses: RecorderStatus[] = [];
+  const listeners: Record<string, (...values: never[]) => void> = {};
+  const murri = new Proxy({} as MurriBridge, {
+    get(_target, name: keyof MurriBridge) {
+      if (name === 'platform') return answers.platform ?? 'linux';
+      if (name.startsWith('on')) return (listener: () => void) => Object.assign(listeners, { [name]: listener });
+      if (name === 'publishRecorderStatus') return (status: RecorderStatus) => void statuses.push(status);
+      return async () => {
+        calls.push(name);
+        return answers[name] ?? null;
+      };
+    },
+  });
+
+  const takes: { host: TakeHost; start: (error?: string) => Promise<unknown>; take: Take }[] = [];
+  createScreenRecorderControl({
+    murri,
+    transcribingText: (percent) => `Transcribing ${percent}%`,
+    openCamera: async () => null,
+    createTake(host) {
+      let session = '';
+      let settle = (_error?: string) => {};
+      const note = (name: string) => () => void calls.push(`take.${name}`);
+      const take = {
+        sessionId: () => session,
+        start: () =>
+          new Promise<void>((resolve, reject) => {
+            settle = (error) => {
+              if (error) return reject(new Error(error));
+              session = 'one';
+              host.wentLive();
+              resolve();
+            };
+          }),
+        stop: note('stop'),
+        pause: note('pause'),
+        resume: note('resume'),
+        freeze: async () => {},
+        drain: async () => {},
+        save: async () => answers.finishRecording as RecordingView,
+        release: note('release'),
+        cancel: async () => note('cancel')(),
+        noteSnapshot: async () => {},
+      } satisfies Take;
+      const start = (error?: string) => {
+        settle(error);
+        return vi.advanceTimersByTimeAsync(0);
+      };
+      takes.push({ host, start, take });
+      return take;
+    },
+  }).begin();
+  const hear = (name: keyof MurriBridge, value: unknown) => listeners[name]?.(value as never);
+  hear('onRecorderConfig', { sourceId: 'screen:1', quality: 'compact', ...config });
+  return {
+    calls,
+    statuses,
+    takes,
+    hear,
+    status: () => statuses.at(-1) ?? {},
+    async control(action: RecorderControlAction) {
+      hear('onRecorderControl', action);
+      await vi.advanceTimersByTimeAsync(0);
+    },
+  };
+}
+
+const afterSeconds = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+
+test('the recorder counts to the start, tells its time without the pauses and closes when the take is saved', async () => {
+  const recorder = openRecorder({}, { finishRecording: { id: 'one' } });
+  await afterSeconds(3.9);
+  expect(recorder.statuses.map(({ phase, count }) => `${phase} ${count}`).slice(1)).toEqual(
+    [3, 2, 1, 0].map((count) => `countdown ${count}`),
+  );
+  expect(recorder.takes).toHaveLength(0);
+  await afterSeconds(0.1);
+  await recorder.takes[0]?.start();
+  await afterSeconds(2);
+  await recorder.control({ action: 'pause' });
+  await afterSeconds(5);
+  expect(recorder.status()).toMatchObject({ phase: 'recording', paused: true, elapsed: 2000 });
+  await recorder.control({ action: 'stop', source: 'tray' });
+  expect(recorder.status()).toMatchObject({ phase: 'saving', error: '' });
+  expect(recorder.calls).toContain('recorderDone');
+});
+
+test('a refused microphone stops the recorder before it counts, until the user goes on without it', async () => {
+  const allowed = { capturePreflight: { action: 'proceed' } };
+  const recorder = openRecorder({ mic: true, preflight: blocked }, allowed);
+  expect(recorder.status()).toMatchObject({ phase: 'error', error: blocked.message, preflight: blocked });
+  await afterSeconds(10);
+  expect(recorder.takes).toHaveLength(0);
+  await recorder.control({ action: 'preflight-skip-mic' });
+  expect(recorder.status()).toMatchObject({ phase: 'countdown', count: 3, error: '' });
+  expect(recorder.status().preflight).toBeUndefined();
+});
+
+test('a failed start says why, and is tried again at once', async () => {
+  const recorder = openRecorder();
+  await afterSeconds(4);
+  await recorder.takes[0]?.start('That screen is no longer available. Go back and pick it again.');
+  expect(recorder.status()).toMatchObject({ phase: 'error', error: expect.stringContaining('no longer available') });
+  await recorder.control({ action: 'retry' });
+  expect(recorder.takes).toHaveLength(2);
+  await recorder.takes[1]?.start();
+  expect(recorder.status()).toMatchObject({ phase: 'recording', error: '' });
+});
+
+test('on macOS a failure about the screen permission shows the way to the settings', async () => {
+  const recorder = openRecorder({}, { platform: 'darwin' });
+  await afterSeconds(4);
+  await recorder.takes[0]?.start('Capture did not start. Check Screen Recording permission for Tavlo.');
+  expect(recorder.status()).toMatchObject({ phase: 'error', preflight: { settingsPane: 'screen', skipMic: false } });
+});
+
+test.each([
+  ['during the countdown', 2],
+  ['while it starts', 4],
+])('a cancel %s closes the recorder without a take', async (_name, seconds) => {
+  const recorder = openRecorder();
+  await afterSeconds(seconds);
+  await recorder.control({ action: 'cancel-start' });
+  await afterSeconds(10);
+  expect(recorder.calls).toContain('abortRecorder');
+  expect(recorder.takes.length).toBe(seconds === 4 ? 1 : 0);
+});
+
+test('a stop before anything is recorded drops the session first, and then the recorder', async () => {
+  const recorder = openRecorder();
+  await afterSeconds(4);
+  await recorder.control({ action: 'stop' });
+  expect(recorder.calls.slice(-2)).toEqual(['take.cancel', 'abortRecorder']);
+  expect(recorder.status().error).toBe('Nothing was captured. Start again and wait for Recording before you stop.');
+});
+
+test('a take that cannot be saved does not keep the recorder open for ever', async () => {
+  const recorder = openRecorder();
+  await afterSeconds(4);
+  await recorder.takes[0]?.start();
+  await recorder.control({ action: 'cancel-start' });
+  await recorder.control({ action: 'stop' });
+  expect(recorder.status()).toMatchObject({ phase: 'error', error: expect.stringContaining('Nothing was saved') });
+  expect(recorder.calls).not.toContain('abortRecorder');
+  await recorder.control({ action: 'stop' });
+  expect(recorder.calls).toContain('abortRecorder');
+});
+
+test('the transcription of an earlier recording does not disturb the countdown', async () => {
+  const recorder = openRecorder();
+  recorder.hear('onTranscribeProgress', 42);
+  expect(recorder.status().error).toBe('');
+  await afterSeconds(4);
+  await recorder.takes[0]?.start();
+  recorder.hear('onTranscribeProgress', 42);
+  expect(recorder.status().error).toBe('Transcribing 42%');
+  recorder.hear('onTranscribeProgress', null);
+  expect(recorder.status().error).toBe('');
+});

@@ -1,0 +1,52 @@
+import type { MurriBridge } from '../../app/operations';
+import type { Stroke } from '../../capture/annotations';
+import type { RecorderConfig, StopSource } from '../../capture/recorder-messages';
+import type { RecordingView } from '../../library/recording-view';
+import type { Point } from '../../platform';
+import type { ClockSnapshot, RecordingClock } from './recording-clock';
+
+/** What the recorder page and the take that it runs need of each other. */
+
+export type TakeHost = {
+  murri: MurriBridge;
+  clock: RecordingClock;
+  isDrawing: () => boolean;
+  strokes: () => readonly Stroke[];
+  webcamPlace: () => Point | null;
+  /** Whether somebody looks at the picture in the main window. */
+  isMirrorWatched: () => boolean;
+  /** Tells the user what is missing, without an end to the take. */
+  setNotice: (text: string) => void;
+  /** Takes a notice back, unless another has replaced it. */
+  clearNotice: (text: string) => void;
+  log: (event: string, fields?: Record<string, unknown>) => void;
+  /** Takes the countdown off the screen: not every system leaves it out of a recording. */
+  clearScreen: () => void;
+  /** The encoder runs: from now on time counts, and a little has been recorded before. */
+  wentLive: (leadMs?: number) => void;
+  requestStop: (source: StopSource) => void;
+};
+
+export type SaveFacts = Pick<ClockSnapshot, 'durationMs' | 'stopAt'> & { source?: StopSource };
+
+/** One attempt at a recording, from the request for the display to the release of the last device. */
+export type Take = {
+  /** Empty until the main process has opened a session. */
+  sessionId: () => string;
+  /** Fails with a sentence for the user. Ended quietly when somebody stopped the take meanwhile. */
+  start: (camera: MediaStream | null) => Promise<void>;
+  /** Nothing that still arrives is kept after this. */
+  stop: () => void;
+  pause: () => void;
+  resume: () => void;
+  freeze: () => Promise<void>;
+  drain: () => Promise<void>;
+  save: (facts: SaveFacts) => Promise<RecordingView | null>;
+  /** Lets go of every device. */
+  release: () => void;
+  /** Drops what the main process holds of the take. */
+  cancel: () => Promise<void>;
+  noteSnapshot: () => Promise<void>;
+};
+
+export type CreateTake = (host: TakeHost, config: RecorderConfig) => Take;

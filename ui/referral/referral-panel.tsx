@@ -1,0 +1,146 @@
+import { useEffect, useId, useState } from 'react';
+import type { AccountStatus } from '../../account/account-status';
+import { bridge } from '../bridge';
+import { Button, ServiceMark, showSnack } from '../kit';
+import { REFERRAL_TERMS_PAGE } from '../links';
+import { useLocale } from '../locale';
+import {
+  clearReferralCache,
+  loadReferralCache,
+  REFERRAL_SEND_APPS,
+  type ReferralRecord,
+  referralShortLink,
+  referralShortUrl,
+  saveReferralCache,
+  shareViaUrl,
+} from './referral';
+
+const APP_NAMES = { teams: 'Teams', slack: 'Slack', whatsapp: 'WhatsApp' };
+
+type Shown = { status: 'loading' | 'ready' | 'offline' | 'error'; record: ReferralRecord | null };
+
+const LOADING: Shown = { status: 'loading', record: null };
+
+async function readReferral(userId: string): Promise<Shown> {
+  try {
+    const { code, link = '', friendsJoined = 0, friendsPaid = 0 } = await bridge().growthReferral();
+    if (code) {
+      const record = { userId, code, link, display: referralShortLink(code), friendsJoined, friendsPaid };
+      saveReferralCache(record);
+      return { status: 'ready', record };
+    }
+  } catch {
+    // The link of last time is still good.
+  }
+  const record = loadReferralCache(userId);
+  return { status: record ? 'offline' : 'error', record };
+}
+
+/** Follows the account: after a switch the panel must not go on offering the former user's link. */
+function useUserId(signedIn: boolean) {
+  const [userId, setUserId] = useState('');
+  useEffect(() => {
+    if (!signedIn) return;
+    let current = true;
+    const take = ({ userId: id = '' }: AccountStatus) => current && setUserId(id);
+    const stop = bridge().onAccountStatus(take);
+    bridge()
+      .accountStatus()
+      .then(take, () => {});
+    return () => {
+      current = false;
+      stop();
+    };
+  }, [signedIn]);
+  return signedIn ? userId : '';
+}
+
+function useReferral(signedIn: boolean) {
+  const userId = useUserId(signedIn);
+  const [shown, setShown] = useState<Shown>(LOADING);
+  useEffect(() => {
+    if (!signedIn) clearReferralCache();
+    if (!userId) return;
+    let current = true;
+    setShown({ ...LOADING, record: loadReferralCache(userId) });
+    readReferral(userId).then((next) => current && setShown(next));
+    return () => {
+      current = false;
+      setShown(LOADING);
+    };
+  }, [signedIn, userId]);
+  return shown;
+}
+
+/** The user's own referral link with ways to pass it on. */
+export function ReferralPanel({ signedIn, divider = false }: { signedIn: boolean; divider?: boolean }) {
+  const { t } = useLocale();
+  const headingId = useId();
+  const { status, record } = useReferral(signedIn);
+  if (!signedIn) return null;
+
+  const link = record ? record.link.trim() || (record.code ? referralShortUrl(record.code) : record.display) : '';
+  const copy = () => {
+    if (!link) return;
+    bridge()
+      .copyText(link)
+      .then(
+        () => showSnack(t('referralCopied')),
+        () => showSnack(t('referralLinkError')),
+      );
+  };
+  const open = (address: string) => {
+    if (address)
+      bridge()
+        .openLink(address)
+        .catch(() => {});
+  };
+
+  return (
+    <section className="referral" aria-labelledby={headingId}>
+      {divider && <hr />}
+      <h3 id={headingId}>{t('referralLinkTitle')}</h3>
+      {status === 'loading' && !record && <p className="quiet">{t('referralLinkLoading')}</p>}
+      {status === 'error' && <p className="quiet">{t('referralLinkError')}</p>}
+      {record && (
+        <>
+          {status === 'offline' && <p className="quiet small">{t('referralLinkOffline')}</p>}
+          <div className="referral-link">
+            <input type="text" dir="ltr" readOnly value={record.display} aria-label={t('referralLinkTitle')} />
+            <Button variant="ghost" onClick={copy}>
+              {t('referralCopy')}
+            </Button>
+          </div>
+          <div className="row">
+            <span className="quiet small">{t('referralSendVia')}</span>
+            {REFERRAL_SEND_APPS.map((app) => (
+              <button
+                key={app}
+                type="button"
+                className="icon-btn bare small"
+                aria-label={APP_NAMES[app]}
+                title={APP_NAMES[app]}
+                onClick={() => open(shareViaUrl(app, link))}
+              >
+                <ServiceMark service={app} />
+              </button>
+            ))}
+            <span className="spacer" />
+            <span className="quiet small">
+              {t('referralJoined', { joined: record.friendsJoined })}, {t('referralPaid', { paid: record.friendsPaid })}
+            </span>
+          </div>
+        </>
+      )}
+      <p className="quiet small">
+        {t('referralLinkHelp')}{' '}
+        <Button variant="link" onClick={() => open(REFERRAL_TERMS_PAGE)}>
+          {t('referralTermsApply')}
+        </Button>{' '}
+        <Button variant="link" onClick={() => open(REFERRAL_TERMS_PAGE)}>
+          {t('referralHowItWorks')}
+        </Button>
+      </p>
+    </section>
+  );
+}

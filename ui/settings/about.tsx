@@ -1,0 +1,93 @@
+import { useEffect, useState } from 'react';
+import type { UpdateCheck as Update } from '../../app/updates';
+import { bridge } from '../bridge';
+import { Button } from '../kit';
+import { supportEmail } from '../links';
+import { useLocale } from '../locale';
+import { OssCreditsModal } from './credits-modal';
+import { sitePages, updateFailureText } from './texts';
+
+const quietly = (work: Promise<unknown>) => void work.catch(() => {});
+const open = (address: string) => quietly(bridge().openLink(address));
+
+/** The program itself: whether there is a newer one, and the ways out of it. */
+export function ApplicationCard() {
+  const { t } = useLocale();
+  return (
+    <section className="card application-bar" aria-label="Tavlo">
+      <UpdateCheck />
+      <Button variant="link" onClick={() => quietly(bridge().restart())}>
+        {t('restartApp')}
+      </Button>
+      <Button variant="link" className="danger" onClick={() => quietly(bridge().quit())}>
+        {t('quitApp')}
+      </Button>
+    </section>
+  );
+}
+
+export function UpdateCheck() {
+  const { t } = useLocale();
+  const [update, setUpdate] = useState<Update | null>(null);
+  const [checking, setChecking] = useState(false);
+  const [error, setError] = useState('');
+
+  const check = async () => {
+    setChecking(true);
+    setError('');
+    try {
+      setUpdate(await bridge().checkUpdates());
+    } catch (failure) {
+      setUpdate(null);
+      setError(updateFailureText(failure, t));
+    } finally {
+      setChecking(false);
+    }
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked once by itself, then by the button
+  useEffect(() => void check(), []);
+
+  return (
+    <div className="row" aria-live="polite">
+      <Button variant="ghost" disabled={checking} aria-busy={checking} onClick={check}>
+        {t(checking ? 'checking' : 'checkUpdates')}
+      </Button>
+      {update && (
+        <p className="quiet">
+          {update.available ? t('versionAvailable', { version: update.latest }) : t('latestVersion')}
+        </p>
+      )}
+      {update?.available && update.url && <Button onClick={() => open(update.url)}>{t('downloadUpdate')}</Button>}
+      {error && <p className="error">{error}</p>}
+    </div>
+  );
+}
+
+export function AboutFooter({ siteUrl }: { siteUrl?: string }) {
+  const { t } = useLocale();
+  const [version, setVersion] = useState('');
+  const [creditsOpen, setCreditsOpen] = useState(false);
+  const pages = sitePages(siteUrl);
+  const email = supportEmail();
+  useEffect(() => quietly(bridge().getVersion().then(setVersion)), []);
+
+  return (
+    <footer className="about">
+      <p>Tavlo {version}</p>
+      <div className="row">
+        {(['changelog', 'privacy', 'terms'] as const).map((page) => (
+          <Button key={page} variant="link" onClick={() => open(pages[page])}>
+            {t(page)}
+          </Button>
+        ))}
+        <a className="link-btn" href={`mailto:${email}`} target="_blank" rel="noopener noreferrer">
+          {email}
+        </a>
+        <Button variant="link" onClick={() => setCreditsOpen(true)}>
+          {t('openSourceCredits')}
+        </Button>
+      </div>
+      {creditsOpen && <OssCreditsModal onClose={() => setCreditsOpen(false)} />}
+    </footer>
+  );
+}

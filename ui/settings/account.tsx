@@ -1,0 +1,156 @@
+import { useState } from 'react';
+import type { AccountView } from '../../account/account-status';
+import { bridge } from '../bridge';
+import { errorMessageOr, isSignInCancelled } from '../error-text';
+import { Button, showSnack } from '../kit';
+import { httpsUrlOrEmpty } from '../links';
+import { useLocale } from '../locale';
+import { clearReferralCache } from '../referral/referral';
+import { ReferralPanel } from '../referral/referral-panel';
+import { BrowserWait } from '../shell/browser-wait';
+import { useAction } from '../use-action';
+import { SettingsCard, type SettingsCardProps } from './card';
+
+type AccountProps = Pick<SettingsCardProps, 'account' | 'onAccountChange'>;
+
+export function AccountCard({ account, onAccountChange }: AccountProps) {
+  const { t } = useLocale();
+  const [run, busy] = useAction(t('accountActionFailed'));
+  const { waiting, signIn, cancel } = useBrowserSignIn(onAccountChange);
+
+  const change = (request: () => Promise<AccountView>, done: string) =>
+    run(async () => {
+      onAccountChange(await request());
+      showSnack(done);
+    });
+  const logOut = () => {
+    clearReferralCache();
+    return bridge().accountSignOut();
+  };
+
+  const canSignIn = account?.configured && !busy && !waiting;
+  return (
+    <SettingsCard title={t('account')}>
+      {!account && <p className="quiet">{t('checkingAccount')}</p>}
+      {account && !account.configured && <p className="quiet">{t('signInConfigure')}</p>}
+      {account?.signedIn && (
+        <>
+          <div className="account-row">
+            <AccountPicture address={account.avatar} />
+            <div>
+              <b className="own-direction">{account.email || t('signedIn')}</b>
+              {account.ageStatus === 'unknown' && <BirthDateLine />}
+            </div>
+            <div className="row">
+              <Button variant="ghost" disabled={busy} onClick={() => run(() => bridge().openAccountConsole())}>
+                {t('manageAccount')}
+              </Button>
+              <Button variant="ghost" disabled={!canSignIn} onClick={signIn}>
+                {t('addAccount')}
+              </Button>
+              <Button variant="ghost" disabled={busy} onClick={() => change(logOut, t('loggedOut'))}>
+                {t('logOut')}
+              </Button>
+            </div>
+          </div>
+          <OtherAccounts
+            account={account}
+            busy={busy}
+            onSwitch={(userId) => change(() => bridge().accountSwitch(userId), t('accountSwitched'))}
+          />
+        </>
+      )}
+      {account && !account.signedIn && (
+        <div className="account-row">
+          <p>{t('signInAccountHelp')}</p>
+          <Button disabled={!canSignIn} onClick={signIn}>
+            {t('signIn')}
+          </Button>
+        </div>
+      )}
+      {waiting && (
+        <div className="row">
+          <BrowserWait onCancel={cancel} />
+        </div>
+      )}
+    </SettingsCard>
+  );
+}
+
+/** Signing in happens in the user's browser, where it can take as long as it likes or be given up. */
+function useBrowserSignIn(onSignedIn: (status: AccountView) => void) {
+  const { t } = useLocale();
+  const [waiting, setWaiting] = useState(false);
+
+  const signIn = async () => {
+    if (waiting) return;
+    setWaiting(true);
+    try {
+      onSignedIn(await bridge().accountSignInBrowser());
+      showSnack(t('signedIn'));
+    } catch (error) {
+      if (!isSignInCancelled(error)) showSnack(errorMessageOr(error, t('accountActionFailed')));
+    } finally {
+      setWaiting(false);
+    }
+  };
+  const cancel = () =>
+    bridge()
+      .accountCancelBrowserAuth()
+      .catch(() => setWaiting(false));
+  return { waiting, signIn, cancel };
+}
+
+function AccountPicture({ address }: { address?: string }) {
+  const [failed, setFailed] = useState('');
+  const picture = httpsUrlOrEmpty(address);
+  if (!picture || picture === failed) return null;
+  return <img className="avatar" src={picture} alt="" draggable={false} onError={() => setFailed(picture)} />;
+}
+
+/** Without an age there are no ads for adults; the account's own page asks for it. */
+function BirthDateLine() {
+  const { t } = useLocale();
+  const openProfile = async () => {
+    const console = await bridge().workspaceAdminUrl();
+    await bridge().openLink(`${console.replace(/\/$/, '')}/account/profile`);
+  };
+  return (
+    <p className="quiet">
+      {t('addBirthMonthYear')}{' '}
+      <Button variant="link" onClick={() => openProfile().catch(() => {})}>
+        {t('manageAccount')}
+      </Button>
+    </p>
+  );
+}
+
+type OtherAccountsProps = { account: AccountView; busy: boolean; onSwitch: (userId: string) => void };
+
+function OtherAccounts({ account, busy, onSwitch }: OtherAccountsProps) {
+  const { t } = useLocale();
+  const others = account.accounts?.filter(({ active }) => !active) ?? [];
+  if (!others.length) return null;
+  return (
+    <div>
+      {others.map(({ userId, email, displayName }) => (
+        <div key={userId} className="setting-row">
+          <span className="own-direction">{email || displayName}</span>
+          <Button variant="ghost" disabled={busy} onClick={() => onSwitch(userId)}>
+            {t('switchAccount')}
+          </Button>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+export function InviteFriendsCard({ account }: SettingsCardProps) {
+  const { t } = useLocale();
+  if (!account?.signedIn) return null;
+  return (
+    <SettingsCard title={t('inviteFriends')}>
+      <ReferralPanel signedIn />
+    </SettingsCard>
+  );
+}

@@ -1,0 +1,91 @@
+import { useEffect, useState } from 'react';
+import type { ChatApp } from '../../core/settings-values';
+import { bridge } from '../bridge';
+import { ChoiceRow, ServiceMark } from '../kit';
+import { type TextKey, useLocale } from '../locale';
+import { SettingsCard, type SettingsCardProps, Toggle } from './card';
+
+const CHAT_APPS: Record<ChatApp, TextKey> = {
+  chatgpt: 'sendToAiChatgpt',
+  claude: 'sendToAiClaude',
+  grok: 'sendToAiGrok',
+  gemini: 'sendToAiGemini',
+};
+
+export function LocalSummariesCard({ settings, change, workspaceTick }: SettingsCardProps) {
+  const { t } = useLocale();
+  const { workOffline } = settings;
+  return (
+    <SettingsCard
+      title={t('offlineTitle')}
+      help={t('workOfflineHelp')}
+      control={
+        <Toggle
+          label={t('workOffline')}
+          on={workOffline}
+          // Without online services there must be a model here.
+          onClick={() => change(workOffline ? { workOffline: false } : { workOffline: true, localModelEnabled: true })}
+        />
+      }
+    >
+      {useInstructionNotices(workspaceTick).map((notice) => (
+        <p key={notice} className="error">
+          {t(notice)}
+        </p>
+      ))}
+    </SettingsCard>
+  );
+}
+
+type Fill = 'ok' | 'near' | 'over';
+
+/** A small model reads the organisation's instructions each time, so they have to be short. */
+function useInstructionNotices(workspaceTick: number) {
+  const [usage, setUsage] = useState<{ base?: Fill; additions?: Fill } | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace has other instructions
+  useEffect(() => {
+    let current = true;
+    bridge()
+      .orgInstructionsStatus()
+      .then(
+        (status) => (status as { usage?: typeof usage } | null)?.usage ?? null,
+        () => null,
+      )
+      .then((read) => current && setUsage(read));
+    return () => {
+      current = false;
+    };
+  }, [workspaceTick]);
+
+  const notices: TextKey[] = [];
+  if (usage?.base === 'over') notices.push('orgInstructionsBaseOver');
+  if (usage?.base === 'near') notices.push('orgInstructionsBaseNear');
+  if (usage?.additions && usage.additions !== 'ok') notices.push('orgInstructionsAdditionsFull');
+  return notices;
+}
+
+export function SendToAiCard({ settings, change }: SettingsCardProps) {
+  const { t } = useLocale();
+  return (
+    <SettingsCard title={t('sendToAiSettings')} help={t('sendToAiHelp')}>
+      <ChoiceRow
+        group
+        role="radiogroup"
+        aria-label={t('sendToAiDefaultApp')}
+        leading={<b>{t('sendToAiDefaultApp')}</b>}
+        value={settings.sendToAiDefaultApp || 'chatgpt'}
+        options={(Object.keys(CHAT_APPS) as ChatApp[]).map((app) => ({
+          value: app,
+          label: (
+            <>
+              <ServiceMark service={app} />
+              {t(CHAT_APPS[app])}
+            </>
+          ),
+        }))}
+        onChange={(app) => change({ sendToAiDefaultApp: app, sendToAiDefaultAppLocked: true })}
+      />
+      <p className="quiet small">{t('sendToAiNotAffiliated')}</p>
+    </SettingsCard>
+  );
+}

@@ -1,0 +1,59 @@
+import type { ComponentType } from 'react';
+import { ACTIONS } from '../../core/hotkeys';
+import { ApplicationCard } from './about';
+import { AccountCard, InviteFriendsCard } from './account';
+import { PersonalisedAdsCard } from './ads';
+import { LocalSummariesCard, SendToAiCard } from './ai';
+import { BotConnectorCard } from './assistants';
+import type { SettingsCardProps } from './card';
+import { SyncToCloudCard } from './cloud';
+import { EncryptionCard } from './encryption';
+import { AppearanceCard, LanguageCard, MeetingsCard, OpenAtLoginCard, RecordingCard } from './general';
+import { HotkeysCard } from './hotkeys';
+import type { SettingsTab } from './rules';
+
+type Subsystem = 'ads' | 'ai' | 'meetings';
+
+/** Subsystems whose settings have an effect by now. Adding one shows its cards. */
+const BUILT: readonly Subsystem[] = [];
+
+type Card = { card: ComponentType<SettingsCardProps>; needs?: Subsystem };
+
+/** The cards of each tab, from top to bottom. */
+const CARDS: Record<SettingsTab, readonly Card[]> = {
+  account: [
+    { card: AccountCard },
+    // Here: the use of the hosted AI.
+    { card: InviteFriendsCard },
+    // Here: connected apps.
+    { card: LocalSummariesCard, needs: 'ai' },
+    // Here: models on this device.
+    { card: BotConnectorCard },
+    // Here: the search model.
+    { card: SendToAiCard, needs: 'ai' },
+  ],
+  general: [
+    { card: MeetingsCard, needs: 'meetings' },
+    { card: RecordingCard },
+    { card: Hotkeys },
+    // Here: recordings from the phone.
+    { card: OpenAtLoginCard },
+    { card: LanguageCard },
+    { card: AppearanceCard },
+  ],
+  miscellaneous: [
+    { card: PersonalisedAdsCard, needs: 'ads' },
+    { card: SyncToCloudCard },
+    { card: EncryptionCard },
+    { card: ApplicationCard },
+  ],
+};
+
+const isBuilt = (needed?: Subsystem) => !needed || BUILT.includes(needed);
+
+export const cardsOf = (tab: SettingsTab) => CARDS[tab].filter(({ needs }) => isBuilt(needs)).map(({ card }) => card);
+
+function Hotkeys({ settings, change }: SettingsCardProps) {
+  const actions = ACTIONS.filter((action) => action !== 'meetingScreenshot' || isBuilt('meetings'));
+  return <HotkeysCard settings={settings} actions={actions} onSave={(hotkeys) => change({ hotkeys })} />;
+}

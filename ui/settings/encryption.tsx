@@ -1,0 +1,120 @@
+import { type FormEvent, useEffect, useState } from 'react';
+import { bridge } from '../bridge';
+import { Button, Field } from '../kit';
+import { useAction } from '../use-action';
+import { SettingsCard } from './card';
+import { encryptionLine, migrationLine } from './texts';
+
+/** Encryption of the library, and the way back to it on a new computer. */
+export function EncryptionCard() {
+  const [statusLine, setStatusLine] = useState('Checking encryption…');
+  const [progressLine, setProgressLine] = useState('');
+  const [recoveryLine, setRecoveryLine] = useState('');
+  const [verificationId, setVerificationId] = useState('');
+  const [emailCode, setEmailCode] = useState('');
+  const [run, busy] = useAction();
+
+  const readStatus = async () => {
+    const status = await bridge().encryptedStorageStatus();
+    setStatusLine(status ? encryptionLine(status) : 'Encryption status is unavailable.');
+  };
+  // Without an answer the card keeps what it says.
+  const refresh = async () => {
+    await readStatus().catch(() => {});
+    const recovery = await bridge()
+      .encryptedStorageCheckRecovery()
+      .catch(() => null);
+    if (recovery) {
+      setRecoveryLine(recovery.available ? 'Recovery is saved for this account.' : 'Recovery is not saved yet.');
+    }
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the card appears
+  useEffect(() => {
+    void refresh();
+    return bridge().onEncryptionMigrationProgress((progress) => {
+      setProgressLine(migrationLine(progress));
+      if (progress.phase === 'completed') readStatus().catch(() => {});
+    });
+  }, []);
+
+  const step = (work: () => Promise<unknown>) =>
+    run(async () => {
+      try {
+        await work();
+      } catch (error) {
+        setProgressLine('');
+        throw error;
+      }
+    });
+  const encryptFiles = async () => {
+    await bridge().encryptedStorageStartMigration();
+    await refresh();
+  };
+  const saveKey = async () => {
+    await bridge().encryptedStorageSetupRecovery();
+    await refresh();
+  };
+  const askForCode = async () => {
+    const started = await bridge().encryptedStorageInitiateRecovery();
+    setVerificationId(String(started.verificationId ?? ''));
+    setRecoveryLine('Enter the code from your email.');
+  };
+  const confirmCode = async () => {
+    await bridge().encryptedStorageCompleteRecovery(verificationId, emailCode);
+    setRecoveryLine('Recovery finished. This device can open your encrypted files.');
+    setVerificationId('');
+    setEmailCode('');
+  };
+
+  return (
+    <SettingsCard
+      lang="en"
+      title="Encryption"
+      help="Recordings from the phone are encrypted on this computer after they arrive. The phone and its cloud copy stay readable."
+    >
+      <div className="encryption-state" role="status">
+        {[statusLine, progressLine, recoveryLine].filter(Boolean).map((line) => (
+          <p key={line}>{line}</p>
+        ))}
+      </div>
+      <div className="row">
+        <Button variant="ghost" disabled={busy} onClick={() => step(encryptFiles)}>
+          Encrypt existing files
+        </Button>
+        <Button variant="ghost" disabled={busy} onClick={() => step(saveKey)}>
+          Save recovery key
+        </Button>
+        <Button variant="ghost" disabled={busy} onClick={() => step(askForCode)}>
+          Recover on this device
+        </Button>
+      </div>
+      {verificationId && (
+        <form
+          className="field-row"
+          onSubmit={(event: FormEvent) => {
+            event.preventDefault();
+            void step(confirmCode);
+          }}
+        >
+          <Field label="Email code">
+            <input
+              type="text"
+              dir="ltr"
+              inputMode="numeric"
+              autoComplete="one-time-code"
+              // biome-ignore lint/a11y/noAutofocus: the user has just asked for the code
+              autoFocus
+              placeholder="Email code"
+              value={emailCode}
+              onChange={({ target }) => setEmailCode(target.value)}
+            />
+          </Field>
+          <Button type="submit" disabled={busy}>
+            Confirm code
+          </Button>
+        </form>
+      )}
+    </SettingsCard>
+  );
+}

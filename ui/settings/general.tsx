@@ -1,0 +1,148 @@
+import type { Settings } from '../../core/settings-values';
+import { ChoiceRow, swatch } from '../kit';
+import { LanguageSelect, useLocale } from '../locale';
+import { SettingsCard, type SettingsCardProps, Toggle } from './card';
+import { CLICK_CIRCLE_COLOURS, clickCircleColour, normalizeQuality } from './rules';
+
+const QUALITY_NOTES = { compact: 'compactNote', balanced: 'balancedNote', sharp: 'sharpNote' } as const;
+const KEPT = {
+  keepAudio: 'audio',
+  keepTranscript: 'transcript',
+  keepNotes: 'notes',
+  keepSummary: 'summary',
+} as const satisfies Partial<Record<keyof Settings, string>>;
+
+export function MeetingsCard({ settings, change }: SettingsCardProps) {
+  const { t } = useLocale();
+  const detects = settings.meetingDetect !== false;
+  return (
+    <SettingsCard title={t('meetings')} help={t('meetingsHelp')}>
+      <div className="setting-row">
+        <b>{t('detectMeetings')}</b>
+        <Toggle bare label={t('detectMeetings')} on={detects} onClick={() => change({ meetingDetect: !detects })} />
+      </div>
+      <div>
+        <h3>{t('liveTranscriptSourceLabel')}</h3>
+        <p className="quiet">{t('liveTranscriptSourceHelp')}</p>
+      </div>
+      <ChoiceRow
+        value={settings.liveTranscriptSource === 'mic' ? 'mic' : 'mixed'}
+        role="group"
+        aria-label={t('liveTranscriptSourceLabel')}
+        options={[
+          { value: 'mixed', label: t('liveTranscriptSourceMixed') },
+          { value: 'mic', label: t('liveTranscriptSourceMic') },
+        ]}
+        onChange={(liveTranscriptSource) => change({ liveTranscriptSource })}
+      />
+      <div>
+        <h3>{t('defaultKeep')}</h3>
+        <p className="quiet">{t('defaultKeepHelp')}</p>
+      </div>
+      <div className="row">
+        {(Object.keys(KEPT) as (keyof typeof KEPT)[]).map((key) => (
+          <Toggle key={key} label={t(KEPT[key])} on={settings[key]} onClick={() => change({ [key]: !settings[key] })} />
+        ))}
+      </div>
+    </SettingsCard>
+  );
+}
+
+export function RecordingCard({ settings, change }: SettingsCardProps) {
+  const { t } = useLocale();
+  const quality = normalizeQuality(settings.quality);
+  const { mouseZoom, mouseZoomSpeed, clickBounce } = settings;
+  return (
+    <SettingsCard title={t('recording')} help={t('recordingHelp')}>
+      <div>
+        <div className="setting-row">
+          <b>{t('videoQuality')}</b>
+          <ChoiceRow
+            group
+            role="group"
+            aria-label={t('videoQuality')}
+            leading={<span className="quiet">{t(QUALITY_NOTES[quality])}</span>}
+            value={quality}
+            options={(['compact', 'balanced', 'sharp'] as const).map((value) => ({ value, label: t(value) }))}
+            onChange={(chosen) => change({ quality: chosen })}
+          />
+        </div>
+        <div className="setting-row">
+          <b>{t('zoom')}</b>
+          {mouseZoom && (
+            <ChoiceRow
+              group
+              role="radiogroup"
+              aria-label={t('zoomSpeed')}
+              leading={<span className="quiet">{t('speed')}</span>}
+              value={mouseZoomSpeed || 'normal'}
+              options={(['slow', 'normal', 'fast'] as const).map((value) => ({ value, label: t(value) }))}
+              onChange={(speed) => change({ mouseZoomSpeed: speed })}
+            />
+          )}
+          <Toggle bare label={t('zoom')} on={mouseZoom} onClick={() => change({ mouseZoom: !mouseZoom })} />
+        </div>
+        <div className="setting-row">
+          <b>{t('clickCircle')}</b>
+          {clickBounce && (
+            <ChoiceRow
+              className="swatches"
+              role="radiogroup"
+              aria-label={t('circleColour')}
+              leading={<span className="quiet">{t('circleColour')}</span>}
+              value={clickCircleColour(settings.clickCircleColor)}
+              options={CLICK_CIRCLE_COLOURS.map(swatch)}
+              onChange={(colour) => change({ clickCircleColor: colour })}
+            />
+          )}
+          <Toggle
+            bare
+            label={t('clickCircle')}
+            on={clickBounce}
+            onClick={() => change({ clickBounce: !clickBounce })}
+          />
+        </div>
+      </div>
+    </SettingsCard>
+  );
+}
+
+export function OpenAtLoginCard({ settings, change }: SettingsCardProps) {
+  const { t } = useLocale();
+  const opens = settings.openAtLogin !== false;
+  return (
+    <SettingsCard
+      title={t('openAtLogin')}
+      help={t('openAtLoginHelp')}
+      control={<Toggle bare label={t('openAtLogin')} on={opens} onClick={() => change({ openAtLogin: !opens })} />}
+    />
+  );
+}
+
+/** The window's own choice, which no settings file knows. */
+export function LanguageCard() {
+  const { t } = useLocale();
+  return <SettingsCard title={t('language')} help={t('languageHelp')} control={<LanguageSelect />} />;
+}
+
+export function AppearanceCard({ settings, change }: SettingsCardProps) {
+  const { t } = useLocale();
+  return (
+    <SettingsCard
+      title={t('appearance')}
+      help={t('appearanceHelp')}
+      control={
+        <ChoiceRow
+          value={settings.darkMode === true}
+          role="group"
+          aria-label={t('appearance')}
+          options={[
+            { value: false, label: t('light') },
+            { value: true, label: t('dark') },
+          ]}
+          onChange={(darkMode) => change({ darkMode })}
+        />
+      }
+    />
+  );
+}

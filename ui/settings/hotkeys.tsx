@@ -1,0 +1,154 @@
+import { useEffect, useRef, useState } from 'react';
+import {
+  ACTIONS,
+  acceleratorFromKeys,
+  defaultStored,
+  displayAccelerator,
+  type HotkeyAction,
+  type HotkeyStatus,
+  persistShape,
+  resolveAll,
+  tavloDuplicates,
+} from '../../core/hotkeys';
+import type { PublicSettings, StoredHotkeys } from '../../core/settings-values';
+import { bridge } from '../bridge';
+import { Button } from '../kit';
+import { type TextKey, useLocale } from '../locale';
+import { SettingsCard } from './card';
+import { HOTKEY_LABELS, hotkeyChoices, hotkeyProblem, hotkeyRefusal, RECORD } from './hotkey-choice';
+
+type HotkeysCardProps = {
+  settings: Pick<PublicSettings, 'hotkeys'>;
+  onSave: (hotkeys: StoredHotkeys) => void;
+  actions?: readonly HotkeyAction[];
+};
+
+/** The shortcuts that work in every program, as the main process registers them. */
+export function HotkeysCard({ settings, onSave, actions = ACTIONS }: HotkeysCardProps) {
+  const { t } = useLocale();
+  const { platform } = bridge();
+  const [refusals, setRefusals] = useState<Partial<Record<HotkeyAction, TextKey | null>>>({});
+  const [recording, setRecording] = useState<HotkeyAction | null>(null);
+  const status = useHotkeyStatus();
+
+  const stored = persistShape(settings.hotkeys);
+  const resolved = resolveAll(stored, platform);
+  const clashes = tavloDuplicates(resolved);
+
+  const choose = (action: HotkeyAction, mode: string) => {
+    const candidate = { ...stored, [action]: mode };
+    const refusal = hotkeyRefusal(candidate, action, platform);
+    setRecording(null);
+    setRefusals({ ...refusals, [action]: refusal });
+    if (!refusal) onSave(candidate);
+  };
+  useKeyRecording(recording, choose, () => setRecording(null));
+
+  return (
+    <SettingsCard
+      title={t('hotkeys')}
+      help={
+        <>
+          {t('hotkeysHelp')} {t('hotkeyPausedHelp')}
+        </>
+      }
+    >
+      <div>
+        {actions.map((action) => {
+          const problem = refusals[action] ?? hotkeyProblem(action, clashes, status);
+          return (
+            <div key={action} className="setting-row">
+              <div>
+                <b>{t(HOTKEY_LABELS[action])}</b>
+                {problem && <p className="error">{t(problem)}</p>}
+              </div>
+              <HotkeyKeys listening={recording === action} shown={displayAccelerator(resolved[action], platform)} />
+              <select
+                aria-label={t(HOTKEY_LABELS[action])}
+                value={recording === action ? RECORD : stored[action]}
+                onChange={({ target }) =>
+                  target.value === RECORD ? setRecording(action) : choose(action, target.value)
+                }
+              >
+                {hotkeyChoices(stored, action, platform, t).map(({ value, label }) => (
+                  <option key={value} value={value}>
+                    {label}
+                  </option>
+                ))}
+              </select>
+            </div>
+          );
+        })}
+      </div>
+      <div className="row">
+        <Button variant="ghost" onClick={() => onSave(defaultStored)}>
+          {t('hotkeyReset')}
+        </Button>
+      </div>
+    </SettingsCard>
+  );
+}
+
+function HotkeyKeys({ listening, shown }: { listening: boolean; shown: string }) {
+  const { t } = useLocale();
+  if (listening) {
+    return (
+      <span className="hotkey-keys listening" role="status">
+        {t('hotkeyListening')}
+      </span>
+    );
+  }
+  if (!shown) return <span className="hotkey-keys quiet">{t('hotkeyOff')}</span>;
+  return (
+    <span className="hotkey-keys" dir="ltr">
+      {shown.split('+').map((key, i) => (
+        <span key={key}>
+          {i > 0 && '+'}
+          <kbd>{key}</kbd>
+        </span>
+      ))}
+    </span>
+  );
+}
+
+function useHotkeyStatus() {
+  const [status, setStatus] = useState<HotkeyStatus | null>(null);
+  useEffect(() => {
+    let pushed = false;
+    const stop = bridge().onHotkeyStatus((news) => {
+      pushed = true;
+      setStatus(news);
+    });
+    bridge()
+      .getHotkeyStatus()
+      .then(
+        (first) => pushed || setStatus(first),
+        () => {},
+      );
+    return stop;
+  }, []);
+  return status;
+}
+
+/** While an action waits for its keys, no key press reaches anything else in the window. */
+function useKeyRecording(
+  action: HotkeyAction | null,
+  take: (action: HotkeyAction, chord: string) => void,
+  giveUp: () => void,
+) {
+  const latest = useRef({ take, giveUp });
+  latest.current = { take, giveUp };
+  useEffect(() => {
+    if (!action) return;
+    const press = (event: KeyboardEvent) => {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      if (event.key === 'Escape') return latest.current.giveUp();
+      const { ctrlKey: ctrl, altKey: alt, metaKey: meta, shiftKey: shift, code, key } = event;
+      const chord = acceleratorFromKeys({ ctrl, alt, meta, shift, code, key }, bridge().platform);
+      if (chord) latest.current.take(action, chord);
+    };
+    window.addEventListener('keydown', press, true);
+    return () => window.removeEventListener('keydown', press, true);
+  }, [action]);
+}

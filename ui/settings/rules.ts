@@ -1,0 +1,41 @@
+export { resolveRecordingQuality as normalizeQuality } from '../../core/settings-values';
+
+/** The colours offered for the circle around a click. */
+export const CLICK_CIRCLE_COLOURS = ['#9DF41C', '#00C2FF', '#2F7BFF', '#5B35FF', '#FF4D6D', '#FFB020'] as const;
+
+/** The offered colour that the settings mean; any other comes down to the first. */
+export const clickCircleColour = (saved?: string) =>
+  CLICK_CIRCLE_COLOURS.find((colour) => colour.toLowerCase() === saved?.toLowerCase()) ?? CLICK_CIRCLE_COLOURS[0];
+
+export const SETTINGS_TABS = ['account', 'general', 'miscellaneous'] as const;
+export type SettingsTab = (typeof SETTINGS_TABS)[number];
+
+/** Cards of the settings page that other screens lead to, by their element ids. */
+export type SettingsAnchor = 'tavlo-ai' | 'on-device-ai' | 'tavlo-velmo-ads-settings';
+
+export const SETTINGS_ANCHOR_EVENT = 'tavlo-settings-anchor';
+
+export const tabOfCard = (card: string): SettingsTab =>
+  card === 'tavlo-velmo-ads-settings' ? 'miscellaneous' : 'account';
+
+/** Brings one card of the open settings page into view. */
+export function openSettingsAnchor(card: SettingsAnchor) {
+  window.dispatchEvent(new CustomEvent(SETTINGS_ANCHOR_EVENT, { detail: card }));
+}
+
+const MANAGED_PROVIDERS = ['slack', 'google_calendar', 'outlook_calendar'];
+
+type Managers = {
+  signedIn: boolean;
+  workspaceConnectionProviders?: readonly string[];
+  platformConnectionProviders?: readonly string[];
+};
+
+/** Whether somebody else sets this connection up, so that the user needs no client id of their own. */
+export function isConnectionManaged(
+  provider: string,
+  { signedIn, workspaceConnectionProviders = [], platformConnectionProviders = [] }: Managers,
+) {
+  const suppliers = [...workspaceConnectionProviders, ...platformConnectionProviders];
+  return MANAGED_PROVIDERS.includes(provider) && (signedIn || suppliers.includes(provider));
+}

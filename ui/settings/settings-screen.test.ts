@@ -1,0 +1,118 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
+
+declare const standIn: StandIn;
+
+const SETTINGS = {
+  database: 'sqlite',
+  activeWorkspaceOrgId: 'studio',
+  quality: 'huge',
+  mouseZoom: false,
+  clickBounce: false,
+  hotkeys: { showBar: 'off' },
+};
+
+let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
+beforeAll(async () => {
+  pages = await openMainWindowPages('preview/page.html');
+});
+afterAll(() => pages?.close());
+
+async function openSettings() {
+  const opened = await pages.open({ getSettings: SETTINGS });
+  const { page } = opened;
+  await page.evaluate((settings) => {
+    let saved = settings;
+    standIn.answers.setSettings = (patch: object) => {
+      saved = { ...saved, ...patch };
+      return saved;
+    };
+  }, SETTINGS);
+  await page.getByRole('button', { name: 'Settings' }).click();
+  const tab = (name: string) => page.getByRole('tab', { name }).click();
+  const saves = async () => (await opened.requests('setSettings')).map(([patch]) => patch);
+  return { ...opened, tab, saves };
+}
+
+test('each click is saved at once, and shows only what was saved', async () => {
+  const { page, tab, saves, errors } = await openSettings();
+  await tab('General');
+  expect(await page.getByRole('button', { name: 'Compact' }).getAttribute('aria-pressed')).toBe('true');
+  await page.getByRole('button', { name: 'Dark' }).click();
+  await page.getByText('Saved.').waitFor();
+  expect(await page.evaluate(() => document.documentElement.className)).toContain('theme-dark');
+
+  await page.evaluate(() => {
+    standIn.answers.setSettings = () => Promise.reject(new Error('The disk is full.'));
+  });
+  const zoom = page.getByRole('button', { name: 'Zoom' });
+  await zoom.click();
+  await page.getByText('The disk is full.').waitFor();
+  expect(await zoom.getAttribute('aria-pressed')).toBe('false');
+
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tavlo-settings-anchor', { detail: 'on-device-ai' })));
+  await page.getByRole('tab', { name: 'Account', selected: true }).waitFor();
+
+  // Without an address there is nothing to switch to, so the form asks for one.
+  await tab('Miscellaneous');
+  const sync = page.getByRole('button', { name: 'Sync to cloud' });
+  await sync.click();
+  await page.getByLabel('Postgres URL').fill('postgresql://here');
+  await tab('General');
+  await tab('Miscellaneous');
+  await sync.click();
+  await page.getByLabel('Postgres URL').waitFor();
+  expect(await saves()).toEqual([
+    { darkMode: true },
+    { mouseZoom: true },
+    { destination: 'local', database: 'postgres', postgresUrl: 'postgresql://here' },
+  ]);
+  expect(errors).toEqual([]);
+});
+
+test('a new shortcut is taken from the keyboard unless somebody else has it', async () => {
+  const { page, tab, saves, errors } = await openSettings();
+  await tab('General');
+  const list = page.getByLabel('Open Tavlo');
+  const press = async (...keys: string[]) => {
+    await list.selectOption('Record new shortcut');
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await press('Shift', 'Escape');
+  expect(await list.inputValue()).toBe('off');
+  await press('Control+Shift+H');
+  await page.getByText('This combo is already used by another Tavlo action.').waitFor();
+  expect(await saves()).toEqual([]);
+  await press('Shift', 'Control+Shift+=');
+  await expect.poll(() => list.inputValue()).toBe('Control+Shift+=');
+  expect(await saves()).toMatchObject([{ hotkeys: { openTavlo: 'Control+Shift+=', quickCapture: 'default' } }]);
+  expect(await page.locator('.error').count()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
+test('a sign-in in the browser can be given up, and a token is never lost', async () => {
+  const { page, requests, errors } = await openSettings();
+  await page.evaluate(() => {
+    standIn.answers.accountSignInBrowser = () =>
+      new Promise((_, reject) => {
+        standIn.answers.accountCancelBrowserAuth = () => reject(new Error('Sign-in was cancelled.'));
+      });
+    standIn.answers.mcpCloudPatch = { enabled: true, scope: 'cloud' };
+    standIn.answers.mcpCloudStatus = { enabled: true, scope: 'cloud' };
+    standIn.answers.mcpCloudIssueToken = { token: 'tvm_1' };
+  });
+  const add = page.getByRole('button', { name: 'Add account' });
+  await add.click();
+  await page.getByText('Waiting for auth confirmation…').waitFor();
+  expect(await add.isDisabled()).toBe(true);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect.poll(() => add.isEnabled()).toBe(true);
+  expect(await requests('accountSignInBrowser')).toHaveLength(1);
+  expect(await page.locator('.snack').count()).toBe(0);
+
+  // The clipboard refuses, so the toast is the only place left for it.
+  await page.getByRole('button', { name: 'Connect to AI assistants' }).click();
+  await page.getByRole('button', { name: 'Approve an assistant' }).click();
+  await page.locator('.snack.persist', { hasText: 'tvm_1' }).waitFor();
+  expect(errors).toEqual([]);
+});

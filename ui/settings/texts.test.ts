@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { EncryptionStatus } from '../../library/encrypted-storage-integration';
+import { translate } from '../strings';
+import { clickCircleColour } from './rules';
+import { encryptionLine, migrationLine, sitePages, updateFailureText } from './texts';
+
+const t = (key: Parameters<typeof translate>[1]) => translate('en', key);
+
+test.each([
+  [
+    { enabled: true, migrationStatus: { started: true, completed: false, processed: 12 } },
+    'Encryption is on. Migration not finished (12 files).',
+  ],
+  [{ enabled: true, migrationStatus: { started: false, completed: false, processed: 0 } }, 'Encryption is on.'],
+  [{ enabled: false, migrationStatus: null }, 'Encryption is off.'],
+])('%j reads as "%s"', (status, line) => {
+  expect(encryptionLine(status as EncryptionStatus)).toBe(line);
+});
+
+test('progress without a phase counts as work', () => {
+  expect(migrationLine({ processed: 3, total: 10 })).toBe('working: 3 of 10');
+});
+
+const USUAL = 'Could not check for updates.';
+test.each([
+  [new Error("Error invoking remote method 'check-updates': Error: read etimedout"), USUAL],
+  [new Error(''), USUAL],
+  [new Error('Could not check for updates (503).'), 'Could not check for updates (503).'],
+  [new Error('No published update was found.'), 'No published update was found.'],
+])('%s is told as "%s"', (error, text) => {
+  expect(updateFailureText(error, t)).toBe(text);
+});
+
+test('the terms are the maker’s own, the other pages those of the site that is set', () => {
+  const { changelog, terms } = sitePages('https://team.test/');
+  expect(changelog).toBe('https://team.test/changelog/');
+  expect(terms).toBe(sitePages().terms);
+});
+
+test.each([
+  ['#5b35ff', '#5B35FF'],
+  ['#123456', '#9DF41C'],
+  [undefined, '#9DF41C'],
+])('a circle saved as %s is offered as %s', (saved, offered) => {
+  expect(clickCircleColour(saved)).toBe(offered);
+});

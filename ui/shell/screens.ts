@@ -1,0 +1,93 @@
+import { type ComponentType, lazy } from 'react';
+import type { AccountView, AgeStatus } from '../../account/account-status';
+import type { PublicSettings } from '../../core/settings-values';
+import type { RecordingView } from '../../library/recording-view';
+import type { MeetingView } from '../../meetings/meeting-view';
+import { LibraryGrid } from '../library/library-grid';
+import type { NoteShot, TourSpot } from './main-window-state';
+import type { ProcessingCardState } from './processing-card';
+
+type RecordingTaker = (recording: RecordingView) => void;
+type MeetingTaker = (meeting: MeetingView) => void;
+
+/** What decides whether an ad may be shown. */
+type AdAudience = { completedCaptures: number; ageStatus: AgeStatus; recording: boolean };
+
+/** What the main window hands to its pages, dialogs and banners. */
+export type ScreenProps = {
+  library: AdAudience & { refresh: number; query: string; onOpen: RecordingTaker };
+  libraryList: { refresh: number; query: string; onOpen: RecordingTaker };
+  editor: { recording: RecordingView; onChange: RecordingTaker; onBack: () => void };
+  meetings: AdAudience & {
+    refresh: number;
+    pendingKeep: MeetingView | null;
+    onKeepDone: () => void;
+    processing: ProcessingCardState | null;
+    onDismissProcessing: () => void;
+    /** Without an id the meeting of the card is tried again. */
+    onRetryProcessing: (meetingId?: string) => void;
+    onOpenTavloAiSettings: () => void;
+    onOpenOnDeviceSettings: () => void;
+    /** The page is on screen; it also lives, hidden, under the other pages. */
+    showAd: boolean;
+    onOpen: MeetingTaker;
+  };
+  meeting: {
+    meeting: MeetingView;
+    account: AccountView;
+    processing: ProcessingCardState | null;
+    transcribePercent: number | null;
+    onChange: MeetingTaker;
+    onBack: () => void;
+  };
+  settings: {
+    account: AccountView | null;
+    workspaceTick: number;
+    onAccountChange: (status: AccountView) => void;
+    onSettingsChange: (settings: PublicSettings) => void;
+  };
+  liveCapture: {
+    meeting: boolean;
+    barVisible: boolean;
+    paused: boolean;
+    notice: string;
+    phase: string;
+    processingTitle: string;
+    transcribePercent: number | null;
+    transcript: string;
+    notes: string;
+    shots: NoteShot[];
+    shotNotice: string;
+    canScreenshot: boolean;
+    onNotesChange: (notes: string) => void;
+    onScreenshot: () => void;
+  };
+  recordingSetup: { guided: boolean; onCancel: () => void; onStarted: () => void };
+  onboarding: {
+    guidingCapture: boolean;
+    onDone: () => void;
+    onGuide: (step: { highlight: TourSpot; page: 'library' | 'meetings' } | null) => void;
+  };
+  share: { recording: RecordingView; onClose: () => void };
+  ask: { onClick?: () => void; pressed: boolean; label: string; meetingId?: string };
+  higherModelOffer: object;
+  localAiFailed: { onTryTavloAi: () => void };
+  onDeviceDownload: object;
+  afterRecordingAd: AdAudience;
+};
+
+export type Screens = { [Name in keyof ScreenProps]?: ComponentType<ScreenProps[Name]> };
+
+/**
+ * The screens of the main window, each but the first in a chunk of its own. A screen joins in by its line here; as long
+ * as it has none, nothing in the window leads to it.
+ */
+export const screens: Screens = {
+  library: LibraryGrid,
+  editor: lazy(() => import('../editor/editor').then((module) => ({ default: module.CaptureEditor }))),
+  recordingSetup: lazy(() =>
+    import('../capture/recording-setup').then((module) => ({ default: module.RecordingSetupDialog })),
+  ),
+  liveCapture: lazy(() => import('../capture/live-capture').then((module) => ({ default: module.LiveCaptureView }))),
+  settings: lazy(() => import('../settings/settings-screen').then((module) => ({ default: module.SettingsScreen }))),
+};

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import { highlightableNames, segmentParticipantNames } from '../people/participant-names';
+import {
+  fillSingleSpeaker,
+  parseTranscriptBlocks,
+  parseTranscriptForDisplay,
+  parseTranscriptParagraphs,
+  speakerMatchesParticipant,
+} from './transcript-display';
+
+test('a capture reads as paragraphs with their times', () => {
+  const text = '[0:05–0:12] Ann: Hello\nthere: all\r\n\r\n[1:00:05] Bob: late\n\n[12:03]no speaker';
+  expect(parseTranscriptParagraphs(text)).toEqual([
+    { start: '0:05', startSec: 5, endSec: 12, speaker: 'Ann', text: 'Hello\nthere: all' },
+    { start: null, startSec: 0, endSec: 0, speaker: null, text: '[1:00:05] Bob: late' },
+    { start: '12:03', startSec: 723, endSec: 723, speaker: null, text: 'no speaker' },
+  ]);
+});
+
+test('a repeated block has an id of its own', () => {
+  expect(parseTranscriptBlocks('[0:01] Ann: Yes\n\n[0:01] Ann: Yes').map(({ id }) => id)).toEqual([
+    '0:01:Ann:Yes:1',
+    '0:01:Ann:Yes:2',
+  ]);
+});
+
+test.each([
+  [
+    'lines with stamps',
+    '[0:05] Ann: Hello\r\n[1:00:05–1:00:09] Zoë O’Neil-Smith: Late\nplain',
+    [
+      ['[0:05]', 'Ann', 'Hello'],
+      ['[1:00:05–1:00:09]', 'Zoë O’Neil-Smith', 'Late'],
+      ['', '', 'plain'],
+    ],
+  ],
+  [
+    'paragraphs, as only ranges are stamped',
+    '[0:05-0:09] Ann: Hello\nthere\n\n[0:10-0:12] no label',
+    [
+      ['[0:05-0:09]', 'Ann', 'Hello\nthere'],
+      ['', '', '[0:10-0:12] no label'],
+    ],
+  ],
+  ['one paragraph, as carriage returns stand between', 'Ann: a\r\n\r\nBob: b', [['', 'Ann', 'a\r\n\r\nBob: b']]],
+])('a meeting reads as %s', (_, text, expected) => {
+  expect(parseTranscriptForDisplay(text).map(({ stamp, speaker, body }) => [stamp, speaker, body])).toEqual(expected);
+});
+
+test('names are marked by the longest form and never inside words', () => {
+  const people = ['Ann Lee', ' ann  lee', 'Ann Marsh', 'Bo Marsh', 'X'];
+  expect(highlightableNames(people)).toEqual(['Ann Marsh', 'Bo Marsh', 'Ann Lee', 'Bo']);
+  expect(segmentParticipantNames('BO MARSH (Bo) and Bob', people)).toEqual([
+    { kind: 'name', value: 'Bo Marsh' },
+    { kind: 'text', value: ' (' },
+    { kind: 'name', value: 'Bo' },
+    { kind: 'text', value: ') and Bob' },
+  ]);
+  expect(speakerMatchesParticipant(' ANN', people)).toBe(true);
+  expect(speakerMatchesParticipant('Marsh', people)).toBe(false);
+});
+
+const SELF = 'Jane Doe';
+test.each([
+  [
+    'Jane: Hi\n\n[0:05] Speaker 1: Hello\n\nParticipants: two',
+    ['Bo Marsh'],
+    'Jane: Hi\n\n[0:05] Bo Marsh: Speaker 1: Hello\n\nParticipants: two',
+  ],
+  ['Jane: Hi\n\nYes\nBo: No', ['Bo', 'Ann'], 'Jane: Hi\n\nAnn: Yes\nBo: No'],
+  ['Jane: Hi\n\nHello', ['Bo', 'Ann'], null],
+  ['[0:01] Jane: Hi\n\nHello', ['Bo'], null],
+  ['Speaker 1: Hi\n\nHello', ['Bo'], null],
+])('the one silent person of %j gets the lines without a name', (transcript, attendees, expected) => {
+  expect(fillSingleSpeaker(transcript, [SELF, ...attendees], SELF)).toBe(expected ?? transcript);
+});

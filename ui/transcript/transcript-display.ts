@@ -1,0 +1,126 @@
+import { firstWord, highlightableNames } from '../people/participant-names';
+import { GENERIC_SPEAKER_NAMES, normalizePersonName, SPEAKER_LABEL_PATTERN } from '../people/person-names';
+
+/** A paragraph of a capture's transcript with its place in the recording. */
+export type TranscriptParagraph = {
+  start: string | null;
+  startSec: number;
+  endSec: number;
+  speaker: string | null;
+  text: string;
+};
+/** The same for a plain list; the id stays unique when a paragraph repeats. */
+export type TranscriptBlock = { id: string; time: string; speaker: string; text: string };
+/** A line or paragraph of a meeting's transcript, the stamp with its brackets. */
+export type TranscriptDisplayLine = { stamp: string; speaker: string; body: string; raw: string };
+
+// --- Transcripts of captures ----------------------------------------------------------------------------------------
+
+const STAMPED = /^\[(\d+:\d\d)(?:[–-](\d+:\d\d))?\]\s*(?:([^:\r\n]+):\s*)?([\s\S]*)$/;
+
+const paragraphsOf = (transcript: string) =>
+  transcript
+    .split(/\n\s*\n/)
+    .map((piece) => piece.trim())
+    .filter(Boolean);
+
+export function parseClockSeconds(clock: string): number {
+  const [found, minutes, seconds] = clock.match(/^(\d+):(\d\d)$/) ?? [];
+  return found ? Number(minutes) * 60 + Number(seconds) : 0;
+}
+
+export function parseTranscriptParagraphs(transcript: string): TranscriptParagraph[] {
+  return paragraphsOf(transcript).map((piece) => {
+    const [found, start = '', end = start, speaker = '', text = ''] = piece.match(STAMPED) ?? [];
+    if (found === undefined) return { start: null, startSec: 0, endSec: 0, speaker: null, text: piece };
+    const [startSec, endSec] = [parseClockSeconds(start), parseClockSeconds(end)];
+    return { start, startSec, endSec, speaker: speaker.trim() || null, text };
+  });
+}
+
+export function parseTranscriptBlocks(transcript: string): TranscriptBlock[] {
+  const repeats = new Map<string, number>();
+  return parseTranscriptParagraphs(transcript).map((paragraph) => {
+    const [time, speaker, text] = [paragraph.start ?? '', paragraph.speaker ?? '', paragraph.text.trim()];
+    const key = [time, speaker, text].join(':');
+    const count = (repeats.get(key) ?? 0) + 1;
+    repeats.set(key, count);
+    return { id: `${key}:${count}`, time, speaker, text };
+  });
+}
+
+// --- Transcripts of meetings ----------------------------------------------------------------------------------------
+
+const TIME = String.raw`\d{1,2}(?::\d\d){1,2}`;
+const LABEL = String.raw`\p{L}[\p{L}\p{M}\p{N}.'’ -]{0,38}?`;
+const PLAIN_STAMP = new RegExp(String.raw`^\s*\[${TIME}\]`, 'm');
+const LINE = new RegExp(String.raw`^(\[${TIME}(?:[–-]${TIME})?\])\s*(?:(${LABEL}):\s+)?([\s\S]*)$`, 'u');
+const PARAGRAPH = new RegExp(String.raw`^(\[[^\]\r\n]*\])?[ \t]*(${LABEL}):[ \t]+([\s\S]*)$`, 'u');
+
+/** Reads line by line when lines carry stamps of their own, else by paragraphs. */
+export function parseTranscriptForDisplay(transcript: string): TranscriptDisplayLine[] {
+  const whole = transcript.trim();
+  const byLine = PLAIN_STAMP.test(whole);
+  return whole
+    .split(byLine ? /\r?\n/ : /\n{2,}/)
+    .map((piece) => piece.trim())
+    .filter(Boolean)
+    .map((raw) => {
+      const [found, stamp = '', speaker = '', body = ''] = raw.match(byLine ? LINE : PARAGRAPH) ?? [];
+      if (found === undefined) return { stamp: '', speaker: '', body: raw, raw };
+      return { stamp, speaker: speaker.trim(), body: byLine ? body.trim() : body, raw };
+    });
+}
+
+// --- Who speaks -----------------------------------------------------------------------------------------------------
+
+/** The names to mark in a meeting's texts. */
+export function collectSpeakerNames(
+  attendees: readonly string[],
+  selfName: string,
+  directory: readonly { name?: string }[],
+): string[] {
+  const listed = directory.flatMap(({ name }) => (name ? [name] : []));
+  return highlightableNames([selfName.trim(), ...attendees, ...listed].filter(Boolean));
+}
+
+/** Whether a label is one of the people, by the whole name or the first one. */
+export function speakerMatchesParticipant(label: string, names: readonly string[]): boolean {
+  const speaker = normalizePersonName(label);
+  const known = highlightableNames(names).map(normalizePersonName);
+  return speaker !== '' && known.some((name) => name === speaker || firstWord(name) === speaker);
+}
+
+const EVERY_LABEL = new RegExp(SPEAKER_LABEL_PATTERN, 'gmu');
+const LEADING_STAMP = /^[ \t]*\[[\d:]+\][ \t]*/;
+
+const isGeneric = (label: string) => GENERIC_SPEAKER_NAMES.test(normalizePersonName(label));
+
+/** When only one person of a meeting has no lines yet, the lines without a name are that person's. */
+export function fillSingleSpeaker(transcript: string, attendees: readonly string[], selfName: string): string {
+  const labels = [...transcript.matchAll(EVERY_LABEL)].map(([, label = '']) => normalizePersonName(label));
+  const self = normalizePersonName(selfName);
+  const speakers = [...labels.filter((label) => !isGeneric(label)), self];
+  const known = new Set(speakers.flatMap((name) => [name, firstWord(name)]));
+  const silent = attendees
+    .map((name) => name.trim())
+    .filter((name) => {
+      const person = normalizePersonName(name);
+      return person && !known.has(person) && !known.has(firstWord(person));
+    });
+  const selfSpeaks = self !== '' && labels.some((label) => label === self || label === firstWord(self));
+  const [name] = silent;
+  if (!selfSpeaks || silent.length !== 1 || !name) return transcript;
+
+  return transcript
+    .split(/\n{2,}/)
+    .map((paragraph) => {
+      const words = paragraph.trim();
+      const stamp = words.match(LEADING_STAMP)?.[0] ?? '';
+      const rest = words.slice(stamp.length);
+      const label = rest.match(SPEAKER_LABEL_PATTERN);
+      const isNamed = label?.index === 0 && !isGeneric(label[1] ?? '');
+      return !words || isNamed || /^participants:/i.test(words) ? paragraph : `${stamp}${name}: ${rest}`;
+    })
+    .join('\n\n');
+}
