@@ -3,7 +3,7 @@
  * the user's own notes, each below a marker with its time. Pure: the main process and the pages both edit with this.
  */
 
-import { mediaUrl } from '../library/media-url';
+import { mediaUrl } from '../library/media/media-url';
 
 /** Opens the user's notes of a meeting. */
 export const LIVE_NOTES_HEADING = '## Your notes during the call';

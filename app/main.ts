@@ -25,19 +25,23 @@ import { endRunningPrograms, runProgram } from '../core/run-program';
 import { resolveUserDataPath } from '../core/user-data';
 import { appVersion } from '../core/version';
 import { workingFolder } from '../core/working-folder';
-import { createCatalogue } from '../library/catalogue';
-import { catalogueFailureText, catalogueRequests, createCatalogueConnection } from '../library/catalogue-connection';
-import { createEncryptedStorage } from '../library/encrypted-storage-integration';
-import { encryptedStorageRequests } from '../library/encrypted-storage-requests';
+import { createCatalogue } from '../library/catalogue/catalogue';
+import {
+  catalogueFailureText,
+  catalogueRequests,
+  createCatalogueConnection,
+} from '../library/catalogue/catalogue-connection';
+import { createEncryptedStorage } from '../library/encryption/encrypted-storage-integration';
+import { encryptedStorageRequests } from '../library/encryption/encrypted-storage-requests';
+import { createOwnedFiles } from '../library/encryption/owned-files';
 import { libraryRequests } from '../library/library-requests';
-import { MEDIA_ROUTE } from '../library/media-url';
-import { createMp4Jobs } from '../library/mp4-jobs';
-import { createOwnedFiles } from '../library/owned-files';
+import { MEDIA_ROUTE } from '../library/media/media-url';
+import { createMp4Jobs } from '../library/media/mp4-jobs';
+import { createMediaServer } from '../library/media/serve-media';
 import { createRecordingEdits } from '../library/recording-edits';
 import type { RecordingView } from '../library/recording-view';
 import { createRecordings } from '../library/recordings';
 import { createLibraryScan } from '../library/scan';
-import { createMediaServer } from '../library/serve-media';
 import { configure as configureStorage, setAccountApi } from '../library/storage';
 import { createAttachFile } from '../meetings/attach-file';
 import { nameFromUser, resolveMemberDisplayName } from '../meetings/member-name';

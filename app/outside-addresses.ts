@@ -1,4 +1,4 @@
-import { mediaPathOf } from '../library/media-url';
+import { mediaPathOf } from '../library/media/media-url';
 import type { Openers } from '../platform';
 import { openInChrome } from '../platform/browser';
 import { externalLinkAllowed } from '../platform/link-policy';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { PRIVACY_VERSION } from '../ai/ai-privacy';
 import { defaultStored } from '../core/hotkeys';
 import type { ConnectionSecrets, Settings } from '../core/settings-values';
-import { envCatalogueUrl } from '../library/catalogue-connection';
+import { envCatalogueUrl } from '../library/catalogue/catalogue-connection';
 import { videosFolder } from '../platform/system-folders';
 
 /** What every load starts from. The secrets come from files of their own. */

@@ -22,7 +22,7 @@ import type {
 } from '../core/settings-values';
 import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/state-file';
 import { userError } from '../core/user-error';
-import { isSupabasePostgresUrl } from '../library/hosted-database';
+import { isSupabasePostgresUrl } from '../library/catalogue/hosted-database';
 import { migrateStoredSettings, stripUploadOnSave } from '../library/local-save';
 import { resolveOpenAtLogin } from '../platform/login-item';
 import { defaultLibraryRoot, defaultSettings } from './settings-defaults';

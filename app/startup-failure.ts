@@ -1,4 +1,4 @@
-import { startupFailureMessage } from '../library/schema-path';
+import { startupFailureMessage } from '../library/catalogue/schema-path';
 import { downloadPage } from './updates';
 
 /** These say themselves what is wrong, and the database has no part in it. */

@@ -1,6 +1,6 @@
 import type { AppState } from '../app/app-state';
 import type { Bridge } from '../app/bridge';
-import type { Catalogue } from '../library/catalogue';
+import type { Catalogue } from '../library/catalogue/catalogue';
 import type { RecordingView } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import type { StorageSettings } from '../library/storage';

@@ -3,7 +3,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import { inBackground } from '../core/in-background';
 import { userError } from '../core/user-error';
 import { writeWorkingFile } from '../core/working-folder';
-import type { Catalogue } from '../library/catalogue';
+import type { Catalogue } from '../library/catalogue/catalogue';
 import type { RecordingRow, RecordingView } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../library/storage';

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { writeStateFile } from '../core/state-file';
 import { workingFolder } from '../core/working-folder';
-import type { Catalogue } from '../library/catalogue';
+import type { Catalogue } from '../library/catalogue/catalogue';
 import type { RecordingRow } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { commitFile, localFile, type StorageSettings } from '../library/storage';

@@ -5,7 +5,7 @@ import { preserveUnreadable, writeStateFileSync } from '../core/state-file';
 import { userError } from '../core/user-error';
 import { withFileAlone } from './file-lock';
 import { liesBelow } from './folders';
-import { mediaUrl } from './media-url';
+import { mediaUrl } from './media/media-url';
 import { moveOver } from './storage';
 
 /** A clip spoken over a stretch of a recording, with its place in recording time. */

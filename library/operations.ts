@@ -1,13 +1,13 @@
 import { type PostedFile, request, subscription } from '../core/operation';
-import type { CatalogueStatus } from './catalogue';
-import type { PushResult } from './catalogue-push';
-import type { InitiatedRecovery, RecoveryAvailability } from './encrypted-recovery';
-import type { EncryptionStatus, MigrationStart } from './encrypted-storage-integration';
+import type { CatalogueStatus } from './catalogue/catalogue';
+import type { PushResult } from './catalogue/catalogue-push';
+import type { InitiatedRecovery, RecoveryAvailability } from './encryption/encrypted-recovery';
+import type { EncryptionStatus, MigrationStart } from './encryption/encrypted-storage-integration';
+import type { MigrationProgress } from './encryption/storage-migration';
 import type { NarrationSection, NarrationTimes } from './narration';
 import type { RecordingAnnotation, RecordingView } from './recording-view';
 import type { DeletedRecording, RecordingPatch, RecordingShot } from './recordings';
 import type { RecordingPart } from './storage';
-import type { MigrationProgress } from './storage-migration';
 
 export const libraryOperations = {
   encryptedStorageCheckRecovery: request<[], RecoveryAvailability>('encrypted-storage-check-recovery'),

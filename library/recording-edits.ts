@@ -1,6 +1,6 @@
 import type { PostedFile } from '../core/operation';
 import { userError } from '../core/user-error';
-import type { Catalogue, CatalogueStatement } from './catalogue';
+import type { Catalogue, CatalogueStatement } from './catalogue/catalogue';
 import { objectKey } from './folders';
 import {
   deleteNarrationSection,

@@ -5,17 +5,17 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userError } from '../core/user-error';
 import { makeMedia } from '../tests/media';
 import { startPostgres } from '../tests/postgres';
-import { type Catalogue, createCatalogue } from './catalogue';
-import { createCatalogueConnection } from './catalogue-connection';
-import * as ffmpeg from './ffmpeg';
-import { mediaUrl } from './media-url';
+import { type Catalogue, createCatalogue } from './catalogue/catalogue';
+import { createCatalogueConnection } from './catalogue/catalogue-connection';
+import * as ffmpeg from './media/ffmpeg';
+import { mediaUrl } from './media/media-url';
 import { readNarration } from './narration';
 import { createRecordingEdits } from './recording-edits';
 import type { RecordingRow } from './recording-view';
 import { createRecordings, type RecordingHooks } from './recordings';
 import { createLibraryScan } from './scan';
 
-vi.mock('./ffmpeg', { spy: true });
+vi.mock('./media/ffmpeg', { spy: true });
 
 const schemaSql = readFileSync('resources/schema.sql', 'utf8');
 const folders: string[] = [];

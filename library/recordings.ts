@@ -5,10 +5,10 @@ import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promis
 import { userError } from '../core/user-error';
 import { locationBadge } from '../sharing/location-badge';
 import { aiFolderMediaFile, aiFolderScreenshots } from './ai-folder';
-import type { Catalogue, CatalogueParameter } from './catalogue';
-import type { CatalogueConnection } from './catalogue-connection';
+import type { Catalogue, CatalogueParameter } from './catalogue/catalogue';
+import type { CatalogueConnection } from './catalogue/catalogue-connection';
 import { liesBelow, localFile, namesIn, objectKey, statOf } from './folders';
-import { mediaUrl } from './media-url';
+import { mediaUrl } from './media/media-url';
 import { mergeLocalRows } from './merge-rows';
 import { cleanTitle, freeBaseName } from './naming';
 import { narrationStore } from './narration';

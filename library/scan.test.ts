@@ -12,11 +12,11 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { makeMedia } from '../tests/media';
-import * as ffmpeg from './ffmpeg';
+import * as ffmpeg from './media/ffmpeg';
 import { createdFromStampName, createLibraryScan, titleFromStampName } from './scan';
 import { readSidecar, sidecarPath } from './sidecar';
 
-vi.mock('./ffmpeg', { spy: true });
+vi.mock('./media/ffmpeg', { spy: true });
 
 const folders: string[] = [];
 let settings: { localBucket: string };

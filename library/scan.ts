@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, type Stats } from 'node:fs';
 import { basename, extname, join, resolve, sep } from 'node:path';
 import { aiTakesFolder, type LibraryPlace, localFile, meetingsFolder, namesIn, statOf } from './folders';
-import { mediaDurationMs, probeDurationMs } from './media-duration';
+import { mediaDurationMs, probeDurationMs } from './media/media-duration';
+import { knownThumb, resolveThumb, resolveThumbAsync } from './media/thumbnails';
 import { newestFirst } from './merge-rows';
 import { readMeetingMeta, readSidecar, type Sidecar, sidecarPath, writeSidecar } from './sidecar';
-import { knownThumb, resolveThumb, resolveThumbAsync } from './thumbnails';
 
 /** File names that are listed as recordings. */
 export const LOCAL_MEDIA = /\.(mp4|webm|mov|mp3|m4a)$/i;

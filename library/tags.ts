@@ -1,4 +1,4 @@
-import type { Catalogue } from './catalogue';
+import type { Catalogue } from './catalogue/catalogue';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
 
 const MAX_TAG_LENGTH = 40;

@@ -6,8 +6,8 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeStateFileSync } from '../core/state-file';
-import { createStorageEncrypted } from '../library/storage-encrypted';
-import { createStorageMigration } from '../library/storage-migration';
+import { createStorageEncrypted } from '../library/encryption/storage-encrypted';
+import { createStorageMigration } from '../library/encryption/storage-migration';
 import { standInStorage } from './secure-storage';
 
 const [userDataFolder = '', library = ''] = process.argv.slice(2);

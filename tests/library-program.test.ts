@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isEncryptedFile } from '../library/encrypted-container';
+import { isEncryptedFile } from '../library/encryption/encrypted-container';
 import { openComputers } from './computers';
 import { makeMedia } from './media';
 

@@ -1,4 +1,4 @@
-import { createMediaServer } from '../library/serve-media';
+import { createMediaServer } from '../library/media/serve-media';
 import { createPictures } from '../platform/linux/pictures';
 
 /** Serves the files of a folder to pages as the program does, for nobody in particular and with nothing encrypted. */

@@ -1,7 +1,7 @@
 /** Opens a catalogue and writes to it until the process is killed: two rows at a time, which belong together. */
 import { readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createCatalogue } from '../library/catalogue';
+import { createCatalogue } from '../library/catalogue/catalogue';
 
 const [engine, sqlitePath = ''] = process.argv.slice(2);
 const memory = engine === 'memory';

@@ -3,10 +3,10 @@ import { copyFileSync, createReadStream, mkdirSync, mkdtempSync, rmSync, writeSy
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createPlaintextReadStream } from '../../library/encrypted-store';
-import { mediaUrl } from '../../library/media-url';
-import { createMediaServer } from '../../library/serve-media';
-import { createStorageEncrypted } from '../../library/storage-encrypted';
+import { createPlaintextReadStream } from '../../library/encryption/encrypted-store';
+import { createStorageEncrypted } from '../../library/encryption/storage-encrypted';
+import { mediaUrl } from '../../library/media/media-url';
+import { createMediaServer } from '../../library/media/serve-media';
 import { createPictures } from '../../platform/linux/pictures';
 import { standInStorage } from '../../tests/secure-storage';
 import { type Extent, type Figure, inTurn, timed } from './measure';

@@ -1,5 +1,5 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
-import { mediaPathOf, mediaSource, mediaUrl } from '../../library/media-url';
+import { mediaPathOf, mediaSource, mediaUrl } from '../../library/media/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import type { RecordingShot } from '../../library/recordings';
 import { bridge } from '../bridge';

@@ -1,7 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import { drawAnnotations, drawLogoWatermark, preloadLogo, visibleAnnotations } from '../../capture/annotations';
 import { QUALITY_PRESETS } from '../../capture/quality-presets';
-import { mediaSource } from '../../library/media-url';
+import { mediaSource } from '../../library/media/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';

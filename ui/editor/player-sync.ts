@@ -1,4 +1,4 @@
-import { mediaSource } from '../../library/media-url';
+import { mediaSource } from '../../library/media/media-url';
 import type { NarrationSection } from '../../library/narration';
 
 /** Further than this, what belongs together is heard apart. Correcting less would only make the sound stutter. */

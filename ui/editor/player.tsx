@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { mediaSource } from '../../library/media-url';
+import { mediaSource } from '../../library/media/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { formatClock } from '../format';

@@ -1,5 +1,5 @@
 import { type CSSProperties, useEffect, useRef, useState } from 'react';
-import { mediaPathOf, mediaSource, mediaUrl } from '../../library/media-url';
+import { mediaPathOf, mediaSource, mediaUrl } from '../../library/media/media-url';
 import { bridge } from '../bridge';
 import { classNames } from '../kit';
 import { MediaSkeleton } from '../media/media-skeleton';

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { mediaSource } from '../../library/media-url';
+import { mediaSource } from '../../library/media/media-url';
 import { IconButton } from '../kit';
 import { PreviewImage } from './media-skeleton';
 import { usePlaybackLevels } from './playback-levels';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { mediaSource } from '../../library/media-url';
+import { mediaSource } from '../../library/media/media-url';
 import { classNames } from '../kit';
 
 type MediaSkeletonProps = { className?: string; aspect?: string };

@@ -1,4 +1,4 @@
-import { mediaSource } from '../../library/media-url';
+import { mediaSource } from '../../library/media/media-url';
 import { fitCanvas } from './canvas';
 
 /** Sound decoded at a full rate would take gigabytes for an hour; bars need no more than this. */

@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode } from 'react';
-import { mediaSource } from '../../library/media-url';
+import { mediaSource } from '../../library/media/media-url';
 import { NameHighlighter } from '../people/name-highlighter';
 import { type NoteToken, noteBlocks, noteTokens, readNoteBlock } from './note-text';
 

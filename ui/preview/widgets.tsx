@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { mediaUrl } from '../../library/media-url';
+import { mediaUrl } from '../../library/media/media-url';
 import { MeetingMediaPlayer } from '../media/media-player';
 import { NameHighlighter } from '../people/name-highlighter';
 import { TagChips, TagModal, TagSuggestions } from '../tags/tags';

@@ -1,5 +1,5 @@
-import type { EncryptionStatus } from '../../library/encrypted-storage-integration';
-import type { MigrationProgress } from '../../library/storage-migration';
+import type { EncryptionStatus } from '../../library/encryption/encrypted-storage-integration';
+import type { MigrationProgress } from '../../library/encryption/storage-migration';
 import { errorMessageOr } from '../error-text';
 import { DEFAULT_SITE } from '../links';
 import type { Translate } from '../locale';

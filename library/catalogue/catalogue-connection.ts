@@ -1,0 +1,153 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { moduleFolder, resourcesFolder } from '../../core/folders';
+import type { RequestHandlers } from '../../core/operation';
+import { userError } from '../../core/user-error';
+import type { PlatformWindow } from '../../platform';
+import type { libraryOperations } from '../operations';
+import type { Catalogue } from './catalogue';
+import { startContainers } from './docker';
+import { isSupabasePostgresUrl } from './hosted-database';
+import { readSchemaSql } from './schema-path';
+
+/** A container takes connections only some seconds after it was started. */
+const SERVER_START_LIMIT_MS = 30_000;
+const RETRY_AFTER_MS = 500;
+
+type Outside = {
+  catalogue: Catalogue;
+  /** Read at each use, because a save replaces the settings. */
+  settings: () => { database: string; postgresUrl: string };
+  /** The catalogue file of the bound account. */
+  sqlitePath: () => string;
+  schemaSql?: () => string;
+  environment?: Record<string, string | undefined>;
+};
+
+export type CatalogueConnection = ReturnType<typeof createCatalogueConnection>;
+
+/** Which database the catalogue uses: the one of the settings, or the account's own file when that one fails. */
+export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...given }: Outside) {
+  const { schemaSql = () => readSchemaSql(resourcesFolder, moduleFolder), environment = process.env } = given;
+  let leaving: Promise<void> | null = null;
+
+  const openOwnFile = async () => catalogue.open({ kind: 'sqlite', sqlitePath: sqlitePath(), schemaSql: schemaSql() });
+
+  const connection = {
+    /**
+     * Opens the configured database, else the account's file. Answers what went wrong with the configured one, null
+     * when all is well, and fails only when neither opens.
+     */
+    async openCatalogue(): Promise<{ failure: unknown } | null> {
+      try {
+        const postgresUrl = settings().postgresUrl || envCatalogueUrl(environment);
+        const kind = settings().database === 'postgres' && postgresUrl ? 'postgres' : 'sqlite';
+        await catalogue.open({ kind, postgresUrl, sqlitePath: sqlitePath(), schemaSql: schemaSql() });
+        return null;
+      } catch (failure) {
+        await openOwnFile();
+        return { failure };
+      }
+    },
+
+    /** For requests: the same, but a database that had to be replaced by the account's file is a failure. */
+    async connectDatabase(): Promise<void> {
+      const problem = await connection.openCatalogue();
+      if (problem) throw problem.failure;
+    },
+
+    /**
+     * For reads that failed on PostgreSQL: the account's file takes its place for the rest of the run. Many reads can
+     * fail on one lost server, and only the first switches.
+     */
+    async leavePostgres(): Promise<void> {
+      if (!leaving && catalogue.kind() === 'sqlite') return;
+      leaving ??= openOwnFile().finally(() => {
+        leaving = null;
+      });
+      await leaving;
+    },
+  };
+  return connection;
+}
+
+/** The text of the box "Catalogue" that tells about a database that was replaced by the account's file. */
+export function catalogueFailureText(failure: unknown): string {
+  if (failure instanceof Error) return failure.message;
+  return 'Could not open the database. Using a local SQLite file for this session.';
+}
+
+export function envCatalogueUrl(environment: Record<string, string | undefined> = process.env): string {
+  const address = environment.DATABASE_URL ?? '';
+  return isSupabasePostgresUrl(address) ? '' : address;
+}
+
+export function composeFile(resources = resourcesFolder, application = moduleFolder): string {
+  const packaged = join(resources, 'docker-compose.yml');
+  return existsSync(packaged) ? packaged : join(application, 'docker-compose.yml');
+}
+
+type CatalogueRequests = Required<
+  Pick<
+    RequestHandlers<typeof libraryOperations, PlatformWindow>,
+    'dbStatus' | 'testDatabase' | 'startDatabase' | 'pushCatalogue'
+  >
+>;
+
+export function catalogueRequests({
+  catalogue,
+  connection,
+  settings,
+  sqlitePath,
+  docker,
+}: Pick<Outside, 'catalogue' | 'settings' | 'sqlitePath'> & {
+  connection: Pick<CatalogueConnection, 'connectDatabase'>;
+  docker?: string;
+}): CatalogueRequests {
+  async function testUntilReady(postgresUrl: string) {
+    const end = Date.now() + SERVER_START_LIMIT_MS;
+    while (true) {
+      try {
+        return await catalogue.test({ kind: 'postgres', postgresUrl });
+      } catch (error) {
+        if (!isStillStarting(error) || Date.now() > end) throw error;
+        await wait(RETRY_AFTER_MS);
+      }
+    }
+  }
+
+  return {
+    dbStatus: () => catalogue.status(),
+
+    testDatabase: (_window, patch) =>
+      catalogue.test({
+        kind: patch?.kind ?? settings().database,
+        postgresUrl: patch?.postgresUrl ?? settings().postgresUrl,
+        sqlitePath: sqlitePath(),
+      }),
+
+    async startDatabase() {
+      const usesPostgres = settings().database === 'postgres';
+      await startContainers(composeFile(), usesPostgres ? 'postgres' : null, docker);
+      if (usesPostgres) {
+        await testUntilReady(settings().postgresUrl);
+        await connection.connectDatabase();
+      }
+      return catalogue.status();
+    },
+
+    async pushCatalogue() {
+      if (settings().database !== 'postgres') {
+        throw userError('CLOUD_SYNC_OFF', 'Turn on cloud sync before pushing records.');
+      }
+      return catalogue.pushLocalCatalogue(sqlitePath());
+    },
+  };
+}
+
+/** Nobody listens yet, the connection breaks off, or the server says that it is starting. */
+function isStillStarting(error: unknown): boolean {
+  const code = String((error as { code?: unknown } | null)?.code);
+  return ['ECONNREFUSED', 'ECONNRESET', 'ENOENT', '57P03'].includes(code) || /terminated/.test(String(error));
+}

@@ -1,0 +1,155 @@
+import type { ClientConfig, CustomTypesConfig } from 'pg';
+import { userError } from '../../core/user-error';
+import { type CatalogueEngine, type StoredValue, singleStatements } from './catalogue-engine';
+import { isSupabasePostgresUrl } from './hosted-database';
+
+const CONNECTIONS = 4;
+const CONNECT_LIMIT_MS = 10_000;
+const STATEMENT_LIMIT_MS = 60_000;
+const CLOSE_LIMIT_MS = 3_000;
+
+export type PostgresEngine = CatalogueEngine & {
+  /** One connection for a piece of work that stands or falls as a whole. */
+  inTransaction<Result>(work: (connection: PostgresConnection) => Promise<Result>): Promise<Result>;
+};
+
+export type PostgresConnection = {
+  /** Runs one statement and answers how many rows it changed. */
+  run(sql: string, values: StoredValue[]): Promise<number>;
+};
+
+/** Numbers the placeholders. A question mark in a quoted text is taken for one too, so statements have none. */
+export function pgSql(sql: string): string {
+  let number = 0;
+  return sql.replace(/\?/g, () => `$${++number}`);
+}
+
+export function requirePostgresUrl(address: string | undefined): string {
+  if (!address) throw userError('POSTGRES_URL_MISSING', 'A Postgres connection URL is required.');
+  if (isSupabasePostgresUrl(address)) {
+    throw userError(
+      'POSTGRES_URL_REFUSED',
+      'Supabase is for sign-in only. Use SQLite on this computer, or a local Postgres URL.',
+    );
+  }
+  return address;
+}
+
+export async function openPostgres(address: string): Promise<PostgresEngine> {
+  const { Pool } = await import('pg');
+  const pool = new Pool({ ...(await connectionConfig(address)), max: CONNECTIONS });
+  // A server that restarts drops the idle connections; the next statement simply opens a new one.
+  pool.on('error', (error) => console.warn('tavlo: a catalogue connection was lost', error.message));
+
+  const query = async (sql: string, values: StoredValue[]) => (await pool.query(asQuery(sql, values))).rows;
+
+  async function close() {
+    // The connections of a server that no longer answers would never end.
+    const limit = new Promise<void>((resolve) => setTimeout(resolve, CLOSE_LIMIT_MS).unref());
+    await Promise.race([pool.end(), limit]);
+  }
+
+  async function inTransaction<Result>(work: (connection: PostgresConnection) => Promise<Result>) {
+    const client = await pool.connect();
+    let failure: Error | undefined;
+    const lost = (error: Error) => {
+      failure = error;
+    };
+    client.on('error', lost);
+    try {
+      await client.query('BEGIN');
+      const result = await work({
+        run: async (sql, values) => (await client.query(asQuery(sql, values))).rowCount ?? 0,
+      });
+      await client.query('COMMIT');
+      return result;
+    } catch (error) {
+      await client.query('ROLLBACK').catch(lost);
+      throw error;
+    } finally {
+      client.off('error', lost);
+      client.release(failure);
+    }
+  }
+
+  try {
+    await pool.query('SELECT 1');
+  } catch (error) {
+    await close();
+    throw withMessage(error);
+  }
+
+  return {
+    kind: 'postgres',
+    async exec(sql) {
+      for (const statement of singleStatements(sql)) await pool.query(statement);
+    },
+    async run(sql, values) {
+      await query(sql, values);
+    },
+    async get(sql, values) {
+      return (await query(sql, values))[0] ?? null;
+    },
+    all: query,
+    async transaction(statements) {
+      await inTransaction(async (connection) => {
+        for (const [sql, values] of statements) await connection.run(sql, values);
+      });
+    },
+    inTransaction,
+    saveNow() {},
+    close,
+  };
+}
+
+/** Connects once, on a connection of its own, and asks one question. */
+export async function testPostgres(address: string): Promise<void> {
+  const { Client } = await import('pg');
+  const client = new Client(await connectionConfig(address));
+  client.on('error', () => {}); // the failure of the call below says the same
+  try {
+    await client.connect();
+    await client.query('SELECT 1');
+  } catch (error) {
+    throw withMessage(error);
+  } finally {
+    void client.end().catch(() => {});
+  }
+}
+
+async function connectionConfig(connectionString: string): Promise<ClientConfig> {
+  const { types } = await import('pg');
+  const numeric = new Set<number>([types.builtins.INT8, types.builtins.NUMERIC]);
+  const answers: CustomTypesConfig = {
+    getTypeParser(type: number, format?: 'text' | 'binary') {
+      // Counts, sums and comparisons answer as they do on SQLite, not as text and true.
+      if (numeric.has(type)) return Number;
+      if (type === types.builtins.BOOL) return (value: string) => (value === 't' ? 1 : 0);
+      return types.getTypeParser(type, format as 'text');
+    },
+  };
+  return {
+    connectionString,
+    connectionTimeoutMillis: CONNECT_LIMIT_MS,
+    query_timeout: STATEMENT_LIMIT_MS,
+    keepAlive: true,
+    types: answers,
+  };
+}
+
+function asQuery(sql: string, values: StoredValue[]) {
+  let text = pgSql(sql);
+  // SQLite takes a fraction for a whole-number column; PostgreSQL does (and rounds) only when told that it is one.
+  values.forEach((value, index) => {
+    if (typeof value !== 'number' || Number.isInteger(value)) return;
+    text = text.replace(new RegExp(`\\$${index + 1}(?!\\d)`), `$&::float8`);
+  });
+  // A NUL character in a text would make it refuse the whole row.
+  return { text, values: values.map((value) => (typeof value === 'string' ? value.replaceAll('\0', '') : value)) };
+}
+
+/** `localhost` stands for two addresses; when both refuse, the error names neither and has no message of its own. */
+function withMessage(error: unknown): unknown {
+  const first = error instanceof AggregateError && !error.message ? error.errors[0] : null;
+  return first instanceof Error ? first : error;
+}

@@ -1,0 +1,330 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { childModule } from '../../tests/child-module';
+import { startPostgres } from '../../tests/postgres';
+import { createCatalogue } from './catalogue';
+import { catalogueRequests, createCatalogueConnection, envCatalogueUrl } from './catalogue-connection';
+import { isSupabasePostgresUrl } from './hosted-database';
+import { readSchemaSql, startupFailureMessage } from './schema-path';
+
+const schemaSql = readFileSync('resources/schema.sql', 'utf8');
+const noDocker = { docker: '/nowhere/docker' };
+const withoutEmbedded = {
+  ...noDocker,
+  openEmbedded: async () => {
+    throw new Error('built for another computer');
+  },
+};
+
+let folder: string;
+let postgres: Awaited<ReturnType<typeof startPostgres>>;
+let databases = 0;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tavlo-catalogue-'));
+  postgres = await startPostgres();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterAll(async () => {
+  await postgres.remove();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const newFile = () => join(folder, `account-${++databases}`, 'murri.sqlite');
+const newDatabase = () => postgres.newDatabase(`catalogue_${++databases}`);
+
+describe.each([
+  ['the embedded engine', noDocker, async () => ({ kind: 'sqlite', sqlitePath: newFile(), schemaSql })],
+  ['the in-memory engine', withoutEmbedded, async () => ({ kind: 'sqlite', sqlitePath: newFile(), schemaSql })],
+  ['PostgreSQL', noDocker, async () => ({ kind: 'postgres', postgresUrl: await newDatabase(), schemaSql })],
+])('on %s', (_name, outside, choose) => {
+  test('rows outlive closing, and opening again changes nothing', async () => {
+    const choice = await choose();
+    const db = createCatalogue(outside);
+    expect(await db.init(choice)).toEqual({ kind: choice.kind, connected: true, dockerAvailable: false });
+    await db.run('INSERT INTO tags (name) VALUES (?)', ['Équipe']);
+    const generation = db.generation();
+    await db.init({ ...choice, schemaSql: `;${schemaSql};;` });
+    expect(db.generation()).toBeGreaterThan(generation);
+    expect(await db.all('SELECT name FROM tags')).toEqual([{ name: 'Équipe' }]);
+    expect(await db.all('SELECT id FROM schema_migrations')).toEqual([{ id: '001' }]);
+    await db.close();
+    await expect(db.get('SELECT 1')).rejects.toMatchObject({ code: 'CATALOGUE_CLOSED' });
+  });
+
+  test('one statement stores and answers the same values everywhere', async () => {
+    const db = createCatalogue(outside);
+    await db.open(await choose());
+    const insert =
+      'INSERT INTO recordings (id, title, duration_ms, mix_original, video_key, width) VALUES (?, ?, ?, ?, ?, ?)';
+    await db.run(insert, ['a', 'What?', 3_000, true, undefined, Number.NaN]);
+    await db.run(insert, ['b', 5 as never, 1_500.7, false, 'videos/b.mp4', 640]);
+    await db.run('UPDATE recordings SET ai_notes = ? WHERE lower(title) = lower(?)', ['# Notes', 'WHAT?']);
+    expect(
+      await db.get('SELECT title, duration_ms, mix_original, video_key, width, ai_notes FROM recordings WHERE id = ?', [
+        'a',
+      ]),
+    ).toEqual({
+      title: 'What?',
+      duration_ms: 3_000,
+      mix_original: 1,
+      video_key: null,
+      width: null,
+      ai_notes: '# Notes',
+    });
+    expect(await db.get('SELECT title FROM recordings WHERE id = ?', ['b'])).toEqual({ title: '5' });
+    expect(await db.all('SELECT COUNT(*) AS amount, SUM(width) AS wide FROM recordings')).toEqual([
+      { amount: 2, wide: 640 },
+    ]);
+    expect(await db.get('SELECT id FROM recordings WHERE id = ?', ['c'])).toBeNull();
+    await db.close();
+  });
+
+  test('a transaction keeps all of its statements or none', async () => {
+    const db = createCatalogue(outside);
+    await db.open(await choose());
+    const add = 'INSERT INTO tags (name) VALUES (?)';
+    await db.transaction([
+      [add, ['kept']],
+      [add, ['too']],
+    ]);
+    await expect(db.transaction([['DELETE FROM tags'], [add, ['new']], [add, ['new']]])).rejects.toThrow(/unique/i);
+    expect(await db.all('SELECT name FROM tags ORDER BY name')).toEqual([{ name: 'kept' }, { name: 'too' }]);
+    await db.close();
+  });
+
+  test('an older catalogue gains the columns that it lacks and keeps its rows', async () => {
+    const choice = await choose();
+    const older = schemaSql.replace(/CREATE TABLE IF NOT EXISTS annotations[^;]*;/, '');
+    const db = createCatalogue(outside);
+    await expect(db.open({ ...choice, schemaSql: older })).rejects.toThrow(/annotations/);
+    await expect(db.run('SELECT 1')).rejects.toMatchObject({ code: 'CATALOGUE_CLOSED' });
+    await db.open(choice);
+    await db.run("INSERT INTO annotations (id, recording_id, size) VALUES ('x', 'a', 2.5)");
+    expect(await db.get('SELECT duration_ms, size FROM annotations')).toEqual({ duration_ms: 0, size: 2.5 });
+    await db.close();
+  });
+});
+
+test('a process killed at any moment leaves a catalogue that opens, with all or nothing of each transaction', async () => {
+  const child = await childModule('tests/write-catalogue.ts');
+  try {
+    for (const engine of ['embedded', 'memory']) {
+      const sqlitePath = newFile();
+      for (const [lines, thenMs] of [
+        [1, 0],
+        [1, 20],
+        [1, 60],
+        [2, 3],
+        [6, 11],
+        [12, 0],
+      ] as const) {
+        const writer = child.start(engine, sqlitePath);
+        // It says when it begins to open the catalogue, and after each transaction.
+        let said = '';
+        writer.stdout?.on('data', (text) => {
+          said += text;
+        });
+        await vi.waitFor(() => expect(said.split('\n').length).toBeGreaterThan(lines), {
+          timeout: 20_000,
+          interval: 1,
+        });
+        await new Promise((resolve) => setTimeout(resolve, thenMs));
+        const gone = new Promise((resolve) => writer.once('exit', resolve));
+        writer.kill('SIGKILL');
+        await gone;
+
+        const db = createCatalogue(noDocker);
+        await db.open({ sqlitePath, schemaSql });
+        expect(await db.get('PRAGMA integrity_check')).toEqual({ integrity_check: 'ok' });
+        const { notes, texts } = (await db.get<{ notes: number; texts: number }>(
+          'SELECT (SELECT COUNT(*) FROM tags) AS notes, (SELECT COUNT(*) FROM recordings) AS texts',
+        )) as { notes: number; texts: number };
+        expect(notes).toBe(texts);
+        if (lines === 12) expect(notes).toBeGreaterThan(0);
+        await db.close();
+      }
+    }
+  } finally {
+    child.remove();
+  }
+});
+
+describe('the in-memory engine', () => {
+  test('saves shortly after the last write, and never without one', async () => {
+    const sqlitePath = newFile();
+    const db = createCatalogue(withoutEmbedded);
+    await db.open({ sqlitePath, schemaSql });
+    await vi.waitFor(() => expect(existsSync(sqlitePath)).toBe(true), { timeout: 10_000 });
+    await db.close();
+
+    const { mtimeMs, ino } = statSync(sqlitePath);
+    await db.open({ sqlitePath, schemaSql });
+    await db.all('SELECT * FROM recordings');
+    await db.close();
+    expect(statSync(sqlitePath)).toMatchObject({ mtimeMs, ino });
+
+    await db.open({ sqlitePath, schemaSql });
+    await db.run("INSERT INTO tags (name) VALUES ('last second')");
+    db.saveNow(); // as the program exits
+    const reader = createCatalogue(noDocker);
+    await reader.open({ sqlitePath, schemaSql });
+    expect(await reader.all('SELECT name FROM tags')).toEqual([{ name: 'last second' }]);
+    await Promise.all([db.close(), reader.close()]);
+  });
+
+  test('refuses a file whose last changes lie in a journal beside it', async () => {
+    const sqlitePath = newFile();
+    const db = createCatalogue(noDocker);
+    await db.open({ sqlitePath, schemaSql });
+    await db.close();
+    writeFileSync(`${sqlitePath}-wal`, 'changes');
+    await expect(createCatalogue(withoutEmbedded).open({ sqlitePath, schemaSql })).rejects.toMatchObject({
+      code: 'CATALOGUE_UNFINISHED',
+    });
+  });
+});
+
+describe('PostgreSQL', () => {
+  test('a push copies what is missing there, once', async () => {
+    const sqlitePath = newFile();
+    const local = createCatalogue(noDocker);
+    await local.open({ sqlitePath, schemaSql });
+    await local.exec(`
+      INSERT INTO recordings (id, title, duration_ms) VALUES ('a', 'Mine', 12.5), ('b', 'Local', 1), ('', 'Keyless', 1);
+      ALTER TABLE recordings ADD COLUMN only_here TEXT;
+      INSERT INTO tags (name) VALUES ('Design');
+      CREATE TABLE unknown_there (id TEXT)`);
+    await local.close();
+
+    const db = createCatalogue(noDocker);
+    await expect(db.pushLocalCatalogue(sqlitePath)).rejects.toThrow('Turn on cloud sync before pushing records.');
+    await db.open({ kind: 'postgres', postgresUrl: await newDatabase(), schemaSql });
+    await db.run("INSERT INTO recordings (id, title) VALUES ('b', 'There already')");
+    expect(await db.pushLocalCatalogue(sqlitePath)).toEqual({ pushed: 2, skipped: 2 });
+    expect(await db.pushLocalCatalogue(sqlitePath)).toEqual({ pushed: 0, skipped: 4 });
+    expect(await db.all('SELECT id, title FROM recordings ORDER BY id')).toEqual([
+      { id: 'a', title: 'Mine' },
+      { id: 'b', title: 'There already' },
+    ]);
+
+    await db.exec(
+      "DELETE FROM recordings; DELETE FROM tags; ALTER TABLE tags ADD CONSTRAINT short CHECK (name <> 'Design')",
+    );
+    await expect(db.pushLocalCatalogue(sqlitePath)).rejects.toThrow(/short/);
+    expect(await db.all('SELECT id FROM recordings')).toEqual([]);
+    expect(await db.pushLocalCatalogue(newFile())).toEqual({ pushed: 0, skipped: 0 });
+    await db.close();
+  });
+
+  test('a server that goes away fails statements, not the program, and serves again when it is back', async () => {
+    const db = createCatalogue(noDocker);
+    await db.open({ kind: 'postgres', postgresUrl: await newDatabase(), schemaSql });
+    const waiting = expect(db.transaction([['SELECT pg_sleep(20)']])).rejects.toThrow();
+    await vi.waitFor(async () => {
+      expect(await postgres.run("SELECT 1 FROM pg_stat_activity WHERE query = 'SELECT pg_sleep(20)'")).toHaveLength(1);
+    }, 10_000);
+    await postgres.kill();
+    await waiting;
+    await expect(db.all('SELECT 1')).rejects.toThrow();
+    await postgres.start();
+    expect(await db.all('SELECT 1 AS one')).toEqual([{ one: 1 }]);
+    await db.close();
+  });
+
+  test('a database that cannot be reached gives way to the account’s own file', async () => {
+    // Two addresses stand behind the name, and nobody listens at either.
+    const settings = { database: 'postgres', postgresUrl: 'postgres://tavlo@localhost:1/tavlo' };
+    const sqlitePath = newFile();
+    const db = createCatalogue(noDocker);
+    const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
+    const connection = createCatalogueConnection(outside);
+    await expect(connection.connectDatabase()).rejects.toThrow(/ECONNREFUSED/);
+    expect(await db.status()).toMatchObject({ kind: 'sqlite', connected: true });
+
+    settings.postgresUrl = await newDatabase();
+    await connection.connectDatabase();
+    expect(db.kind()).toBe('postgres');
+    const generation = db.generation();
+    await Promise.all([connection.leavePostgres(), connection.leavePostgres()]);
+    await connection.leavePostgres();
+    expect([db.kind(), db.generation()]).toEqual(['sqlite', generation + 1]);
+
+    settings.postgresUrl = '';
+    expect(await connection.openCatalogue()).toBeNull();
+    expect(db.kind()).toBe('sqlite');
+    await db.close();
+
+    await expect(db.open({ kind: 'postgres', postgresUrl: 'postgres://localhost:1/x', schemaSql })).rejects.toThrow();
+    expect(await db.status()).toMatchObject({ kind: 'postgres', connected: false });
+  });
+
+  test.each([
+    ['postgresql://user:word@aws-0-eu.pooler.supabase.com:6543/postgres', true],
+    ['POSTGRES://user@DB.abc.SUPABASE.CO/postgres', true],
+    ['postgres://user:wo/rd@db.abc.supabase.co/postgres', true],
+    ['postgres://tavlo:word@127.0.0.1:5432/tavlo', false],
+    ['postgres://tavlo@notsupabase.com/tavlo', false],
+    ['', false],
+  ])('%s is the sign-in service: %s', async (address, refused) => {
+    expect(isSupabasePostgresUrl(address)).toBe(refused);
+    expect(envCatalogueUrl({ DATABASE_URL: address })).toBe(refused ? '' : address);
+    if (refused) {
+      await expect(createCatalogue().test({ kind: 'postgres', postgresUrl: address })).rejects.toThrow(/sign-in only/);
+    }
+  });
+});
+
+describe('the local containers', () => {
+  /** Docker as far as it matters here: writes down what it is asked and takes a moment to bring the server up. */
+  function standIn(body: string) {
+    const path = join(mkdtempSync(join(folder, 'docker-')), 'docker');
+    writeFileSync(path, `#!/bin/sh\n[ "$1" = info ] && exit 0\necho "$@" >> "${path}.log"\n${body}\n`, { mode: 0o755 });
+    return { docker: path, asked: () => readFileSync(`${path}.log`, 'utf8') };
+  }
+  const window = {} as never;
+
+  test('start, and are used as soon as the server takes connections', async () => {
+    const postgresUrl = await newDatabase();
+    const { docker, asked } = standIn('');
+    const db = createCatalogue({ docker });
+    const settings = { database: 'sqlite', postgresUrl };
+    const outside = { catalogue: db, settings: () => settings, sqlitePath: newFile, environment: {} };
+    const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
+
+    expect(await requests.startDatabase(window)).toEqual({ kind: 'sqlite', connected: false, dockerAvailable: true });
+    await postgres.kill();
+    settings.database = 'postgres';
+    const started = requests.startDatabase(window);
+    await postgres.start();
+    expect(await started).toEqual({ kind: 'postgres', connected: true, dockerAvailable: true });
+    expect(asked()).toMatch(/^compose -f \S+docker-compose\.yml up -d\ncompose -f \S+ --profile postgres up -d\n$/);
+    await db.close();
+  });
+
+  test.each([
+    ['echo "no such image" >&2; exit 1', 'no such image'],
+    ['exit 1', 'Docker Compose failed.'],
+  ])('%s ends with “%s”', async (body, sentence) => {
+    const { docker } = standIn(body);
+    const settings = () => ({ database: 'sqlite', postgresUrl: '' });
+    const outside = { catalogue: createCatalogue({ docker }), settings, sqlitePath: newFile };
+    const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
+    await expect(requests.startDatabase(window)).rejects.toThrow(sentence);
+  });
+});
+
+test('an install without its schema says so, and where to get a whole one', () => {
+  try {
+    readSchemaSql('/nowhere/resources', '/nowhere/main');
+    expect.unreachable();
+  } catch (error) {
+    expect(startupFailureMessage(error, 'https://example.com/download/')).toBe(
+      'The database schema (schema.sql) is missing from this install. Looked in: /nowhere/resources/schema.sql, ' +
+        '/nowhere/resources/main/schema.sql, /nowhere/main/schema.sql\n\n' +
+        'This copy of Tavlo is incomplete. Please download it again from https://example.com/download/.',
+    );
+  }
+});

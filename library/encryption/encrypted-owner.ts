@@ -1,0 +1,71 @@
+import { join } from 'node:path';
+import { SKIP_LIBRARY_SPLIT } from '../../account/library-split';
+import { namesIn, statOf } from '../folders';
+import { hasMagic, parseHeader, readHeaderBytes } from './encrypted-container';
+import { EncryptionError, notSignedIn } from './encryption-error';
+
+/** Whether an entry of a library folder belongs to the account that owns the folder. */
+export function ofThisLibrary(name: string): boolean {
+  return !name.startsWith('.') && !SKIP_LIBRARY_SPLIT.includes(name);
+}
+
+/** Whom an encrypted file belongs to; empty for any other file and for one that cannot be read. */
+export function peekOwnerId(path: string): string {
+  try {
+    const header = readHeaderBytes(path);
+    // Most files are plain, and an error for each of them would cost more than reading it.
+    return hasMagic(header) ? parseHeader(header).ownerId : '';
+  } catch {
+    return '';
+  }
+}
+
+/** The owner of the first encrypted file met, breadth first. Opens few files: it runs whenever an account is bound. */
+export function findEncryptedOwnerId(
+  libraryRoot: string,
+  { maxFiles = 0, maxDepth = 0 }: { maxFiles?: number; maxDepth?: number } = {},
+): string {
+  if (!libraryRoot.trim()) return '';
+  let filesLeft = maxFiles > 0 ? maxFiles : 120;
+  const deepest = maxDepth > 0 ? maxDepth : 4;
+  const folders = [{ path: libraryRoot, depth: 0 }];
+  for (const { path: folder, depth } of folders) {
+    for (const name of namesIn(folder).filter(ofThisLibrary)) {
+      const path = join(folder, name);
+      const found = statOf(path);
+      if (!found) continue;
+      if (found.isDirectory()) {
+        if (depth < deepest) folders.push({ path, depth: depth + 1 });
+        continue;
+      }
+      const owner = peekOwnerId(path);
+      if (owner) return owner;
+      filesLeft -= 1;
+      if (filesLeft <= 0) return '';
+    }
+  }
+  return '';
+}
+
+export type Access = { allowed: true; role: 'owner'; ownerId: string };
+
+/** Nobody but the owner reads an encrypted file. `header` is the beginning of the file. */
+export function checkAccess(header: Buffer, userId: string | null | undefined): Access {
+  if (!userId) throw notSignedIn();
+  const { ownerId } = parseHeader(header);
+  if (ownerId === userId) return { allowed: true, role: 'owner', ownerId };
+  const mismatch = new EncryptionError(
+    'ACCOUNT_MISMATCH',
+    `Access denied: this item belongs to account "${ownerId}" but you are signed in as "${userId}". ` +
+      'Sign in with the correct account to access this data.',
+  );
+  throw Object.assign(mismatch, { ownerId, currentUserId: userId });
+}
+
+/** The two accounts of an `ACCOUNT_MISMATCH`; undefined for any other failure. */
+export function libraryMismatchFromError(error: unknown): { ownerId: string; currentUserId: string } | undefined {
+  const { code, ownerId, currentUserId } = (error ?? {}) as Partial<EncryptionError>;
+  if (code !== 'ACCOUNT_MISMATCH') return undefined;
+  const ids = { ownerId: String(ownerId ?? '').trim(), currentUserId: String(currentUserId ?? '').trim() };
+  return ids.ownerId && ids.currentUserId && ids.ownerId !== ids.currentUserId ? ids : undefined;
+}

@@ -1,0 +1,172 @@
+import { createCipheriv, createDecipheriv, pbkdf2, randomBytes } from 'node:crypto';
+import { promisify } from 'node:util';
+import { userError } from '../../core/user-error';
+import { KEY_SIZE } from './data-keys';
+import { IV_SIZE, TAG_SIZE } from './encrypted-container';
+import { reasonOf } from './encryption-error';
+
+/**
+ * The account service keeps the master key for the day when this machine has lost it. The key is wrapped under a random
+ * key, and that one under a key derived from the account id and a challenge secret, which the service releases only
+ * after a code that it sends by e-mail.
+ */
+
+/** Every installation that shares escrows derives with the same text. */
+export const KEK_SALT_PREFIX = 'tavlo-encryption-recovery-v1';
+export const PBKDF2_ITERATIONS = 600_000;
+
+export type ServerMaterial = {
+  accountId: string;
+  wrappedRWK: string;
+  recoveryWrappedMEK: string;
+  createdAt: string;
+  version: number;
+};
+
+/** A signed-in request to the account service: `adminFetch` of the account client. */
+export type AccountRequest = (
+  path: string,
+  options?: { method?: string; body?: unknown },
+) => Promise<Record<string, unknown>>;
+
+export type RecoveryAvailability = { available: boolean; createdAt: string | null };
+
+export type InitiatedRecovery = {
+  ok: true;
+  verificationRequired: unknown;
+  verificationMethod: unknown;
+  verificationId: unknown;
+};
+
+// --- Wrapping -------------------------------------------------------------------------------------------------------
+
+export async function deriveKEK(accountId: string, challengeSecret: string): Promise<Buffer> {
+  if (!accountId || !challengeSecret) {
+    throw userError('RECOVERY_INCOMPLETE', 'Account ID and challenge secret required to derive KEK');
+  }
+  const salt = `${KEK_SALT_PREFIX}:${accountId}`;
+  return promisify(pbkdf2)(`${accountId}:${challengeSecret}`, salt, PBKDF2_ITERATIONS, KEY_SIZE, 'sha256');
+}
+
+function wrap(key: Buffer, under: Buffer): string {
+  const iv = randomBytes(IV_SIZE);
+  const cipher = createCipheriv('aes-256-gcm', under, iv);
+  const wrapped = Buffer.concat([cipher.update(key), cipher.final()]);
+  return Buffer.concat([iv, wrapped, cipher.getAuthTag()]).toString('base64');
+}
+
+function unwrap(text: string, under: Buffer): Buffer {
+  const bytes = Buffer.from(text, 'base64');
+  const tagStart = bytes.length - TAG_SIZE;
+  const decipher = createDecipheriv('aes-256-gcm', under, bytes.subarray(0, IV_SIZE));
+  decipher.setAuthTag(bytes.subarray(tagStart));
+  return Buffer.concat([decipher.update(bytes.subarray(IV_SIZE, tagStart)), decipher.final()]);
+}
+
+export async function wrapMEKForRecovery(masterKey: Buffer, accountId: string, challengeSecret: string) {
+  if (!masterKey || !accountId || !challengeSecret) {
+    throw userError('RECOVERY_INCOMPLETE', 'MEK, account ID, and challenge secret required');
+  }
+  const recoveryKey = randomBytes(KEY_SIZE);
+  const serverMaterial: ServerMaterial = {
+    accountId,
+    wrappedRWK: wrap(recoveryKey, await deriveKEK(accountId, challengeSecret)),
+    recoveryWrappedMEK: wrap(masterKey, recoveryKey),
+    createdAt: new Date().toISOString(),
+    version: 1,
+  };
+  return { serverMaterial, challengeUsed: challengeSecret };
+}
+
+export async function unwrapMEKFromRecovery(
+  serverMaterial: ServerMaterial,
+  accountId: string,
+  challengeSecret: string,
+): Promise<Buffer> {
+  if (!serverMaterial || !accountId || !challengeSecret) {
+    throw userError('RECOVERY_INCOMPLETE', 'Server material, account ID, and challenge secret required');
+  }
+  if (serverMaterial.accountId !== accountId) {
+    throw userError('ACCOUNT_MISMATCH', 'Account mismatch: recovery material belongs to a different account');
+  }
+  try {
+    const recoveryKey = unwrap(serverMaterial.wrappedRWK, await deriveKEK(accountId, challengeSecret));
+    return unwrap(serverMaterial.recoveryWrappedMEK, recoveryKey);
+  } catch (error) {
+    throw userError('RECOVERY_UNREADABLE', `Failed to unwrap MEK: ${reasonOf(error)}`, error);
+  }
+}
+
+// --- The account service --------------------------------------------------------------------------------------------
+
+export async function setupRecovery(request: AccountRequest, escrow: ServerMaterial & { challengeSecret: string }) {
+  try {
+    return { ...(await request('/encryption/recovery/setup', { method: 'POST', body: escrow })), ok: true as const };
+  } catch (error) {
+    throw userError('RECOVERY_SETUP_FAILED', `Failed to setup recovery: ${reasonOf(error)}`, error);
+  }
+}
+
+export async function checkRecoveryAvailable(request: AccountRequest): Promise<RecoveryAvailability> {
+  try {
+    const { available, createdAt } = await request('/encryption/recovery/status');
+    return { available: Boolean(available), createdAt: typeof createdAt === 'string' ? createdAt : null };
+  } catch (error) {
+    if (statusOf(error) === 404) return { available: false, createdAt: null };
+    throw error;
+  }
+}
+
+/** Has the service send a code. Its answer can carry a copy of the code for development, which goes no further. */
+export async function initiateRecovery(request: AccountRequest, accountId: string): Promise<InitiatedRecovery> {
+  try {
+    const answer = await request('/encryption/recovery/initiate', { method: 'POST', body: { accountId } });
+    const { verificationRequired, verificationMethod, verificationId } = answer;
+    return { ok: true, verificationRequired, verificationMethod, verificationId };
+  } catch (error) {
+    throw userError('RECOVERY_INITIATE_FAILED', `Failed to initiate recovery: ${reasonOf(error)}`, error);
+  }
+}
+
+export async function completeRecoveryVerification(request: AccountRequest, verificationId: string, code: string) {
+  try {
+    const answer = await request('/encryption/recovery/verify', { method: 'POST', body: { verificationId, code } });
+    const { challengeSecret, serverMaterial } = answer as { challengeSecret: string; serverMaterial: ServerMaterial };
+    return { ok: true as const, challengeSecret, serverMaterial };
+  } catch (error) {
+    if (statusOf(error) === 429) {
+      throw userError('TOO_MANY_ATTEMPTS', 'Too many verification attempts. Please try again later.', error);
+    }
+    if (statusOf(error) === 403) {
+      throw userError('WRONG_CODE', 'Verification failed. Please check your code and try again.', error);
+    }
+    throw userError('RECOVERY_VERIFY_FAILED', `Failed to verify recovery: ${reasonOf(error)}`, error);
+  }
+}
+
+export async function deleteRecoveryMaterial(request: AccountRequest) {
+  try {
+    await request('/encryption/recovery/cleanup', { method: 'DELETE', body: {} });
+    return { ok: true as const };
+  } catch (error) {
+    console.warn('Failed to delete recovery material:', reasonOf(error));
+    return { ok: false as const, error: reasonOf(error) };
+  }
+}
+
+/** `keep` puts the key in safety on this machine; only then does the service give up its copy. */
+export async function recoverMEKOnNewMachine(
+  request: AccountRequest,
+  accountId: string,
+  code: string,
+  verificationId: string,
+  keep: (masterKey: Buffer) => Promise<void>,
+): Promise<void> {
+  const { challengeSecret, serverMaterial } = await completeRecoveryVerification(request, verificationId, code);
+  await keep(await unwrapMEKFromRecovery(serverMaterial, accountId, challengeSecret));
+  await deleteRecoveryMaterial(request);
+}
+
+function statusOf(error: unknown): unknown {
+  return (error as { status?: unknown } | null)?.status;
+}

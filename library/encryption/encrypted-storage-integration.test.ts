@@ -1,0 +1,209 @@
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AdminFetch } from '../../account/api';
+import { userError } from '../../core/user-error';
+import { standInStorage } from '../../tests/secure-storage';
+import { createEncryptedStorage } from './encrypted-storage-integration';
+import { createOwnedFiles } from './owned-files';
+import type { MigrationProgress } from './storage-migration';
+
+const LONG = Buffer.alloc(11 * 1024 * 1024, 'film');
+let folder: string;
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  folder = mkdtempSync(join(tmpdir(), 'tavlo-storage-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** The recovery routes of the account service, which keeps one escrow and gives it out for the code "123456". */
+function accountService() {
+  const held: { escrow: Record<string, unknown> | null; setups: number } = { escrow: null, setups: 0 };
+  const routes: Record<string, (body: Record<string, unknown>) => Record<string, unknown>> = {
+    'POST /encryption/recovery/setup': (escrow) => {
+      held.escrow = JSON.parse(JSON.stringify(escrow));
+      held.setups += 1;
+      return {};
+    },
+    'GET /encryption/recovery/status': () => {
+      if (!held.escrow) throw Object.assign(new Error('Not found'), { status: 404 });
+      return { available: true, createdAt: held.escrow.createdAt };
+    },
+    'POST /encryption/recovery/initiate': () => ({
+      verificationId: 'v1',
+      verificationMethod: 'email',
+      devCode: '123456',
+    }),
+    'POST /encryption/recovery/verify': ({ code }) => {
+      if (code !== '123456') throw Object.assign(new Error('Wrong code'), { status: code === 'again' ? 429 : 403 });
+      const { challengeSecret, ...serverMaterial } = held.escrow ?? {};
+      return { challengeSecret, serverMaterial };
+    },
+    'DELETE /encryption/recovery/cleanup': () => {
+      held.escrow = null;
+      return {};
+    },
+  };
+  const adminFetch = (async (path, { method = 'GET', body } = {}) => {
+    await Promise.resolve();
+    const route = routes[`${method} ${path}`];
+    if (!route) throw userError('NOT_FOUND', `There is no ${method} ${path}.`);
+    return route(body as Record<string, unknown>);
+  }) as AdminFetch;
+  return { held, adminFetch };
+}
+
+/** One computer with its own keyring and user-data folder, where Ann is signed in. */
+function computer(name: string, service = accountService(), keyring: string | null = name) {
+  const userDataFolder = join(folder, name);
+  const library = join(userDataFolder, 'library');
+  mkdirSync(library, { recursive: true });
+  const progress: MigrationProgress[] = [];
+  const bound = { accountId: 'ann', folder: library };
+  const storage = createEncryptedStorage({
+    secureStorage: standInStorage(keyring),
+    userDataFolder,
+    libraryContext: () => bound,
+    libraryRoot: () => library,
+    olderMeetingFolders: () => [],
+    catalogue: { all: async <Row>() => [] as Row[] },
+    account: { signedInUserId: () => bound.accountId, adminFetch: service.adminFetch },
+    onMigrationProgress: (step) => progress.push(step),
+  });
+  return { storage, library, userDataFolder, bound, start: () => storage.init() };
+}
+
+test('a recovery brings back the files of another computer and keeps those made here', async () => {
+  const service = accountService();
+  const office = computer('office', service);
+  office.start();
+  office.storage.writeOwnedText(join(office.library, 'notes.md'), 'from the office', 'ann');
+  await office.storage.ensureEncryptionRecovery();
+  await office.storage.ensureEncryptionRecovery();
+  expect(service.held.setups).toBe(1);
+
+  const home = computer('home', service);
+  home.start();
+  home.storage.writeOwnedText(join(home.library, 'diary.md'), 'from home', 'ann');
+  cpSync(office.library, join(home.library), { recursive: true });
+  expect(() => home.storage.readEncryptedText(join(home.library, 'notes.md'), 'ann')).toThrow('DEK not found');
+
+  expect(await home.storage.initiateRecovery('ann')).toEqual({
+    ok: true,
+    verificationId: 'v1',
+    verificationMethod: 'email',
+    verificationRequired: undefined,
+  });
+  await expect(home.storage.completeRecovery('ann', 'v1', '0')).rejects.toThrow('check your code');
+  await expect(home.storage.completeRecovery('ann', 'v1', 'again')).rejects.toThrow('Too many');
+  await home.storage.completeRecovery('ann', 'v1', '123456');
+  expect(service.held).toMatchObject({ setups: 2, escrow: { accountId: 'ann' } });
+  const readAll = (storage: typeof home.storage) =>
+    ['notes.md', 'diary.md'].map((name) => storage.readEncryptedText(join(home.library, name), 'ann'));
+  await vi.waitFor(() => expect(readAll(home.storage)).toEqual(['from the office', 'from home']));
+
+  // The key that was replaced is given up once nothing needs it any more.
+  await vi.waitFor(() => expect(existsSync(join(home.userDataFolder, 'mek.bin.previous'))).toBe(false));
+  const restarted = computer('home', service);
+  restarted.start();
+  expect(readAll(restarted.storage)).toEqual(['from the office', 'from home']);
+});
+
+test('a recovered key that cannot be kept is not given up by the account service', async () => {
+  const service = accountService();
+  const office = computer('office', service);
+  office.start();
+  await office.storage.setupRecovery('ann');
+  const without = computer('no-keyring', service, null);
+  await expect(without.storage.completeRecovery('ann', 'v1', '123456')).rejects.toMatchObject({
+    code: 'KEYCHAIN_UNAVAILABLE',
+  });
+
+  const full = computer('full-disk', service);
+  full.start();
+  full.storage.writeOwnedText(join(full.library, 'diary.md'), 'diary', 'ann');
+  mkdirSync(join(full.userDataFolder, 'mek.bin.tmp'));
+  await expect(full.storage.completeRecovery('ann', 'v1', '123456')).rejects.toMatchObject({
+    code: 'MEK_STORE_FAILED',
+  });
+  expect(service.held).toMatchObject({ setups: 2, escrow: { accountId: 'ann' } });
+  expect(full.storage.readEncryptedText(join(full.library, 'diary.md'), 'ann')).toBe('diary');
+});
+
+test('an escrow stops when another account signs in meanwhile', async () => {
+  const service = accountService();
+  const { storage, bound, start } = computer('office', service);
+  start();
+  const escrowing = storage.ensureEncryptionRecovery();
+  bound.accountId = 'bob';
+  await escrowing;
+  expect(service.held.escrow).toBeNull();
+  await storage.ensureEncryptionRecovery();
+  expect(service.held.escrow).toMatchObject({ accountId: 'bob' });
+});
+
+test('without a keyring files are written and copied plain, and ciphertext never passes for a film', async () => {
+  const { storage, library, start } = computer('office');
+  start();
+  const film = join(library, 'film.mp4');
+  writeFileSync(film, LONG);
+  await storage.encryptFile(film, 'ann');
+
+  const off = computer('office', undefined, null);
+  expect(off.start()).toMatchObject({ ok: false, code: 'KEYCHAIN_UNAVAILABLE' });
+  expect(off.storage.status()).toEqual({ initialized: false, enabled: false, migrationStatus: null });
+  expect(off.storage.isEncrypted(film)).toBe(false);
+  expect(off.storage.startMigration()).toEqual({ started: false, reason: 'encryption_not_enabled' });
+  const notes = join(library, 'Meetings', 'notes.md');
+  off.storage.writeOwnedText(notes, 'plain', 'ann');
+  expect(readFileSync(notes, 'utf8')).toBe('plain');
+  const copy = join(folder, 'share', 'copy');
+  await off.storage.copyPlainFile(notes, copy, '');
+  expect(readFileSync(copy, 'utf8')).toBe('plain');
+  await expect(off.storage.copyPlainFile(film, copy, 'ann')).rejects.toMatchObject({ code: 'NOT_INITIALIZED' });
+  expect(readdirSync(join(folder, 'share'))).toEqual(['copy']);
+});
+
+test('a copy for sharing is decrypted for the owner, whole or not at all', async () => {
+  const { storage, library, start } = computer('office');
+  start();
+  const film = join(library, 'film.mp4');
+  writeFileSync(film, LONG);
+  await storage.encryptFile(film, 'ann');
+  const copy = join(folder, 'share', 'copy.mp4');
+  await expect(storage.copyPlainFile(film, copy, '')).rejects.toThrow('Sign in to access encrypted data.');
+  await storage.copyPlainFile(film, copy, 'ann');
+  expect(readFileSync(copy).equals(LONG)).toBe(true);
+
+  writeFileSync(film, readFileSync(film).subarray(0, -1));
+  rmSync(copy);
+  await expect(storage.copyPlainFile(film, copy, 'ann')).rejects.toMatchObject({ code: 'CORRUPT_STREAM' });
+  expect(readdirSync(join(folder, 'share'))).toEqual([]);
+});
+
+test('library files are written and read for the user whose library it is', async () => {
+  const { storage, library, bound, start } = computer('office');
+  start();
+  const files = createOwnedFiles({ encryptedStorage: storage, libraryUserId: () => bound.accountId });
+  const [notes, video, empty] = ['notes.md', 'video.webm', 'audio.webm'].map((name) => join(library, name)) as [
+    string,
+    string,
+    string,
+  ];
+  files.writeOwnedText(notes, 'mine');
+  writeFileSync(video, 'video');
+  writeFileSync(empty, '');
+  bound.accountId = '';
+  await files.protectMeetingMedia(library);
+  expect(storage.isEncrypted(video)).toBe(false);
+  expect(files.readOwnedText(notes)).toBe('');
+  bound.accountId = 'ann';
+  await files.protectMeetingMedia(library);
+  expect([notes, video, empty].map(storage.isEncrypted)).toEqual([true, true, false]);
+  expect([notes, video, join(library, 'missing')].map(files.readOwnedText)).toEqual(['mine', 'video', '']);
+  bound.accountId = 'bob';
+  expect(files.readOwnedText(notes)).toBe('');
+});

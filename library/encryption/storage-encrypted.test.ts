@@ -1,0 +1,176 @@
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { standInStorage } from '../../tests/secure-storage';
+import { itemIdFromPath, ownerWrappedDekPath } from './data-keys';
+import { relocateKeys } from './library-keys';
+import { createStorageEncrypted } from './storage-encrypted';
+
+const MIB = 1024 * 1024;
+let userDataFolder: string;
+let library: string;
+let film: string;
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  userDataFolder = mkdtempSync(join(tmpdir(), 'tavlo-encrypted-'));
+  library = join(userDataFolder, 'library');
+  film = join(library, 'film.mp4');
+  mkdirSync(library);
+});
+afterEach(() => rmSync(userDataFolder, { recursive: true }));
+
+/** As after a start of the program. */
+function started(secureStorage = standInStorage('login')) {
+  const storage = createStorageEncrypted({ secureStorage, userDataFolder, libraryFolder: () => library });
+  storage.init();
+  return storage;
+}
+
+const libraryKeys = () => readdirSync(join(library, '.tavlo-keys'));
+const code = (text: string) => expect.objectContaining({ code: text });
+
+test.each([
+  [10 * MIB, 'small', 10_485_904],
+  [10 * MIB + 1, 'stream', 10_485_985],
+])('a file of %i bytes is encrypted in place: %s', async (size, method, stored) => {
+  const storage = started();
+  writeFileSync(film, Buffer.alloc(size, 'film'));
+  const recorded = new Date('2024-05-06T07:08:09Z');
+  utimesSync(film, recorded, recorded);
+  // The second request waits for the first.
+  const results = await Promise.all([storage.encryptFile(film, 'ann'), storage.encryptFile(film, 'ann')]);
+  expect(results).toEqual([
+    { encrypted: true, method, size },
+    { encrypted: false, reason: 'already_encrypted' },
+  ]);
+  expect(statSync(film)).toMatchObject({ size: stored, mtime: recorded });
+  expect(readdirSync(library)).toEqual(['.tavlo-keys', 'film.mp4']);
+
+  const later = started();
+  expect(later.plaintextSize(film, 'ann')).toBe(size);
+  expect(later.readPlainBytes(film, 'ann').equals(Buffer.alloc(size, 'film'))).toBe(true);
+  expect(() => later.readPlainBytes(film, 'bob')).toThrow(code('ACCOUNT_MISMATCH'));
+  expect(() => later.readPlainBytes(film, '')).toThrow(code('NOT_AUTHENTICATED'));
+});
+
+test('what is written to a file while it is being encrypted is not lost', async () => {
+  const storage = started();
+  writeFileSync(film, Buffer.alloc(11 * MIB));
+  const encrypting = storage.encryptFile(film, 'ann');
+  setTimeout(() => appendFileSync(film, 'end'), 5);
+  expect(await encrypting).toMatchObject({ encrypted: true, size: 11 * MIB + 3 });
+  expect(storage.readPlainBytes(film, 'ann').subarray(-3).toString()).toBe('end');
+
+  const notes = join(library, 'notes.md');
+  writeFileSync(notes, 'old');
+  const encryptingNotes = storage.encryptFile(notes, 'ann');
+  storage.writeEncrypted(notes, 'new', 'ann');
+  await encryptingNotes;
+  expect(storage.readEncrypted(notes, 'ann')).toBe('new');
+});
+
+test('a rewritten text keeps its key and one copy of it in the library', () => {
+  const storage = started();
+  const notes = join(library, 'Meetings', 'notes.md');
+  storage.writeEncrypted(notes, 'first', 'ann');
+  const [key, copies, file] = [readdirSync(join(userDataFolder, 'deks')), libraryKeys(), readFileSync(notes)];
+  storage.writeEncrypted(notes, 'second', 'ann');
+  expect(readdirSync(join(userDataFolder, 'deks'))).toEqual(key);
+  expect(libraryKeys()).toHaveLength(1);
+  expect(libraryKeys()).not.toEqual(copies);
+  expect(readFileSync(notes).subarray(8, 20)).not.toEqual(file.subarray(8, 20));
+  expect(storage.readEncrypted(notes, 'ann')).toBe('second');
+});
+
+test('a keyring that is locked for a moment costs nothing', () => {
+  const notes = join(library, 'notes.md');
+  const keyring = standInStorage('login');
+  const storage = started(keyring);
+  storage.writeEncrypted(notes, 'first', 'ann');
+  const locked = vi.spyOn(keyring, 'decrypt').mockImplementation(() => {
+    throw new Error('locked');
+  });
+  mkdirSync(`${notes}.tmp`); // nothing can be written beside the file
+  expect(() => storage.writeEncrypted(notes, 'second', 'ann')).toThrow();
+  locked.mockRestore();
+  expect(storage.readEncrypted(notes, 'ann')).toBe('first');
+
+  // The same, cut off by a crash: the new key is there, the new content is not.
+  const key = ownerWrappedDekPath(userDataFolder, itemIdFromPath(notes));
+  renameSync(key, `${key}.old`);
+  storage.writeEncrypted(join(library, 'other.md'), 'other', 'ann');
+  writeFileSync(key, readFileSync(ownerWrappedDekPath(userDataFolder, itemIdFromPath(join(library, 'other.md')))));
+  expect(started().readEncrypted(notes, 'ann')).toBe('first');
+  expect(existsSync(`${key}.old`)).toBe(false);
+});
+
+test.each([
+  ['cannot be decrypted', () => started(standInStorage('another'))],
+  [
+    'is no key',
+    () => {
+      writeFileSync(join(userDataFolder, 'mek.bin'), standInStorage('login').encrypt('short'));
+      return started();
+    },
+  ],
+])('a master key that %s stays as it is', (_name, start) => {
+  started();
+  expect(start).toThrow(code('MEK_DECRYPT_FAILED'));
+  expect(existsSync(join(userDataFolder, 'mek.bin'))).toBe(true);
+});
+
+test('without a keyring nothing is encrypted and no key is made', async () => {
+  const storage = createStorageEncrypted({
+    secureStorage: standInStorage(null),
+    userDataFolder,
+    libraryFolder: () => library,
+  });
+  expect(storage.init()).toMatchObject({ ok: false, code: 'KEYCHAIN_UNAVAILABLE' });
+  expect(storage.status()).toEqual({ enabled: false, available: false, reason: 'not_initialized' });
+  expect(() => storage.writeEncrypted(film, 'text', 'ann')).toThrow(code('ENCRYPTION_UNAVAILABLE'));
+  await expect(storage.encryptFile(film, 'ann')).rejects.toEqual(code('NOT_INITIALIZED'));
+  expect(readdirSync(userDataFolder)).toEqual(['library']);
+});
+
+test('a file that moves to another account takes its key and the copy of it along', () => {
+  const storage = started();
+  const moved = join(library, 'accounts', 'bob', 'film.mp4');
+  storage.writeEncrypted(film, 'film', 'bob');
+  const copies = libraryKeys();
+  expect(relocateKeys(userDataFolder, library, film, moved)).toBe(true);
+  mkdirSync(dirname(moved), { recursive: true });
+  renameSync(film, moved);
+  expect(storage.readEncrypted(moved, 'bob')).toBe('film');
+  expect(readdirSync(join(library, 'accounts', 'bob', '.tavlo-keys'))).toEqual(copies);
+  expect(libraryKeys()).toEqual([]);
+  expect(relocateKeys(userDataFolder, library, film, moved)).toBe(false);
+});
+
+test('a library that was moved by hand opens once its keys are linked again', async () => {
+  const storage = started();
+  storage.writeEncrypted(join(library, 'Meetings', 'one', 'notes.md'), 'notes', 'ann');
+  writeFileSync(film, 'film');
+  await storage.encryptFile(film, 'ann');
+  const elsewhere = join(userDataFolder, 'elsewhere');
+  renameSync(library, elsewhere);
+  library = elsewhere;
+  film = join(library, 'film.mp4');
+  expect(() => storage.readPlainBytes(film, 'ann')).toThrow(code('OWNER_DEK_NOT_FOUND'));
+  await storage.relinkLibraryKeys([library]);
+  expect(storage.readEncrypted(film, 'ann')).toBe('film');
+  expect(storage.readEncrypted(join(library, 'Meetings', 'one', 'notes.md'), 'ann')).toBe('notes');
+});

@@ -1,0 +1,209 @@
+import { type BigIntStats, createReadStream, mkdirSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { type FileHandle, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { pipeline, type Readable, type Transform } from 'node:stream';
+import { encryptionReady } from '../../account/secret-file';
+import { writeStateFileSync } from '../../core/state-file';
+import { withFileAlone } from '../file-lock';
+import {
+  CHUNK_SIZE,
+  createDecryptStream,
+  createEncryptStream,
+  createPlaintextReadStream,
+  encryptedSize,
+  encryptSmall,
+  isEncryptedFile,
+  plaintextSize,
+  readHeaderBytes,
+  readPlaintextBuffer,
+} from './encrypted-container';
+import { checkAccess } from './encrypted-owner';
+import { EncryptionError, notInitialized, notSignedIn } from './encryption-error';
+import { createKeyRing, type KeyPlaces } from './key-ring';
+
+/** Larger files are sealed chunk by chunk, so that memory stays bounded and players can seek. */
+const SMALL_FILE_LIMIT = 10 * 1024 * 1024;
+
+/** How often a file that is written to while it is being encrypted is taken up again. */
+const ATTEMPTS = 3;
+
+export type EncryptedFile =
+  | { encrypted: true; method: 'small' | 'stream'; size: number }
+  | { encrypted: false; reason: 'disabled' | 'already_encrypted' };
+
+export type StorageStatus = {
+  enabled: boolean;
+  available: boolean;
+  reason: 'not_initialized' | null;
+};
+
+type UserId = string | null | undefined;
+
+export type StorageEncrypted = ReturnType<typeof createStorageEncrypted>;
+
+/**
+ * Encrypts files in place and reads them for their owner. Off until `init` has opened the master key or a recovery has
+ * brought one.
+ */
+export function createStorageEncrypted(places: KeyPlaces) {
+  const keys = createKeyRing(places);
+
+  /** Opens the keys; `ok` false when the system cannot protect them. A master key that does not open is thrown. */
+  function init(): { ok: true } | { ok: false; error: string; code: string } {
+    try {
+      keys.open();
+      return { ok: true };
+    } catch (error) {
+      if (!(error instanceof EncryptionError) || error.code !== 'KEYCHAIN_UNAVAILABLE') throw error;
+      return { ok: false, error: error.message, code: error.code };
+    }
+  }
+
+  function status(): StorageStatus {
+    return {
+      enabled: keys.isOpen(),
+      available: encryptionReady(places.secureStorage),
+      reason: keys.isOpen() ? null : 'not_initialized',
+    };
+  }
+
+  // --- Writing ------------------------------------------------------------------------------------------------------
+
+  /** Holds the file alone. Until the last moment the plain file is in its place, and any failure leaves it there. */
+  async function encryptFile(
+    path: string,
+    ownerId: string,
+    { skipIfDisabled = false }: { skipIfDisabled?: boolean } = {},
+  ): Promise<EncryptedFile> {
+    if (!keys.isOpen()) {
+      if (skipIfDisabled) return { encrypted: false, reason: 'disabled' };
+      throw notInitialized();
+    }
+    return withFileAlone(path, async () => {
+      for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+        if (isEncryptedFile(path)) return { encrypted: false, reason: 'already_encrypted' };
+        const plain = await stat(path, { bigint: true });
+        if (await encryptUnchanged(path, ownerId, plain)) {
+          const size = Number(plain.size);
+          return { encrypted: true, method: size > SMALL_FILE_LIMIT ? 'stream' : 'small', size };
+        }
+      }
+      throw new EncryptionError('FILE_BUSY', 'The file kept changing while it was being encrypted.');
+    });
+  }
+
+  /** False when somebody wrote to the file meanwhile: what they wrote must not be lost. */
+  async function encryptUnchanged(path: string, ownerId: string, plain: BigIntStats): Promise<boolean> {
+    const key = keys.getOrCreateDek(path);
+    const temporary = `${path}.tmp`;
+    let placed = false;
+    try {
+      await rm(temporary, { force: true });
+      const file = await open(temporary, 'wx', Number(plain.mode) & 0o777);
+      let complete: boolean;
+      try {
+        complete = await writeCiphertext(file, path, key.dek, ownerId, Number(plain.size));
+        // The library takes the date of a recording from its file when nothing else tells it.
+        await file.utimes(plain.atime, plain.mtime);
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      // Nothing waits between this question and the rename.
+      const now = statSync(path, { bigint: true });
+      if (complete && now.ino === plain.ino && now.size === plain.size && now.mtimeNs === plain.mtimeNs) {
+        keys.place(path, key, readHeaderBytes(temporary), () => renameSync(temporary, path));
+        placed = true;
+      }
+      return placed;
+    } finally {
+      if (!placed) {
+        keys.giveUp(key);
+        await rm(temporary, { force: true });
+      }
+    }
+  }
+
+  /** Whether the ciphertext has the length that belongs to the plaintext. */
+  async function writeCiphertext(file: FileHandle, path: string, dek: Buffer, ownerId: string, size: number) {
+    const chunked = size > SMALL_FILE_LIMIT;
+    if (chunked) {
+      await writeFile(file, readThrough(path, createEncryptStream(dek, ownerId)));
+    } else await file.writeFile(encryptSmall(await readFile(path), dek, ownerId));
+    return (await file.stat()).size === encryptedSize(size, chunked);
+  }
+
+  function writeEncrypted(path: string, content: string | Uint8Array, ownerId: UserId): { encrypted: true } {
+    if (!ownerId) throw new EncryptionError('NO_ACCOUNT', 'Cannot write encrypted data: no account ID provided');
+    if (!keys.isOpen()) {
+      throw new EncryptionError(
+        'ENCRYPTION_UNAVAILABLE',
+        'Cannot save: encrypted storage unavailable. On Linux, install and configure libsecret.',
+      );
+    }
+    const key = keys.getOrCreateDek(path);
+    try {
+      const file = encryptSmall(content, key.dek, ownerId);
+      mkdirSync(dirname(path), { recursive: true });
+      keys.place(path, key, file, () => writeStateFileSync(path, file));
+    } catch (error) {
+      keys.giveUp(key);
+      throw error;
+    }
+    return { encrypted: true };
+  }
+
+  // --- Reading ------------------------------------------------------------------------------------------------------
+
+  /** The file's key, for its owner only. */
+  function loadDek(path: string, userId: UserId): Buffer {
+    if (!keys.isOpen()) throw notInitialized();
+    checkAccess(readHeaderBytes(path), userId);
+    return keys.dekOf(path);
+  }
+
+  /** Blocks and holds all of it: for texts and pictures. Recordings are streamed. */
+  function readPlainBytes(path: string, userId: UserId): Buffer {
+    return readPlaintextBuffer(path, loadDek(path, userId));
+  }
+
+  /** The whole file; fails in the end when it does not end as it should. */
+  function createDecryptionStream(path: string, userId: UserId): Readable {
+    return readThrough(path, createDecryptStream(loadDek(path, userId)));
+  }
+
+  return {
+    init,
+    status,
+    isEnabled: keys.isOpen,
+    isEncrypted: isEncryptedFile,
+    /** The key in use, for the escrow with the account service. */
+    masterKey: keys.masterKey,
+    adoptMasterKey: keys.adoptMasterKey,
+    checkKeysCanBeKept: keys.checkKeysCanBeKept,
+    wrapKeysAnew: keys.wrapKeysAnew,
+    relinkLibraryKeys: keys.relinkLibraryKeys,
+    encryptFile,
+    writeEncrypted,
+    loadDek,
+    /** Checks on the way that the user may read the file. */
+    plaintextSize(path: string, userId: UserId): number {
+      loadDek(path, userId);
+      return plaintextSize(path);
+    },
+    readPlaintextRange: (path: string, userId: UserId, start?: number, end?: number): Readable =>
+      createPlaintextReadStream(path, loadDek(path, userId), start, end),
+    readPlainBytes,
+    createDecryptionStream,
+    readEncrypted(path: string, userId: UserId): string {
+      if (!userId) throw notSignedIn();
+      const bytes = isEncryptedFile(path) ? readPlainBytes(path, userId) : readFileSync(path);
+      return bytes.toString('utf8');
+    },
+  };
+}
+
+/** Whoever reads the answer also hears of a failure to read the file. */
+function readThrough(path: string, transform: Transform): Transform {
+  return pipeline(createReadStream(path, { highWaterMark: CHUNK_SIZE }), transform, () => {});
+}

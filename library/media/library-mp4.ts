@@ -1,0 +1,79 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeStateFileSync } from '../../core/state-file';
+import { namesIn } from '../folders';
+import type { RecordingRow } from '../recording-view';
+import { safeFileId } from '../safe-file-id';
+
+export * from './job-pool';
+
+/** The notes of recordings that are still to become an MP4, and what a conversion leaves lying about. */
+
+/** Conversions at the same time. */
+export const CONCURRENCY = 2;
+
+const JOB_ENDING = '.mp4-job.json';
+
+export type Mp4Job = {
+  pending: true;
+  id: string;
+  /** Whose recording it is; missing in the notes of earlier versions. */
+  accountId?: string;
+  /** The file that the MP4 has replaced and that may still lie beside it. */
+  replaced?: { key: string; path: string };
+};
+
+export const JOB_NAME = (id: string): string => `${safeFileId(id)}${JOB_ENDING}`;
+
+export function writeJob(folder: string, job: Omit<Mp4Job, 'pending'>): void {
+  mkdirSync(folder, { recursive: true });
+  writeStateFileSync(join(folder, JOB_NAME(job.id)), JSON.stringify({ pending: true, ...job }, null, 2));
+}
+
+export const readJob = (folder: string, id: string): Mp4Job | null => readJobFile(join(folder, JOB_NAME(id)));
+
+export function clearJob(folder: string, id: string): void {
+  rmSync(join(folder, JOB_NAME(id)), { force: true });
+}
+
+export function listJobs(folder: string): Mp4Job[] {
+  const names = namesIn(folder).filter((name) => name.endsWith(JOB_ENDING));
+  return names.map((name) => readJobFile(join(folder, name))).filter((job) => job !== null);
+}
+
+function readJobFile(path: string): Mp4Job | null {
+  try {
+    const job = JSON.parse(readFileSync(path, 'utf8')) as Partial<Mp4Job> | null;
+    return job?.pending === true && typeof job.id === 'string' && job.id ? (job as Mp4Job) : null;
+  } catch {
+    return null;
+  }
+}
+
+export function looksLikeWebm({ mime_type, video_path, video_key }: Partial<RecordingRow>): boolean {
+  return Boolean(mime_type?.includes('webm')) || [video_path, video_key].some((name) => /\.webm$/i.test(name ?? ''));
+}
+
+export function rowPatchForMp4({ key, path }: { key: string; path: string }) {
+  return { mime_type: 'video/mp4', video_key: key, video_path: path };
+}
+
+export function convertArtifactNames(id: string): string[] {
+  return ['.mp4', '-part1.mp4', '-part2.mp4', '.manifest.json', '-part1.mp4.meta.json'].map(
+    (ending) => `${id}-convert${ending}`,
+  );
+}
+
+/** Deletes what a conversion of the recording left in the folder, and answers the names. */
+export function cleanupConvertArtifacts(folder: string, id: string): string[] {
+  if (!folder || !id) return [];
+  const stem = safeFileId(id);
+  const isLeftOver = (name: string) =>
+    [`${stem}-convert`, `${stem}-library.mp4`].some((start) => name.startsWith(start)) ||
+    [`${stem}.seek.webm`, `${stem}.seek.mp4`].includes(name) ||
+    // The id of another recording can begin with this one.
+    (name.endsWith('.manifest.json') && [`${stem}.`, `${stem}-`].some((start) => name.startsWith(start)));
+  const names = namesIn(folder).filter(isLeftOver);
+  for (const name of names) rmSync(join(folder, name), { recursive: true, force: true });
+  return names;
+}

@@ -1,0 +1,39 @@
+import type { Pictures } from '../../platform';
+
+export type ImagePreview = { status: 200; headers: Record<string, string>; body: Uint8Array };
+
+const WIDEST = 2_048;
+const JPEG_QUALITY = 82;
+
+/** How wide a preview the address asks for; 0 for none. */
+export function previewMaxWidth(url: string | URL): number {
+  const asked = Number(new URL(url).searchParams.get('max'));
+  return Number.isFinite(asked) && asked > 0 ? Math.min(Math.round(asked), WIDEST) : 0;
+}
+
+export function isPreviewableImage(path: string): boolean {
+  return /\.(jpe?g|png|webp)$/i.test(path);
+}
+
+/** A picture narrowed to a width, never enlarged; null when the file does not decode, as an encrypted one. */
+export async function buildImagePreviewResponse(
+  path: string,
+  width: number,
+  pictures: Pick<Pictures, 'fromFile'>,
+): Promise<ImagePreview | null> {
+  if (!width || !isPreviewableImage(path)) return null;
+  try {
+    const picture = await pictures.fromFile(path);
+    if (picture.empty) return null;
+    const shown = picture.size.width > width ? await picture.resize({ width }) : picture;
+    const body = await shown.jpeg(JPEG_QUALITY);
+    const headers = {
+      'Content-Type': 'image/jpeg',
+      'Content-Length': String(body.length),
+      'Cache-Control': 'private, max-age=3600',
+    };
+    return { status: 200, headers, body };
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,284 @@
+import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
+import { open, rename } from 'node:fs/promises';
+import { basename, extname, join, resolve } from 'node:path';
+import { workingFolder } from '../../core/working-folder';
+import type { Catalogue } from '../catalogue/catalogue';
+import { isEncryptedFile } from '../encryption/encrypted-container';
+import { withFileAlone, withFileShared } from '../file-lock';
+import { isAiFolderMime, type RecordingRow, type RecordingView } from '../recording-view';
+import type { Recordings } from '../recordings';
+import { safeFileId } from '../safe-file-id';
+import {
+  commitFile,
+  localFile,
+  moveOver,
+  objectKey,
+  readSidecar,
+  removeObject,
+  type StorageSettings,
+  sidecarPath,
+  writeSidecar,
+} from '../storage';
+import {
+  CONCURRENCY,
+  cleanupConvertArtifacts,
+  clearJob,
+  createPool,
+  listJobs,
+  looksLikeWebm,
+  readJob,
+  rowPatchForMp4,
+  writeJob,
+} from './library-mp4';
+import { isFilledFile, libraryMp4FromSource, probeHeaderDurationMs, resolveThumbAsync } from './media-tools';
+import { ensureMp4ForShare } from './share-size';
+
+export { CONCURRENCY, looksLikeWebm } from './library-mp4';
+
+type Outside = {
+  userDataFolder: string;
+  catalogue: Pick<Catalogue, 'get' | 'run' | 'generation'>;
+  recordings: Pick<Recordings, 'recordingFile' | 'mapRecording'>;
+  settings: () => StorageSettings;
+  /** Whose library is in use, and where it lies. */
+  libraryContext: () => { accountId: string; folder: string };
+  /** Encrypts a finished file in place where that is on; never fails. */
+  protectAtRest?: (path: string) => Promise<void>;
+  /** The recording is safe in the library: what its capture staged can go. */
+  removeStaging?: (recordingId: string) => Promise<unknown>;
+  onUpdated?: (recording: RecordingView) => void;
+};
+
+export type Mp4Jobs = ReturnType<typeof createMp4Jobs>;
+
+/** `owed`: the note of the job stays, and the next start or the next binding of its account takes it up again. */
+type Outcome = 'done' | 'gone' | 'owed';
+
+/** Where a job began. */
+type Context = { accountId: string; folder: string; generation: number };
+
+/**
+ * Turns new recordings into MP4 files that other programs can play and seek in, and then encrypts them at rest. Each
+ * job has a note on disk, so that nothing is forgotten when the program ends meanwhile.
+ */
+export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings, libraryContext, ...given }: Outside) {
+  const { protectAtRest = async () => {}, removeStaging = async () => {}, onUpdated = () => {} } = given;
+  const mp4Pool = createPool(CONCURRENCY);
+  const mp4Queued = new Set<string>();
+  const mp4JobDir = () => join(userDataFolder, 'mp4-jobs');
+
+  const storedRow = (id: string) => catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
+
+  /** The row as it is now, or why nothing may be written any more. To ask before each change. */
+  async function rowOrEnd(id: string, { accountId, generation }: Context): Promise<RecordingRow | 'gone' | 'owed'> {
+    const row = await storedRow(id);
+    if (libraryContext().accountId !== accountId) return 'owed';
+    // A database that has been opened meanwhile need not know the recording, which is not deleted for that.
+    return row ?? (catalogue.generation() === generation ? 'gone' : 'owed');
+  }
+
+  async function protect(path: string, { accountId }: Context) {
+    if (libraryContext().accountId === accountId) await protectAtRest(path);
+  }
+
+  async function convert(id: string, context: Context): Promise<Outcome> {
+    const row = await rowOrEnd(id, context);
+    if (typeof row === 'string') return row;
+    if (isAiFolderMime(row.mime_type)) return 'gone';
+    const source = recordings.recordingFile(row);
+    if (!source) return 'gone';
+    await removeReplaced(id, source, context);
+    if (isEncryptedFile(source)) return 'done';
+    if (!row.thumb_path || !existsSync(row.thumb_path)) await makeThumb(row, source, context);
+    const isWebm = looksLikeWebm(row) && !/\.mp4$/i.test(source);
+    if (!isWebm && (await probeHeaderDurationMs(source)) > 0) {
+      await protect(source, context);
+      return 'done';
+    }
+
+    const made = join(workingFolder(), `${safeFileId(id)}-library.mp4`);
+    rmSync(made, { force: true });
+    const { ok, isLeaving } = await withFileShared(source, async (leaving) => {
+      const result = await libraryMp4FromSource(source, made, leaving);
+      return { ...result, isLeaving: leaving.aborted };
+    });
+    if (isLeaving) return 'owed';
+    // The WebM is deleted in the end, so the MP4 must be on the disk and not only in its cache.
+    if (ok) await flush(made);
+    const now = await rowOrEnd(id, context);
+    if (typeof now === 'string') return now;
+    if (!ok) {
+      console.warn('tavlo: library mp4 convert failed; keeping source', id);
+      await protect(source, context);
+      return 'owed';
+    }
+    // Moved or edited meanwhile: the result shows something that is no longer the recording.
+    if (recordings.recordingFile(now) !== source) return 'owed';
+    if (isWebm) return replaceWebm(now, source, made, context);
+    await withFileAlone(source, async () => {
+      // Deleted while we waited: it must not come back.
+      if (existsSync(source)) await moveOver(made, source);
+    });
+    await protect(source, context);
+    return 'done';
+  }
+
+  /** For captures that were recovered: once a recording is encrypted, nobody can take a picture of it any more. */
+  async function makeThumb(row: RecordingRow, source: string, context: Context) {
+    const stem = basename(source, extname(source));
+    const { key, path } = await resolveThumbAsync({ localBucket: context.folder }, source, stem, null);
+    if (!key || typeof (await rowOrEnd(row.id, context)) === 'string') return;
+    await catalogue.run('UPDATE recordings SET thumb_key = ?, thumb_path = ? WHERE id = ?', [key, path, row.id]);
+    await protect(path, context);
+  }
+
+  async function replaceWebm(row: RecordingRow, source: string, made: string, context: Context): Promise<Outcome> {
+    const name = row.video_key || source;
+    const key = objectKey('videos', basename(name, extname(name)), 'mp4');
+    const stored = await commitFile({ localBucket: context.folder }, key, made);
+    const now = await rowOrEnd(row.id, context);
+    if (typeof now === 'string') {
+      rmSync(stored.path, { force: true });
+      return now;
+    }
+    // From here on two files tell of one recording, and a crash must not leave both in the listing.
+    const replaced = { key: row.video_key ?? '', path: source };
+    writeJob(mp4JobDir(), { id: row.id, accountId: context.accountId, replaced });
+    const patch = rowPatchForMp4(stored);
+    const sql = 'UPDATE recordings SET mime_type = ?, video_key = ?, video_path = ? WHERE id = ?';
+    await catalogue.run(sql, [patch.mime_type, patch.video_key, patch.video_path, row.id]);
+    await protect(stored.path, context);
+    // Encrypting takes its time. Who deleted the recording meanwhile knew only one of its two files.
+    const after = await rowOrEnd(row.id, context);
+    if (after === 'owed') return after;
+    await removeSource(row.storage_mode, replaced, stored, context);
+    if (after === 'gone') {
+      rmSync(stored.path, { force: true });
+      return after;
+    }
+    carrySideFiles(source, stored);
+    return 'done';
+  }
+
+  async function removeSource(
+    mode: string | null,
+    { key, path }: { key: string; path: string },
+    stored: { path: string },
+    { folder }: Context,
+  ) {
+    const isStored = (other: string | null) => other !== null && resolve(other) === resolve(stored.path);
+    if (isStored(path)) return;
+    const place = { ...settings(), localBucket: folder };
+    await removeObject(place, mode, isStored(localFile(place, key)) ? null : key, path).catch((error) =>
+      console.warn('tavlo: the WebM of a converted recording stays', error),
+    );
+  }
+
+  /** Ends what an earlier run had begun: the row names the MP4 already, but the WebM was still there. */
+  async function removeReplaced(id: string, file: string, context: Context) {
+    const replaced = readJob(mp4JobDir(), id)?.replaced;
+    if (!replaced || resolve(replaced.path) === resolve(file) || !existsSync(replaced.path)) return;
+    await removeSource('local', replaced, { path: file }, context);
+    carrySideFiles(replaced.path, { key: objectKey('videos', basename(file, extname(file)), 'mp4'), path: file });
+  }
+
+  async function runLibraryMp4Job(id: string): Promise<void> {
+    const context = { ...libraryContext(), generation: catalogue.generation() };
+    const owner = readJob(mp4JobDir(), id)?.accountId;
+    if (owner !== undefined && owner !== context.accountId) return;
+    let outcome: Outcome = 'owed';
+    try {
+      outcome = await convert(id, context);
+    } catch (error) {
+      console.warn('tavlo: library mp4 job failed; keeping webm', id, error);
+      const row = await rowOrEnd(id, context).catch(() => null);
+      if (row && typeof row !== 'string' && row.video_path) await protect(row.video_path, context);
+    }
+    try {
+      cleanupConvertArtifacts(workingFolder(), id);
+      if (outcome === 'done') await removeStaging(id);
+      if (outcome !== 'owed') clearJob(mp4JobDir(), id);
+      if (outcome !== 'done') return;
+      const view = await recordings.mapRecording(await storedRow(id));
+      if (view && libraryContext().accountId === context.accountId) onUpdated(view);
+    } catch (error) {
+      console.warn('tavlo: cleaning up after a library mp4 job failed', id, error);
+    }
+  }
+
+  function enqueueLibraryMp4(id: string): void {
+    if (!id || mp4Queued.has(id)) return;
+    mp4Queued.add(id);
+    try {
+      if (!readJob(mp4JobDir(), id)) writeJob(mp4JobDir(), { id, accountId: libraryContext().accountId });
+    } catch (error) {
+      console.warn('tavlo: a library mp4 job could not be noted', id, error);
+    }
+    void mp4Pool.enqueue(() => runLibraryMp4Job(id)).finally(() => mp4Queued.delete(id));
+  }
+
+  return {
+    mp4JobDir,
+    /** Recordings are always converted. */
+    wantsLibraryMp4: () => true,
+    /** Converts a recording in the background; nothing waits for it. */
+    enqueueLibraryMp4,
+    runLibraryMp4Job,
+
+    /** At start, and whenever another account's files have come into use. */
+    resumePendingMp4Jobs(): void {
+      const { accountId } = libraryContext();
+      try {
+        const jobs = listJobs(mp4JobDir());
+        for (const job of jobs) if ((job.accountId ?? accountId) === accountId) enqueueLibraryMp4(job.id);
+      } catch (error) {
+        console.warn('tavlo: library mp4 resume', error);
+      }
+    },
+
+    /** For recordings that are deleted. */
+    async forgetMp4Job(id: string): Promise<void> {
+      clearJob(mp4JobDir(), id);
+      await removeStaging(id);
+    },
+
+    /** Makes the video of a finished meeting an MP4 and encrypts it at rest. Fails when the video cannot be converted. */
+    async convertMeetingVideoToMp4(folder: string): Promise<void> {
+      if (!folder) return;
+      const webm = join(folder, 'video.webm');
+      const video = join(folder, 'video.mp4');
+      if (isFilledFile(webm)) {
+        const cacheKey = `meet:${folder}:${Math.round(statSync(webm).mtimeMs)}`;
+        const packed = join(folder, 'video.packed.mp4');
+        await withFileShared(webm, () => ensureMp4ForShare(webm, packed, { cacheKey, split: false }));
+        await flush(packed);
+        await withFileAlone(video, () => rename(packed, video));
+        await withFileAlone(webm, async () => rmSync(webm, { force: true }));
+      }
+      await protectAtRest(video);
+    },
+  };
+}
+
+async function flush(path: string) {
+  const file = await open(path, 'r+');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** What describes a recording follows its media. In the library both files have the same side file. */
+function carrySideFiles(source: string, { key, path }: { key: string; path: string }) {
+  try {
+    const sidecar = readSidecar(source);
+    if (sidecar) {
+      writeSidecar(path, { ...sidecar, mime_type: 'video/mp4', video_key: key });
+      if (resolve(sidecarPath(source)) !== resolve(sidecarPath(path))) rmSync(sidecarPath(source), { force: true });
+    }
+    if (existsSync(`${source}.shares.json`)) renameSync(`${source}.shares.json`, `${path}.shares.json`);
+  } catch (error) {
+    console.warn('tavlo: the side files of a converted recording stay behind', error);
+  }
+}

@@ -1,0 +1,125 @@
+import { createReadStream, statSync } from 'node:fs';
+import { extname } from 'node:path';
+import type { Readable } from 'node:stream';
+import type { OriginAnswer, Pictures } from '../../platform';
+import { isInside, liesBelow } from '../folders';
+import { buildRangeSpec, type MediaRequest, type RangeSpec } from './byte-range';
+import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
+
+/** Only files in one of these folders are served. Read afresh at every request: accounts and libraries change. */
+export type MediaFolders = {
+  /** The bound account's library folder, and the root that the user chose. */
+  library: string;
+  libraryRoot: string;
+  videos: string;
+  userData: string;
+  temporary: string;
+};
+
+type Outside = {
+  folders: () => MediaFolders;
+  encryption: {
+    isEnabled: () => boolean;
+    isEncrypted: (path: string) => boolean;
+    /** Both fail unless the user owns the file. */
+    plaintextSize: (path: string, userId: string) => number;
+    readPlaintextRange: (path: string, userId: string, start: number, end: number) => Readable;
+  };
+  signedInUserId: () => string | null | undefined;
+  /** Can wait for the account service, so it is asked only when the session does not say who is signed in. */
+  askUserId: () => Promise<string | null | undefined>;
+  pictures: Pick<Pictures, 'fromFile'>;
+  log?: (text: string, error: unknown) => void;
+};
+
+const READ_BYTES = 256 * 1024;
+
+const PLAIN_TYPES: Record<string, string> = {
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.m4a': 'audio/mp4',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.png': 'image/png',
+};
+const DECRYPTED_TYPES: Record<string, string> = {
+  ...PLAIN_TYPES,
+  '.mp3': 'audio/mpeg',
+  '.txt': 'text/plain',
+  '.md': 'text/markdown',
+  '.json': 'application/json',
+};
+
+const MEDIA_NAME = /\.(mp4|m4v|webm|mov|mkv|ogv|mp3|m4a|aac|wav|ogg|opus|flac|jpe?g|png|webp|gif|bmp|avif|heic|svg)$/i;
+
+const typeIn = (types: Record<string, string>, path: string) =>
+  types[extname(path).toLowerCase()] ?? 'application/octet-stream';
+export const contentTypeFor = (path: string) => typeIn(PLAIN_TYPES, path);
+export const contentTypeForPath = (path: string) => typeIn(DECRYPTED_TYPES, path);
+
+const refuse = (status: number, body: string): OriginAnswer => ({
+  status,
+  headers: { 'Content-Type': 'text/plain' },
+  body,
+});
+
+/** Answers the requests for local media, which is how windows play and show library files. */
+export function createMediaServer({ folders, encryption, signedInUserId, askUserId, pictures, ...given }: Outside) {
+  const { log = console.error } = given;
+
+  function mediaAllowed(path: string): boolean {
+    const { library, libraryRoot, videos, userData, temporary } = folders();
+    const allowed = [library, libraryRoot, videos, userData, temporary].some((root) => isInside(root, path));
+    return allowed && path !== '' && statSync(path, { throwIfNoEntry: false }) !== undefined;
+  }
+
+  /** The user-data folder also holds settings, keys and the catalogues of all accounts. A library can lie in it. */
+  function isPrivate(path: string): boolean {
+    const { library, libraryRoot, userData } = folders();
+    const inLibrary = [library, libraryRoot].some((root) => liesBelow(userData, root) && isInside(root, path));
+    return isInside(userData, path) && !inLibrary && !MEDIA_NAME.test(path);
+  }
+
+  async function serveDecrypted(request: MediaRequest, path: string): Promise<OriginAnswer> {
+    try {
+      const userId = signedInUserId() || (await askUserId());
+      if (!userId) return refuse(401, 'Unauthorized');
+      const spec = buildRangeSpec(request, encryption.plaintextSize(path, userId), contentTypeForPath(path));
+      return answerWith(spec, () => encryption.readPlaintextRange(path, userId, spec.start, spec.end));
+    } catch (error) {
+      const code = (error as { code?: unknown } | null)?.code;
+      if (code !== 'ACCOUNT_MISMATCH') log('Decryption error:', error);
+      const isRefusal = code === 'ACCOUNT_MISMATCH' || code === 'NOT_AUTHENTICATED';
+      return isRefusal ? refuse(403, 'Forbidden') : refuse(500, 'Internal error');
+    }
+  }
+
+  async function serveMediaRequest(request: MediaRequest): Promise<OriginAnswer> {
+    const path = new URL(request.url).searchParams.get('path') ?? '';
+    if (path.includes('\0') || !mediaAllowed(path) || isPrivate(path)) return refuse(403, 'Forbidden');
+    if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return refuse(403, 'Forbidden');
+
+    const preview = await buildImagePreviewResponse(path, previewMaxWidth(request.url), pictures);
+    if (preview) return preview;
+    if (encryption.isEnabled() && encryption.isEncrypted(path)) return serveDecrypted(request, path);
+    const spec = buildMediaResponse(request, path);
+    return answerWith(spec, () => streamBody(path, spec));
+  }
+
+  return { mediaAllowed, serveMediaRequest };
+}
+
+/** The answer for a plain file, without its bytes. */
+export function buildMediaResponse(request: MediaRequest, path: string): RangeSpec {
+  return buildRangeSpec(request, statSync(path).size, contentTypeFor(path));
+}
+
+export function streamBody(path: string, { start, end }: RangeSpec): Readable {
+  return createReadStream(path, { start, end, highWaterMark: READ_BYTES });
+}
+
+/** The file is opened when somebody reads the body, and closed when they stop. */
+function answerWith({ status, headers, start, end }: RangeSpec, open: () => Readable): OriginAnswer {
+  if (end < start) return { status, headers };
+  return { status, headers, body: { [Symbol.asyncIterator]: () => open()[Symbol.asyncIterator]() } };
+}

@@ -1,0 +1,86 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
+import { makeMedia } from '../../tests/media';
+import * as ffmpeg from './ffmpeg';
+import { parseFfmpegProbe } from './ffmpeg';
+import { probeDurationMs } from './media-duration';
+import { ensureMp4ForShare, ensureMp4PartsForWhatsapp, whatsappSegmentRanges } from './share-size';
+
+vi.mock('./ffmpeg', { spy: true });
+
+const folder = mkdtempSync(join(tmpdir(), 'tavlo-share-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** Two seconds of noise, which no encoder makes small, and then two of a red page. */
+function uneven(path: string) {
+  const noise = 'nullsrc=size=160x120:rate=10:duration=2,geq=random(1)*255:128:128';
+  const red = 'color=red:size=160x120:rate=10:duration=2';
+  const sources = ['-f', 'lavfi', '-i', noise, '-f', 'lavfi', '-i', red];
+  const joined = ['-filter_complex', '[0][1]concat=n=2', '-c:v', 'libvpx', '-b:v', '2M'];
+  execFileSync('ffmpeg', ['-v', 'error', '-y', ...sources, ...joined, path]);
+  return path;
+}
+
+/** The first pixel of a video. */
+function startOf(path: string) {
+  const oneFrame = ['-v', 'error', '-i', path, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'];
+  return [...execFileSync('ffmpeg', oneFrame).subarray(0, 3)];
+}
+
+test('parts that come out too large are halved, and all of them stay in the order of their time', async () => {
+  const source = uneven(join(folder, 'source.webm'));
+  const maxBytes = Math.round(statSync(source).size * 0.6);
+  const work = join(folder, 'parts');
+  const options = { cacheKey: 'a', maxBytes };
+  const { paths, losslessRemux } = await ensureMp4PartsForWhatsapp(source, work, 'Demo', options);
+
+  expect(losslessRemux).toBe(false);
+  expect(paths.length).toBeGreaterThan(2);
+  expect(paths.map((path) => basename(path))).toEqual(paths.map((_, index) => `Demo-part${index + 1}.mp4`));
+  expect(readdirSync(work).filter((name) => name.endsWith('.mp4'))).toHaveLength(paths.length);
+  for (const path of paths) expect(statSync(path).size).toBeLessThanOrEqual(maxBytes);
+  const lengths = await Promise.all(paths.map(probeDurationMs));
+  expect(Math.abs(lengths.reduce((sum, ms) => sum + ms) - 4_000)).toBeLessThan(400);
+  expect(startOf(paths.at(-1) ?? '')[0]).toBeGreaterThan(200);
+  expect(startOf(paths.at(-1) ?? '')[1]).toBeLessThan(40);
+
+  vi.mocked(ffmpeg.spawnFfmpegAsync).mockClear();
+  expect((await ensureMp4PartsForWhatsapp(source, work, 'Demo', options)).paths).toEqual(paths);
+  expect(ffmpeg.spawnFfmpegAsync).not.toHaveBeenCalled();
+
+  // A failure takes its own files away, and nothing else.
+  const before = readdirSync(folder);
+  const tooSmall = ensureMp4PartsForWhatsapp(source, folder, 'Tiny', { maxBytes: 2_000 });
+  await expect(tooSmall).rejects.toThrow('too large for WhatsApp');
+  expect(readdirSync(folder)).toEqual(before);
+});
+
+test('one file is asked for: H.264 is copied, an MP4 is taken as it is', async () => {
+  vi.mocked(ffmpeg.spawnFfmpegAsync).mockClear();
+  const mov = makeMedia(join(folder, 'phone.mov'), { also: ['-c:a', 'pcm_s16le'] });
+  const shared = await ensureMp4ForShare(mov, join(folder, 'shared.mp4'), { split: false, maxBytes: 10 });
+  expect(shared).toBe(join(folder, 'shared.mp4'));
+  const runs = vi.mocked(ffmpeg.spawnFfmpegAsync).mock.calls.map(([, parameters]) => parameters.join(' '));
+  expect(runs.some((run) => run.includes('libx264'))).toBe(false);
+  const about = await ffmpeg.spawnFfmpegAsync('ffmpeg', ['-hide_banner', '-i', shared], 10_000);
+  expect(parseFfmpegProbe(about.stderr)).toEqual({ video: 'h264', hasAudio: true, audio: 'aac' });
+
+  const mp4 = makeMedia(join(folder, 'ready.mp4'));
+  expect((await ensureMp4PartsForWhatsapp(mp4, folder, 'Ready')).paths).toEqual([mp4]);
+  writeFileSync(join(folder, 'empty.webm'), '');
+  await expect(ensureMp4PartsForWhatsapp(join(folder, 'empty.webm'), folder, 'Empty')).rejects.toThrow(
+    'not on this PC',
+  );
+});
+
+test('ranges cover the whole recording', () => {
+  expect(whatsappSegmentRanges(10_001, 3)).toEqual([
+    { startMs: 0, endMs: 3_333 },
+    { startMs: 3_333, endMs: 6_666 },
+    { startMs: 6_666, endMs: 10_001 },
+  ]);
+  expect(whatsappSegmentRanges(0, 3)).toEqual([{ startMs: 0, endMs: null }]);
+});

@@ -1,0 +1,261 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { basename, dirname, extname, join, resolve } from 'node:path';
+import { writeStateFileSync } from '../../core/state-file';
+import { userError } from '../../core/user-error';
+import {
+  encodeH264,
+  type FfmpegRun,
+  ffmpegBin,
+  isFilledFile,
+  type MediaProbe,
+  probeDurationMs,
+  probeMedia,
+  REMUX_LIMIT_MS,
+  spawnFfmpegAsync,
+} from './media-tools';
+
+/** Messaging apps take videos up to this size. */
+export const WHATSAPP_MAX_BYTES = 64 * 1024 * 1024;
+
+/** A part that comes out too large is halved, and its halves again, this many times at most. */
+const MOST_HALVINGS = 7;
+const SHORTEST_HALVED_MS = 2_000;
+/** How much smaller an encode usually is than what a recorder wrote. */
+const ENCODED_SHARE = 0.9;
+
+/** `endMs` is null when nobody knows how long the recording is. */
+export type TimeRange = { startMs: number; endMs: number | null };
+
+export type ShareOptions = {
+  /** The same key answers the same files again, as long as they exist. */
+  cacheKey?: string;
+  /** Off gives one file of any size. */
+  split?: boolean;
+  maxBytes?: number;
+};
+
+export type ShareParts = { paths: string[]; partCount: number; estimatedBytes: number; losslessRemux: boolean };
+
+type Plan = {
+  program: string;
+  source: string;
+  size: number;
+  durationMs: number;
+  probe: MediaProbe;
+  losslessRemux: boolean;
+  estimatedBytes: number;
+  partCount: number;
+};
+
+const notConverted = () => userError('NOT_CONVERTED', 'Could not convert this recording to MP4 for WhatsApp.');
+
+export const isMp4Path = (path: string): boolean => /\.mp4$/i.test(path);
+
+export function whatsappPartCount(estimatedBytes: number, maxBytes = WHATSAPP_MAX_BYTES): number {
+  const bytes = Number(estimatedBytes) || 0;
+  return bytes <= maxBytes ? 1 : Math.max(2, Math.ceil(bytes / maxBytes));
+}
+
+/** Slices of equal length that together cover the recording. */
+export function whatsappSegmentRanges(durationMs: number, parts: number): TimeRange[] {
+  const whole: TimeRange = { startMs: 0, endMs: durationMs || null };
+  if (parts <= 1 || !durationMs) return [whole];
+  const slice = Math.max(1, Math.floor(durationMs / parts));
+  const ranges = Array.from({ length: parts }, (_, index) => ({
+    startMs: index * slice,
+    endMs: index === parts - 1 ? durationMs : Math.min(durationMs, (index + 1) * slice),
+  })).filter(({ startMs, endMs }) => endMs > startMs);
+  return ranges.length > 0 ? ranges : [whole];
+}
+
+/** What has to be done to a recording before it can be shared. */
+export async function assessWhatsappMp4(source: string, maxBytes = WHATSAPP_MAX_BYTES): Promise<Plan> {
+  const program = ffmpegBin();
+  if (!program) {
+    throw userError('NO_FFMPEG', 'Could not convert to MP4 for WhatsApp. FFmpeg is not available.');
+  }
+  const { size } = statSync(source);
+  const [durationMs, probe] = await Promise.all([probeDurationMs(source), probeMedia(program, source)]);
+  const losslessRemux = probe.video === 'h264';
+  const estimatedBytes = losslessRemux ? size : Math.round(size * ENCODED_SHARE);
+  const partCount = whatsappPartCount(estimatedBytes, maxBytes);
+  return { program, source, size, durationMs, probe, losslessRemux, estimatedBytes, partCount };
+}
+
+const seconds = (ms: number) => (ms / 1000).toFixed(3);
+
+function inputOf({ source }: Plan, { startMs, endMs }: TimeRange): string[] {
+  const from = startMs > 0 ? ['-ss', seconds(startMs)] : [];
+  const length = endMs !== null && endMs > startMs ? ['-t', seconds(endMs - startMs)] : [];
+  return ['-y', ...from, '-i', source, ...length];
+}
+
+function remuxAudioArgs({ hasAudio, audio }: MediaProbe): string[] {
+  if (!hasAudio) return ['-an'];
+  return audio === 'aac' || audio === 'mp3' ? ['-c:a', 'copy'] : ['-c:a', 'aac', '-b:a', '128k'];
+}
+
+/** Takes the video as it is, which is fast and loses nothing. */
+async function tryRemuxMp4(plan: Plan, range: TimeRange, output: string): Promise<boolean> {
+  if (plan.probe.video !== 'h264') return false;
+  const streams = ['-c:v', 'copy', '-movflags', '+faststart', ...remuxAudioArgs(plan.probe)];
+  return hasMade(
+    output,
+    await spawnFfmpegAsync(plan.program, [...inputOf(plan, range), ...streams, output], REMUX_LIMIT_MS),
+  );
+}
+
+async function runWhatsappEncode(plan: Plan, range: TimeRange, output: string): Promise<boolean> {
+  const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt', 'yuv420p'];
+  const audio = plan.probe.hasAudio ? ['-c:a', 'aac', '-b:a', '128k'] : ['-an'];
+  const run = await encodeH264(plan.program, (crop) => [
+    ...[...inputOf(plan, range), ...crop, ...video],
+    ...['-movflags', '+faststart', ...audio, output],
+  ]);
+  return hasMade(output, run);
+}
+
+function hasMade(output: string, run: FfmpegRun): boolean {
+  if (run.status === 0 && isFilledFile(output)) return true;
+  remove(output);
+  return false;
+}
+
+async function writeWhatsappPart(plan: Plan, range: TimeRange, destination: string): Promise<void> {
+  mkdirSync(dirname(destination), { recursive: true });
+  const inPlace = resolve(plan.source) === resolve(destination);
+  const output = inPlace ? `${destination}.remux.mp4` : destination;
+  remove(output);
+  const isWritten = (await tryRemuxMp4(plan, range, output)) || (await runWhatsappEncode(plan, range, output));
+  if (!isWritten) throw notConverted();
+  if (inPlace) renameSync(output, destination);
+}
+
+/** Writes a range as one file, or as several where one would be too large. `written` gets every file that is made. */
+async function enforceWhatsappPartSize(
+  plan: Plan,
+  range: TimeRange,
+  destination: string,
+  { maxBytes, written, depth = 0 }: { maxBytes: number; written: Set<string>; depth?: number },
+): Promise<string[]> {
+  written.add(destination);
+  await writeWhatsappPart(plan, range, destination);
+  if (statSync(destination).size <= maxBytes || depth >= MOST_HALVINGS) return [destination];
+  const { startMs, endMs } = range;
+  if (endMs === null || endMs - startMs < SHORTEST_HALVED_MS) {
+    throw userError('TOO_LARGE', 'This recording is too large for WhatsApp (over 64 MB). Trim it and try again.');
+  }
+  remove(destination);
+  const middle = startMs + Math.floor((endMs - startMs) / 2);
+  const files: string[] = [];
+  for (const [index, half] of [
+    { startMs, endMs: middle },
+    { startMs: middle, endMs },
+  ].entries()) {
+    const name = destination.replace(/\.mp4$/, `-split${depth + 1}-${index + 1}.mp4`);
+    files.push(...(await enforceWhatsappPartSize(plan, half, name, { maxBytes, written, depth: depth + 1 })));
+  }
+  return files;
+}
+
+/**
+ * A recording as MP4 files that a messaging app takes: in parts of at most 64 MiB, cut by time, or as one file of any
+ * size. The files lie in `workFolder` and belong to the caller, except for a source that can be shared as it is.
+ */
+export async function ensureMp4PartsForWhatsapp(
+  source: string,
+  workFolder: string,
+  baseName: string,
+  { cacheKey = '', split = true, maxBytes = WHATSAPP_MAX_BYTES }: ShareOptions = {},
+): Promise<ShareParts> {
+  if (!isFilledFile(source)) throw userError('NOT_ON_THIS_DEVICE', 'This recording file is not on this PC.');
+  mkdirSync(workFolder, { recursive: true });
+  const manifest = join(workFolder, `${baseName}.manifest.json`);
+  const remember = (paths: string[]) => {
+    if (!cacheKey) return;
+    const files = paths.map((path) => (dirname(resolve(path)) === resolve(workFolder) ? basename(path) : path));
+    writeStateFileSync(manifest, JSON.stringify({ cacheKey, files, maxBytes }));
+  };
+
+  const known = cacheKey ? cachedFiles(manifest, cacheKey, split ? maxBytes : Number.POSITIVE_INFINITY) : null;
+  if (known) return { paths: known, partCount: known.length, estimatedBytes: 0, losslessRemux: true };
+
+  const { size } = statSync(source);
+  if (isMp4Path(source) && (!split || size <= maxBytes)) {
+    remember([source]);
+    return { paths: [source], partCount: 1, estimatedBytes: size, losslessRemux: true };
+  }
+
+  const plan = await assessWhatsappMp4(source, maxBytes);
+  const answer = (paths: string[]): ShareParts => {
+    remember(paths);
+    const { estimatedBytes, losslessRemux } = plan;
+    return { paths, partCount: paths.length, estimatedBytes, losslessRemux };
+  };
+  if (!split) {
+    const only = join(workFolder, `${baseName}.mp4`);
+    await writeWhatsappPart(plan, { startMs: 0, endMs: plan.durationMs || null }, only);
+    return answer([only]);
+  }
+
+  const written = new Set<string>();
+  try {
+    const files: string[] = [];
+    for (const [index, range] of whatsappSegmentRanges(plan.durationMs, plan.partCount).entries()) {
+      const part = join(workFolder, `${baseName}-part${index + 1}.mp4`);
+      files.push(...(await enforceWhatsappPartSize(plan, range, part, { maxBytes, written })));
+    }
+    return answer(numbered(files, workFolder, baseName, written));
+  } catch (error) {
+    for (const path of written) if (resolve(path) !== resolve(source)) remove(path);
+    throw error;
+  }
+}
+
+/** The same as one file at a destination, where that is possible; answers the first file. */
+export async function ensureMp4ForShare(
+  source: string,
+  destination: string,
+  options: ShareOptions = {},
+): Promise<string> {
+  const baseName = basename(destination, extname(destination));
+  const { paths } = await ensureMp4PartsForWhatsapp(source, dirname(destination), baseName, options);
+  const [first = destination] = paths;
+  if (paths.length !== 1 || resolve(first) === resolve(destination)) return first;
+  await copyFile(first, destination);
+  if (options.cacheKey) {
+    writeStateFileSync(`${destination}.meta.json`, JSON.stringify({ cacheKey: options.cacheKey }));
+  }
+  return destination;
+}
+
+/** Names the files in the order of their time. A half may carry the name that another file is to get, so all step aside. */
+function numbered(files: string[], workFolder: string, baseName: string, written: Set<string>): string[] {
+  const aside = files.map((file, index) => {
+    const path = join(workFolder, `${baseName}-ordered${index + 1}.mp4`);
+    written.add(path);
+    renameSync(file, path);
+    return path;
+  });
+  return aside.map((file, index) => {
+    const path = join(workFolder, `${baseName}-part${index + 1}.mp4`);
+    written.add(path);
+    renameSync(file, path);
+    return path;
+  });
+}
+
+function cachedFiles(manifest: string, cacheKey: string, maxBytes: number): string[] | null {
+  try {
+    if (!existsSync(manifest)) return null;
+    const stored = JSON.parse(readFileSync(manifest, 'utf8')) as { cacheKey?: string; files?: string[] };
+    if (stored.cacheKey !== cacheKey || !stored.files?.length) return null;
+    const files = stored.files.map((file) => resolve(dirname(manifest), file));
+    return files.every((file) => isFilledFile(file) && statSync(file).size <= maxBytes) ? files : null;
+  } catch {
+    return null;
+  }
+}
+
+const remove = (path: string) => rmSync(path, { force: true });
