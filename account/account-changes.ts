@@ -1,9 +1,11 @@
-import type { BridgeHandlers } from '../app/bridge';
-import type { SettingsStore } from '../app/settings';
+import type { RequestHandlers } from '../core/operation';
+import type { SettingsStore } from '../core/settings-values';
+import type { PlatformWindow } from '../platform';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 import type { Binding } from './binding';
 import type { WorkspaceDirectory } from './directory-cache';
+import type { accountOperations } from './operations';
 import { asSignedOut, type Unlock } from './unlock';
 import type { WorkspaceConnections } from './workspace-connections';
 
@@ -125,5 +127,5 @@ export function bindingRequests({ changes, unlock }: { changes: AccountChanges; 
     accountStatus: () => unlock.refreshUnlock(),
     accountSignOut: () => changes.signOut(),
     accountUseOwnLibrary: () => changes.recoverOwnLibrary(),
-  } satisfies BridgeHandlers;
+  } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;
 }

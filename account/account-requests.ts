@@ -1,6 +1,8 @@
-import type { BridgeHandlers } from '../app/bridge';
+import type { RequestHandlers } from '../core/operation';
+import type { PlatformWindow } from '../platform';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
+import type { accountOperations } from './operations';
 
 /** What follows a change of the account: its files are bound and the program is locked or unlocked. */
 export type AccountBinding = {
@@ -54,5 +56,5 @@ export function accountRequests({ account, binding, openInBrowser }: Outside) {
       await openInBrowser(await account.consoleUrl());
       return true;
     },
-  } satisfies BridgeHandlers;
+  } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;
 }

@@ -1,4 +1,4 @@
-import type { AccountTokens, OAuthTokens } from '../app/app-state';
+import type { AccountTokens, OAuthTokens } from './account-state';
 import type { SecretFiles } from './secret-file';
 
 type Outside = {

@@ -1,4 +1,4 @@
-import type { Settings, SettingsPatch } from '../core/settings-values';
+import type { AuthProvider, Settings, SettingsPatch } from '../core/settings-values';
 
 /**
  * Connections can come from the platform (for every user) and from the user's workspace. These functions turn them
@@ -12,16 +12,6 @@ export type ConnectionRecord = {
   config?: Record<string, unknown>;
   /** The server holds a secret for it. */
   secretSet?: boolean;
-};
-
-/** One way to sign in that the platform offers. */
-export type AuthProvider = {
-  id: string;
-  enabled: boolean;
-  clientId?: string;
-  redirectUri?: string;
-  authUrl?: string;
-  appLink?: string;
 };
 
 export type MergedConnections = {

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { SettingsStore } from '../app/settings';
+import type { SettingsStore } from '../core/settings-values';
 import { writeStateFileSync } from '../core/state-file';
 import type { AccountApi, Organisation, OrgMember, WorkspaceListing } from './api';
 import { sameAccount } from './same-account';

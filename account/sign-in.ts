@@ -11,7 +11,7 @@ const RETURN_PATH = '/auth/callback';
 const RETURN_ADDRESS = `http://127.0.0.1:${RETURN_PORT}${RETURN_PATH}`;
 const BROWSER_WAIT_MS = 15 * 60_000;
 
-/** The receiver for the browser's return, as `core/oauth-loopback.ts` has it. */
+/** The receiver for the browser's return, as `oauth-loopback.ts` has it. */
 export type Loopback = {
   listenForCode: (options: ListenOptions) => Promise<CallbackPayload>;
   cancelListen: (port: number, message?: string) => Promise<void>;

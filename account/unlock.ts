@@ -1,12 +1,14 @@
-import type { AppState } from '../app/app-state';
-import type { Bridge } from '../app/bridge';
-import type { SettingsStore } from '../app/settings';
+import type { Push } from '../core/operation';
+import type { SettingsStore } from '../core/settings-values';
 import { userError } from '../core/user-error';
+import type { PlatformWindow } from '../platform';
 import { isUnlocked, SIGN_IN_REQUIRED } from './access-gate';
 import type { Account } from './account';
+import type { AccountState } from './account-state';
 import type { AccountStatus, AccountView } from './account-status';
 import type { Binding } from './binding';
 import { mergeCompletedCaptures, parseCompletedCaptures } from './completed-captures';
+import type { accountOperations } from './operations';
 
 export type UnlockParts = {
   account: Pick<
@@ -15,8 +17,8 @@ export type UnlockParts = {
   >;
   binding: Pick<Binding, 'isBound' | 'onLibraryMismatch'>;
   settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
-  state: AppState;
-  bridge: Pick<Bridge, 'push'>;
+  state: AccountState;
+  bridge: { push: Push<typeof accountOperations, PlatformWindow> };
   closeMeetingPrompt: () => unknown;
   refreshTrayMenu: () => unknown;
   log?: (text: string, error: unknown) => void;

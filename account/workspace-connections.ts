@@ -1,5 +1,4 @@
-import type { SettingsStore } from '../app/settings';
-import type { PublicSettings, SavedSettings, SettingsPatch } from '../core/settings-values';
+import type { PublicSettings, SavedSettings, SettingsPatch, SettingsStore } from '../core/settings-values';
 import type { AdminFetch, Organisation } from './api';
 import { bakedPlatformSettingsPatch, loadBakedPlatformConnections } from './baked-connections';
 import {

@@ -1,5 +1,5 @@
-import type { SettingsStore } from '../app/settings';
 import type { RequestHandlers } from '../core/operation';
+import type { SettingsStore } from '../core/settings-values';
 import type { PlatformWindow } from '../platform';
 import type { WorkspaceDirectory } from './directory-cache';
 import type { accountOperations } from './operations';

@@ -1,64 +1,17 @@
-import type { RecorderConfig } from '../capture/recorder-messages';
-import type { CaptureSource, PlatformWindow, Rectangle } from '../platform';
-
-/** What a provider gave for access to the user's account there. */
-export type OAuthTokens = {
-  accessToken: string;
-  refreshToken: string;
-  /** Milliseconds since the epoch. */
-  expiresAt: number;
-  email: string;
-};
-
-/** The connections of the account that is signed in. */
-export type AccountTokens = {
-  slackToken: string;
-  slackUserToken: string;
-  googleTokens: OAuthTokens | null;
-  outlookTokens: OAuthTokens | null;
-  teamsTokens: OAuthTokens | null;
-};
+import type { AccountState } from '../account/account-state';
+import type { RecorderState } from '../capture/recorder-state';
 
 /**
  * What the whole main process shares. Everything runs on one event loop, so the fields need no locks; each has one
  * subsystem that writes it.
  */
-export type AppState = AccountTokens & {
-  /** A quit or restart is under way: closing the main window really closes it. */
-  quitting: boolean;
-  /** Started hidden at login: the first main window waits for the tray. */
-  suppressInitialShow: boolean;
-  databaseReady: boolean;
-
-  mainWindow: PlatformWindow | null;
-  toolbarWindow: PlatformWindow | null;
-  overlayWindow: PlatformWindow | null;
-  captureFlashWindow: PlatformWindow | null;
-  /** What the open recorder records; null when none is open. */
-  activeRecorderConfig: RecorderConfig | null;
-
-  /** Signed in, or offline with a saved session. Locked, the program offers only sign-in. */
-  appUnlocked: boolean;
-  libraryMismatch: { ownerId: string; currentUserId: string } | null;
-
-  meetingToolbarConcealed: boolean;
-  recordingBarVisible: boolean;
-  overlayBarBounds: Rectangle | null;
-  overlayFilled: boolean;
-  webcamPreviewOn: boolean;
-  recordingLive: boolean;
-  recordingLiveVideo: boolean;
-  recordingLiveMeeting: boolean;
-  recordingPaused: boolean;
-  recorderPhase: string;
-  cancelNoticeShown: boolean;
-  cancelStartEscapeArmed: boolean;
-  drawModeOn: boolean;
-  selectedSourceId: string | null;
-  selectedDisplayId: string;
-  systemAudio: boolean;
-  captureGrant: CaptureSource | null;
-};
+export type AppState = AccountState &
+  RecorderState & {
+    /** A quit or restart is under way: closing the main window really closes it. */
+    quitting: boolean;
+    /** Started hidden at login: the first main window waits for the tray. */
+    suppressInitialShow: boolean;
+  };
 
 export function createAppState(): AppState {
   return {

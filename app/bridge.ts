@@ -1,4 +1,4 @@
-import type { MessageListeners, PushedValues, RequestHandlers, SubscriptionName } from '../core/operation';
+import type { MessageListeners, Push, RequestHandlers } from '../core/operation';
 import { userError } from '../core/user-error';
 import type { PageTraffic, PlatformWindow } from '../platform';
 import { type Operations, operations } from './operations';
@@ -45,14 +45,9 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
       };
     },
 
-    /** Sends an event to one window; a window that is missing or gone hears nothing, now or later. */
-    push<Name extends SubscriptionName<Operations>>(
-      window: PlatformWindow | null,
-      name: Name,
-      ...values: PushedValues<Operations, Name>
-    ) {
+    push: ((window, name, ...values) => {
       if (window && !window.isDestroyed()) window.send(operations[name].channel, values);
-    },
+    }) as Push<Operations, PlatformWindow>,
 
     traffic: {
       async request(window, channel, values) {

@@ -9,11 +9,11 @@ import { createWorkspaceDirectory } from '../account/directory-cache';
 import * as oauthLoopback from '../account/oauth-loopback';
 import { createSecretFiles } from '../account/secret-file';
 import { savedAccountId } from '../account/session-record';
-import { createTavloAiSync } from '../account/tavlo-ai-sync';
 import { createUnlock } from '../account/unlock';
 import { createWorkspaceConnections } from '../account/workspace-connections';
 import { workspaceRequests } from '../account/workspace-requests';
 import { createNotesTurns } from '../ai/notes-turns';
+import { createTavloAiSync } from '../ai/tavlo-ai-sync';
 import { createCaptures } from '../capture/captures';
 import { removeStoredStaging } from '../capture/library-take';
 import { mayUse } from '../capture/media-access';
@@ -31,8 +31,10 @@ import {
   catalogueRequests,
   createCatalogueConnection,
 } from '../library/catalogue/catalogue-connection';
+import { findEncryptedOwnerId, libraryMismatchFromError, peekOwnerId } from '../library/encryption/encrypted-owner';
 import { createEncryptedStorage } from '../library/encryption/encrypted-storage-integration';
 import { encryptedStorageRequests } from '../library/encryption/encrypted-storage-requests';
+import { relocateKeys } from '../library/encryption/library-keys';
 import { createOwnedFiles } from '../library/encryption/owned-files';
 import { libraryRequests } from '../library/library-requests';
 import { MEDIA_ROUTE } from '../library/media/media-url';
@@ -160,6 +162,7 @@ const binding = createBinding({
   directory,
   whenCapturesSettled: () => captures.whenCapturesSettled(),
   showCatalogueFailure,
+  encryptedFiles: { peekOwnerId, findEncryptedOwnerId, libraryMismatchFromError, relocateKeys },
 });
 
 const encryptedStorage = createEncryptedStorage({

@@ -1,8 +1,7 @@
 import type { RequestHandlers } from '../core/operation';
-import type { Settings } from '../core/settings-values';
+import type { Settings, SettingsStore } from '../core/settings-values';
 import type { Dialogs, PlatformWindow } from '../platform';
 import type { coreOperations } from './app-operations';
-import type { SettingsStore } from './settings';
 
 type Parts = {
   settings: SettingsStore;

@@ -89,8 +89,6 @@ export type SettingsStoreParts = Partial<SettingsHooks> & {
   bakedConnections?: () => ConnectionRecord[];
 };
 
-export type SettingsStore = ReturnType<typeof createSettingsStore>;
-
 /**
  * The one settings object of the main process. Each load builds it anew from the defaults, `settings.json`, the
  * secret files, the platform's connections and the environment, and applies what depends on it. Loads and saves run

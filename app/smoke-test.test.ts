@@ -41,7 +41,7 @@ async function checkBuild(modules: Record<string, string>, ready = async () => {
 const forbidden = 'throw new Error("must not be loaded")';
 
 test('every module of the main process is loaded, and nothing else', async () => {
-  const others = ['core/Main.js', 'core/entry.js', 'speech/voices-worker.js', 'capture/recorder/a.js', 'tools/a/b.js'];
+  const others = ['core/Main.js', 'core/entry.js', 'speech/voices-worker.js', 'ui/recorder/a.js', 'tools/a/b.js'];
   const modules = Object.fromEntries(others.map((path) => [path, forbidden]));
   expect(
     await checkBuild({ ...modules, 'a.js': '', 'core/b.js': '', 'platform/linux/c.js': '', 'core/d.json': '' }),

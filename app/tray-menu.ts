@@ -1,11 +1,9 @@
+import type { RecordingTrayEntry } from '../capture/meeting-toolbar';
 import { type HotkeyAction, trayLabel } from '../core/hotkeys';
 import type { MenuItem, PlatformName } from '../platform';
 import { menuLabel as forceQuitLabel } from '../platform/force-quit';
 
 export type TrayAction = 'open' | 'show-bar' | 'pause' | 'stop' | 'record' | 'quit' | 'force-quit';
-
-/** The entries that a running capture adds, in their order. Without a known action an entry only informs. */
-export type RecordingTrayEntry = { label: string; action?: 'show-bar' | 'pause' | 'stop'; enabled?: boolean };
 
 export type TraySituation = {
   platform: PlatformName;

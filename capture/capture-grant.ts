@@ -1,4 +1,3 @@
-import type { AppState } from '../app/app-state';
 import { userError } from '../core/user-error';
 import type { Capture, CaptureSource, MediaAccess, PlatformName, PlatformWindow } from '../platform';
 import {
@@ -14,6 +13,7 @@ import {
 } from './capture-sources';
 import type { PreparedCapture } from './recorder-messages';
 import { DEFAULT_WAIT_MS, promiseWithTimeout } from './recorder-open';
+import type { RecorderState } from './recorder-state';
 
 const THUMBNAIL = { width: 320, height: 180 };
 
@@ -22,7 +22,7 @@ type SystemSound = Awaited<ReturnType<Capture['openSystemSound']>>;
 export type CaptureGrantParts = {
   platform: PlatformName;
   capture: Pick<Capture, 'sources' | 'access' | 'openSystemSound'>;
-  state: AppState;
+  state: RecorderState;
 };
 
 export type CaptureGrant = ReturnType<typeof createCaptureGrant>;

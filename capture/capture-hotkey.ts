@@ -18,6 +18,14 @@ export function captureHotkeyIntent({ mediaRecording, paused, windowsLive, openi
 
 export type CaptureHotkeyController = ReturnType<typeof createCaptureHotkeyController>;
 
+/** What the recorder needs of the system-wide shortcuts. */
+export type RecorderHotkeys = {
+  captureHotkey: CaptureHotkeyController;
+  isMediaRecording: () => boolean;
+  /** Call after whatever changes the shortcuts: a recording that begins or ends. */
+  applyGlobalHotkeys: () => Promise<unknown>;
+};
+
 /**
  * Opening a recorder takes a while, and a press in that time must neither get lost nor count twice. The controller
  * remembers a cancel until it can be carried out: when the windows have opened, or, if recording has begun in the

@@ -1,5 +1,3 @@
-import type { AppState } from '../app/app-state';
-import type { Bridge } from '../app/bridge';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { RecordingView } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
@@ -12,14 +10,15 @@ import { createCapturesSettled } from './captures-settled';
 import { type AfterCapture, createFinishRecording } from './finish-recording';
 import { createLibraryTakes } from './library-take';
 import { createLiveNotes, type LiveNotesOutside } from './live-notes';
+import type { CapturePush, RecorderState } from './recorder-state';
 import type { RecorderStatus } from './recorder-status';
 import { createCaptureRecovery } from './recovery';
 import { captureSessionListeners, captureSessionRequests } from './session-requests';
 import { createCaptureSessions, type LiveLane } from './sessions';
 
 export type CapturesParts = {
-  state: Pick<AppState, 'mainWindow' | 'toolbarWindow' | 'recordingLive'>;
-  bridge: Pick<Bridge, 'push'>;
+  state: Pick<RecorderState, 'mainWindow' | 'toolbarWindow' | 'recordingLive'>;
+  bridge: { push: CapturePush };
   notifications: Pick<Notifications, 'show'>;
   catalogue: Pick<Catalogue, 'get' | 'run'>;
   recordings: Pick<Recordings, 'mapRecording' | 'namedVideoKey'>;

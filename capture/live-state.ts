@@ -1,24 +1,20 @@
-import type { AppState } from '../app/app-state';
-import type { Bridge } from '../app/bridge';
-import type { GlobalHotkeys } from '../app/global-hotkeys';
-import type { MeetingView } from '../meetings/meeting-view';
+import type { MeetingView } from '../library/meeting-view';
 import type { Notifications } from '../platform';
 import { notificationIconPath } from '../platform/icons';
-import type { CaptureIntent } from './capture-hotkey';
+import type { CaptureIntent, RecorderHotkeys } from './capture-hotkey';
 import type { DisplayAwake } from './display-awake';
 import type { EscapeKey } from './escape-key';
 import type { RecorderControl, StopSource } from './recorder-messages';
+import type { CapturePush, RecorderState } from './recorder-state';
 import type { RecorderStatus } from './recorder-status';
 
-export type Hotkeys = Pick<GlobalHotkeys, 'captureHotkey' | 'applyGlobalHotkeys' | 'isMediaRecording'>;
-
 export type LiveStateParts = {
-  state: AppState;
-  bridge: Pick<Bridge, 'push'>;
+  state: RecorderState;
+  bridge: { push: CapturePush };
   notifications: Pick<Notifications, 'show'>;
   displayAwake: Pick<DisplayAwake, 'start' | 'stop'>;
   escapeKey: EscapeKey;
-  hotkeys: () => Hotkeys;
+  hotkeys: () => RecorderHotkeys;
   showMainWindow: () => void;
   /** Tells the main window what is live and whether the bar is shown. */
   syncMainRecorderUi: () => void;

@@ -1,4 +1,3 @@
-import type { RecordingTrayEntry } from '../app/tray-menu';
 import type { PlatformWindow, Point } from '../platform';
 
 /** The window of the meeting bar: hidden, put back, and what the tray offers instead of it. */
@@ -53,6 +52,9 @@ export function restoreMainWindow(window: Window | null): { restored: boolean } 
 }
 
 export const pinAllowed = (concealed: boolean) => !concealed;
+
+/** The tray's entries while something is recorded, in their order. Without an action an entry only informs. */
+export type RecordingTrayEntry = { label: string; action?: 'show-bar' | 'pause' | 'stop'; enabled?: boolean };
 
 export type RecordingSituation = { live: boolean; concealed: boolean; barVisible: boolean; paused: boolean };
 

@@ -1,4 +1,3 @@
-import type { AppState } from '../app/app-state';
 import { resolveRecordingQuality, type Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import type { CaptureSource, PlatformName } from '../platform';
@@ -7,6 +6,7 @@ import { screenPermissionBlock } from './capture-sources';
 import type { CapturePreflight, WantedInputs } from './preflight';
 import type { RecorderConfig, RecorderOptions } from './recorder-messages';
 import type { createRecorderGate } from './recorder-open';
+import type { RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
 
 export type MotionSettings = Pick<Settings, 'mouseZoom' | 'mouseZoomSpeed' | 'clickBounce' | 'clickCircleColor'>;
@@ -19,7 +19,7 @@ type RecorderGate = {
 
 export type OpenRecorderParts = {
   platform: PlatformName;
-  state: AppState;
+  state: RecorderState;
   settings: () => Partial<MotionSettings & Pick<Settings, 'quality'>>;
   recorderGate: RecorderGate;
   grant: CaptureGrant;

@@ -1,6 +1,6 @@
 import { message, request, subscription } from '../core/operation';
+import type { MeetingView } from '../library/meeting-view';
 import type { RecordingView } from '../library/recording-view';
-import type { MeetingView } from '../meetings/meeting-view';
 import type { MediaAccess, Rectangle } from '../platform';
 import type { StrokeMessage, ToolState } from './annotations';
 import type { SourceList } from './capture-sources';
@@ -22,6 +22,8 @@ import type { BarPlace, OverlaySize } from './recording-bar';
 import type { BeginRequest, BegunRecording } from './sessions';
 
 export const captureOperations = {
+  /** Null when the meeting left nothing to keep. */
+  onMeetingFinished: subscription<[meeting: MeetingView | null]>('meeting-finished'),
   abortRecorder: request<[], true>('abort-recorder'),
   appendChunk: request<[id: string, bytes: Uint8Array], void>('append-chunk'),
   appendMeetingScreenshot: request<unknown[], unknown>('append-meeting-screenshot'),

@@ -1,5 +1,3 @@
-import type { AppState } from '../app/app-state';
-import type { Bridge } from '../app/bridge';
 import type { MessageListeners, RequestHandlers } from '../core/operation';
 import type { Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
@@ -24,6 +22,7 @@ import { type PromptedInput, runCapturePreflight, type WantedInputs } from './pr
 import { writeRecorderLog } from './recorder-log';
 import { createRecorderGate, promiseWithTimeout } from './recorder-open';
 import { createRecorderRelay, type RecorderRelayParts } from './recorder-relay';
+import type { CapturePush, RecorderState } from './recorder-state';
 import { createRecorderWindows } from './recorder-windows';
 import { createRecordingBar } from './recording-bar';
 import { captureScreenStill, stillSize } from './screen-still';
@@ -36,8 +35,8 @@ type Outside = {
     Platform,
     'name' | 'windows' | 'displays' | 'capture' | 'power' | 'shortcuts' | 'notifications' | 'openers' | 'origin'
   >;
-  state: AppState;
-  bridge: Bridge;
+  state: RecorderState;
+  bridge: { push: CapturePush };
   packaged: boolean;
   settings: () => Settings;
   iconPath: () => string;

@@ -1,10 +1,9 @@
-import type { AppState } from '../app/app-state';
-import type { Bridge } from '../app/bridge';
 import type { PlatformWindow } from '../platform';
+import type { RecorderHotkeys } from './capture-hotkey';
 import type { CaptureSession } from './capture-session';
-import type { Hotkeys } from './live-state';
 import { writeRecorderLog } from './recorder-log';
 import type { RecorderControl, RecorderControlAction, StopSource } from './recorder-messages';
+import type { CapturePush, RecorderState } from './recorder-state';
 import type { RecorderStatus } from './recorder-status';
 import type { TimingReport } from './screen-staging';
 
@@ -24,9 +23,9 @@ export function voiceLevels(given: unknown): number[] {
 }
 
 export type RecorderRelayParts = {
-  state: AppState;
-  bridge: Pick<Bridge, 'push'>;
-  hotkeys: () => Hotkeys;
+  state: RecorderState;
+  bridge: { push: CapturePush };
+  hotkeys: () => RecorderHotkeys;
   /** The running capture, if it is a meeting or a screen capture. */
   findLiveSession: () => { session: Pick<CaptureSession, 'meeting' | 'paused'> } | null;
   persistLiveTiming: (report: TimingReport) => void;
@@ -34,7 +33,7 @@ export type RecorderRelayParts = {
   refreshAdGuard: () => void;
   meetingStopped: () => void;
   syncCancelStartEscape: (phase: string) => void;
-  applyCaptureHotkeyAction: (intent: ReturnType<Hotkeys['captureHotkey']['mediaStarted']>) => void;
+  applyCaptureHotkeyAction: (intent: ReturnType<RecorderHotkeys['captureHotkey']['mediaStarted']>) => void;
   placeOverlay: () => void;
   clearScreen: (on: boolean) => void;
   showRecordingBar: () => void;

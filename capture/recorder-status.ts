@@ -1,4 +1,4 @@
-import type { MeetingRecovery } from '../meetings/meeting-view';
+import type { MeetingRecovery } from '../library/meeting-view';
 import type { CapturePreflight } from './preflight';
 
 /** What a recorder tells of itself, and the main process of the work that follows. A reader uses what is there. */

@@ -1,5 +1,3 @@
-import type { AppState } from '../app/app-state';
-import type { Bridge } from '../app/bridge';
 import type { Displays, Origin, PlatformWindow, Rectangle, WindowOptions, Windows } from '../platform';
 import { withTimeout } from './bounded-wait';
 import {
@@ -12,6 +10,7 @@ import {
 } from './meeting-toolbar';
 import type { RecorderConfig } from './recorder-messages';
 import { DEFAULT_WAIT_MS } from './recorder-open';
+import type { CapturePush, RecorderState } from './recorder-state';
 import { BAR_FROM_BOTTOM, bringToFront, defaultOverlayBar, type RecordingBar, roundRectangle } from './recording-bar';
 
 /** From the checkout a page comes slower than from a finished build. */
@@ -39,8 +38,8 @@ export function meetingBarBounds(area: Rectangle, { width = 640, height = 136 }:
 }
 
 export type RecorderWindowParts = {
-  state: AppState;
-  bridge: Pick<Bridge, 'push'>;
+  state: RecorderState;
+  bridge: { push: CapturePush };
   windows: Pick<Windows, 'open'>;
   displays: Pick<Displays, 'all' | 'primary'>;
   origin: Pick<Origin, 'serve'>;

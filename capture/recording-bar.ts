@@ -1,7 +1,6 @@
-import type { AppState } from '../app/app-state';
-import type { Bridge } from '../app/bridge';
 import type { Display, Displays, PlatformWindow, Point, Rectangle } from '../platform';
 import type { RecorderControl } from './recorder-messages';
+import type { CapturePush, RecorderState } from './recorder-state';
 
 /**
  * During a screen capture the overlay is either the recording bar, a small rectangle that the user can move, or it
@@ -59,8 +58,8 @@ export function resizedBar(bar: Rectangle, { width = bar.width, height = bar.hei
 }
 
 export type RecordingBarParts = {
-  state: AppState;
-  bridge: Pick<Bridge, 'push'>;
+  state: RecorderState;
+  bridge: { push: CapturePush };
   displays: Pick<Displays, 'all' | 'primary'>;
   /** Keeps the overlay out of recordings, or lets it appear in them. */
   hideFromCapture: (window: PlatformWindow, on: boolean) => void;

@@ -1,4 +1,4 @@
-import type { PlatformName } from '../platform';
+import type { PlatformName } from './platform-name';
 import type { StoredHotkeys } from './settings-values';
 
 /**

@@ -1,6 +1,14 @@
-import type { AuthProvider } from '../account/connections-patch';
-
 /** The settings as the whole program reads them; windows get `PublicSettings`, without the secrets. */
+
+/** One way to sign in that the platform offers. */
+export type AuthProvider = {
+  id: string;
+  enabled: boolean;
+  clientId?: string;
+  redirectUri?: string;
+  authUrl?: string;
+  appLink?: string;
+};
 
 export type RecordingQuality = 'compact' | 'balanced' | 'sharp';
 export type ChatApp = 'chatgpt' | 'claude' | 'grok' | 'gemini';
@@ -110,3 +118,23 @@ export type SavedSettings = PublicSettings & { secretStorageError?: 'secret_stor
 export function resolveRecordingQuality(value: unknown): RecordingQuality {
   return value === 'balanced' || value === 'sharp' ? value : 'compact';
 }
+
+/** What the rest of the program needs of the one settings object. */
+export type SettingsStore = {
+  /** The present settings object. A save replaces it, so ask again rather than keep it. */
+  current: () => Settings;
+  /**
+   * `fromWorkspace` is for the connections that the workspace itself supplies: they bring the very client ids that a
+   * user may no longer enter.
+   */
+  saveSettings: (given: SettingsPatch, options?: { fromWorkspace?: boolean }) => SavedSettings;
+  /** The view for the windows: no secret, and no account's folder below the library root. */
+  publicSettings: () => PublicSettings;
+  /** The folder that the user chose; the bound account's library lies in it or below it. */
+  libraryRoot: () => string;
+  /** The workspace chosen before workspaces were kept for each account; the first binding takes it over. */
+  legacyWorkspaceOrgId: () => string | null;
+  clearLegacyWorkspace: () => void;
+  /** At sign-out: the next person must not use the bucket of the one before. */
+  forgetSessionS3Secret: () => void;
+};

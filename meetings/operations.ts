@@ -24,6 +24,5 @@ export const meetingsOperations = {
   saveMeetingKeep: request<unknown[], unknown>('save-meeting-keep'),
   updateMeeting: request<unknown[], unknown>('update-meeting'),
   waitLiveTranscribeReady: request<unknown[], unknown>('wait-live-transcribe-ready'),
-  onMeetingFinished: subscription<unknown[]>('meeting-finished'),
   onMeetingUpdated: subscription<unknown[]>('meeting-updated'),
 };

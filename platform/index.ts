@@ -1,3 +1,4 @@
+import type { PlatformName } from '../core/platform-name';
 /**
  * What Tavlo needs of the operating system and of the window engine: this file is the whole interface, and nothing
  * outside `platform/` knows X11, D-Bus, browser flags or the DevTools protocol. A facility that a system lacks answers
@@ -7,7 +8,7 @@
 import { createAbsentPlatform } from './absent';
 import { createLinuxPlatform } from './linux/platform';
 
-export type PlatformName = 'darwin' | 'win32' | 'linux';
+export type { PlatformName };
 
 export type Point = { x: number; y: number };
 export type Size = { width: number; height: number };

@@ -3,10 +3,24 @@ import { dirname, join, normalize, relative } from 'node:path';
 import { expect, test } from 'vitest';
 
 const root = dirname(__dirname);
-const FOLDERS =
-  'core app account library capture speech live summarise ai meetings sharing ads ui platform tools/services'.split(
-    ' ',
-  );
+
+/** Each folder with those it may import, types included: the house from the ground to the roof. */
+const MAY_IMPORT: Record<string, string[]> = {
+  core: [],
+  platform: ['core'],
+  account: ['core', 'platform'],
+  library: ['core', 'platform', 'account'],
+  live: ['core', 'platform', 'account', 'library', 'summarise'],
+  speech: ['core', 'platform', 'account', 'library', 'summarise', 'live'],
+  summarise: ['core', 'platform', 'account', 'library'],
+  ai: ['core', 'platform', 'account', 'library', 'summarise', 'live', 'speech'],
+  capture: ['core', 'platform', 'account', 'library', 'summarise', 'live', 'speech', 'ai'],
+  meetings: ['core', 'platform', 'account', 'library', 'summarise', 'live', 'speech', 'ai', 'capture'],
+  sharing: ['core', 'platform', 'account', 'library', 'ai', 'meetings'],
+  ads: ['core', 'platform', 'account', 'library', 'summarise', 'ai'],
+};
+const GROUND = Object.keys(MAY_IMPORT);
+const FOLDERS = [...GROUND, 'app', 'ui', 'tools/services'];
 
 function sourcesBelow(folder: string): string[] {
   return readdirSync(join(root, folder), { withFileTypes: true }).flatMap((entry) => {
@@ -18,13 +32,15 @@ function sourcesBelow(folder: string): string[] {
 
 const sources = FOLDERS.flatMap(sourcesBelow);
 
-/** What a module really needs at run time; types cost nothing and may come from anywhere. */
-function importsOf(path: string) {
+/** What a module needs at run time; with types, also what it only knows by its shape. */
+function importsOf(path: string, { types = false } = {}) {
   const text = readFileSync(join(root, path), 'utf8');
   const statements = text.matchAll(
-    /^(?:import|export)\s(?!type\s)[^;'"]*?from\s+'([^']+)'|^import\s+'([^']+)'|import\('([^']+)'\)/gms,
+    /^(?:import|export)\s[^;'"]*?from\s+'([^']+)'|^import\s+'([^']+)'|import\('([^']+)'\)/gms,
   );
   return [...statements].flatMap(([statement, from, bare, lazy]) => {
+    if (types) return [from ?? bare ?? lazy ?? ''];
+    if (/^(import|export)\s+type\s/.test(statement)) return [];
     const named = statement.match(/\{([^}]*)\}/s)?.[1];
     const onlyTypes = named?.split(',').every((name) => !name.trim() || name.trim().startsWith('type '));
     return onlyTypes && /^(import|export)\s*\{/.test(statement) ? [] : [from ?? bare ?? lazy ?? ''];
@@ -38,7 +54,18 @@ function resolved(from: string, to: string) {
 }
 
 const imports = new Map(sources.map((path) => [path, importsOf(path)]));
-const isPage = (path: string) => path.startsWith('ui/');
+
+test.each(GROUND)('%s imports only what stands below it', (folder) => {
+  const upwards = sources
+    .filter((path) => path.startsWith(`${folder}/`))
+    .flatMap((path) =>
+      importsOf(path, { types: true })
+        .map((to) => (to.startsWith('.') ? resolved(path, to) : null))
+        .filter((to) => to && ![folder, ...(MAY_IMPORT[folder] ?? [])].includes(to.split('/')[0] ?? ''))
+        .map((to) => `${path} > ${to}`),
+    );
+  expect(upwards).toEqual([]);
+});
 
 test('nobody imports the composition root', () => {
   const importers = sources.filter(
@@ -56,7 +83,7 @@ test('only platform/ knows the window system and the system bus', () => {
 
 test('what the interface loads, directly or not, runs without Node', () => {
   const reached = new Map<string, string>();
-  const queue = sources.filter(isPage).map((path) => [path, path] as const);
+  const queue = sources.filter((path) => path.startsWith('ui/')).map((path) => [path, path] as const);
   for (let next = queue.pop(); next; next = queue.pop()) {
     const [path, way] = next;
     if (reached.has(path)) continue;

@@ -1,6 +1,8 @@
 import type { Account } from '../../account/account';
-import type { BridgeHandlers } from '../../app/bridge';
+import type { RequestHandlers } from '../../core/operation';
 import { userError } from '../../core/user-error';
+import type { PlatformWindow } from '../../platform';
+import type { libraryOperations } from '../operations';
 import type { EncryptedStorage } from './encrypted-storage-integration';
 
 type Parts = { encryptedStorage: EncryptedStorage; account: Pick<Account, 'signedInUserId' | 'status'> };
@@ -21,5 +23,5 @@ export function encryptedStorageRequests({ encryptedStorage, account }: Parts) {
     encryptedStorageInitiateRecovery: async () => encryptedStorage.initiateRecovery(await signedInUser()),
     encryptedStorageCompleteRecovery: async (_caller, verificationId, code) =>
       encryptedStorage.completeRecovery(await signedInUser(), verificationId, code),
-  } satisfies BridgeHandlers;
+  } satisfies RequestHandlers<typeof libraryOperations, PlatformWindow>;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { MeetingView } from '../../library/meeting-view';
 import type { CalendarEvent } from '../../meetings/calendar-event';
-import type { MeetingView } from '../../meetings/meeting-view';
 import { type AgendaItem, groupMeetingsByDay } from './agenda-days';
 
 const now = new Date('2026-03-10T11:30:00').getTime();

@@ -1,5 +1,5 @@
+import type { MeetingView } from '../../library/meeting-view';
 import type { CalendarEvent } from '../../meetings/calendar-event';
-import type { MeetingView } from '../../meetings/meeting-view';
 import { addDays, dayKey, dayLabel, dayOf, eventState, parseCalendarTime } from './calendar-rules';
 
 export type AgendaItem =

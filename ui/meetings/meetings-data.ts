@@ -1,7 +1,7 @@
 import type { AccountView } from '../../account/account-status';
 import type { PublicSettings } from '../../core/settings-values';
+import type { MeetingView } from '../../library/meeting-view';
 import type { CalendarEvent, CalendarStatus } from '../../meetings/calendar-event';
-import type { MeetingView } from '../../meetings/meeting-view';
 import { bridge } from '../bridge';
 
 export type KeepChoices = { audio: boolean; transcript: boolean; notes: boolean; summary: boolean };

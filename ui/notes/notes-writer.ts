@@ -1,6 +1,6 @@
 import { createNotesTurns } from '../../ai/notes-turns';
+import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
-import type { MeetingView } from '../../meetings/meeting-view';
 import { bridge } from '../bridge';
 
 /** Where a notes document or a summary is stored. */

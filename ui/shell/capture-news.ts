@@ -1,6 +1,6 @@
 import type { RecorderStatus } from '../../capture/recorder-status';
+import type { MeetingView } from '../../library/meeting-view';
 import { isAiFolderMime, type RecordingView } from '../../library/recording-view';
-import type { MeetingView } from '../../meetings/meeting-view';
 import {
   type Change,
   capturing,

@@ -1,7 +1,7 @@
 import type { AccountView } from '../../account/account-status';
 import type { PublicSettings } from '../../core/settings-values';
+import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
-import type { MeetingView } from '../../meetings/meeting-view';
 import type { TextKey } from '../strings';
 import {
   type CardAction,

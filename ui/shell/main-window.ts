@@ -1,6 +1,6 @@
 import type { AccountView } from '../../account/account-status';
 import type { MurriBridge } from '../../app/operations';
-import type { MeetingView } from '../../meetings/meeting-view';
+import type { MeetingView } from '../../library/meeting-view';
 import { errorMessageOr } from '../error-text';
 import { accountIdentities, isShownAround, rememberShownAround } from '../first-steps';
 import { showSnack } from '../kit';

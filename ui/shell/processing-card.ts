@@ -1,4 +1,4 @@
-import type { MeetingRecovery } from '../../meetings/meeting-view';
+import type { MeetingRecovery } from '../../library/meeting-view';
 import type { Translate } from '../locale';
 
 /** A meeting that is being finished in the background, or what went wrong with it. */

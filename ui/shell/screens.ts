@@ -1,8 +1,8 @@
 import { type ComponentType, lazy } from 'react';
 import type { AccountView, AgeStatus } from '../../account/account-status';
 import type { PublicSettings } from '../../core/settings-values';
+import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
-import type { MeetingView } from '../../meetings/meeting-view';
 import { LibraryGrid } from '../library/library-grid';
 import type { NoteShot, TourSpot } from './main-window-state';
 import type { ProcessingCardState } from './processing-card';

@@ -1,6 +1,6 @@
-import { flagsFromTavloAi } from '../ai/ai-privacy';
-import type { SettingsStore } from '../app/settings';
-import type { Account } from './account';
+import type { Account } from '../account/account';
+import type { SettingsStore } from '../core/settings-values';
+import { flagsFromTavloAi } from './ai-privacy';
 
 /** The part of the hosted AI service's access record that concerns the settings. */
 export type TavloAiAccess = { enabled: boolean; signedIn?: boolean };

@@ -1,0 +1,28 @@
+import type { PlatformWindow } from '../platform';
+
+/** What a provider gave for access to the user's account there. */
+export type OAuthTokens = {
+  accessToken: string;
+  refreshToken: string;
+  /** Milliseconds since the epoch. */
+  expiresAt: number;
+  email: string;
+};
+
+/** The connections of the account that is signed in. */
+export type AccountTokens = {
+  slackToken: string;
+  slackUserToken: string;
+  googleTokens: OAuthTokens | null;
+  outlookTokens: OAuthTokens | null;
+  teamsTokens: OAuthTokens | null;
+};
+
+/** The account's part of what the whole main process shares. */
+export type AccountState = AccountTokens & {
+  mainWindow: PlatformWindow | null;
+  databaseReady: boolean;
+  /** Signed in, or offline with a saved session. Locked, the program offers only sign-in. */
+  appUnlocked: boolean;
+  libraryMismatch: { ownerId: string; currentUserId: string } | null;
+};
