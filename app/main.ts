@@ -21,7 +21,7 @@ import { createPointerWatch } from '../capture/pointer-watch';
 import { createRecorderHub } from '../capture/recorder-hub';
 import { interfaceFolder, isPackaged } from '../core/folders';
 import { inBackground } from '../core/in-background';
-import { endRunningPrograms, runProgram } from '../core/run-program';
+import { endRunningPrograms } from '../core/run-program';
 import { resolveUserDataPath } from '../core/user-data';
 import { appVersion } from '../core/version';
 import { workingFolder } from '../core/working-folder';
@@ -280,7 +280,6 @@ const recorder = createRecorderHub({
   packaged: isPackaged,
   settings: settings.current,
   iconPath: () => appIconPath,
-  runProgram,
   hotkeys: () => hotkeys,
   showMainWindow: mainWindow.showMainWindow,
   syncMainRecorderUi: mainWindow.syncMainRecorderUi,

@@ -51,7 +51,6 @@ beforeAll(async () => {
     packaged: false,
     settings: () => ({ quality: 'balanced' }) as Settings,
     iconPath: () => '',
-    runProgram: async () => ({ status: 1 }),
     hotkeys: () => hotkeys,
     showMainWindow: refresh,
     syncMainRecorderUi: refresh,

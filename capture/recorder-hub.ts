@@ -1,4 +1,5 @@
 import type { MessageListeners, RequestHandlers } from '../core/operation';
+import { runProgram } from '../core/run-program';
 import type { Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import type { Platform, PlatformWindow } from '../platform';
@@ -40,8 +41,6 @@ type Outside = {
   packaged: boolean;
   settings: () => Settings;
   iconPath: () => string;
-  /** Runs a program of the system; rejects when it fails or takes longer than the limit. */
-  runProgram: (program: string, parameters: string[], limitMs: number) => Promise<{ status: number | null }>;
   /** What became of the capture's session is told by whoever keeps it. */
   recorderClosed: (how: { unexpectedly: boolean }) => unknown;
 } & Pick<
@@ -199,7 +198,7 @@ export function createRecorderHub(given: RecorderHubParts) {
       platform: platform.name,
       openAddress: platform.openers.openAddress,
       async runOpen(address) {
-        const { status } = await parts.runProgram('open', [address], 5000);
+        const { status } = await runProgram('open', [address], { limitMs: 5000, expected: 'any' });
         if (status !== 0) throw new Error(`The command "open" ended with ${status}.`);
       },
     });

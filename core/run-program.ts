@@ -1,68 +1,131 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import type { Readable } from 'node:stream';
 
 const KEPT_CHARACTERS = 262_144;
-/** How long a killed program may take to be really gone. */
+/** How long a killed program may take to be really gone; one that is stuck in the system must not hold us up. */
 const KILL_LIMIT_MS = 2_000;
+/** After the program has ended, something that it started can still hold its output open, for ever if need be. */
+const LAST_OUTPUT_LIMIT_MS = 500;
+
+export type ProgramOptions = {
+  /** Past this time the program is killed, with everything that it has started. Without a limit it may run for ever. */
+  limitMs?: number;
+  /** Nobody wants the result any more: the program is killed as if its time were up. */
+  signal?: AbortSignal;
+  environment?: NodeJS.ProcessEnv;
+  folder?: string;
+  /** Exit codes that are an answer. Any other ending is written to the log, unless all are expected. */
+  expected?: number[] | 'any';
+  /** Hears what the program writes while it runs. */
+  onOutput?: (text: string, from: 'stdout' | 'stderr') => void;
+};
 
 export type ProgramResult = {
   /** The exit code; null when the program was ended before its time, 1 when it could not be started. */
   status: number | null;
+  /** The last part of what it wrote. */
   stdout: string;
   stderr: string;
   /** Why it could not be started. */
   startError?: Error;
 };
 
-const running = new Set<ChildProcess>();
+export type StartedProgram = {
+  pid: number | undefined;
+  /** Never rejects. */
+  ended: Promise<ProgramResult>;
+  /** Kills the program with everything that it has started. */
+  end: () => void;
+};
 
-/**
- * Runs a program to its end, to the time limit or until the signal says that nobody wants its result any more. Never
- * rejects; keeps the last part of what the program wrote.
- */
-export function runProgram(
-  program: string,
-  parameters: string[],
-  limitMs: number,
-  signal?: AbortSignal,
-): Promise<ProgramResult> {
-  const ended = new Promise<ProgramResult>((resolve) => {
-    const result: ProgramResult = { status: null, stdout: '', stderr: '' };
-    const child = spawn(program, parameters, {
-      stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: true,
-      signal,
-      killSignal: 'SIGKILL',
-    });
-    running.add(child);
+const running = new Set<() => void>();
+let endsThemAtExit = false;
 
-    let timer = setTimeout(() => {
-      child.kill('SIGKILL');
-      // Its files can only be removed once it is gone, but a program stuck in the system must not hold us up.
-      timer = setTimeout(() => finish(null), KILL_LIMIT_MS);
-    }, limitMs);
-    function finish(status: number | null) {
-      clearTimeout(timer);
-      running.delete(child);
-      resolve({ ...result, status });
-    }
-
-    for (const name of ['stdout', 'stderr'] as const) {
-      child[name].setEncoding('utf8');
-      child[name].on('data', (text: string) => {
-        result[name] = (result[name] + text).slice(-KEPT_CHARACTERS);
-      });
-    }
-    child.on('error', (error) => {
-      if (child.pid !== undefined) return;
-      result.startError = error;
-      finish(1);
-    });
-    child.on('close', finish);
-  });
-  return ended.catch((startError: Error) => ({ status: 1, stdout: '', stderr: '', startError }));
+/** For the moment before we exit: none of the programs started here, nor what they started, may outlive us. */
+export function endRunningPrograms(): void {
+  for (const end of running) end();
 }
 
-/** For the moment before the program exits: none of the programs started here may outlive it. */
-export function endRunningPrograms(): void {
-  for (const child of running) child.kill('SIGKILL');
+/** Runs a program of the system or one of our own tools until it ends, is no longer wanted, or its time is up. */
+export function runProgram(program: string, values: string[], options: ProgramOptions): Promise<ProgramResult> {
+  return startProgram(program, values, options).ended;
+}
+
+/** The same for a program that stays: a server, or one that reports until it is ended. */
+export function startProgram(program: string, values: string[], options: ProgramOptions = {}): StartedProgram {
+  const { limitMs, signal, environment, folder, expected = [0], onOutput } = options;
+  const result: ProgramResult = { status: null, stdout: '', stderr: '' };
+  let child: ChildProcessByStdio<null, Readable, Readable>;
+  try {
+    child = spawn(program, values, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      env: environment,
+      cwd: folder,
+      // A process group of its own, so that its children can be ended with it.
+      detached: process.platform !== 'win32',
+    });
+  } catch (error) {
+    // Values with a zero byte, for one, are refused at once.
+    const startError = error as Error;
+    return { pid: undefined, ended: Promise.resolve({ ...result, status: 1, startError }), end: () => {} };
+  }
+
+  let end = () => {};
+  const ended = new Promise<ProgramResult>((resolve) => {
+    let lastWait: NodeJS.Timeout | undefined;
+    const settle = (status: number | null) => {
+      clearTimeout(limit);
+      clearTimeout(lastWait);
+      signal?.removeEventListener('abort', end);
+      running.delete(end);
+      child.stdout.destroy();
+      child.stderr.destroy();
+      resolve({ ...result, status });
+    };
+
+    end = () => {
+      killGroup(child.pid);
+      lastWait ??= setTimeout(settle, KILL_LIMIT_MS, null);
+    };
+    const limit = limitMs === undefined ? undefined : setTimeout(() => end(), limitMs);
+    if (!endsThemAtExit) process.once('exit', endRunningPrograms);
+    endsThemAtExit = true;
+    running.add(end);
+    if (signal?.aborted) end();
+    else signal?.addEventListener('abort', end, { once: true });
+
+    for (const name of ['stdout', 'stderr'] as const) {
+      child[name].setEncoding('utf8').on('data', (text: string) => {
+        result[name] = (result[name] + text).slice(-KEPT_CHARACTERS);
+        onOutput?.(text, name);
+      });
+    }
+    child.on('error', (startError) => {
+      if (child.pid !== undefined) return;
+      result.startError = startError;
+      settle(1);
+    });
+    child.on('exit', (status) => {
+      clearTimeout(lastWait);
+      lastWait = setTimeout(settle, LAST_OUTPUT_LIMIT_MS, status);
+    });
+    child.on('close', settle);
+  });
+
+  void ended.then(({ status, startError, stderr }) => {
+    if (expected === 'any' || signal?.aborted || (status !== null && !startError && expected.includes(status))) return;
+    const how = startError ? startError.message : status === null ? 'ended before its time' : `ended with ${status}`;
+    console.error(`tavlo: ${program} ${how}`, stderr.trim().slice(-400));
+  });
+  return { pid: child.pid, ended, end: () => end() };
+}
+
+function killGroup(pid: number | undefined) {
+  if (pid === undefined) return;
+  try {
+    process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
+  } catch {
+    // It has ended by itself.
+  }
 }

@@ -62,17 +62,16 @@ function mac(source: string) {
 }
 
 test('the helper takes the chord over, is compiled once for each source, and goes with us', async () => {
-  const source = 'printf arm; sleep 0.1; echo ed; exec sleep 60';
+  const source = 'echo "for $1"; printf arm; sleep 0.1; echo ed; exec sleep 60';
   const { opts, chords, compile } = mac(source);
   const first = arm(opts);
   expect([...chords]).toEqual(['Command+Alt+Shift+Q']);
   await eventually(() => first.armed);
   expect(chords.size).toBe(0);
   const helper = first.child;
-  expect(helper?.spawnargs.at(-1)).toBe('123');
   stop(first);
-  await eventually(() => helper?.signalCode);
-  expect([helper?.signalCode, existsSync(pidFile()), chords.size]).toEqual(['SIGKILL', false, 0]);
+  expect(await helper?.ended).toMatchObject({ status: null, stdout: expect.stringContaining('for 123') });
+  expect([existsSync(pidFile()), chords.size]).toEqual([false, 0]);
 
   // The number of a helper of long ago now belongs to another program.
   writeFileSync(pidFile(), String(process.pid));

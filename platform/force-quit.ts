@@ -1,9 +1,10 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { moduleFolder } from '../core/folders';
 import { trayLabel } from '../core/hotkeys';
+import { runProgram, type StartedProgram, startProgram } from '../core/run-program';
 import type { PlatformName, Shortcuts } from '.';
 
 /**
@@ -14,6 +15,7 @@ import type { PlatformName, Shortcuts } from '.';
 
 const HELPER = 'force-quit-mac';
 const QUICK_ANSWER_MS = 1000;
+const COMPILE_LIMIT_MS = 120_000;
 
 export function accelerator(platform: PlatformName): string {
   return platform === 'darwin' ? 'Command+Alt+Shift+Q' : 'Control+Alt+Shift+Q';
@@ -78,7 +80,7 @@ export type ForceQuitOptions = {
 };
 
 export type ForceQuitHandle = {
-  child: ChildProcess | null;
+  child: StartedProgram | null;
   /** The chord is registered as an ordinary shortcut. */
   fallback: boolean;
   /** Output of the helper that is not a whole line yet. */
@@ -104,7 +106,7 @@ export function stop(handle: ForceQuitHandle): void {
   if (handle.stopped) return;
   handle.stopped = true;
   unregisterFallback(handle);
-  handle.child?.kill('SIGKILL');
+  handle.child?.end();
   try {
     // Without waiting: the program is about to exit.
     if (handle.opts.platform === 'darwin') rmSync(pidFile(handle.opts), { force: true });
@@ -152,34 +154,34 @@ async function ensureBinary(opts: ForceQuitOptions): Promise<string> {
   return program;
 }
 
-function compileHelper(source: string, program: string): Promise<number | null> {
+async function compileHelper(source: string, program: string): Promise<number | null> {
   // Without the developer tools, calling the compiler would open a window that asks the user to install them.
   const script = 'xcode-select -p && exec clang -O2 -framework Carbon -o "$1" "$2"';
-  return new Promise((done, failed) => {
-    const compiler = spawn('sh', ['-c', script, 'sh', program, source], { stdio: 'ignore' });
-    compiler.on('error', failed);
-    compiler.on('exit', done);
+  const run = await runProgram('sh', ['-c', script, 'sh', program, source], {
+    limitMs: COMPILE_LIMIT_MS,
+    expected: 'any',
   });
+  return run.status;
 }
 
 function launchHelper(program: string, handle: ForceQuitHandle) {
   const { opts } = handle;
   endLeftOver(opts);
   unregisterFallback(handle);
-  const child = spawn(program, [String(opts.pid)], { stdio: ['ignore', 'pipe', 'ignore'] });
+  const child = startProgram(program, [String(opts.pid)], {
+    expected: 'any',
+    onOutput: (text, from) => from === 'stdout' && takeHelperOutput(handle, text, opts),
+  });
   handle.child = child;
   try {
     if (child.pid) writeFileSync(pidFile(opts), String(child.pid));
   } catch {
     // Only the next start would use it, to end a helper that was left over.
   }
-  child.stdout.setEncoding('utf8').on('data', (text: string) => takeHelperOutput(handle, text, opts));
-  const gone = () => {
+  void child.ended.then(() => {
     handle.child = null;
     if (!handle.armed) registerFallback(opts, handle);
-  };
-  child.on('error', gone);
-  child.on('exit', gone);
+  });
 }
 
 /** A helper of an earlier run would keep the chord from ours. Its number may belong to another program by now. */

@@ -6,13 +6,15 @@ const SHOWN_OUTPUT = 400;
 
 /** Whether Docker answers on this computer. Asks anew each time: the user may have started it just now. */
 export async function dockerAvailable(docker = 'docker'): Promise<boolean> {
-  return (await runProgram(docker, ['info'], PROBE_LIMIT_MS)).status === 0;
+  return (await runProgram(docker, ['info'], { limitMs: PROBE_LIMIT_MS, expected: 'any' })).status === 0;
 }
 
 /** Starts the containers of a compose file in the background; fails with what Docker said last. */
 export async function startContainers(composeFile: string, profile: string | null, docker = 'docker'): Promise<void> {
   const chosen = profile ? ['--profile', profile] : [];
-  const run = await runProgram(docker, ['compose', '-f', composeFile, ...chosen, 'up', '-d'], COMPOSE_LIMIT_MS);
+  const run = await runProgram(docker, ['compose', '-f', composeFile, ...chosen, 'up', '-d'], {
+    limitMs: COMPOSE_LIMIT_MS,
+  });
   if (run.status === 0) return;
   const said = run.stderr.trim() || run.stdout.trim();
   throw new Error(said.slice(-SHOWN_OUTPUT) || 'Docker Compose failed.', { cause: run.startError });

@@ -27,7 +27,12 @@ export async function spawnFfmpegAsync(
   limitMs: number,
   signal?: AbortSignal,
 ): Promise<FfmpegRun> {
-  const { startError, ...run } = await runProgram(program, parameters, limitMs, signal);
+  const { startError, ...run } = await runProgram(program, parameters, {
+    limitMs,
+    signal,
+    // Asked only about a file, FFmpeg always ends with 1; whoever wants more looks at the result.
+    expected: 'any',
+  });
   return startError ? { ...run, stderr: `${run.stderr}\n${startError.message}` } : run;
 }
 

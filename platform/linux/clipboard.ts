@@ -177,9 +177,9 @@ export function createClipboard(x: XLink, run: RunTool = runTool): Clipboard & {
     async readText() {
       if (content) return (content.formats.get('UTF8_STRING') ?? '').toString();
       const read = await run('xclip', ['-selection', 'clipboard', '-out', '-target', 'UTF8_STRING'], {
-        timeoutMs: 2_000,
+        limitMs: 2_000,
       });
-      return read.code === 0 ? read.output : '';
+      return read.status === 0 ? read.stdout : '';
     },
     close() {
       if (!content) return;

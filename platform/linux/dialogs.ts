@@ -1,5 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
+import { type StartedProgram, startProgram } from '../../core/run-program';
 import type { Dialogs, PlatformWindow } from '../index';
 import { type Bus, variant } from './bus';
 
@@ -27,26 +27,17 @@ export function createDialogs(
   sessionBus: Bus,
   { xWindowOf = () => null }: { xWindowOf?: (window: PlatformWindow) => number | null } = {},
 ): Dialogs & { close(): void } {
-  const open = new Set<ChildProcess>();
+  const open = new Set<StartedProgram>();
 
-  function zenity(values: string[], over?: PlatformWindow | null): Promise<string> {
-    const parent = over?.isVisible() && xWindowOf(over);
-    return new Promise((resolve) => {
-      const box = spawn('zenity', [...values, ...(parent ? ['--modal', `--attach=${parent}`] : [])], {
-        stdio: ['ignore', 'pipe', 'ignore'],
-      });
-      open.add(box);
-      let output = '';
-      box.stdout.setEncoding('utf8').on('data', (text: string) => {
-        output += text;
-      });
-      const finish = () => {
-        open.delete(box);
-        resolve(output);
-      };
-      box.on('error', finish);
-      box.on('close', finish);
-    });
+  async function zenity(values: string[], owner?: PlatformWindow | null): Promise<string> {
+    const parent = owner?.isVisible() && xWindowOf(owner);
+    const over = parent ? ['--modal', `--attach=${parent}`] : [];
+    // A dialog that is cancelled ends with 1.
+    const box = startProgram('zenity', [...values, ...over], { expected: 'any' });
+    open.add(box);
+    const { stdout } = await box.ended;
+    open.delete(box);
+    return stdout;
   }
 
   async function choose(choice: Choice): Promise<string[]> {
@@ -81,7 +72,7 @@ export function createDialogs(
     },
     chooseFiles: (options) => choose(options),
     close() {
-      for (const box of open) box.kill();
+      for (const box of open) box.end();
     },
   };
 }

@@ -66,6 +66,6 @@ test('the sound of the speakers is a device while somebody records it, and follo
 });
 
 test('without a sound server there is no such device', async () => {
-  const sound = createSystemSound({ run: async () => ({ code: null, output: '' }) });
+  const sound = createSystemSound({ run: async () => ({ status: null, stdout: '', stderr: '' }) });
   expect(await sound.openSystemSound()).toBe(null);
 });

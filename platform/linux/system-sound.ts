@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process';
 import { oneAfterAnother } from '../../core/one-after-another';
+import { startProgram } from '../../core/run-program';
 import type { Capture } from '../index';
+import { startDetached } from './openers';
 import { type RunTool, runTool } from './run-tool';
 
 const SOURCE = 'tavlo_system_sound_';
@@ -26,8 +27,8 @@ export function createSystemSound({
 
   /** A crash leaves the source behind; another running copy of the program keeps its own. */
   async function removeStale() {
-    const { output } = await run('pactl', ['list', 'short', 'modules']);
-    for (const line of output.split('\n')) {
+    const { stdout } = await run('pactl', ['list', 'short', 'modules']);
+    for (const line of stdout.split('\n')) {
       const owner = new RegExp(`source_name=${SOURCE}(\\d+)`).exec(line)?.[1];
       if (owner && !isRunning(Number(owner))) await run('pactl', ['unload-module', line.split('\t')[0] ?? '']);
     }
@@ -35,7 +36,7 @@ export function createSystemSound({
 
   /** Named in full: some sound servers take the short name of the default monitor for the microphone. */
   async function defaultMonitor(): Promise<string | null> {
-    const output = /^Default Sink: (.+)$/m.exec((await run('pactl', ['info'])).output)?.[1];
+    const output = /^Default Sink: (.+)$/m.exec((await run('pactl', ['info'])).stdout)?.[1];
     return output ? `${output}.monitor` : null;
   }
 
@@ -43,22 +44,22 @@ export function createSystemSound({
     await removeStale();
     const monitor = await defaultMonitor();
     if (!monitor) return null;
-    const { code, output } = await run('pactl', [
+    const { status, stdout } = await run('pactl', [
       'load-module',
       'module-remap-source',
       `master=${monitor}`,
       `source_name=${SOURCE}${process.pid}`,
       `source_properties='device.description="${LABEL}"'`,
     ]);
-    const module = output.trim();
-    if (code !== 0 || !module) return null;
+    const module = stdout.trim();
+    if (status !== 0 || !module) return null;
     return { module, stopFollowing: follow(() => void next(() => moveToDefault(module))) };
   }
 
   /** Somebody who plugs in headphones during a meeting still wants to have recorded what the others say. */
   async function moveToDefault(module: string) {
     const monitor = await defaultMonitor();
-    const streams = (await run('pactl', ['list', 'source-outputs'])).output.split(/^Source Output #/m);
+    const streams = (await run('pactl', ['list', 'source-outputs'])).stdout.split(/^Source Output #/m);
     const stream = streams.find((text) => new RegExp(`^\\s*Owner Module: ${module}$`, 'm').test(text));
     const index = stream && /^\d+/.exec(stream)?.[0];
     if (monitor && index) await run('pactl', ['move-source-output', index, monitor]);
@@ -87,10 +88,10 @@ export function createSystemSound({
         };
       }),
     removeStale: () => next(async () => (users ? undefined : removeStale())),
-    // At the end of the program nobody waits for an answer any more; the tool finishes alone.
+    // At the end of the program nobody waits for an answer any more; the tool must outlive us.
     close() {
       current?.stopFollowing();
-      if (current) void run('pactl', ['unload-module', current.module]);
+      if (current) void startDetached('pactl', ['unload-module', current.module]).catch(() => {});
     },
   };
 }
@@ -105,15 +106,12 @@ function isRunning(processId: number): boolean {
 
 /** Calls back whenever the sound server reports a change that can mean another default output. */
 function followDefaultOutput(changed: () => void): () => void {
-  const watch = spawn('pactl', ['subscribe'], {
-    stdio: ['ignore', 'pipe', 'ignore'],
-    env: { ...process.env, LC_ALL: 'C.UTF-8' },
+  const watch = startProgram('pactl', ['subscribe'], {
+    expected: 'any',
+    environment: { ...process.env, LC_ALL: 'C.UTF-8' },
+    onOutput(text) {
+      if (text.includes("'change' on server")) changed();
+    },
   });
-  watch.on('error', () => {});
-  watch.stdout.setEncoding('utf8').on('data', (text: string) => {
-    if (text.includes("'change' on server")) changed();
-  });
-  return () => {
-    watch.kill();
-  };
+  return watch.end;
 }
