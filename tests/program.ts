@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestAnswer, TestQuestion } from '../app/test-control';
@@ -54,6 +54,7 @@ export function programIn(environment: Record<string, string>, folder = mkdtempS
     isVisible: (view = 'main') => ask(view, { ask: 'visible' }) as Promise<boolean>,
     closeWindow: (view = 'main') => ask(view, { ask: 'close' }),
     async photograph(path: string, view = 'main') {
+      mkdirSync(dirname(path), { recursive: true });
       writeFileSync(path, Buffer.from((await ask(view, { ask: 'picture' })) as string, 'base64'));
     },
 
