@@ -50,7 +50,7 @@ export async function download(address: string, path: string, options: DownloadO
         onProgress?.(received, total);
       }
     }
-    const file = createWriteStream(path, { flags: goesOn ? 'a' : 'w' });
+    const file = createWriteStream(path, { flags: goesOn ? 'a' : 'w', flush: true });
     await pipeline(Readable.fromWeb(answer.body as never), counted, file, { signal: ending });
     if (total && received !== total) throw new Error(`${received} of ${total} bytes arrived`);
   } catch (error) {

@@ -7,6 +7,9 @@ import { dirname, join } from 'node:path';
  */
 export const moduleFolder = dirname(__dirname);
 
+/** The sources that a build was made from; a build for users no longer has them. */
+export const checkoutFolder = existsSync(join(moduleFolder, 'tests')) ? moduleFolder : join(moduleFolder, '..', '..');
+
 /** Packaged data: the catalogue schema, model catalogue and whatever else ships with the program. */
 export const resourcesFolder = join(moduleFolder, 'resources');
 

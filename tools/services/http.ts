@@ -1,9 +1,10 @@
+import { createReadStream, statSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { Readable } from 'node:stream';
+import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 
-export type ServiceName = 'accountApi' | 'webConsole' | 'hostedAi' | 'hostedAuth';
+export type ServiceName = 'accountApi' | 'webConsole' | 'hostedAi' | 'hostedAuth' | 'modelHub';
 
 export type Call = {
   method: string;
@@ -48,6 +49,8 @@ export type Disturbance = {
   delayMs?: number;
   /** The request is neither carried out nor answered. */
   silent?: boolean;
+  /** The connection breaks once this much of a file was sent. */
+  cutAfterBytes?: number;
   /** Answered instead of carrying the request out. */
   status?: number;
   answer?: unknown;
@@ -151,6 +154,33 @@ async function send(response: ServerResponse, { status = 200, headers = {}, json
   else response.end(json === undefined ? '' : JSON.stringify(json));
 }
 
+/** A file on the disk, or the part of it that was asked for. */
+export function fileAnswer(call: Call, file: string, headers: Record<string, string> = {}): Answer {
+  const { size } = statSync(file);
+  const common = { 'Accept-Ranges': 'bytes', ...headers };
+  const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(call.header('range')) ?? [];
+  const start = Number(from ?? 0);
+  const end = to ? Math.min(Number(to), size - 1) : size - 1;
+  if (from === undefined || start > end) {
+    return { headers: { ...common, 'Content-Length': String(size) }, stream: createReadStream(file) };
+  }
+  const part = { 'Content-Length': String(end - start + 1), 'Content-Range': `bytes ${start}-${end}/${size}` };
+  return { status: 206, headers: { ...common, ...part }, stream: createReadStream(file, { start, end }) };
+}
+
+function cutOff(whole: Readable, bytes: number): Readable {
+  return Readable.from(
+    (async function* () {
+      let left = bytes;
+      for await (const piece of whole) {
+        yield piece.subarray(0, left);
+        left -= piece.length;
+        if (left <= 0) throw new Error('The connection was cut.');
+      }
+    })(),
+  );
+}
+
 export type Service = { address: string; close(): Promise<void> };
 
 /** Serves the routes on the loopback interface, to requests that name exactly this address. */
@@ -179,6 +209,7 @@ export async function serve(name: ServiceName, port: number, routes: Route[], tr
         timers.add(timer);
       });
     }
+    if (fault?.cutAfterBytes !== undefined && reply.stream) reply.stream = cutOff(reply.stream, fault.cutAfterBytes);
     await send(response, reply);
   }
 

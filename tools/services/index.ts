@@ -4,6 +4,7 @@ import { digest } from './credentials';
 import { hostedAiRoutes } from './hosted-ai';
 import { hostedAuthRoutes, LOCAL_PUBLIC_KEY } from './hosted-auth';
 import { createTraffic, type Disturbance, Refusal, type Route, type Service, type ServiceName, serve } from './http';
+import { modelHubRoutes } from './model-hub';
 import { createObjectStorage } from './object-storage';
 import { openRecords } from './records';
 import { createSessions } from './sessions';
@@ -12,7 +13,13 @@ import { webConsoleRoutes } from './web-console';
 export type { Disturbance } from './http';
 
 /** Where the services are found unless a caller wants other ports; 0 takes any free one. */
-const PORTS: Record<ServiceName, number> = { accountApi: 8787, webConsole: 5174, hostedAi: 8790, hostedAuth: 8788 };
+const PORTS: Record<ServiceName, number> = {
+  accountApi: 8787,
+  webConsole: 5174,
+  hostedAi: 8790,
+  hostedAuth: 8788,
+  modelHub: 8791,
+};
 
 export type LocalServicesOptions = {
   /** Everything the services remember lies here. */
@@ -43,7 +50,7 @@ export async function findLocalServices(folder: string) {
  * workspaces, sign-in pages, share links, key recovery.
  */
 export async function startLocalServices({ folder, ports, delays, accessTokenSeconds = 3600 }: LocalServicesOptions) {
-  const addresses: Record<ServiceName, string> = { accountApi: '', webConsole: '', hostedAi: '', hostedAuth: '' };
+  const addresses = { accountApi: '', webConsole: '', hostedAi: '', hostedAuth: '', modelHub: '' };
   const traffic = createTraffic(delays);
   const records = openRecords(folder);
   const sessions = createSessions({
@@ -61,6 +68,7 @@ export async function startLocalServices({ folder, ports, delays, accessTokenSec
     webConsole: webConsoleRoutes({ ...outside, address: () => addresses.webConsole }),
     hostedAi: hostedAiRoutes(outside),
     hostedAuth: hostedAuthRoutes(outside),
+    modelHub: modelHubRoutes(),
   };
   const running: Service[] = [];
   const close = async () => {
@@ -119,6 +127,8 @@ export function environmentFor({ addresses }: Pick<LocalServices, 'addresses'>):
     TAVLO_AI_URL: addresses.hostedAi,
     SUPABASE_URL: addresses.hostedAuth,
     SUPABASE_ANON_KEY: LOCAL_PUBLIC_KEY,
+    // Only who asks for the test models with TAVLO_TEST_MODELS gets them.
+    TAVLO_TEST_MODEL_HUB: addresses.modelHub,
     // Unknown people have no picture here, and no address leaves the computer to find out.
     TAVLO_AVATAR_URL: addresses.accountApi,
   };

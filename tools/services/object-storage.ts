@@ -1,18 +1,8 @@
-import {
-  createReadStream,
-  createWriteStream,
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { createWriteStream, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { digest, randomToken, sign, signatureMatches } from './credentials';
-import { type Answer, type Call, Refusal, type Route } from './http';
+import { type Answer, type Call, fileAnswer, Refusal, type Route } from './http';
 
 const ADDRESS_LIFETIME_MS = 60 * 60 * 1000;
 
@@ -49,26 +39,9 @@ export function createObjectStorage(folder: string, secret: string, address: () 
   function deliver(call: Call): Answer {
     const file = check(call, 'get');
     if (!existsSync(file)) throw new Refusal(404, 'This file no longer exists.');
-    const { size } = statSync(file);
     const types: Record<string, string> = { mp4: 'video/mp4', webm: 'video/webm', txt: 'text/plain; charset=utf-8' };
     const type = types[(call.params.rest ?? '').split('.').at(-1) ?? ''] ?? 'application/octet-stream';
-    const headers = { 'Content-Type': type, 'Accept-Ranges': 'bytes', 'X-Content-Type-Options': 'nosniff' };
-    // Video players ask for parts to be able to jump.
-    const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(call.header('range')) ?? [];
-    const start = Number(from ?? 0);
-    const end = to ? Math.min(Number(to), size - 1) : size - 1;
-    if (from === undefined || start > end) {
-      return { headers: { ...headers, 'Content-Length': String(size) }, stream: createReadStream(file) };
-    }
-    return {
-      status: 206,
-      headers: {
-        ...headers,
-        'Content-Length': String(end - start + 1),
-        'Content-Range': `bytes ${start}-${end}/${size}`,
-      },
-      stream: createReadStream(file, { start, end }),
-    };
+    return fileAnswer(call, file, { 'Content-Type': type, 'X-Content-Type-Options': 'nosniff' });
   }
 
   const routes: Route[] = [

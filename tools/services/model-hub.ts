@@ -1,0 +1,23 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { checkoutFolder } from '../../core/folders';
+import { fileAnswer, Refusal, type Route } from './http';
+
+/** What the hubs for speech tools and models have, as far as there is something small in its place. */
+const FILES: Record<string, string> = {
+  'speechModels/ggml-test.en.bin': 'tests/models/speech/ggml-test.en.bin',
+};
+
+export function modelHubRoutes(): Route[] {
+  return [
+    [
+      'GET',
+      '/*',
+      (call) => {
+        const file = join(checkoutFolder, FILES[call.params.rest ?? ''] ?? '-');
+        if (!existsSync(file)) throw new Refusal(404, 'There is no such model.');
+        return fileAnswer(call, file, { 'Content-Type': 'application/octet-stream' });
+      },
+    ],
+  ];
+}
