@@ -1,0 +1,234 @@
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import * as litePipeline from '../summarise/lite-pipeline';
+import { findBinaryIn, findExactly, homebrewFolders, searchPath, type ToolRole, toolNames } from './find-tool';
+import { type Machine, thisMachine } from './runtime-budget';
+import {
+  isSpeechModelId,
+  knownModelId,
+  MODELS,
+  pickLiveStreamModel,
+  type SpeechModel,
+  type SpeechModelId,
+  TEST_MODEL,
+} from './speech-models';
+
+/** The release that the tools are downloaded from and that users are told to install. */
+export const WHISPER_TAG = 'v1.8.2';
+const WEAK_RAM_BYTES = 8 * 1024 ** 3;
+
+export type SpeechToolStatus = {
+  /** Recordings can be transcribed. */
+  ready: boolean;
+  cli: string;
+  server: string;
+  serverReady: boolean;
+  model: string;
+  modelId: SpeechModelId;
+  modelLabel: string;
+  platform: string;
+  canDownloadCli: boolean;
+  installError?: string;
+  /** What the user can do where the transcriber is missing and no install can bring it. */
+  cliMessage?: string;
+};
+
+export type LiveCaptureStatus = SpeechToolStatus & {
+  stream: string;
+  streamReady: boolean;
+  liveModelId: SpeechModelId;
+  liveModel: string;
+  liveReady: boolean;
+  liveEngine: 'tavlo-stream' | 'whisper-server' | 'vad' | 'unavailable';
+  /** Why there are no live captions; absent when there are. */
+  liveSetupMessage?: string;
+};
+
+export type ToolchainOutside = {
+  userData: string;
+  resourcesPath: string;
+  /** Tools and models that a checkout has built. */
+  vendor?: string;
+  /** A checkout can build the tools where nobody offers them for download. */
+  canBuildTools?: boolean;
+  /** Every model is the small one for tests. */
+  useTestModel?: boolean;
+  platform?: string;
+  architecture?: string;
+  environment?: NodeJS.ProcessEnv;
+  machine?: () => Machine;
+};
+
+export type Toolchain = ReturnType<typeof createToolchain>;
+
+/**
+ * Which speech tools and models are on this machine. Each question is answered from the disk, so that what is added or
+ * removed while the program runs counts at once.
+ */
+export function createToolchain({
+  userData,
+  resourcesPath,
+  vendor,
+  canBuildTools = false,
+  useTestModel = false,
+  platform = process.platform,
+  architecture = process.arch,
+  environment = process.env,
+  machine = thisMachine,
+}: ToolchainOutside) {
+  const folder = join(userData, 'whisper');
+  const processor = architecture === 'ia32' ? 'x64' : architecture;
+  /** Homebrew has no ready-made package there and would compile for longer than anybody waits. */
+  const isIntelMac = platform === 'darwin' && processor === 'x64';
+  let selectedModel: SpeechModelId = litePipeline.enabled(environment) ? litePipeline.whisperModelId() : 'medium-q5';
+  let lastInstallError = '';
+
+  const toolFolders = [
+    join(folder, 'bin'),
+    join(resourcesPath, 'whisper', 'bin'),
+    join(resourcesPath, 'whisper', `${platform}-${processor}`, 'bin'),
+    ...(vendor ? [join(vendor, 'bin'), join(vendor, `${platform}-${processor}`)] : []),
+    ...(vendor && platform === 'darwin' ? [join(vendor, processor)] : []),
+  ];
+
+  function toolPath(role: ToolRole): string {
+    const names = toolNames(role, platform);
+    for (const place of toolFolders) {
+      const found = findBinaryIn(place, names);
+      if (found) return found;
+    }
+    return (
+      findExactly(homebrewFolders(platform), names) || findExactly(searchPath(environment.PATH), names.slice(0, 1))
+    );
+  }
+  const cliPath = () => toolPath('cli');
+  const serverPath = () => toolPath('server');
+  const streamPath = () => toolPath('stream');
+  const brewBin = () => findExactly(homebrewFolders(platform), ['brew']);
+  const homebrewCli = () => !isIntelMac && brewBin() !== '';
+  const canDownloadCli = () => platform === 'win32' || canBuildTools || homebrewCli();
+
+  const model = (id: string = selectedModel): SpeechModel => (useTestModel ? TEST_MODEL : MODELS[knownModelId(id)]);
+  /** Where an install puts the model. */
+  const downloadedModelPath = (id?: string) => join(folder, 'models', model(id).file);
+  const modelOnDisk = (id?: string) => [downloadedModelPath(id)].find(existsSync) ?? '';
+
+  function modelPathForId(id?: string): string {
+    const places = [join(resourcesPath, 'whisper'), vendor].filter((place) => place !== undefined);
+    const shipped = places.map((place) => join(place, 'models', model(id).file));
+    return [downloadedModelPath(id), ...shipped].find(existsSync) ?? '';
+  }
+  const modelPath = () => modelPathForId();
+
+  /** The model for whole recordings. */
+  function defaultModelId(totalBytes = machine().totalBytes): SpeechModelId {
+    const forced = environment.WHISPER_MODEL?.trim() ?? '';
+    if (isSpeechModelId(forced)) return forced;
+    if (litePipeline.enabled(environment)) return litePipeline.whisperModelId();
+    return totalBytes > 0 && totalBytes <= WEAK_RAM_BYTES ? 'small' : 'medium-q5';
+  }
+
+  const liveStreamModelId = () =>
+    pickLiveStreamModel({
+      forced: environment.WHISPER_LIVE_MODEL?.trim() ?? '',
+      lite: litePipeline.enabled(environment),
+      selected: selectedModel,
+      machine: machine(),
+      isOnDisk: (id) => modelOnDisk(id) !== '',
+    });
+
+  function noCliMessage(): string {
+    if (isIntelMac) {
+      return 'Transcription needs the tool that ships with Tavlo on Intel Macs. Reinstall Tavlo, then try again.';
+    }
+    return `Transcription needs whisper-cli, and Tavlo cannot download it on this computer. Install whisper.cpp ${WHISPER_TAG} (build it from source, or use your package manager or Homebrew), then put whisper-cli in ${toolFolders[0]} or on your PATH and try again.`;
+  }
+
+  /** Why transcription is not ready. */
+  function missingMessage(): string {
+    if (lastInstallError) return lastInstallError;
+    if (!cliPath() && (isIntelMac || !canDownloadCli())) return noCliMessage();
+    return 'Transcription is not ready yet. It downloads in the background and stays on this computer.';
+  }
+
+  function status(): SpeechToolStatus {
+    const [cli, server, model] = [cliPath(), serverPath(), modelPath()];
+    const canDownload = canDownloadCli();
+    if (cli && model) lastInstallError = '';
+    return {
+      ready: Boolean(cli && model),
+      cli,
+      server,
+      serverReady: Boolean(server && model),
+      model,
+      modelId: selectedModel,
+      modelLabel: modelLabel(),
+      platform,
+      canDownloadCli: canDownload,
+      ...(lastInstallError ? { installError: lastInstallError } : {}),
+      ...(cli || canDownload ? {} : { cliMessage: noCliMessage() }),
+    };
+  }
+
+  function liveCaptureStatus(): LiveCaptureStatus {
+    const tools = status();
+    const stream = streamPath();
+    const liveModelId = liveStreamModelId();
+    const liveModel = modelPathForId(liveModelId);
+    const liveReady = Boolean(liveModel && (stream || tools.server));
+    const engines = [stream && 'tavlo-stream', tools.server && 'whisper-server', tools.cli && 'vad'] as const;
+    const problem = () => {
+      if (!tools.cli) return tools.cliMessage ?? missingMessage();
+      if (!liveModel) {
+        return `Live captions need ${model(liveModelId).file}. Tavlo can download it when you start a meeting or from Library → transcribe.`;
+      }
+      return 'Live streaming needs tavlo-transcribe-stream or whisper-server. Reinstall Tavlo or run the whisper build script from the repo.';
+    };
+    return {
+      ...tools,
+      stream,
+      streamReady: stream !== '',
+      liveModelId,
+      liveModel,
+      liveReady,
+      liveEngine: engines.find(Boolean) || 'unavailable',
+      ...(liveReady ? {} : { liveSetupMessage: problem() }),
+    };
+  }
+
+  const modelLabel = (id?: string) => model(id).label;
+
+  return {
+    folder,
+    model,
+    modelLabel,
+    modelFile: (id?: string) => model(id).file,
+    downloadedModelPath,
+    modelOnDisk,
+    modelPathForId,
+    modelPath,
+    selectedModel: () => selectedModel,
+    /** The model that the next transcription and the next start of the resident server use. Whoever selects last wins. */
+    selectModel: (id: string) => {
+      selectedModel = knownModelId(id);
+    },
+    defaultModelId,
+    liveStreamModelId,
+    cliPath,
+    serverPath,
+    streamPath,
+    brewBin,
+    homebrewCli,
+    status,
+    liveCaptureStatus,
+    missingMessage,
+    noteInstallError: (message: string) => {
+      lastInstallError = message.trim();
+    },
+    /** The environment of programs that we start: those of Homebrew can be found in it. */
+    spawnEnv: (): NodeJS.ProcessEnv => ({
+      ...environment,
+      PATH: [...homebrewFolders(platform), environment.PATH || '/usr/bin:/bin'].join(delimiter),
+    }),
+  };
+}
