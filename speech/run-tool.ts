@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { runProgram } from '../core/run-program';
+import { userError } from '../core/user-error';
+
+export type ToolRun = {
+  environment?: NodeJS.ProcessEnv;
+  /** Hears each percentage that the tool prints. */
+  onPercent?: (percent: number) => void;
+  limitMs?: number;
+  /** What to say when the time is up. */
+  limitMessage?: string;
+  signal?: AbortSignal;
+};
+
+export type ToolOutput = { stdout: string; stderr: string };
+
+export const INSTALL_TIMEOUT_MESSAGE = 'Preparing transcription timed out. Check your network and try again.';
+
+/**
+ * Runs a speech tool to its end and answers all that it wrote. Any other ending than success rejects: with the reason
+ * of the signal, with the message for its time limit, or with what the tool said, and its `exitCode`.
+ */
+export async function runTool(program: string, values: string[], run: ToolRun = {}): Promise<ToolOutput> {
+  const { environment, onPercent, limitMs, limitMessage = INSTALL_TIMEOUT_MESSAGE, signal } = run;
+  signal?.throwIfAborted();
+  if (!existsSync(program)) throw userError('TOOL_MISSING', `Missing ${basename(program)}.`);
+  const output: ToolOutput = { stdout: '', stderr: '' };
+  const timeUp = new AbortController();
+  const timer = limitMs && setTimeout(() => timeUp.abort(userError('TOOL_TIMEOUT', limitMessage)), limitMs);
+  const ending = signal ? AbortSignal.any([signal, timeUp.signal]) : timeUp.signal;
+  const { status, startError } = await runProgram(program, values, {
+    environment,
+    folder: dirname(program),
+    signal: ending,
+    // The caller hears of it.
+    expected: 'any',
+    onOutput: (text, from) => {
+      output[from] += text;
+      const percent = onPercent && /(\d+(?:\.\d+)?)\s*%/.exec(text)?.[1];
+      if (percent) onPercent(Number(percent));
+    },
+  });
+  if (timer) clearTimeout(timer);
+  ending.throwIfAborted();
+  if (startError) throw startError;
+  if (status === 0) return output;
+  const said = (output.stderr || output.stdout || `${basename(program)} failed${exitText(status)}`).trim().slice(-800);
+  throw Object.assign(new Error(said), { exitCode: status });
+}
+
+/** Windows answers its reasons as large numbers, which people look up in hexadecimal digits. */
+function exitText(status: number | null): string {
+  if (status === null) return '';
+  const code = status >>> 0;
+  return ` (exit ${status}${code > 255 ? `, 0x${code.toString(16).toUpperCase()}` : ''})`;
+}
