@@ -11,6 +11,8 @@ const CODECS: Record<string, string[]> = {
   '.wav': ['-vn', '-ac', '1', '-ar', '16000', '-f', 'wav'],
 };
 
+export type SpokenLine = { text: string; voice?: 'slt' | 'rms' | 'awb' | 'kal16'; pauseSeconds?: number };
+
 type Media = {
   seconds?: number;
   /** Width and height, as in `64x48`. */
@@ -19,19 +21,30 @@ type Media = {
   colour?: string;
   picture?: boolean;
   sound?: boolean;
+  /** Synthetic voices instead of the tone, one line after the other. The test model understands them. */
+  spoken?: SpokenLine[];
   /** WebM as a media recorder writes it: nothing in its header says how long it is. */
   streamed?: boolean;
   /** Further FFmpeg parameters for the output. */
   also?: string[];
 };
 
+function speech(lines: SpokenLine[]): string {
+  const voices = lines.map(
+    ({ text, voice = 'slt', pauseSeconds = 0.4 }, index) =>
+      `flite=text='${text.replaceAll("'", '’')}':voice=${voice},aresample=16000,apad=pad_dur=${pauseSeconds}[line${index}]`,
+  );
+  return `${voices.join(';')};${lines.map((_, index) => `[line${index}]`).join('')}concat=n=${lines.length}:v=0:a=1`;
+}
+
 /** A small recording from FFmpeg's own test sources; the kind follows the extension. Answers its path. */
 export function makeMedia(path: string, media: Media = {}): string {
   const { seconds = 1, size = '64x48', colour, picture = true, sound = true, streamed = false, also = [] } = media;
+  const tone = media.spoken ? speech(media.spoken) : `sine=frequency=440:duration=${seconds}`;
   const scene = colour ? `color=${colour}:size=${size}` : `testsrc=size=${size}`;
   const sources = [
     ...(picture ? ['-f', 'lavfi', '-i', `${scene}:rate=10:duration=${seconds}`] : []),
-    ...(sound ? ['-f', 'lavfi', '-i', `sine=frequency=440:duration=${seconds}`] : []),
+    ...(sound ? ['-f', 'lavfi', '-i', tone] : []),
   ];
   const output = [...(CODECS[extname(path).toLowerCase()] ?? []), ...also, streamed ? 'pipe:1' : path];
   mkdirSync(dirname(path), { recursive: true });

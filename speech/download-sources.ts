@@ -1,0 +1,36 @@
+import { type DownloadOptions, download } from '../core/download';
+import { userError } from '../core/user-error';
+import { INSTALL_TIMEOUT_MESSAGE } from './run-tool';
+
+/** Where the speech tools and models come from. Each address lacks the name of the file. */
+export const DOWNLOAD_SOURCES = {
+  speechModels: 'https://huggingface.co/ggerganov/whisper.cpp/resolve/main',
+  speechTools: 'https://github.com/ggml-org/whisper.cpp/releases/download/v1.8.2',
+};
+
+export type DownloadSources = typeof DOWNLOAD_SOURCES;
+
+/** The same files from one other server, which has a folder for each source. */
+export function sourcesAt(address: string): DownloadSources {
+  const sources = Object.keys(DOWNLOAD_SOURCES).map((name) => [name, `${address}/${name}`]);
+  return Object.fromEntries(sources);
+}
+
+type Follow = Omit<DownloadOptions, 'onProgress'> & { onPercent?: (percent: number) => void };
+
+/** Downloads a file of an install, with whole percentages up to 99: what follows takes a moment as well. */
+export async function follow(address: string, path: string, { onPercent, ...options }: Follow = {}): Promise<void> {
+  let told = -1;
+  const onProgress = (received: number, total: number) => {
+    const percent = total && Math.min(99, Math.round((received * 100) / total));
+    if (!total || percent === told) return;
+    told = percent;
+    onPercent?.(percent);
+  };
+  try {
+    await download(address, path, { ...options, onProgress });
+  } catch (error) {
+    const { code } = error as { code?: string };
+    throw code === 'DOWNLOAD_STALLED' ? userError('INSTALL_TIMEOUT', INSTALL_TIMEOUT_MESSAGE, error) : error;
+  }
+}

@@ -1,0 +1,168 @@
+import { existsSync } from 'node:fs';
+import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { fileDigest } from '../core/download';
+import { userError } from '../core/user-error';
+import { DOWNLOAD_SOURCES, type DownloadSources, follow } from './download-sources';
+import { findBinaryIn, toolNames } from './find-tool';
+import { INSTALL_TIMEOUT_MESSAGE, runTool } from './run-tool';
+import type { SpeechModel } from './speech-models';
+import { placeLibraries, placeProgramFile } from './tool-files';
+import type { SpeechToolStatus, Toolchain } from './toolchain';
+
+const INSTALL_TIMEOUT_MS = 15 * 60_000;
+/** Ready-made tools, which their makers offer for Windows only. The digest changes with the release. */
+const WIN_ZIP = 'whisper-bin-x64.zip';
+const WIN_ZIP_SHA256 = 'b1514ebc099765e39fa37eb780b92a140a94c86bb0b3b3d98226b38825979732';
+/** What a model file begins with. */
+const MODEL_MARK = 'lmgg';
+
+export type InstallProgress = { percent: number; label: string };
+export type OnInstallProgress = (progress: InstallProgress) => void;
+
+export type InstallOutside = {
+  toolchain: Toolchain;
+  sources?: DownloadSources;
+  /** Builds the tools where nobody offers them. */
+  buildTools?: (signal: AbortSignal) => Promise<unknown>;
+  limitMs?: number;
+  silenceLimitMs?: number;
+  platform?: string;
+};
+
+/** Brings what is missing: the selected speech model, and the tool that transcribes. */
+export function createInstall({
+  toolchain,
+  sources = DOWNLOAD_SOURCES,
+  buildTools,
+  limitMs = INSTALL_TIMEOUT_MS,
+  silenceLimitMs,
+  platform = process.platform,
+}: InstallOutside) {
+  const scratch = join(toolchain.folder, 'tmp');
+  let running: Promise<SpeechToolStatus> | null = null;
+
+  /** One install at a time; whoever asks meanwhile gets its result, and the first one its progress. */
+  function install(onProgress: OnInstallProgress = () => {}): Promise<SpeechToolStatus> {
+    running ??= withinLimit((signal) => installMissing(onProgress, signal)).finally(() => {
+      running = null;
+    });
+    return running;
+  }
+
+  async function withinLimit(work: (signal: AbortSignal) => Promise<SpeechToolStatus>) {
+    const limit = new AbortController();
+    const timer = setTimeout(() => limit.abort(userError('INSTALL_TIMEOUT', INSTALL_TIMEOUT_MESSAGE)), limitMs);
+    try {
+      return await work(limit.signal);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  async function installMissing(onProgress: OnInstallProgress, signal: AbortSignal): Promise<SpeechToolStatus> {
+    // Somebody may select another model meanwhile.
+    const modelId = toolchain.selectedModel();
+    const report = (percent: number, label = 'Downloading Tavlo AI') =>
+      onProgress({ percent: Math.round(percent), label });
+    report(1);
+    if (buildTools && !toolchain.cliPath()) await buildTools(signal);
+
+    const model = toolchain.downloadedModelPath(modelId);
+    if (!existsSync(model)) {
+      const address = `${sources.speechModels}/${basename(model)}?download=true`;
+      const onPercent = (percent: number) => report(percent * 0.7);
+      await downloadModel(address, model, toolchain.model(modelId), { onPercent, signal, silenceLimitMs });
+    }
+    if (platform === 'win32' && !toolchain.cliPath()) {
+      report(75);
+      await installWindowsTools((percent) => report(75 + percent * 0.2), signal);
+    }
+    if (!toolchain.cliPath() && toolchain.homebrewCli()) {
+      report(75, 'Installing Tavlo AI');
+      await runTool(toolchain.brewBin(), ['install', 'whisper.cpp'], { environment: toolchain.spawnEnv(), signal });
+    }
+    await rm(scratch, { recursive: true, force: true });
+
+    if (!toolchain.modelPathForId(modelId)) throw userError('INSTALL_INCOMPLETE', 'Tavlo AI did not install.');
+    if (!toolchain.cliPath()) throw userError('TOOL_MISSING', toolchain.missingMessage());
+    report(100, 'Ready');
+    return toolchain.status();
+  }
+
+  async function installWindowsTools(onPercent: (percent: number) => void, signal: AbortSignal) {
+    const archive = join(scratch, 'whisper-bin.zip');
+    const unpacked = join(scratch, 'bin');
+    await rm(unpacked, { recursive: true, force: true });
+    await mkdir(unpacked, { recursive: true });
+    await follow(`${sources.speechTools}/${WIN_ZIP}`, archive, { onPercent, signal, silenceLimitMs });
+    if ((await fileDigest(archive, signal)) !== WIN_ZIP_SHA256) {
+      await rm(archive);
+      const sentence = 'The transcription tool download did not match its checksum, so it was not installed.';
+      throw userError('WRONG_CHECKSUM', sentence);
+    }
+    await unpackZip(archive, unpacked, signal);
+    copyCli(unpacked, join(toolchain.folder, 'bin'), platform);
+  }
+
+  return {
+    install,
+    async ensureInstalled(onProgress?: OnInstallProgress): Promise<SpeechToolStatus> {
+      const status = toolchain.status();
+      return status.ready ? status : install(onProgress);
+    },
+  };
+}
+
+type Following = Parameters<typeof follow>[2];
+
+/** Downloads a model beside its place and moves it there once it is whole: a file there is never looked at again. */
+async function downloadModel(address: string, path: string, { bytes, sha256 }: SpeechModel, following: Following) {
+  const part = `${path}.part`;
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    await follow(address, part, { ...following, resume: sha256 !== undefined });
+  } catch (error) {
+    // A recording needs the room.
+    if ((error as { code?: string }).code === 'DISK_FULL') await rm(part, { force: true });
+    throw error;
+  }
+  const isWhole = sha256
+    ? (await stat(part)).size === bytes && (await fileDigest(part, following?.signal)) === sha256
+    : (await firstBytes(part, MODEL_MARK.length)) === MODEL_MARK;
+  if (!isWhole) {
+    await rm(part);
+    throw userError('WRONG_CHECKSUM', 'The download of Tavlo AI did not match its checksum, so it was not installed.');
+  }
+  await rename(part, path);
+}
+
+async function firstBytes(path: string, length: number): Promise<string> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length);
+    return buffer.toString('latin1', 0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Unpacks an archive with the means of Windows. */
+export async function unpackZip(archive: string, folder: string, signal?: AbortSignal): Promise<void> {
+  const quoted = (path: string) => `'${path.replaceAll("'", "''")}'`;
+  const command = `Expand-Archive -Force -LiteralPath ${quoted(archive)} -DestinationPath ${quoted(folder)}`;
+  const powershell = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe');
+  await runTool(powershell, ['-NoProfile', '-Command', command], { signal });
+}
+
+/** Takes the tools out of an unpacked archive. The transcriber comes last: once it is there, all counts as ready. */
+export function copyCli(unpacked: string, folder: string, platform: string): void {
+  const cli = findBinaryIn(unpacked, toolNames('cli', platform));
+  if (!cli) {
+    const sentence = 'The Tavlo AI download did not include the transcription tool.';
+    throw userError('INSTALL_INCOMPLETE', sentence);
+  }
+  const server = findBinaryIn(unpacked, toolNames('server', platform));
+  placeLibraries(dirname(cli), folder);
+  for (const tool of [server, cli].filter(Boolean)) placeProgramFile(tool, join(folder, basename(tool)));
+}

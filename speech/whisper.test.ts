@@ -1,0 +1,89 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { checkoutFolder } from '../core/folders';
+import { makeMedia } from '../tests/media';
+import { type LocalServices, startLocalServices } from '../tools/services';
+import { sourcesAt } from './download-sources';
+import { INSTALL_TIMEOUT_MESSAGE } from './run-tool';
+import { createWhisper } from './whisper';
+
+const vendor = join(checkoutFolder, 'vendor', 'whisper');
+
+const hubFolder = mkdtempSync(join(tmpdir(), 'model-hub-'));
+let services: LocalServices;
+let folder: string;
+beforeAll(async () => {
+  services = await startLocalServices({ folder: hubFolder });
+});
+afterAll(async () => {
+  await services?.close();
+  rmSync(hubFolder, { recursive: true });
+});
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'whisper-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+});
+
+const whisperHere = (given: Partial<Parameters<typeof createWhisper>[0]> = {}) =>
+  createWhisper({
+    userData: folder,
+    resourcesPath: join(folder, 'resources'),
+    vendor,
+    useTestModel: true,
+    sources: sourcesAt(services.addresses.modelHub),
+    ...given,
+  });
+
+/** Puts a fault in the way of the next download. */
+const disturb = (fault: { cutAfterBytes?: number; silent?: boolean; status?: number }) =>
+  services.disturb({ service: 'modelHub', path: '/*', times: 1, ...fault });
+
+test('an installed model and the real transcriber turn speech into text', async () => {
+  const whisper = whisperHere();
+  expect(whisper.status().ready).toBe(false);
+  const seen: number[] = [];
+  const installs = [whisper.install(({ percent }) => seen.push(percent)), whisper.ensureInstalled()];
+  expect((await Promise.all(installs)).map(({ ready }) => ready)).toEqual([true, true]);
+  expect(services.calls.filter(({ service }) => service === 'modelHub')).toHaveLength(1);
+  expect([seen[0], seen.at(-1), seen.length > 10]).toEqual([1, 100, true]);
+
+  const wav = makeMedia(join(folder, 'speech.wav'), { picture: false, spoken: [{ text: 'The budget is approved.' }] });
+  const { cliPath, modelPath, cliArgs, run } = whisper;
+  const percents: number[] = [];
+  await run(cliPath(), cliArgs(modelPath(), wav, join(folder, 'text')), {
+    onPercent: (percent) => percents.push(percent),
+  });
+  expect(readFileSync(join(folder, 'text.srt'), 'utf8')).toContain('The budget is approved.');
+  expect(percents).not.toEqual([]);
+});
+
+test('a download that was cut off goes on; one that is not what it should be is thrown away', async () => {
+  const whisper = whisperHere();
+  const part = `${whisper.downloadedModelPath()}.part`;
+  disturb({ cutAfterBytes: 8_000_000 });
+  await expect(whisper.install()).rejects.toMatchObject({ code: 'DOWNLOAD_CUT_OFF' });
+  const percents: number[] = [];
+  expect(await whisper.install(({ percent }) => percents.push(percent))).toMatchObject({ ready: true });
+  expect(percents[1]).toBeGreaterThan(40);
+
+  rmSync(whisper.modelPath());
+  writeFileSync(part, 'not the beginning of a model');
+  await expect(whisper.install()).rejects.toMatchObject({ code: 'WRONG_CHECKSUM' });
+  expect([existsSync(part), whisper.status().ready]).toEqual([false, false]);
+  expect(await whisper.install()).toMatchObject({ ready: true });
+});
+
+test('an install ends when the server falls silent, when its time is up, and where no tool can be had', async () => {
+  disturb({ silent: true });
+  await expect(whisperHere({ silenceLimitMs: 200 }).install()).rejects.toThrow(INSTALL_TIMEOUT_MESSAGE);
+  disturb({ silent: true });
+  await expect(whisperHere({ limitMs: 200 }).install()).rejects.toThrow(INSTALL_TIMEOUT_MESSAGE);
+  disturb({ status: 503 });
+  await expect(whisperHere().install()).rejects.toThrow('Download failed (503).');
+
+  const bare = whisperHere({ vendor: undefined, platform: 'darwin', architecture: 'x64', environment: {} });
+  await expect(bare.install()).rejects.toThrow('Reinstall Tavlo');
+  expect(bare.modelPath()).not.toBe('');
+});

@@ -1,0 +1,57 @@
+import { delimiter, dirname, join } from 'node:path';
+import { agentExecutable } from './agent-copy';
+import { createInstall, type InstallOutside } from './install-tools';
+import { runTool, type ToolRun } from './run-tool';
+import { type Machine, type RuntimeBudget, thisMachine, threadBudget, threadEnv } from './runtime-budget';
+import { createToolchain, type ToolchainOutside } from './toolchain';
+
+type Outside = Omit<ToolchainOutside, 'canBuildTools'> & Omit<InstallOutside, 'toolchain'>;
+
+export type Whisper = ReturnType<typeof createWhisper>;
+
+/** The speech tools of this machine: what is there, how it is run, and how it gets there. */
+export function createWhisper(outside: Outside) {
+  const { platform = process.platform, environment = process.env, machine = thisMachine } = outside;
+  const toolchain = createToolchain({ ...outside, canBuildTools: outside.buildTools !== undefined });
+  const budget = (given: Machine = machine()) => threadBudget(given, { platform, environment });
+
+  /** What to run in the place of a speech tool, and with which environment: see `agentExecutable`. */
+  function agentFor(tool: string, { threads }: Pick<RuntimeBudget, 'threads'> = budget()) {
+    const program = agentExecutable(tool, join(toolchain.folder, 'bin', 'agent'), platform);
+    const folders = [dirname(program), dirname(tool)];
+    const before = (path?: string) => [...folders, path].filter(Boolean).join(delimiter);
+    const inherited = toolchain.spawnEnv();
+    return {
+      program,
+      environment: {
+        ...inherited,
+        ...threadEnv({ threads }),
+        DYLD_LIBRARY_PATH: before(inherited.DYLD_LIBRARY_PATH),
+        LD_LIBRARY_PATH: before(inherited.LD_LIBRARY_PATH),
+        PATH: before(inherited.PATH),
+      },
+    };
+  }
+
+  return {
+    ...toolchain,
+    ...createInstall({ ...outside, toolchain }),
+    /** How hard a speech tool that starts now may work. */
+    budget,
+    agentFor,
+
+    /** Runs the command-line transcriber. Other tools need no name of ours: `runTool`. */
+    run(tool: string, values: string[], options: ToolRun = {}) {
+      const { program, environment } = agentFor(tool);
+      return runTool(program, values, { ...options, environment: { ...environment, ...options.environment } });
+    },
+
+    /** Has the transcriber write `<output>.srt` and print its progress. */
+    cliArgs(model: string, wav: string, output: string, given: Partial<RuntimeBudget> = {}): string[] {
+      const now = budget();
+      const threads = Math.max(1, Math.min(now.threads, given.threads || now.threads));
+      const noGpu = given.noGpu || now.noGpu ? ['-ng'] : [];
+      return ['-m', model, '-f', wav, '-l', 'en', '-osrt', '-of', output, '-pp', ...noGpu, '-t', String(threads)];
+    },
+  };
+}
