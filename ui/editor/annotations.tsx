@@ -7,7 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { drawAnnotations, findAnnotationAt, visibleAnnotations } from '../../capture/annotations';
+import { drawAnnotations, findAnnotationAt, visibleAnnotations } from '../../capture/drawing/annotations';
 import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';
 import { bridge } from '../bridge';

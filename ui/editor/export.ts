@@ -1,5 +1,5 @@
 import { useCallback, useSyncExternalStore } from 'react';
-import { drawAnnotations, drawLogoWatermark, preloadLogo, visibleAnnotations } from '../../capture/annotations';
+import { drawAnnotations, drawLogoWatermark, preloadLogo, visibleAnnotations } from '../../capture/drawing/annotations';
 import { QUALITY_PRESETS } from '../../capture/quality-presets';
 import { mediaSource } from '../../library/media/media-url';
 import type { RecordingView } from '../../library/recording-view';

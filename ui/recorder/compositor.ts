@@ -1,4 +1,4 @@
-import { drawAnnotations, drawWebcamBubble, type Stroke, visibleAnnotations } from '../../capture/annotations';
+import { drawAnnotations, drawWebcamBubble, type Stroke, visibleAnnotations } from '../../capture/drawing/annotations';
 import type { Point } from '../../platform';
 import { createFrameOutput, frameTime } from './frame-output';
 import { createPictureCopy } from './picture-copy';

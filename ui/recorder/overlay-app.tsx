@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { webcamBubbleRect } from '../../capture/annotations';
+import { webcamBubbleRect } from '../../capture/drawing/annotations';
 import type { RecorderStatus } from '../../capture/recorder-status';
 import type { Point, Rectangle, Size } from '../../platform';
 import { bridge } from '../bridge';

@@ -1,5 +1,5 @@
 import { type PointerEvent, type Ref, useRef } from 'react';
-import { webcamBubbleRect } from '../../capture/annotations';
+import { webcamBubbleRect } from '../../capture/drawing/annotations';
 import type { Point, Size } from '../../platform';
 
 /** What the overlay has to know while something on it is dragged. */

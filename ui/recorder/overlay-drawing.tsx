@@ -5,7 +5,7 @@ import {
   strokesAfter,
   type ToolState,
   visibleAnnotations,
-} from '../../capture/annotations';
+} from '../../capture/drawing/annotations';
 import type { Point } from '../../platform';
 import { bridge } from '../bridge';
 import { Button, ChoiceRow, Icon, swatch } from '../kit';

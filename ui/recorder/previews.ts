@@ -1,4 +1,4 @@
-import { drawCovering } from '../../capture/webcam-bubble';
+import { drawCovering } from '../../capture/drawing/webcam-bubble';
 
 /** Small pictures of a running take for the other windows. At most one of each kind is on its way. */
 

@@ -1,5 +1,5 @@
 import type { MurriBridge } from '../../app/operations';
-import { type Stroke, strokesAfter } from '../../capture/annotations';
+import { type Stroke, strokesAfter } from '../../capture/drawing/annotations';
 import { type CapturePreflight, SCREEN_OFF_MESSAGE } from '../../capture/preflight';
 import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder-messages';
 import type { RecorderStatus } from '../../capture/recorder-status';

@@ -1,5 +1,5 @@
 import type { MurriBridge } from '../../app/operations';
-import type { Stroke } from '../../capture/annotations';
+import type { Stroke } from '../../capture/drawing/annotations';
 import type { RecorderConfig, StopSource } from '../../capture/recorder-messages';
 import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';

@@ -1,4 +1,4 @@
-import type { Point } from '../platform';
+import type { Point } from '../../platform';
 import type { DrawingContext } from './annotations';
 
 /** The user's face in a circle over the recorded picture. */

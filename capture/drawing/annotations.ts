@@ -1,5 +1,5 @@
-import type { RecordingAnnotation } from '../library/recording-view';
-import type { Point } from '../platform';
+import type { RecordingAnnotation } from '../../library/recording-view';
+import type { Point } from '../../platform';
 
 export { drawLogoWatermark, makeWatermarkSprite, preloadLogo } from './logo-watermark';
 /**
