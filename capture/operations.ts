@@ -2,11 +2,9 @@ import { message, request, subscription } from '../core/operation';
 import type { MeetingView } from '../library/meeting-view';
 import type { RecordingView } from '../library/recording-view';
 import type { MediaAccess, Rectangle } from '../platform';
-import type { SourceList } from './capture-sources';
 import type { StrokeMessage, ToolState } from './drawing/annotations';
 import type { FinishRequest } from './finish-recording';
 import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './live-notes';
-import type { CapturePreflight, WantedInputs } from './preflight';
 import type { RecorderLogEvent } from './recorder-log';
 import type {
   PointerSample,
@@ -20,6 +18,8 @@ import type { RecorderStatus } from './recorder-status';
 import type { ToolbarSize } from './recorder-windows';
 import type { BarPlace, OverlaySize } from './recording-bar';
 import type { BeginRequest, BegunRecording } from './sessions';
+import type { SourceList } from './sources/capture-sources';
+import type { CapturePreflight, WantedInputs } from './sources/preflight';
 
 export const captureOperations = {
   /** Null when the meeting left nothing to keep. */

@@ -4,29 +4,29 @@ import type { Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import type { Platform, PlatformWindow } from '../platform';
 import { applyContentProtection } from '../platform/content-protection';
-import { createCaptureGrant } from './capture-grant';
-import { probeScreenAccess } from './capture-sources';
 import { createDisplayAwake } from './display-awake';
 import { createEscapeKey } from './escape-key';
 import { createLiveState, type LiveStateParts } from './live-state';
-import {
-  cameraSettingsUrls,
-  microphoneSettingsUrls,
-  openMacSettings,
-  readMediaStatus,
-  screenSettingsUrls,
-} from './media-access';
 import { recordingTrayExtras } from './meeting-toolbar';
 import { createOpenRecorder, type OpenRecorderParts } from './open-recorder';
 import type { captureOperations } from './operations';
-import { type PromptedInput, runCapturePreflight, type WantedInputs } from './preflight';
 import { writeRecorderLog } from './recorder-log';
 import { createRecorderGate, promiseWithTimeout } from './recorder-open';
 import { createRecorderRelay, type RecorderRelayParts } from './recorder-relay';
 import type { CapturePush, RecorderState } from './recorder-state';
 import { createRecorderWindows } from './recorder-windows';
 import { createRecordingBar } from './recording-bar';
-import { captureScreenStill, stillSize } from './screen-still';
+import { createCaptureGrant } from './sources/capture-grant';
+import { probeScreenAccess } from './sources/capture-sources';
+import {
+  cameraSettingsUrls,
+  microphoneSettingsUrls,
+  openMacSettings,
+  readMediaStatus,
+  screenSettingsUrls,
+} from './sources/media-access';
+import { type PromptedInput, runCapturePreflight, type WantedInputs } from './sources/preflight';
+import { captureScreenStill, stillSize } from './sources/screen-still';
 
 /** A screen that takes longer to give a small picture will not give a recording either. */
 const PROBE_LIMIT_MS = 4000;

@@ -1,6 +1,6 @@
 import type { MurriBridge } from '../../app/operations';
-import type { CaptureSourceView, SourceKind } from '../../capture/capture-sources';
 import type { RecorderOptions } from '../../capture/recorder-messages';
+import type { CaptureSourceView, SourceKind } from '../../capture/sources/capture-sources';
 import type { MediaAccess } from '../../platform';
 import { errorMessageOr } from '../error-text';
 import type { Translate } from '../locale';

@@ -1,5 +1,5 @@
 import { useEffect, useId, useState, useSyncExternalStore } from 'react';
-import type { SourceKind } from '../../capture/capture-sources';
+import type { SourceKind } from '../../capture/sources/capture-sources';
 import { bridge } from '../bridge';
 import { useDialogKeys } from '../dialog-keys';
 import { Button, ChoiceRow, classNames, Icon, Modal } from '../kit';

@@ -1,4 +1,4 @@
-import type { CaptureSourceView } from '../../capture/capture-sources';
+import type { CaptureSourceView } from '../../capture/sources/capture-sources';
 import { picture, SAMPLES } from '../kit/kit-samples';
 import type { standInBridge } from '../shell/preview/stand-in-bridge';
 

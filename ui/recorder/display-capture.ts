@@ -1,5 +1,5 @@
-import { DEVELOPMENT_RUNTIME } from '../../capture/capture-sources';
 import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder-open';
+import { DEVELOPMENT_RUNTIME } from '../../capture/sources/capture-sources';
 import type { PlatformName } from '../../platform';
 import { isLive, stopTracks } from './media-tracks';
 

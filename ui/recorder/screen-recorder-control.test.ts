@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MurriBridge } from '../../app/operations';
-import type { CapturePreflight } from '../../capture/preflight';
 import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder-messages';
 import type { RecorderStatus } from '../../capture/recorder-status';
+import type { CapturePreflight } from '../../capture/sources/preflight';
 import type { RecordingView } from '../../library/recording-view';
 import { createScreenRecorderControl } from './screen-recorder-control';
 import type { Take, TakeHost } from './take';

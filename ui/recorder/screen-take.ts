@@ -1,6 +1,6 @@
-import { isScreenId } from '../../capture/capture-sources';
 import { captureProfile, fitCaptureSize, isLowEndDevice } from '../../capture/quality-presets';
 import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder-open';
+import { isScreenId } from '../../capture/sources/capture-sources';
 import { keepAudioContextRunning } from './audio-graph';
 import { type AudioMix, createAudioMix } from './audio-mix';
 import { type CaptureLossPolicy, createCaptureLossPolicy } from './capture-loss';

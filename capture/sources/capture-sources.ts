@@ -1,4 +1,4 @@
-import { userError } from '../core/user-error';
+import { userError } from '../../core/user-error';
 import type {
   Capture,
   CaptureSource,
@@ -7,7 +7,7 @@ import type {
   Picture,
   PlatformName,
   Size,
-} from '../platform';
+} from '../../platform';
 import type { ScreenProbe } from './preflight';
 
 /** Which screens and windows can be recorded, and what the user hears when one cannot. Pure, apart from the listing. */

@@ -1,5 +1,5 @@
-import { userError } from '../core/user-error';
-import type { Capture, Display, Picture, PlatformName, Size } from '../platform';
+import { userError } from '../../core/user-error';
+import type { Capture, Display, Picture, PlatformName, Size } from '../../platform';
 import { listDesktopSources, pickCaptureStillSource, type StillPick, stillSourceTypes } from './capture-sources';
 
 /** Still pictures of what is being recorded, taken beside the recording. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { MediaAccess, PlatformName } from '../platform';
+import type { MediaAccess, PlatformName } from '../../platform';
 import { type MediaOutside, mayUse } from './media-access';
 import { type PromptedInput, runCapturePreflight, type ScreenProbe } from './preflight';
 

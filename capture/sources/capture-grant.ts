@@ -1,5 +1,8 @@
-import { userError } from '../core/user-error';
-import type { Capture, CaptureSource, MediaAccess, PlatformName, PlatformWindow } from '../platform';
+import { userError } from '../../core/user-error';
+import type { Capture, CaptureSource, MediaAccess, PlatformName, PlatformWindow } from '../../platform';
+import type { PreparedCapture } from '../recorder-messages';
+import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../recorder-open';
+import type { RecorderState } from '../recorder-state';
 import {
   listDesktopSources,
   listingTimeoutMessage,
@@ -11,9 +14,6 @@ import {
   unavailableSourceMessage,
   withoutOwnWindows,
 } from './capture-sources';
-import type { PreparedCapture } from './recorder-messages';
-import { DEFAULT_WAIT_MS, promiseWithTimeout } from './recorder-open';
-import type { RecorderState } from './recorder-state';
 
 const THUMBNAIL = { width: 320, height: 180 };
 

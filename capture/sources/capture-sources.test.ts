@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { CaptureSourcePreview } from '../platform';
+import type { CaptureSourcePreview } from '../../platform';
 import {
   listDesktopSources,
   pickCaptureStillSource,

@@ -1,4 +1,4 @@
-import type { MediaAccess, PlatformName } from '../platform';
+import type { MediaAccess, PlatformName } from '../../platform';
 
 /** Whether the system lets Tavlo record what the user chose. Pure, apart from the readings and questions passed in. */
 

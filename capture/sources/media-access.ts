@@ -1,4 +1,4 @@
-import type { MediaAccess, PagePermission, PlatformName } from '../platform';
+import type { MediaAccess, PagePermission, PlatformName } from '../../platform';
 import { isBlocked, type PromptedInput } from './preflight';
 
 /** Cameras and microphones that pages ask for, and the pages of the system's settings where the user allows them. */
