@@ -1,5 +1,5 @@
 import type { AccountState } from '../account/account-state';
-import type { RecorderState } from '../capture/recorder-state';
+import type { RecorderState } from '../capture/recorder/recorder-state';
 
 /**
  * What the whole main process shares. Everything runs on one event loop, so the fields need no locks; each has one

@@ -1,4 +1,8 @@
-import { type CaptureHotkeyState, type CaptureIntent, createCaptureHotkeyController } from '../capture/capture-hotkey';
+import {
+  type CaptureHotkeyState,
+  type CaptureIntent,
+  createCaptureHotkeyController,
+} from '../capture/recorder/capture-hotkey';
 import { ACTIONS, displayAccelerator, type HotkeyAction, type HotkeyStatus, resolveAction } from '../core/hotkeys';
 import type { Notifications, PlatformName, Shortcuts } from '../platform';
 import { notificationIconPath } from '../platform/icons';

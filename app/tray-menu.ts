@@ -1,4 +1,4 @@
-import type { RecordingTrayEntry } from '../capture/meeting-toolbar';
+import type { RecordingTrayEntry } from '../capture/recorder/meeting-toolbar';
 import { type HotkeyAction, trayLabel } from '../core/hotkeys';
 import type { MenuItem, PlatformName } from '../platform';
 import { menuLabel as forceQuitLabel } from '../platform/force-quit';

@@ -5,7 +5,7 @@ import type { RecordingView } from '../library/recording-view';
 import { awaitSessionQueue, withTimeout } from './bounded-wait';
 import type { CaptureSession, FoundSession } from './capture-session';
 import type { CapturesSettled } from './captures-settled';
-import type { RecorderStatus } from './recorder-status';
+import type { RecorderStatus } from './recorder/recorder-status';
 import { liveAiEntries } from './recording-session';
 import { reportedLiveMs, sizeOf } from './screen-staging';
 import type { Asking, CaptureSessions } from './sessions';

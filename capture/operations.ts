@@ -5,7 +5,7 @@ import type { MediaAccess, Rectangle } from '../platform';
 import type { StrokeMessage, ToolState } from './drawing/annotations';
 import type { FinishRequest } from './finish-recording';
 import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './live-notes';
-import type { RecorderLogEvent } from './recorder-log';
+import type { RecorderLogEvent } from './recorder/recorder-log';
 import type {
   PointerSample,
   PreparedCapture,
@@ -13,10 +13,10 @@ import type {
   RecorderControl,
   RecorderControlAction,
   RecorderOptions,
-} from './recorder-messages';
-import type { RecorderStatus } from './recorder-status';
-import type { ToolbarSize } from './recorder-windows';
-import type { BarPlace, OverlaySize } from './recording-bar';
+} from './recorder/recorder-messages';
+import type { RecorderStatus } from './recorder/recorder-status';
+import type { ToolbarSize } from './recorder/recorder-windows';
+import type { BarPlace, OverlaySize } from './recorder/recording-bar';
 import type { BeginRequest, BegunRecording } from './sessions';
 import type { SourceList } from './sources/capture-sources';
 import type { CapturePreflight, WantedInputs } from './sources/preflight';

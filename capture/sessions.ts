@@ -6,8 +6,8 @@ import { userError } from '../core/user-error';
 import type { PlatformWindow } from '../platform';
 import { mergeRanges } from '../speech/speech-ranges';
 import type { CaptureSession, FoundSession, SessionMap } from './capture-session';
-import { type RecorderLogEvent, writeRecorderLog } from './recorder-log';
-import type { RecorderStatus } from './recorder-status';
+import { type RecorderLogEvent, writeRecorderLog } from './recorder/recorder-log';
+import type { RecorderStatus } from './recorder/recorder-status';
 import { adoptAiSession, findLiveSession, resolveMeetingSession, resolveScreenSession } from './recording-session';
 import {
   mergeTiming,

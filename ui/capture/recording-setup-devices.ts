@@ -1,4 +1,4 @@
-import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder-open';
+import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder/recorder-open';
 import { stopTracks } from '../recorder/media-tracks';
 
 export type CaptureDevice = { deviceId: string; label: string };

@@ -1,5 +1,5 @@
 import type { MurriBridge } from '../../app/operations';
-import type { RecorderOptions } from '../../capture/recorder-messages';
+import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { CaptureSourceView, SourceKind } from '../../capture/sources/capture-sources';
 import type { MediaAccess } from '../../platform';
 import { errorMessageOr } from '../error-text';

@@ -1,4 +1,4 @@
-import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder-open';
+import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder/recorder-open';
 import { DEVELOPMENT_RUNTIME } from '../../capture/sources/capture-sources';
 import type { PlatformName } from '../../platform';
 import { isLive, stopTracks } from './media-tracks';

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { webcamBubbleRect } from '../../capture/drawing/annotations';
-import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import type { Point, Rectangle, Size } from '../../platform';
 import { bridge } from '../bridge';
 import { Button } from '../kit';

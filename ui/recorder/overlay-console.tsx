@@ -7,7 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import type { Point, Rectangle } from '../../platform';
 import { bridge } from '../bridge';
 import { formatClock } from '../format';

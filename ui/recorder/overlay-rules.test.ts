@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import { clampRect, FIRST_STATUS, placeBarNearRegion, statusArrived, takesMouse, wantedSize } from './overlay-rules';
 
 const recording: RecorderStatus = { phase: 'recording', elapsed: 5000 };

@@ -1,5 +1,5 @@
-import type { RecorderStatus } from '../../capture/recorder-status';
-import type { OverlaySize } from '../../capture/recording-bar';
+import type { RecorderStatus } from '../../capture/recorder/recorder-status';
+import type { OverlaySize } from '../../capture/recorder/recording-bar';
 import type { Rectangle, Size } from '../../platform';
 
 /** What the overlay shows, how large its window is and when it takes the mouse. */

@@ -1,5 +1,5 @@
-import type { RecorderLogEvent } from '../../capture/recorder-log';
-import type { StopSource } from '../../capture/recorder-messages';
+import type { RecorderLogEvent } from '../../capture/recorder/recorder-log';
+import type { StopSource } from '../../capture/recorder/recorder-messages';
 import { errorMessageOr } from '../error-text';
 import { type ClockSnapshot, createRecordingClock } from './recording-clock';
 

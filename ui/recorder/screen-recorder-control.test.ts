@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MurriBridge } from '../../app/operations';
-import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder-messages';
-import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder/recorder-messages';
+import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import type { CapturePreflight } from '../../capture/sources/preflight';
 import type { RecordingView } from '../../library/recording-view';
 import { createScreenRecorderControl } from './screen-recorder-control';

@@ -1,7 +1,7 @@
 import type { MurriBridge } from '../../app/operations';
 import { type Stroke, strokesAfter } from '../../capture/drawing/annotations';
-import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder-messages';
-import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder/recorder-messages';
+import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import { type CapturePreflight, SCREEN_OFF_MESSAGE } from '../../capture/sources/preflight';
 import { userError } from '../../core/user-error';
 import type { RecordingView } from '../../library/recording-view';

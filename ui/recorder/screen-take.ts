@@ -1,5 +1,5 @@
 import { captureProfile, fitCaptureSize, isLowEndDevice } from '../../capture/quality-presets';
-import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder-open';
+import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder/recorder-open';
 import { isScreenId } from '../../capture/sources/capture-sources';
 import { keepAudioContextRunning } from './audio-graph';
 import { type AudioMix, createAudioMix } from './audio-mix';

@@ -1,4 +1,4 @@
-import { promiseWithTimeout } from '../../capture/recorder-open';
+import { promiseWithTimeout } from '../../capture/recorder/recorder-open';
 
 /** The waits of a start: each is logged, and none is longer than the start may take. */
 

@@ -1,6 +1,6 @@
 import type { MurriBridge } from '../../app/operations';
 import type { Stroke } from '../../capture/drawing/annotations';
-import type { RecorderConfig, StopSource } from '../../capture/recorder-messages';
+import type { RecorderConfig, StopSource } from '../../capture/recorder/recorder-messages';
 import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';
 import type { ClockSnapshot, RecordingClock } from './recording-clock';

@@ -1,4 +1,4 @@
-import type { PointerSample, RecorderConfig } from '../../capture/recorder-messages';
+import type { PointerSample, RecorderConfig } from '../../capture/recorder/recorder-messages';
 
 /** How the recorded picture follows the pointer: closer while it moves fast, with a circle where it clicks. */
 

@@ -1,4 +1,4 @@
-import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import type { MeetingView } from '../../library/meeting-view';
 import { isAiFolderMime, type RecordingView } from '../../library/recording-view';
 import {

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { AccountView } from '../../account/account-status';
-import type { RecorderStatus } from '../../capture/recorder-status';
+import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
 import { accountReplaced, accountStatusArrived, firstScreen } from './account-rules';

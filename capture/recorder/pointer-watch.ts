@@ -1,7 +1,7 @@
-import type { Capture, Displays, Point, Rectangle } from '../platform';
+import type { Capture, Displays, Point, Rectangle } from '../../platform';
+import { isWindowId } from '../sources/capture-sources';
 import { type PointerState, pointerPollMs, shouldEmitPointer } from './capture-host';
 import type { PointerSample } from './recorder-messages';
-import { isWindowId } from './sources/capture-sources';
 
 const WINDOW_BOUNDS_KEPT_MS = 100;
 

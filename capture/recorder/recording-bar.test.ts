@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Rectangle } from '../platform';
+import type { Rectangle } from '../../platform';
 import { meetingBarBounds } from './recorder-windows';
 import { clampBarBounds, defaultOverlayBar, resizedBar } from './recording-bar';
 

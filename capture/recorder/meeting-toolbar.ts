@@ -1,4 +1,4 @@
-import type { PlatformWindow, Point } from '../platform';
+import type { PlatformWindow, Point } from '../../platform';
 
 /** The window of the meeting bar: hidden, put back, and what the tray offers instead of it. */
 

@@ -1,7 +1,7 @@
-import type { Push } from '../core/operation';
-import type { libraryOperations } from '../library/operations';
-import type { CaptureSource, PlatformWindow, Rectangle } from '../platform';
-import type { captureOperations } from './operations';
+import type { Push } from '../../core/operation';
+import type { libraryOperations } from '../../library/operations';
+import type { CaptureSource, PlatformWindow, Rectangle } from '../../platform';
+import type { captureOperations } from '../operations';
 import type { RecorderConfig } from './recorder-messages';
 
 type CaptureEvents = typeof captureOperations & Pick<typeof libraryOperations, 'onRecordingUpdated'>;

@@ -1,6 +1,6 @@
-import type { MeetingView } from '../library/meeting-view';
-import type { Notifications } from '../platform';
-import { notificationIconPath } from '../platform/icons';
+import type { MeetingView } from '../../library/meeting-view';
+import type { Notifications } from '../../platform';
+import { notificationIconPath } from '../../platform/icons';
 import type { CaptureIntent, RecorderHotkeys } from './capture-hotkey';
 import type { DisplayAwake } from './display-awake';
 import type { EscapeKey } from './escape-key';

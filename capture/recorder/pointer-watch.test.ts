@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Display, Rectangle } from '../platform';
+import type { Display, Rectangle } from '../../platform';
 import { isLowSpec, liveDiarizeIntervalMs, pointerPollMs } from './capture-host';
 import { createPointerWatch } from './pointer-watch';
 import type { PointerSample } from './recorder-messages';

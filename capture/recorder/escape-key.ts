@@ -1,4 +1,4 @@
-import type { Shortcuts } from '../platform';
+import type { Shortcuts } from '../../platform';
 
 export type EscapeUse = 'cancel-start' | 'end-drawing';
 export type EscapeKey = ReturnType<typeof createEscapeKey>;

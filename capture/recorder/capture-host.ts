@@ -1,5 +1,5 @@
 import { cpus, totalmem } from 'node:os';
-import type { Point } from '../platform';
+import type { Point } from '../../platform';
 
 /** What this computer can bear beside a running capture. */
 

@@ -1,4 +1,4 @@
-import { userError } from '../core/user-error';
+import { userError } from '../../core/user-error';
 
 /** How long a part of an opening may take before the user hears of it. */
 export const DEFAULT_WAIT_MS = 8000;

@@ -1,4 +1,4 @@
-import type { Display, Displays, PlatformWindow, Point, Rectangle } from '../platform';
+import type { Display, Displays, PlatformWindow, Point, Rectangle } from '../../platform';
 import type { RecorderControl } from './recorder-messages';
 import type { CapturePush, RecorderState } from './recorder-state';
 

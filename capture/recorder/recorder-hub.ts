@@ -1,32 +1,32 @@
-import type { MessageListeners, RequestHandlers } from '../core/operation';
-import { runProgram } from '../core/run-program';
-import type { Settings } from '../core/settings-values';
-import { userError } from '../core/user-error';
-import type { Platform, PlatformWindow } from '../platform';
-import { applyContentProtection } from '../platform/content-protection';
-import { createDisplayAwake } from './display-awake';
-import { createEscapeKey } from './escape-key';
-import { createLiveState, type LiveStateParts } from './live-state';
-import { recordingTrayExtras } from './meeting-toolbar';
-import { createOpenRecorder, type OpenRecorderParts } from './open-recorder';
-import type { captureOperations } from './operations';
-import { writeRecorderLog } from './recorder-log';
-import { createRecorderGate, promiseWithTimeout } from './recorder-open';
-import { createRecorderRelay, type RecorderRelayParts } from './recorder-relay';
-import type { CapturePush, RecorderState } from './recorder-state';
-import { createRecorderWindows } from './recorder-windows';
-import { createRecordingBar } from './recording-bar';
-import { createCaptureGrant } from './sources/capture-grant';
-import { probeScreenAccess } from './sources/capture-sources';
+import type { MessageListeners, RequestHandlers } from '../../core/operation';
+import { runProgram } from '../../core/run-program';
+import type { Settings } from '../../core/settings-values';
+import { userError } from '../../core/user-error';
+import type { Platform, PlatformWindow } from '../../platform';
+import { applyContentProtection } from '../../platform/content-protection';
+import type { captureOperations } from '../operations';
+import { createCaptureGrant } from '../sources/capture-grant';
+import { probeScreenAccess } from '../sources/capture-sources';
 import {
   cameraSettingsUrls,
   microphoneSettingsUrls,
   openMacSettings,
   readMediaStatus,
   screenSettingsUrls,
-} from './sources/media-access';
-import { type PromptedInput, runCapturePreflight, type WantedInputs } from './sources/preflight';
-import { captureScreenStill, stillSize } from './sources/screen-still';
+} from '../sources/media-access';
+import { type PromptedInput, runCapturePreflight, type WantedInputs } from '../sources/preflight';
+import { captureScreenStill, stillSize } from '../sources/screen-still';
+import { createDisplayAwake } from './display-awake';
+import { createEscapeKey } from './escape-key';
+import { createLiveState, type LiveStateParts } from './live-state';
+import { recordingTrayExtras } from './meeting-toolbar';
+import { createOpenRecorder, type OpenRecorderParts } from './open-recorder';
+import { writeRecorderLog } from './recorder-log';
+import { createRecorderGate, promiseWithTimeout } from './recorder-open';
+import { createRecorderRelay, type RecorderRelayParts } from './recorder-relay';
+import type { CapturePush, RecorderState } from './recorder-state';
+import { createRecorderWindows } from './recorder-windows';
+import { createRecordingBar } from './recording-bar';
 
 /** A screen that takes longer to give a small picture will not give a recording either. */
 const PROBE_LIMIT_MS = 4000;

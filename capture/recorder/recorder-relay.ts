@@ -1,11 +1,11 @@
-import type { PlatformWindow } from '../platform';
+import type { PlatformWindow } from '../../platform';
+import type { CaptureSession } from '../capture-session';
+import type { TimingReport } from '../screen-staging';
 import type { RecorderHotkeys } from './capture-hotkey';
-import type { CaptureSession } from './capture-session';
 import { writeRecorderLog } from './recorder-log';
 import type { RecorderControl, RecorderControlAction, StopSource } from './recorder-messages';
 import type { CapturePush, RecorderState } from './recorder-state';
 import type { RecorderStatus } from './recorder-status';
-import type { TimingReport } from './screen-staging';
 
 const MOST_LEVELS = 16;
 const STOP_SOURCES: readonly string[] = ['tray', 'hotkey', 'queued', 'overlay'] satisfies StopSource[];

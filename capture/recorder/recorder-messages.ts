@@ -1,5 +1,5 @@
-import type { RecordingQuality } from '../core/settings-values';
-import type { CapturePreflight } from './sources/preflight';
+import type { RecordingQuality } from '../../core/settings-values';
+import type { CapturePreflight } from '../sources/preflight';
 
 /** What the windows of a capture and the main process say to each other, beside the recorder's status. */
 

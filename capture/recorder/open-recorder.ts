@@ -1,13 +1,13 @@
-import { resolveRecordingQuality, type Settings } from '../core/settings-values';
-import { userError } from '../core/user-error';
-import type { CaptureSource, PlatformName } from '../platform';
+import { resolveRecordingQuality, type Settings } from '../../core/settings-values';
+import { userError } from '../../core/user-error';
+import type { CaptureSource, PlatformName } from '../../platform';
+import type { CaptureGrant } from '../sources/capture-grant';
+import { screenPermissionBlock } from '../sources/capture-sources';
+import type { CapturePreflight, WantedInputs } from '../sources/preflight';
 import type { RecorderConfig, RecorderOptions } from './recorder-messages';
 import type { createRecorderGate } from './recorder-open';
 import type { RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
-import type { CaptureGrant } from './sources/capture-grant';
-import { screenPermissionBlock } from './sources/capture-sources';
-import type { CapturePreflight, WantedInputs } from './sources/preflight';
 
 export type MotionSettings = Pick<Settings, 'mouseZoom' | 'mouseZoomSpeed' | 'clickBounce' | 'clickCircleColor'>;
 

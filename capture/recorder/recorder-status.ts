@@ -1,5 +1,5 @@
-import type { MeetingRecovery } from '../library/meeting-view';
-import type { CapturePreflight } from './sources/preflight';
+import type { MeetingRecovery } from '../../library/meeting-view';
+import type { CapturePreflight } from '../sources/preflight';
 
 /** What a recorder tells of itself, and the main process of the work that follows. A reader uses what is there. */
 export type RecorderStatus = {

@@ -1,4 +1,4 @@
-import type { Power } from '../platform';
+import type { Power } from '../../platform';
 import { writeRecorderLog } from './recorder-log';
 
 export type DisplayAwake = ReturnType<typeof createDisplayAwake>;
