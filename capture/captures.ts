@@ -4,17 +4,17 @@ import type { Recordings } from '../library/recordings';
 import type { StorageSettings } from '../library/storage';
 import type { Notifications } from '../platform';
 import { notificationIconPath } from '../platform/icons';
-import { type CaptureEndHooks, createCaptureEnds } from './capture-ends';
 import { createCaptureNotes } from './capture-notes';
-import { createCapturesSettled } from './captures-settled';
 import { type AfterCapture, createFinishRecording } from './finish-recording';
 import { createLibraryTakes } from './library-take';
-import { createLiveNotes, type LiveNotesOutside } from './live-notes';
 import type { CapturePush, RecorderState } from './recorder/recorder-state';
 import type { RecorderStatus } from './recorder/recorder-status';
 import { createCaptureRecovery } from './recovery';
+import { type CaptureEndHooks, createCaptureEnds } from './running/capture-ends';
+import { createCapturesSettled } from './running/captures-settled';
+import { createLiveNotes, type LiveNotesOutside } from './running/live-notes';
+import { createCaptureSessions, type LiveLane } from './running/sessions';
 import { captureSessionListeners, captureSessionRequests } from './session-requests';
-import { createCaptureSessions, type LiveLane } from './sessions';
 
 export type CapturesParts = {
   state: Pick<RecorderState, 'mainWindow' | 'toolbarWindow' | 'recordingLive'>;

@@ -7,16 +7,16 @@ import type { Catalogue } from '../library/catalogue/catalogue';
 import type { RecordingRow, RecordingView } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../library/storage';
-import { withTimeout } from './bounded-wait';
 import type { CaptureNotes } from './capture-notes';
-import type { CaptureSession } from './capture-session';
-import type { CapturesSettled } from './captures-settled';
 import { forgetTakeRecord, type LibraryTakes, type NewTake, type TakeRow } from './library-take';
 import { writeRecorderLog } from './recorder/recorder-log';
 import type { StopSource } from './recorder/recorder-messages';
-import { resolveScreenSession } from './recording-session';
-import { sizeOf } from './screen-staging';
-import type { CaptureSessions } from './sessions';
+import { withTimeout } from './running/bounded-wait';
+import type { CaptureSession } from './running/capture-session';
+import type { CapturesSettled } from './running/captures-settled';
+import { resolveScreenSession } from './running/recording-session';
+import { sizeOf } from './running/screen-staging';
+import type { CaptureSessions } from './running/sessions';
 
 export type FinishRequest = {
   id: string;

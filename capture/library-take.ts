@@ -8,8 +8,8 @@ import type { RecordingRow } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { commitFile, localFile, type StorageSettings } from '../library/storage';
 import type { SpeechRange } from '../speech/speech-ranges';
-import { sizeOf } from './screen-staging';
-import { removeStagingFolder } from './staging-folder';
+import { sizeOf } from './running/screen-staging';
+import { removeStagingFolder } from './running/staging-folder';
 
 /** The row of a screen capture, as it is when its video has just come into the library. */
 export type TakeRow = Pick<

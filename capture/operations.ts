@@ -4,7 +4,6 @@ import type { RecordingView } from '../library/recording-view';
 import type { MediaAccess, Rectangle } from '../platform';
 import type { StrokeMessage, ToolState } from './drawing/annotations';
 import type { FinishRequest } from './finish-recording';
-import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './live-notes';
 import type { RecorderLogEvent } from './recorder/recorder-log';
 import type {
   PointerSample,
@@ -17,7 +16,8 @@ import type {
 import type { RecorderStatus } from './recorder/recorder-status';
 import type { ToolbarSize } from './recorder/recorder-windows';
 import type { BarPlace, OverlaySize } from './recorder/recording-bar';
-import type { BeginRequest, BegunRecording } from './sessions';
+import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './running/live-notes';
+import type { BeginRequest, BegunRecording } from './running/sessions';
 import type { SourceList } from './sources/capture-sources';
 import type { CapturePreflight, WantedInputs } from './sources/preflight';
 

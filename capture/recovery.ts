@@ -9,7 +9,6 @@ import type { RecordingRow, RecordingView } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { moveOver, writeSidecar } from '../library/storage';
 import { type CaptureNotes, noteShotsIn } from './capture-notes';
-import type { CapturesSettled } from './captures-settled';
 import { AFTER_CAPTURE, type AfterCapture, NOTHING_AFTER_CAPTURE } from './finish-recording';
 import {
   forgetTakeRecord,
@@ -19,6 +18,7 @@ import {
   type TakeRecord,
   type TakeRow,
 } from './library-take';
+import type { CapturesSettled } from './running/captures-settled';
 import {
   listRecStagingDirs,
   liveNotesPath,
@@ -28,10 +28,10 @@ import {
   type StagingEntry,
   stagedVideo,
   stagedVideoPath,
-} from './screen-staging';
-import { mayRecover } from './session-rights';
-import type { CaptureSessions } from './sessions';
-import { isSomebodyElses, removeStagingFolder } from './staging-folder';
+} from './running/screen-staging';
+import { mayRecover } from './running/session-rights';
+import type { CaptureSessions } from './running/sessions';
+import { isSomebodyElses, removeStagingFolder } from './running/staging-folder';
 
 type Outside = {
   captures: Pick<CaptureSessions, 'sessions'>;

@@ -1,6 +1,6 @@
 import type { PlatformWindow } from '../../platform';
-import type { CaptureSession } from '../capture-session';
-import type { TimingReport } from '../screen-staging';
+import type { CaptureSession } from '../running/capture-session';
+import type { TimingReport } from '../running/screen-staging';
 import type { RecorderHotkeys } from './capture-hotkey';
 import { writeRecorderLog } from './recorder-log';
 import type { RecorderControl, RecorderControlAction, StopSource } from './recorder-messages';

@@ -1,5 +1,5 @@
 import type { Displays, Origin, PlatformWindow, Rectangle, WindowOptions, Windows } from '../../platform';
-import { withTimeout } from '../bounded-wait';
+import { withTimeout } from '../running/bounded-wait';
 import {
   concealMeetingToolbar,
   dockMeetingToolbarOffscreen,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatRecorderLog } from './recorder/recorder-log';
+import { formatRecorderLog } from '../recorder/recorder-log';
 import { mergeTiming, parseRecStagingId, resolveRecoveredDuration, withMicGap } from './screen-staging';
 
 test('a checkpoint keeps what a report does not mention', () => {

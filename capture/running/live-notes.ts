@@ -1,10 +1,10 @@
 import { mkdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createNotesTurns } from '../ai/notes-turns';
-import { writeStateFile } from '../core/state-file';
-import { userError } from '../core/user-error';
-import type { Picture } from '../platform';
+import { createNotesTurns } from '../../ai/notes-turns';
+import { writeStateFile } from '../../core/state-file';
+import { userError } from '../../core/user-error';
+import type { Picture } from '../../platform';
 import type { CaptureSession, FoundSession } from './capture-session';
 import { adoptAiSession } from './recording-session';
 import { liveNotesPath } from './screen-staging';

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { inBackground } from '../core/in-background';
-import type { RecordingView } from '../library/recording-view';
+import { inBackground } from '../../core/in-background';
+import type { RecordingView } from '../../library/recording-view';
+import type { RecorderStatus } from '../recorder/recorder-status';
 import { awaitSessionQueue, withTimeout } from './bounded-wait';
 import type { CaptureSession, FoundSession } from './capture-session';
 import type { CapturesSettled } from './captures-settled';
-import type { RecorderStatus } from './recorder/recorder-status';
 import { liveAiEntries } from './recording-session';
 import { reportedLiveMs, sizeOf } from './screen-staging';
 import type { Asking, CaptureSessions } from './sessions';

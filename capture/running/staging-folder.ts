@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
-import { workingFolder, writeWorkingFile } from '../core/working-folder';
+import { workingFolder, writeWorkingFile } from '../../core/working-folder';
 import { isStagingFolder, type StagingKind } from './session-rights';
 
 /** Tells the recovery whose capture a folder holds, and which copy of the program is still at work on it. */

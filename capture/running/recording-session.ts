@@ -1,4 +1,4 @@
-import type { CaptureSource } from '../platform';
+import type { CaptureSource } from '../../platform';
 import type { CaptureSession, FoundSession, SessionMap } from './capture-session';
 
 /** Finds sessions by what they are. Where several fit, the oldest counts. */
