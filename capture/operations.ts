@@ -3,7 +3,6 @@ import type { MeetingView } from '../library/meeting-view';
 import type { RecordingView } from '../library/recording-view';
 import type { MediaAccess, Rectangle } from '../platform';
 import type { StrokeMessage, ToolState } from './drawing/annotations';
-import type { FinishRequest } from './finish-recording';
 import type { RecorderLogEvent } from './recorder/recorder-log';
 import type {
   PointerSample,
@@ -18,6 +17,7 @@ import type { ToolbarSize } from './recorder/recorder-windows';
 import type { BarPlace, OverlaySize } from './recorder/recording-bar';
 import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './running/live-notes';
 import type { BeginRequest, BegunRecording } from './running/sessions';
+import type { FinishRequest } from './saving/finish-recording';
 import type { SourceList } from './sources/capture-sources';
 import type { CapturePreflight, WantedInputs } from './sources/preflight';
 

@@ -1,10 +1,10 @@
 import type { MessageListeners, RequestHandlers } from '../core/operation';
 import type { PlatformWindow } from '../platform';
-import type { FinishRecording } from './finish-recording';
 import type { captureOperations } from './operations';
 import type { CaptureEnds } from './running/capture-ends';
 import type { LiveNotes } from './running/live-notes';
 import type { CaptureSessions } from './running/sessions';
+import type { FinishRecording } from './saving/finish-recording';
 
 type Parts = { captures: CaptureSessions; ends: CaptureEnds; finish: FinishRecording; liveNotes: LiveNotes };
 

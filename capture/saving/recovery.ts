@@ -2,12 +2,26 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { inBackground } from '../core/in-background';
-import type { Catalogue } from '../library/catalogue/catalogue';
-import { ensureSeekableMedia, probeDurationMs } from '../library/media/media-tools';
-import type { RecordingRow, RecordingView } from '../library/recording-view';
-import type { Recordings } from '../library/recordings';
-import { moveOver, writeSidecar } from '../library/storage';
+import { inBackground } from '../../core/in-background';
+import type { Catalogue } from '../../library/catalogue/catalogue';
+import { ensureSeekableMedia, probeDurationMs } from '../../library/media/media-tools';
+import type { RecordingRow, RecordingView } from '../../library/recording-view';
+import type { Recordings } from '../../library/recordings';
+import { moveOver, writeSidecar } from '../../library/storage';
+import type { CapturesSettled } from '../running/captures-settled';
+import {
+  listRecStagingDirs,
+  liveNotesPath,
+  recStagingRoot,
+  reportedLiveMs,
+  resolveRecoveredDuration,
+  type StagingEntry,
+  stagedVideo,
+  stagedVideoPath,
+} from '../running/screen-staging';
+import { mayRecover } from '../running/session-rights';
+import type { CaptureSessions } from '../running/sessions';
+import { isSomebodyElses, removeStagingFolder } from '../running/staging-folder';
 import { type CaptureNotes, noteShotsIn } from './capture-notes';
 import { AFTER_CAPTURE, type AfterCapture, NOTHING_AFTER_CAPTURE } from './finish-recording';
 import {
@@ -18,20 +32,6 @@ import {
   type TakeRecord,
   type TakeRow,
 } from './library-take';
-import type { CapturesSettled } from './running/captures-settled';
-import {
-  listRecStagingDirs,
-  liveNotesPath,
-  recStagingRoot,
-  reportedLiveMs,
-  resolveRecoveredDuration,
-  type StagingEntry,
-  stagedVideo,
-  stagedVideoPath,
-} from './running/screen-staging';
-import { mayRecover } from './running/session-rights';
-import type { CaptureSessions } from './running/sessions';
-import { isSomebodyElses, removeStagingFolder } from './running/staging-folder';
 
 type Outside = {
   captures: Pick<CaptureSessions, 'sessions'>;

@@ -5,11 +5,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { workingFolder } from '../core/working-folder';
-import type { RecordingRow } from '../library/recording-view';
-import { startCaptures } from '../tests/captures';
-import { childModule } from '../tests/child-module';
-import { makeMedia } from '../tests/media';
+import { workingFolder } from '../../core/working-folder';
+import type { RecordingRow } from '../../library/recording-view';
+import { startCaptures } from '../../tests/captures';
+import { childModule } from '../../tests/child-module';
+import { makeMedia } from '../../tests/media';
 
 const systemFolder = tmpdir();
 const folders: string[] = [];

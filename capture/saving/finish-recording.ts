@@ -1,22 +1,22 @@
 import { statSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
-import { inBackground } from '../core/in-background';
-import { userError } from '../core/user-error';
-import { writeWorkingFile } from '../core/working-folder';
-import type { Catalogue } from '../library/catalogue/catalogue';
-import type { RecordingRow, RecordingView } from '../library/recording-view';
-import type { Recordings } from '../library/recordings';
-import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../library/storage';
+import { inBackground } from '../../core/in-background';
+import { userError } from '../../core/user-error';
+import { writeWorkingFile } from '../../core/working-folder';
+import type { Catalogue } from '../../library/catalogue/catalogue';
+import type { RecordingRow, RecordingView } from '../../library/recording-view';
+import type { Recordings } from '../../library/recordings';
+import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../../library/storage';
+import { writeRecorderLog } from '../recorder/recorder-log';
+import type { StopSource } from '../recorder/recorder-messages';
+import { withTimeout } from '../running/bounded-wait';
+import type { CaptureSession } from '../running/capture-session';
+import type { CapturesSettled } from '../running/captures-settled';
+import { resolveScreenSession } from '../running/recording-session';
+import { sizeOf } from '../running/screen-staging';
+import type { CaptureSessions } from '../running/sessions';
 import type { CaptureNotes } from './capture-notes';
 import { forgetTakeRecord, type LibraryTakes, type NewTake, type TakeRow } from './library-take';
-import { writeRecorderLog } from './recorder/recorder-log';
-import type { StopSource } from './recorder/recorder-messages';
-import { withTimeout } from './running/bounded-wait';
-import type { CaptureSession } from './running/capture-session';
-import type { CapturesSettled } from './running/captures-settled';
-import { resolveScreenSession } from './running/recording-session';
-import { sizeOf } from './running/screen-staging';
-import type { CaptureSessions } from './running/sessions';
 
 export type FinishRequest = {
   id: string;

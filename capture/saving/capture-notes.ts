@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { copyFile, cp, mkdir, readdir } from 'node:fs/promises';
 import { dirname, extname, join, resolve } from 'node:path';
-import { CAPTURE_NOTES_HEADING, joinCaptureNotes, splitCaptureNotes } from '../ai/notes-document';
-import type { Catalogue } from '../library/catalogue/catalogue';
-import type { RecordingRow, RecordingView } from '../library/recording-view';
-import type { Recordings } from '../library/recordings';
-import type { CaptureSession, NoteShot } from './running/capture-session';
+import { CAPTURE_NOTES_HEADING, joinCaptureNotes, splitCaptureNotes } from '../../ai/notes-document';
+import type { Catalogue } from '../../library/catalogue/catalogue';
+import type { RecordingRow, RecordingView } from '../../library/recording-view';
+import type { Recordings } from '../../library/recordings';
+import type { CaptureSession, NoteShot } from '../running/capture-session';
 
 /** The user's own notes on a capture, and how they get into the library with all that they link to. */
 

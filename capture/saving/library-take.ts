@@ -1,15 +1,15 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { writeStateFile } from '../core/state-file';
-import { workingFolder } from '../core/working-folder';
-import type { Catalogue } from '../library/catalogue/catalogue';
-import type { RecordingRow } from '../library/recording-view';
-import type { Recordings } from '../library/recordings';
-import { commitFile, localFile, type StorageSettings } from '../library/storage';
-import type { SpeechRange } from '../speech/speech-ranges';
-import { sizeOf } from './running/screen-staging';
-import { removeStagingFolder } from './running/staging-folder';
+import { writeStateFile } from '../../core/state-file';
+import { workingFolder } from '../../core/working-folder';
+import type { Catalogue } from '../../library/catalogue/catalogue';
+import type { RecordingRow } from '../../library/recording-view';
+import type { Recordings } from '../../library/recordings';
+import { commitFile, localFile, type StorageSettings } from '../../library/storage';
+import type { SpeechRange } from '../../speech/speech-ranges';
+import { sizeOf } from '../running/screen-staging';
+import { removeStagingFolder } from '../running/staging-folder';
 
 /** The row of a screen capture, as it is when its video has just come into the library. */
 export type TakeRow = Pick<
