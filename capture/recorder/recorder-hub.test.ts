@@ -36,7 +36,7 @@ beforeAll(async () => {
   // Vitest's own value would give the slow development build of React.
   vi.stubEnv('NODE_ENV', 'production');
   await build({
-    configFile: join(__dirname, '..', 'vite.config.mts'),
+    configFile: join(__dirname, '..', '..', 'vite.config.mts'),
     logLevel: 'error',
     build: { outDir: join(app.userDataFolder, 'dist'), emptyOutDir: false },
   });

@@ -38,7 +38,7 @@ function framesIn(path: string): number {
 
 /** Starts the recorder again and again, each time until it is killed, and answers the takes that it began. */
 async function recordUntilKilled(rounds: number, ...places: string[]): Promise<Set<string>> {
-  const child = await childModule(join(__dirname, '..', 'tests', 'record-until-killed.ts'));
+  const child = await childModule(join(__dirname, '..', '..', 'tests', 'record-until-killed.ts'));
   const taken = new Set<string>();
   for (let round = 0; round < rounds; round += 1) {
     const recorder = child.start(...places);
