@@ -4,17 +4,17 @@ import type { Recordings } from '../library/recordings';
 import type { StorageSettings } from '../library/storage';
 import type { Notifications } from '../platform';
 import { notificationIconPath } from '../platform/icons';
+import { captureSessionListeners, captureSessionRequests } from './capture-requests';
 import type { CapturePush, RecorderState } from './recorder/recorder-state';
 import type { RecorderStatus } from './recorder/recorder-status';
 import { type CaptureEndHooks, createCaptureEnds } from './running/capture-ends';
 import { createCapturesSettled } from './running/captures-settled';
 import { createLiveNotes, type LiveNotesOutside } from './running/live-notes';
-import { createCaptureSessions, type LiveLane } from './running/sessions';
+import { createCaptureSessions, type LiveLane } from './running/running-captures';
 import { createCaptureNotes } from './saving/capture-notes';
 import { type AfterCapture, createFinishRecording } from './saving/finish-recording';
 import { createLibraryTakes } from './saving/library-take';
 import { createCaptureRecovery } from './saving/recovery';
-import { captureSessionListeners, captureSessionRequests } from './session-requests';
 
 export type CapturesParts = {
   state: Pick<RecorderState, 'mainWindow' | 'toolbarWindow' | 'recordingLive'>;

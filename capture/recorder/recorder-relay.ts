@@ -1,5 +1,5 @@
 import type { PlatformWindow } from '../../platform';
-import type { CaptureSession } from '../running/capture-session';
+import type { CaptureSession } from '../running/running-capture';
 import type { TimingReport } from '../running/screen-staging';
 import type { RecorderHotkeys } from './capture-hotkey';
 import { writeRecorderLog } from './recorder-log';

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { CaptureSession } from './capture-session';
+import type { CaptureSession } from './running-capture';
 
 const SCREENSHOTS_LIMIT_MS = 8_000;
 

@@ -4,11 +4,11 @@ import { inBackground } from '../../core/in-background';
 import type { RecordingView } from '../../library/recording-view';
 import type { RecorderStatus } from '../recorder/recorder-status';
 import { awaitSessionQueue, withTimeout } from './bounded-wait';
-import type { CaptureSession, FoundSession } from './capture-session';
 import type { CapturesSettled } from './captures-settled';
-import { liveAiEntries } from './recording-session';
+import { liveAiEntries } from './find-capture';
+import type { CaptureSession, FoundSession } from './running-capture';
+import type { Asking, CaptureSessions } from './running-captures';
 import { reportedLiveMs, sizeOf } from './screen-staging';
-import type { Asking, CaptureSessions } from './sessions';
 import { removeStagingFolder } from './staging-folder';
 
 /** Pieces that are still on their way when a capture is called off. */

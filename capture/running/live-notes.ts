@@ -5,10 +5,10 @@ import { createNotesTurns } from '../../ai/notes-turns';
 import { writeStateFile } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import type { Picture } from '../../platform';
-import type { CaptureSession, FoundSession } from './capture-session';
-import { adoptAiSession } from './recording-session';
+import { adoptAiSession } from './find-capture';
+import type { CaptureSession, FoundSession } from './running-capture';
+import type { CaptureSessions } from './running-captures';
 import { liveNotesPath } from './screen-staging';
-import type { CaptureSessions } from './sessions';
 
 export type NoteSnapshotRequest = { id?: string; elapsedMs?: number; jpeg?: Uint8Array };
 export type NoteSnapshot = { name: string; elapsedMs: number; stamp: string };

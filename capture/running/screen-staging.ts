@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { readJsonRecord, writeStateFile } from '../../core/state-file';
 import { workingFolder } from '../../core/working-folder';
 import { statOf } from '../../library/folders';
-import { stagingId } from './session-rights';
+import { stagingId } from './capture-fate';
 
 /** The staging folder of a screen capture: what is in it, and how long the capture is when only that folder is left. */
 

@@ -3,7 +3,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { workingFolder, writeWorkingFile } from '../../core/working-folder';
-import { isStagingFolder, type StagingKind } from './session-rights';
+import { isStagingFolder, type StagingKind } from './capture-fate';
 
 /** Tells the recovery whose capture a folder holds, and which copy of the program is still at work on it. */
 type StagingOwner = { accountId: string; pid: number };

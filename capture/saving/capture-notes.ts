@@ -5,7 +5,7 @@ import { CAPTURE_NOTES_HEADING, joinCaptureNotes, splitCaptureNotes } from '../.
 import type { Catalogue } from '../../library/catalogue/catalogue';
 import type { RecordingRow, RecordingView } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
-import type { CaptureSession, NoteShot } from '../running/capture-session';
+import type { CaptureSession, NoteShot } from '../running/running-capture';
 
 /** The user's own notes on a capture, and how they get into the library with all that they link to. */
 

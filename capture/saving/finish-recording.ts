@@ -10,11 +10,11 @@ import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../..
 import { writeRecorderLog } from '../recorder/recorder-log';
 import type { StopSource } from '../recorder/recorder-messages';
 import { withTimeout } from '../running/bounded-wait';
-import type { CaptureSession } from '../running/capture-session';
 import type { CapturesSettled } from '../running/captures-settled';
-import { resolveScreenSession } from '../running/recording-session';
+import { resolveScreenSession } from '../running/find-capture';
+import type { CaptureSession } from '../running/running-capture';
+import type { CaptureSessions } from '../running/running-captures';
 import { sizeOf } from '../running/screen-staging';
-import type { CaptureSessions } from '../running/sessions';
 import type { CaptureNotes } from './capture-notes';
 import { forgetTakeRecord, type LibraryTakes, type NewTake, type TakeRow } from './library-take';
 

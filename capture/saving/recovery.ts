@@ -8,7 +8,9 @@ import { ensureSeekableMedia, probeDurationMs } from '../../library/media/media-
 import type { RecordingRow, RecordingView } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
 import { moveOver, writeSidecar } from '../../library/storage';
+import { mayRecover } from '../running/capture-fate';
 import type { CapturesSettled } from '../running/captures-settled';
+import type { CaptureSessions } from '../running/running-captures';
 import {
   listRecStagingDirs,
   liveNotesPath,
@@ -19,8 +21,6 @@ import {
   stagedVideo,
   stagedVideoPath,
 } from '../running/screen-staging';
-import { mayRecover } from '../running/session-rights';
-import type { CaptureSessions } from '../running/sessions';
 import { isSomebodyElses, removeStagingFolder } from '../running/staging-folder';
 import { type CaptureNotes, noteShotsIn } from './capture-notes';
 import { AFTER_CAPTURE, type AfterCapture, NOTHING_AFTER_CAPTURE } from './finish-recording';

@@ -7,8 +7,9 @@ import type { PlatformWindow } from '../../platform';
 import { mergeRanges } from '../../speech/speech-ranges';
 import { type RecorderLogEvent, writeRecorderLog } from '../recorder/recorder-log';
 import type { RecorderStatus } from '../recorder/recorder-status';
-import type { CaptureSession, FoundSession, SessionMap } from './capture-session';
-import { adoptAiSession, findLiveSession, resolveMeetingSession, resolveScreenSession } from './recording-session';
+import { type SessionFacts, type StagingKind, sessionFate } from './capture-fate';
+import { adoptAiSession, findLiveSession, resolveMeetingSession, resolveScreenSession } from './find-capture';
+import type { CaptureSession, FoundSession, SessionMap } from './running-capture';
 import {
   mergeTiming,
   metaPath,
@@ -20,7 +21,6 @@ import {
   withMicGap,
   writeJson,
 } from './screen-staging';
-import { type SessionFacts, type StagingKind, sessionFate } from './session-rights';
 import { createStagingFolder, removeStagingFolder } from './staging-folder';
 
 export type BeginRequest = { mime?: string; quality?: string; width?: number; height?: number };

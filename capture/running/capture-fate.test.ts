@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isStagingFolder, mayRecover, type SessionEvent, type SessionFacts, sessionFate } from './session-rights';
+import { isStagingFolder, mayRecover, type SessionEvent, type SessionFacts, sessionFate } from './capture-fate';
 
 const screen: SessionFacts = { recorder: 2 };
 const take: SessionFacts = { recorder: 2, ai: true };

@@ -1,5 +1,5 @@
 import { basename, dirname, resolve } from 'node:path';
-import type { CaptureSession } from './capture-session';
+import type { CaptureSession } from './running-capture';
 
 /**
  * Which session belongs to the open recorder, and who may end it or delete its files. Whatever ends a capture asks

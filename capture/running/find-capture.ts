@@ -1,5 +1,5 @@
 import type { CaptureSource } from '../../platform';
-import type { CaptureSession, FoundSession, SessionMap } from './capture-session';
+import type { CaptureSession, FoundSession, SessionMap } from './running-capture';
 
 /** Finds sessions by what they are. Where several fit, the oldest counts. */
 

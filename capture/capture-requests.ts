@@ -3,7 +3,7 @@ import type { PlatformWindow } from '../platform';
 import type { captureOperations } from './operations';
 import type { CaptureEnds } from './running/capture-ends';
 import type { LiveNotes } from './running/live-notes';
-import type { CaptureSessions } from './running/sessions';
+import type { CaptureSessions } from './running/running-captures';
 import type { FinishRecording } from './saving/finish-recording';
 
 type Parts = { captures: CaptureSessions; ends: CaptureEnds; finish: FinishRecording; liveNotes: LiveNotes };
