@@ -17,7 +17,7 @@ import { createTavloAiSync } from '../ai/tavlo-ai-sync';
 import { createCaptures } from '../capture/captures';
 import { createPointerWatch } from '../capture/recorder/pointer-watch';
 import { createRecorderHub } from '../capture/recorder/recorder-hub';
-import { removeStoredStaging } from '../capture/saving/library-take';
+import { removeStoredStaging } from '../capture/saving/move-into-library';
 import { mayUse } from '../capture/sources/media-access';
 import { interfaceFolder, isPackaged } from '../core/folders';
 import { inBackground } from '../core/in-background';

@@ -4,7 +4,7 @@ import type { captureOperations } from './operations';
 import type { CaptureEnds } from './running/capture-ends';
 import type { LiveNotes } from './running/live-notes';
 import type { CaptureSessions } from './running/running-captures';
-import type { FinishRecording } from './saving/finish-recording';
+import type { FinishRecording } from './saving/save-capture';
 
 type Parts = { captures: CaptureSessions; ends: CaptureEnds; finish: FinishRecording; liveNotes: LiveNotes };
 

@@ -12,9 +12,9 @@ import { createCapturesSettled } from './running/captures-settled';
 import { createLiveNotes, type LiveNotesOutside } from './running/live-notes';
 import { createCaptureSessions, type LiveLane } from './running/running-captures';
 import { createCaptureNotes } from './saving/capture-notes';
-import { type AfterCapture, createFinishRecording } from './saving/finish-recording';
-import { createLibraryTakes } from './saving/library-take';
-import { createCaptureRecovery } from './saving/recovery';
+import { createLibraryTakes } from './saving/move-into-library';
+import { createCaptureRecovery } from './saving/recover-captures';
+import { type AfterCapture, createFinishRecording } from './saving/save-capture';
 
 export type CapturesParts = {
   state: Pick<RecorderState, 'mainWindow' | 'toolbarWindow' | 'recordingLive'>;

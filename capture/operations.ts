@@ -17,7 +17,7 @@ import type { ToolbarSize } from './recorder/recorder-windows';
 import type { BarPlace, OverlaySize } from './recorder/recording-bar';
 import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './running/live-notes';
 import type { BeginRequest, BegunRecording } from './running/running-captures';
-import type { FinishRequest } from './saving/finish-recording';
+import type { FinishRequest } from './saving/save-capture';
 import type { SourceList } from './sources/capture-sources';
 import type { CapturePreflight, WantedInputs } from './sources/preflight';
 

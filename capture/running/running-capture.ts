@@ -1,5 +1,5 @@
 import type { SpeechRange } from '../../speech/speech-ranges';
-import type { TakeRow } from '../saving/library-take';
+import type { TakeRow } from '../saving/move-into-library';
 import type { TimingCheckpoint } from './screen-staging';
 
 /** A picture that the user put into the notes during a capture. */

@@ -8,7 +8,7 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
 import type { RecorderStatus } from '../../capture/recorder/recorder-status';
-import type { FinishRequest } from '../../capture/saving/finish-recording';
+import type { FinishRequest } from '../../capture/saving/save-capture';
 import type { PlatformWindow } from '../../platform';
 import { eventually } from '../../tests/desktop';
 import { openTestDisplay, type TestDisplay } from '../../tests/display';

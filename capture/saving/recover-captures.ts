@@ -23,7 +23,6 @@ import {
 } from '../running/screen-staging';
 import { isSomebodyElses, removeStagingFolder } from '../running/staging-folder';
 import { type CaptureNotes, noteShotsIn } from './capture-notes';
-import { AFTER_CAPTURE, type AfterCapture, NOTHING_AFTER_CAPTURE } from './finish-recording';
 import {
   forgetTakeRecord,
   type LibraryTakes,
@@ -31,7 +30,8 @@ import {
   readTakeRecord,
   type TakeRecord,
   type TakeRow,
-} from './library-take';
+} from './move-into-library';
+import { AFTER_CAPTURE, type AfterCapture, NOTHING_AFTER_CAPTURE } from './save-capture';
 
 type Outside = {
   captures: Pick<CaptureSessions, 'sessions'>;

@@ -16,7 +16,7 @@ import type { CaptureSession } from '../running/running-capture';
 import type { CaptureSessions } from '../running/running-captures';
 import { sizeOf } from '../running/screen-staging';
 import type { CaptureNotes } from './capture-notes';
-import { forgetTakeRecord, type LibraryTakes, type NewTake, type TakeRow } from './library-take';
+import { forgetTakeRecord, type LibraryTakes, type NewTake, type TakeRow } from './move-into-library';
 
 export type FinishRequest = {
   id: string;
