@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { fromGoogleEvent, fromOutlookEvent, namesFromWindowTitle, selfNameFromGoogle } from './attendee-names';
+
+test.each([
+  ['Dana Levi, Noa Adler and 3 others | Microsoft Teams', ['Dana Levi', 'Noa Adler']],
+  ['design review | Microsoft Teams', ['design review']],
+  ['Meeting with Dana Levi & Noa', ['Dana Levi', 'Noa']],
+  ['Dana Levi – Video call', ['Dana Levi']],
+  ['WhatsApp - Voice call', []],
+  ['Quarterly numbers.xlsx', []],
+])('the window %j shows %j', (title, names) => {
+  expect(namesFromWindowTitle(title)).toEqual(names);
+});
+
+test('calendar events name people, by their addresses where they must, and no rooms', () => {
+  const event = {
+    creator: { email: 'dana.levi@northwind.example' },
+    organizer: { displayName: 'Dana Levi', email: 'dana.levi@northwind.example' },
+    attendees: [
+      { email: 'noa.adler@northwind.example', self: true },
+      { displayName: 'Blue room', resource: true },
+      { email: 'c_1@resource.calendar.google.com' },
+    ],
+  };
+  expect(fromGoogleEvent(event)).toEqual(['Dana Levi', 'Noa Adler']);
+  expect(selfNameFromGoogle(event)).toBe('Noa Adler');
+  expect(selfNameFromGoogle({ organizer: { displayName: 'Dana', self: true } })).toBe('Dana');
+  const attendees = [
+    { emailAddress: { name: 'Noa Adler' } },
+    { emailAddress: { address: 'omar@northwind.example' } },
+    {},
+  ];
+  expect(fromOutlookEvent({ organizer: attendees[0], attendees })).toEqual(['Noa Adler', 'Omar']);
+});
