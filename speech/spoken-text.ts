@@ -66,8 +66,8 @@ function sharedEdge(before: readonly string[], after: readonly string[], minWord
 }
 
 /** The next text without the words with which the prior one ends. */
-export function trimNeighborWordOverlap(prior: string, next: string): string {
-  const shared = suffixPrefixWordOverlap(prior, next);
+export function trimNeighborWordOverlap(prior: string, next: string, minWords = 3): string {
+  const shared = suffixPrefixWordOverlap(prior, next, minWords);
   return shared === 0 ? next : fromSpokenWord(next, shared);
 }
 

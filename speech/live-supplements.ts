@@ -1,0 +1,40 @@
+/** Lines of the live captions that the transcription of the whole file has missed. */
+
+import { proseToTimedSegments } from './format-transcript';
+import { mergeWindows, segmentCoverageMs } from './merge-segments';
+import { filterLiveTranscriptText } from './speech-filter';
+import { spokenOverlap } from './spoken-text';
+import type { TranscriptSegment } from './transcript-segment';
+
+type Segments = readonly TranscriptSegment[];
+
+/** Live lines begin before the words that the file pass still has. */
+const TAIL_OVERLAP_MS = 500;
+
+const wordCount = (text: string) => text.split(' ').filter(Boolean).length;
+
+function withMissing(segments: Segments, lines: Segments, minWords: number): Segments {
+  const known = segments.map(({ text }) => text.toLowerCase());
+  const missing = lines
+    .map((line) => ({ ...line, text: filterLiveTranscriptText(line.text) }))
+    .filter(({ text }) => wordCount(text) >= minWords)
+    .filter(({ text }) => !known.some((said) => said.includes(text.toLowerCase()) || spokenOverlap(said, text)));
+  return missing.length ? mergeWindows(segments, missing) : segments;
+}
+
+export function supplementBatchFromCommittedProse(segments: Segments, committedProse: string): Segments {
+  return segments.length ? withMissing(segments, proseToTimedSegments(committedProse), 4) : segments;
+}
+
+/** For a file pass that ended before the live audio did, at the horizon. */
+export function supplementBatchFromLiveTail(
+  segments: Segments,
+  liveProse: string,
+  horizonMs: number,
+  { tailMs = 1500, minWords = 2 } = {},
+): Segments {
+  const { lastEndMs } = segmentCoverageMs(segments);
+  if (!segments.length || !horizonMs || lastEndMs >= horizonMs - tailMs) return segments;
+  const tail = proseToTimedSegments(liveProse).filter(({ startMs }) => startMs >= lastEndMs - TAIL_OVERLAP_MS);
+  return withMissing(segments, tail, minWords);
+}

@@ -1,0 +1,79 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { pcmDurationMs, pcmToWav } from './pcm';
+import { backfillSpeechWindows } from './speech-backfill';
+import type { TranscribeWindow } from './transcribe-window';
+import type { TranscriptSegment } from './transcript-segment';
+
+const folder = mkdtempSync(join(tmpdir(), 'backfill-'));
+const wavPath = join(folder, 'audio.wav');
+afterAll(() => rmSync(folder, { recursive: true }));
+
+type Said = [startMs: number, endMs: number, text: string];
+const asSegments = (said: Said[]): TranscriptSegment[] =>
+  said.map(([startMs, endMs, text]) => ({ startMs, endMs, text }));
+
+/** A recording in which this is said, heard again by a recogniser that hears everything in its window. */
+async function backfilled(durationMs: number, spoken: Said[], pass: Said[], serverIsDown = false) {
+  const pcm = new Int16Array(durationMs * 16);
+  for (const [startMs, endMs] of spoken) pcm.fill(900, startMs * 16, endMs * 16);
+  writeFileSync(wavPath, pcmToWav(new Uint8Array(pcm.buffer)));
+  const windows: [number, number][] = [];
+  const transcribeWindow: TranscribeWindow = async (pcm, offsetMs) => {
+    const untilMs = offsetMs + pcmDurationMs(pcm);
+    windows.push([offsetMs, untilMs]);
+    return asSegments(spoken.filter(([startMs, endMs]) => startMs < untilMs && endMs > offsetMs));
+  };
+  const outside = { transcribeWindow, perSliceCliBlocked: () => serverIsDown };
+  const segments = await backfillSpeechWindows(asSegments(pass), wavPath, folder, {}, outside);
+  return { windows, said: segments.map(({ startMs, endMs = 0, text }): Said => [startMs, endMs, text]) };
+}
+
+const start: Said = [0, 2000, 'We will ship it.'];
+const lost: Said = [4000, 6000, 'But who tests it?'];
+const end: Said = [10_000, 12_000, 'Then we rest.'];
+
+test('what a pass has left out is heard again, and nothing else', async () => {
+  const whole = await backfilled(12_000, [start, lost, end], [start, end]);
+  expect(whole).toEqual({ windows: [[1750, 10_250]], said: [start, lost, end] });
+  const good = await backfilled(12_000, [start, lost, end], [start, lost, [7000, 12_000, 'Then we rest.']]);
+  expect(good.windows).toEqual([]);
+  expect((await backfilled(12_000, [start, lost, end], [start, end], true)).said).toEqual([start, end]);
+});
+
+test('a long cue gives way to what its slices say, once', async () => {
+  const sentences: Said[] = [
+    [0, 5000, 'First we talk about the plan.'],
+    [5000, 10_500, 'The plan is good and long.'],
+    [10_500, 16_000, 'Long and boring it is.'],
+    [16_000, 21_000, 'Now everybody goes home.'],
+  ];
+  const cue: Said = [0, 21_000, 'First we talk about the plan, and everybody goes home.'];
+  expect((await backfilled(21_000, sentences, [cue])).said.map(([, , text]) => text)).toEqual([
+    'First we talk about the plan.',
+    'The plan is good and long.',
+    'Long and boring it is.',
+    'Now everybody goes home.',
+  ]);
+  expect((await backfilled(21_000, [[0, 5000, 'First.']], [cue])).said).toEqual([cue]);
+});
+
+const minute = Array.from({ length: 5 }, (_, i): Said => [i * 15_000, i * 15_000 + 8000, `Here comes topic ${i + 1}.`]);
+
+test('a pass that heard next to nothing is replaced, unless hearing again brings less', async () => {
+  const sparse: Said[] = [[0, 70_000, 'Here comes the topic.']];
+  expect((await backfilled(70_000, minute, sparse)).said).toEqual(minute);
+  expect((await backfilled(70_000, minute.slice(0, 1), [[0, 70_000, 'So much was said there.']])).said).toHaveLength(1);
+  expect((await backfilled(70_000, minute, [])).said).toEqual(minute);
+  expect((await backfilled(70_000, minute.slice(0, 1), [])).windows).toEqual([]);
+});
+
+test('without readable audio the pass stays as it is; with nothing at all that is an error', async () => {
+  const outside = { transcribeWindow: async () => [], perSliceCliBlocked: () => false };
+  writeFileSync(wavPath, pcmToWav(new Uint8Array(2), 8000));
+  const segments = asSegments([start]);
+  expect(await backfillSpeechWindows(segments, wavPath, folder, {}, outside)).toBe(segments);
+  await expect(backfillSpeechWindows([], wavPath, folder, {}, outside)).rejects.toThrow('Expected mono 16 kHz');
+});

@@ -1,0 +1,62 @@
+/** Finds the stretches of a recording in which somebody speaks, by how loud it is. */
+
+import { pcmLevel, SAMPLE_RATE } from './pcm';
+import type { WavAudio } from './wav-audio';
+
+/** A stretch of samples, the last one not included. */
+export type SampleRange = { from: number; to: number };
+
+export const samplesIn = (ms: number) => (ms * SAMPLE_RATE) / 1000;
+
+const FRAME = samplesIn(30);
+const FRAMES_AT_ONCE = 1000;
+const SPEECH_LEVEL = 40;
+const HANG = samplesIn(400);
+const PRE_ROLL = samplesIn(150);
+const SHORTEST = samplesIn(350);
+const LONGEST = samplesIn(60_000);
+const EARLIEST_CUT = samplesIn(45_000);
+
+/** How loud each frame of 30 ms is. Read in pieces: the samples of a long meeting would fill the memory. */
+export async function frameLevels({ samples, read }: WavAudio): Promise<number[]> {
+  const levels: number[] = [];
+  for (let from = 0; from < samples; from += FRAME * FRAMES_AT_ONCE) {
+    const pcm = await read(from, Math.min(samples, from + FRAME * FRAMES_AT_ONCE));
+    for (let at = 0; at < pcm.length; at += 2 * FRAME) levels.push(pcmLevel(pcm.subarray(at, at + 2 * FRAME)));
+  }
+  return levels;
+}
+
+export function splitSpeechWindows(levels: readonly number[], samples: number): SampleRange[] {
+  const windows: SampleRange[] = [];
+  const close = (from: number, to: number) => {
+    if (to - from >= SHORTEST) windows.push({ from, to });
+  };
+  let openFrom: number | null = null;
+  let hangEnd = 0;
+  levels.forEach((level, i) => {
+    const at = i * FRAME;
+    if (level >= SPEECH_LEVEL) {
+      hangEnd = at + HANG;
+      openFrom ??= Math.max(0, at - PRE_ROLL);
+    } else if (openFrom !== null && at >= hangEnd) {
+      close(openFrom, at);
+      openFrom = null;
+    }
+  });
+  if (openFrom !== null) close(openFrom, samples);
+  // A loud moment too short for a window may be all there is.
+  const energy = levels.reduce((sum, level) => sum + level ** 2, 0);
+  if (!windows.length && energy >= levels.length * SPEECH_LEVEL ** 2) close(0, samples);
+  return windows;
+}
+
+/** Cuts a window at its quietest moments, so that none takes longer than a recogniser may. */
+export function cutLongWindow({ from, to }: SampleRange, levels: readonly number[]): SampleRange[] {
+  if (to - from <= LONGEST) return [{ from, to }];
+  const [first, last] = [Math.ceil((from + EARLIEST_CUT) / FRAME), Math.floor((from + LONGEST) / FRAME)];
+  let quietest = first;
+  for (let i = first; i <= last; i += 1) if ((levels[i] ?? 0) < (levels[quietest] ?? 0)) quietest = i;
+  const cut = quietest * FRAME;
+  return [{ from, to: cut }, ...cutLongWindow({ from: cut, to }, levels)];
+}

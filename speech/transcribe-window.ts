@@ -1,0 +1,145 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pcmToWav } from './pcm';
+import type { RuntimeBudget } from './runtime-budget';
+import { parseSrt } from './srt';
+import type { TranscriptSegment } from './transcript-segment';
+
+const CLI_LIMIT_MS = 120_000;
+const CLI_TIMEOUT = 'Live transcription timed out. Recorded audio is kept for recovery.';
+
+/** The resident speech server and the turns that everybody takes with its model. */
+export type WindowServer = {
+  inferPcm: (
+    pcm: Uint8Array,
+    workDir: string,
+    options: { live: boolean; signal?: AbortSignal },
+  ) => Promise<TranscriptSegment[]>;
+  /** The server's start has failed lately: running the command line for every window would take for ever. */
+  perSliceCliBlocked: () => boolean;
+  waitForStartRetry: () => Promise<boolean>;
+  /** Runs the work while no server holds a model in memory. */
+  runCliExclusive: <Result>(work: () => Promise<Result>) => Promise<Result>;
+};
+
+export type CommandLineRun = {
+  wavPath: string;
+  /** The subtitles go to this path with ".srt" after it. */
+  outputBase: string;
+  budget?: RuntimeBudget;
+  timeoutMs: number;
+  timeoutMessage: string;
+  signal?: AbortSignal;
+};
+
+export type CommandLineTranscriber = {
+  /** Whether there is a program and a model. */
+  isReady: () => boolean;
+  run: (run: CommandLineRun) => Promise<unknown>;
+};
+
+export type WindowOptions = {
+  budget?: RuntimeBudget;
+  signal?: AbortSignal;
+  /** Leaves the server out. */
+  preferCli?: boolean;
+  /** The text may still change: it is worth one question to the server and no more. */
+  partial?: boolean;
+  /** Captions don't wait seconds for the command line when the server heard nothing. */
+  liveCaptions?: boolean;
+  onTrace?: (event: string, fields: Record<string, unknown>) => void;
+};
+
+export type TranscribeWindow = (
+  pcm: Uint8Array,
+  offsetMs: number,
+  workDir: string,
+  options?: WindowOptions,
+) => Promise<TranscriptSegment[]>;
+
+export const shiftSegments = (segments: readonly TranscriptSegment[], offsetMs: number): TranscriptSegment[] =>
+  segments.map((segment) => ({
+    ...segment,
+    startMs: segment.startMs + offsetMs,
+    ...(segment.endMs !== undefined && { endMs: segment.endMs + offsetMs }),
+  }));
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/**
+ * Recognises short stretches of audio. Their segments come in the time of the recording; a server or tool that fails
+ * means fewer of them and no error. Only a cancellation is passed on.
+ */
+export function createWindowTranscriber(server: WindowServer, commandLine: CommandLineTranscriber) {
+  const transcribeWindow: TranscribeWindow = async (pcm, offsetMs, workDir, options = {}) => {
+    const { preferCli, partial, liveCaptions, signal, budget, onTrace } = options;
+    const trace = (path: string, fields: Record<string, unknown>) => onTrace?.('infer_path', { path, ...fields });
+    let failed = false;
+
+    async function askServer(answered: string): Promise<TranscriptSegment[]> {
+      try {
+        const segments = await server.inferPcm(pcm, workDir, { live: true, signal });
+        if (segments.length) trace(answered, { segments: segments.length });
+        return shiftSegments(segments, offsetMs);
+      } catch (error) {
+        signal?.throwIfAborted();
+        failed = true;
+        trace('runtime_error', { message: messageOf(error).slice(0, 120) });
+        return [];
+      }
+    }
+
+    if (!preferCli) {
+      const heard = await askServer('runtime');
+      if (heard.length) return heard;
+      if (!failed) trace('runtime_empty', { segments: 0 });
+    }
+    if (partial || (liveCaptions && !failed)) return [];
+
+    if (failed && server.perSliceCliBlocked()) {
+      const heard = (await server.waitForStartRetry()) ? await askServer('runtime_retry') : [];
+      if (heard.length) return heard;
+      if (server.perSliceCliBlocked()) {
+        trace('cli_skipped', { reason: 'server_backoff' });
+        return [];
+      }
+    }
+
+    trace('cli', { reason: failed ? 'runtime_error' : 'resident_empty' });
+    const heard = await server.runCliExclusive(() => transcribeWindowCli(pcm, offsetMs, workDir, budget, signal));
+    if (heard.length) trace('cli_ok', { segments: heard.length });
+    return heard;
+  };
+
+  async function transcribeWindowCli(
+    pcm: Uint8Array,
+    offsetMs: number,
+    workDir: string,
+    budget?: RuntimeBudget,
+    signal?: AbortSignal,
+  ): Promise<TranscriptSegment[]> {
+    if (!commandLine.isReady()) return [];
+    await mkdir(workDir, { recursive: true, mode: 0o700 });
+    const outputBase = join(workDir, `w${offsetMs}-${Date.now()}-${randomUUID().slice(0, 5)}`);
+    const wavPath = `${outputBase}.wav`;
+    try {
+      await writeFile(wavPath, pcmToWav(pcm), { flag: 'wx', mode: 0o600 });
+      const limit = { timeoutMs: CLI_LIMIT_MS, timeoutMessage: CLI_TIMEOUT };
+      return await commandLine
+        .run({ wavPath, outputBase, budget, signal, ...limit })
+        .then(() => readFile(`${outputBase}.srt`, 'utf8'))
+        .then((subtitles) => shiftSegments(parseSrt(subtitles), offsetMs))
+        .catch(() => {
+          signal?.throwIfAborted();
+          return [];
+        });
+    } finally {
+      await Promise.all(
+        ['wav', 'srt', 'txt'].map((type) => rm(`${outputBase}.${type}`, { force: true }).catch(() => {})),
+      );
+    }
+  }
+
+  return { transcribeWindow, transcribeWindowCli };
+}
