@@ -3,7 +3,7 @@
 import { proseToTimedSegments } from './format-transcript';
 import { mergeWindows, segmentCoverageMs } from './merge-segments';
 import { filterLiveTranscriptText } from './speech-filter';
-import { spokenOverlap } from './spoken-text';
+import { spokenOverlapWithAny } from './spoken-text';
 import type { TranscriptSegment } from './transcript-segment';
 
 type Segments = readonly TranscriptSegment[];
@@ -14,11 +14,13 @@ const TAIL_OVERLAP_MS = 500;
 const wordCount = (text: string) => text.split(' ').filter(Boolean).length;
 
 function withMissing(segments: Segments, lines: Segments, minWords: number): Segments {
-  const known = segments.map(({ text }) => text.toLowerCase());
+  const texts = segments.map(({ text }) => text.toLowerCase());
+  const transcript = texts.join('\n');
+  const isSaidIn = spokenOverlapWithAny(texts);
   const missing = lines
     .map((line) => ({ ...line, text: filterLiveTranscriptText(line.text) }))
     .filter(({ text }) => wordCount(text) >= minWords)
-    .filter(({ text }) => !known.some((said) => said.includes(text.toLowerCase()) || spokenOverlap(said, text)));
+    .filter(({ text }) => !transcript.includes(text.toLowerCase()) && !isSaidIn(text));
   return missing.length ? mergeWindows(segments, missing) : segments;
 }
 

@@ -3,17 +3,21 @@
 import { type SpeakerTurn, segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
 /** The pieces carry the voices as the turns number them. */
-export const splitSegmentsAtSpeakerTurns = (
+export function splitSegmentsAtSpeakerTurns(
   segments: readonly TranscriptSegment[],
   turns: readonly SpeakerTurn[],
-): TranscriptSegment[] => segments.flatMap((segment) => splitSegmentAtTurns(segment, turns));
+): TranscriptSegment[] {
+  const joined = joinTurns(turns);
+  return segments.flatMap((segment) => splitSegmentAtTurns(segment, joined));
+}
 
-export function splitSegmentAtTurns(segment: TranscriptSegment, turns: readonly SpeakerTurn[]): TranscriptSegment[] {
+/** The turns come in order, each voice's own apart from each other. */
+function splitSegmentAtTurns(segment: TranscriptSegment, turns: readonly SpeakerTurn[]): TranscriptSegment[] {
   const [startMs, endMs] = [segmentStartMs(segment), segmentEndMs(segment)];
-  const heard = joinTurns(turns.filter((turn) => Math.min(endMs, turn.endMs) > Math.max(startMs, turn.startMs)));
+  const heard = turns.filter((turn) => Math.min(endMs, turn.endMs) > Math.max(startMs, turn.startMs));
   const [only] = heard;
   if (!only) return [segment];
-  if (heard.length === 1) return [{ ...segment, speaker: only.speaker ?? segment.speaker }];
+  if (heard.length === 1) return [{ ...segment, speaker: only.speaker }];
 
   const words = segment.text.split(/\s+/).filter(Boolean);
   const wordsUntil = (ms: number) =>
@@ -34,10 +38,16 @@ export function splitSegmentAtTurns(segment: TranscriptSegment, turns: readonly 
  */
 function joinTurns(turns: readonly SpeakerTurn[]): SpeakerTurn[] {
   const joined: SpeakerTurn[] = [];
+  const latest = new Map<number, SpeakerTurn>();
   for (const turn of turns.toSorted((a, b) => a.startMs - b.startMs)) {
-    const last = joined.findLast(({ speaker }) => speaker === turn.speaker);
-    if (last && turn.startMs <= last.endMs) last.endMs = Math.max(last.endMs, turn.endMs);
-    else joined.push({ ...turn });
+    const last = latest.get(turn.speaker);
+    if (last && turn.startMs <= last.endMs) {
+      last.endMs = Math.max(last.endMs, turn.endMs);
+    } else {
+      const own = { ...turn };
+      latest.set(turn.speaker, own);
+      joined.push(own);
+    }
   }
   return joined;
 }

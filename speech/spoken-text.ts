@@ -30,13 +30,27 @@ function prefixRatio(a: string, b: string): number {
   return shorter === 0 ? 0 : shared / shorter;
 }
 
+type SpokenForm = { plain: string; compact: string };
+
+function spokenForm(text: string): SpokenForm {
+  const plain = normalizeSpoken(text);
+  return { plain, compact: plain.replaceAll(' ', '') };
+}
+
+/** A text that starts with the other shares all of the shorter one. */
+const startAlike = (a: SpokenForm, b: SpokenForm) =>
+  prefixRatio(a.plain, b.plain) >= LEAST_SHARED_START || prefixRatio(a.compact, b.compact) >= LEAST_SHARED_START;
+
 /** Whether both are hearings of the same words. One may go on where the other ends. */
-export function spokenOverlap(previous: string, next: string): boolean {
-  const [a, b] = [normalizeSpoken(previous), normalizeSpoken(next)];
-  if (!a || !b) return false;
-  // A text that starts with the other shares all of the shorter one.
-  const [compactA, compactB] = [a.replaceAll(' ', ''), b.replaceAll(' ', '')];
-  return prefixRatio(a, b) >= LEAST_SHARED_START || prefixRatio(compactA, compactB) >= LEAST_SHARED_START;
+export const spokenOverlap = (previous: string, next: string) => startAlike(spokenForm(previous), spokenForm(next));
+
+/** The same for comparisons with all of a long transcript, whose texts are then read only once. */
+export function spokenOverlapWithAny(texts: readonly string[]): (text: string) => boolean {
+  const forms = texts.map(spokenForm);
+  return (text) => {
+    const form = spokenForm(text);
+    return forms.some((other) => startAlike(other, form));
+  };
 }
 
 /** The share of the fragment's words, from 0 to 1, that occur anywhere in the corpus. */
