@@ -1,6 +1,10 @@
 import { appVersion } from '../core/version';
 import { isSmokeTest, run } from './smoke-test';
 
+// Whoever reads our output can go away before us: a terminal that is closed, a pipe that ends. Unheard, the error of the
+// next line would be logged, which fails again, and so on for ever.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+
 // Editors start scripts with a variable of this kind. Programs that we open would take it over, and not show a window.
 for (const name of Object.keys(process.env)) if (name.endsWith('_RUN_AS_NODE')) delete process.env[name];
 

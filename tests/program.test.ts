@@ -28,6 +28,10 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   expect(await program.startSecondCopy()).toBe(0);
   await program.until(() => program.isVisible());
 
+  program.stopReading();
+  await program.evaluate(`for (let line = 0; line < 5; line += 1) murri.recorderLog({ event: 'step' })`);
+  expect(await program.evaluate('murri.getVersion()')).toEqual(expect.any(String));
+
   program.kill('SIGTERM');
   expect(await first).toBe(0);
   await computers.services.close();

@@ -46,6 +46,11 @@ export function programIn(environment: Record<string, string>, folder = mkdtempS
       return new Promise<number | null>((resolve) => started.on('exit', (code) => resolve(code)));
     },
 
+    /** From now on nobody reads what it writes, as when its terminal is closed. */
+    stopReading() {
+      for (const stream of [child?.stdout, child?.stderr]) stream?.destroy();
+    },
+
     /** Launches the program once more with the same data, as a second click on its icon does. */
     startSecondCopy: () => programIn(environment, folder).start(),
 
