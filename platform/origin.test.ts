@@ -85,6 +85,13 @@ test.each<[string, boolean, string, () => Headers]>([
   ['a token of no window', false, 'guess', () => ({ ...ours(), origin: 'http://tavlo.localhost' })],
   ['a foreign page', false, 'one', () => ({ ...ours(), origin: 'https://evil.example' })],
   ['a program that sends no origin', false, 'one', ours],
+  // The upgrade has nobody who would catch an exception.
+  [
+    'a guess with a letter outside ASCII',
+    false,
+    'one',
+    () => ({ ...ours(), origin: 'http://tavlo.localhost', cookie: `tavlo=é${origin.secret.slice(1)}` }),
+  ],
   ['a page without the secret', false, 'one', () => ({ host: 'tavlo.localhost', origin: 'http://tavlo.localhost' })],
 ])('the bridge socket and %s: %s', async (_who, allowed, token, headers) => {
   expect(await connects(token, headers())).toBe(allowed);

@@ -234,7 +234,9 @@ export function createOriginServer({
   function hasSecret(request: IncomingMessage): boolean {
     const cookies = (request.headers.cookie ?? '').split('; ');
     const given = cookies.find((cookie) => cookie.startsWith(`${SECRET_COOKIE}=`))?.slice(SECRET_COOKIE.length + 1);
-    return given?.length === secret.length && timingSafeEqual(Buffer.from(given), Buffer.from(secret));
+    // Compared as bytes: a letter outside ASCII has more of them than one.
+    const [guess, right] = [Buffer.from(given ?? ''), Buffer.from(secret)];
+    return guess.length === right.length && timingSafeEqual(guess, right);
   }
 
   return {
