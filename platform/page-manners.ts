@@ -4,7 +4,7 @@ import type { PageLink } from './page-link';
 const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 
 /** Keys that would open pages, dialogs or tools of a browser: Tavlo's windows are not one. */
-const BROWSER_KEYS = new Set(['d', 'e', 'g', 'h', 'j', 'k', 'l', 'n', 'o', 'p', 'r', 's', 't', 'u', 'w']);
+const BROWSER_KEYS = new Set(['d', 'e', 'f', 'g', 'h', 'j', 'k', 'l', 'n', 'o', 'p', 'r', 's', 't', 'u', 'w']);
 const BROWSER_KEYS_WITH_SHIFT = new Set(['b', 'c', 'd', 'i', 'j', 'm', 'n', 'o', 'p', 'r', 't', 'w']);
 const BROWSER_FUNCTION_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F11', 'F12']);
 
