@@ -210,8 +210,10 @@ function flagsFor({ profileFolder, port, scale, languages, softwareDrawing, flag
     '--no-first-run',
     '--noerrdialogs',
     '--password-store=basic',
-    // The sandbox does not work for root. The other flag hides the warning about it.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    // Without this one, a warning about the others lies across every window.
+    '--test-type',
+    // The sandbox does not work for root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(softwareDrawing ? ['--disable-gpu', '--disable-gpu-compositing'] : []),
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
     ...flags,
