@@ -445,6 +445,7 @@ async function runReadySequence() {
       e2eRecording: forTests && envFlag(process.env, 'TAVLO_E2E_RECORDING'),
       packaged: isPackaged,
       softwareDrawing: needsSoftwareGpu(),
+      desktopEnded: () => void leaving.quitNormally(),
     }),
     // While the browser starts there is time to see which icons can be read.
     appIcon(platform.name, platform.pictures),

@@ -344,6 +344,8 @@ export type StartOptions = {
   packaged: boolean;
   /** Keeps the graphics card out of the drawing, for machines where that goes wrong. */
   softwareDrawing?: boolean;
+  /** The user has logged out, or the display has crashed: all windows are gone, and no new one will ever be seen. */
+  desktopEnded?: () => void;
 };
 
 export type Platform = {

@@ -66,7 +66,11 @@ export function createLinuxPlatform(): Platform {
   };
 
   async function startWindows(options: StartOptions) {
-    const links = [createXLink(), createXLink(), createXLink()] as const;
+    const desktopEnded = () => {
+      console.error('tavlo: the connection to the display has ended');
+      options.desktopEnded?.();
+    };
+    const links = [createXLink(undefined, desktopEnded), createXLink(), createXLink()] as const;
     const server = createOriginServer(options);
     for (const [path, answer] of routes) server.serve(path, answer);
     origin.serve = server.serve;

@@ -6,26 +6,28 @@ export type XLink = {
   close(): void;
 };
 
-/** One X connection for the system services: shortcuts, clipboard, tray icon and screen saver. */
-export function createXLink(display = process.env.DISPLAY): XLink {
+/** A connection to the X server. `lost` is called when it ends without having been closed here. */
+export function createXLink(display = process.env.DISPLAY, lost = () => {}): XLink {
   let opening: Promise<XDisplay | null> | null = null;
   let closed = false;
 
   const connect = (name: string) =>
     new Promise<XDisplay | null>((resolve) => {
-      const lost = () => {
-        opening = null;
-        resolve(null);
-      };
       const client = createClient({ display: name, shm: false }, (error, ready) => {
-        if (error) return lost();
+        if (error) {
+          opening = null;
+          return resolve(null);
+        }
         // The package would remember the numbers of one display for all others.
         ready.client.atoms = { ...ready.client.atoms };
+        ready.client.stream.once('close', () => {
+          opening = null;
+          if (!closed) lost();
+        });
         resolve(ready);
       });
       // Windows of other programs vanish at any time, so requests about them fail as a matter of course.
       client.on('error', () => {});
-      client.on('end', lost);
     });
 
   return {

@@ -1,6 +1,7 @@
 // The package `x11` brings no types. This lists what Tavlo uses of it; add requests here as they are needed.
 declare module 'x11' {
   import type { EventEmitter } from 'node:events';
+  import type { Socket } from 'node:net';
 
   /** Returning true from an error callback says that the error was expected; otherwise it is emitted as `error`. */
   type Reply<Value> = (error: Error | null | undefined, value: Value) => unknown;
@@ -79,6 +80,7 @@ declare module 'x11' {
   export type XScreenSaver = XExtension & { Suspend(on: boolean): void };
 
   export interface XClient extends EventEmitter {
+    stream: Socket;
     atoms: Record<string, number>;
     atom_names: Record<number, string>;
     AllocID(): number;
