@@ -1,11 +1,14 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { checkoutFolder } from '../core/folders';
+import { makeMedia } from '../tests/media';
 import { pcmDurationMs, pcmToWav } from './pcm';
 import { backfillSpeechWindows } from './speech-backfill';
-import type { TranscribeWindow } from './transcribe-window';
+import { createWindowTranscriber, type TranscribeWindow } from './transcribe-window';
 import type { TranscriptSegment } from './transcript-segment';
+import { createWhisper } from './whisper';
 
 const folder = mkdtempSync(join(tmpdir(), 'backfill-'));
 const wavPath = join(folder, 'audio.wav');
@@ -76,4 +79,24 @@ test('without readable audio the pass stays as it is; with nothing at all that i
   const segments = asSegments([start]);
   expect(await backfillSpeechWindows(segments, wavPath, folder, {}, outside)).toBe(segments);
   await expect(backfillSpeechWindows([], wavPath, folder, {}, outside)).rejects.toThrow('Expected mono 16 kHz');
+});
+
+test('the real transcriber finds a sentence that a pass has lost', async () => {
+  const models = join(folder, 'whisper', 'models');
+  mkdirSync(models, { recursive: true });
+  copyFileSync(join(checkoutFolder, 'tests/models/speech/ggml-test.en.bin'), join(models, 'ggml-test.en.bin'));
+  const vendor = join(checkoutFolder, 'vendor', 'whisper');
+  const whisper = createWhisper({ userData: folder, resourcesPath: folder, vendor, useTestModel: true });
+  const server = { runCliExclusive: (work: () => Promise<unknown>) => work(), perSliceCliBlocked: () => false };
+  const { transcribeWindow } = createWindowTranscriber(server as never, whisper);
+
+  const spoken = ['The budget is approved.', 'Dana will send the report on Friday.', 'Thanks everyone.'];
+  makeMedia(wavPath, { picture: false, spoken: spoken.map((text) => ({ text, pauseSeconds: 2 })) });
+  const pass = asSegments([
+    [0, 1500, 'The budget is approved.'],
+    [8300, 9500, 'Thanks everyone.'],
+  ]);
+  const outside = { transcribeWindow, perSliceCliBlocked: server.perSliceCliBlocked };
+  const segments = await backfillSpeechWindows(pass, wavPath, join(folder, 'work'), { preferCli: true }, outside);
+  expect(segments.map(({ text }) => text)).toEqual(spoken);
 });

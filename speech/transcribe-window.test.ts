@@ -2,11 +2,20 @@ import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { type CommandLineRun, createWindowTranscriber, type WindowOptions } from './transcribe-window';
+import { createWindowTranscriber, type WindowOptions } from './transcribe-window';
 import type { TranscriptSegment } from './transcript-segment';
+import type { Whisper } from './whisper';
 
 const folder = mkdtempSync(join(tmpdir(), 'windows-'));
 afterAll(() => rmSync(folder, { recursive: true }));
+
+/** A command line whose arguments are the paths that it works with. */
+const commandLineThat = (run: Whisper['run']) => ({
+  cliPath: () => '/whisper-cli',
+  modelPath: () => '/model',
+  cliArgs: (_model: string, wav: string, output: string) => [wav, output],
+  run,
+});
 
 const heard = [{ startMs: 100, endMs: 900, text: 'From the server.' }];
 const failure = new Error('socket hang up');
@@ -27,13 +36,14 @@ async function transcribed(answers: (TranscriptSegment[] | Error)[], options: Wi
     },
     runCliExclusive: <Result>(work: () => Promise<Result>) => work(),
   };
-  const run = async ({ wavPath, outputBase }: CommandLineRun) => {
-    expect(existsSync(wavPath)).toBe(true);
-    writeFileSync(`${outputBase}.srt`, '1\n00:00:00,100 --> 00:00:00,900\nFrom the command line.\n');
+  const run: Whisper['run'] = async (_, [wav = '', output]) => {
+    expect(existsSync(wav)).toBe(true);
+    writeFileSync(`${output}.srt`, '1\n00:00:00,100 --> 00:00:00,900\nFrom the command line.\n');
+    return { stdout: '', stderr: '' };
   };
   const paths: unknown[] = [];
   const onTrace = (_: string, { path }: Record<string, unknown>) => paths.push(path);
-  const { transcribeWindow } = createWindowTranscriber(server, { isReady: () => true, run });
+  const { transcribeWindow } = createWindowTranscriber(server, commandLineThat(run));
   const segments = await transcribeWindow(new Uint8Array(320), 5000, join(folder, 'new'), { ...options, onTrace });
   return [segments.map(({ startMs, text }) => `${startMs} ${text}`).join(), ...paths];
 }
@@ -56,11 +66,11 @@ test.each([
 
 test('a failing tool means no text, a cancellation is passed on, and no audio stays behind', async () => {
   const cancelling = new AbortController();
-  const run = async ({ signal }: CommandLineRun) => {
+  const run: Whisper['run'] = async (_program, _values, { signal } = {}) => {
     if (signal) cancelling.abort(new Error('A recording begins.'));
     throw new Error('exit 1');
   };
-  const { transcribeWindowCli } = createWindowTranscriber({} as never, { isReady: () => true, run });
+  const { transcribeWindowCli } = createWindowTranscriber({} as never, commandLineThat(run));
   expect(await transcribeWindowCli(new Uint8Array(320), 0, folder)).toEqual([]);
   const cancelled = transcribeWindowCli(new Uint8Array(320), 0, folder, undefined, cancelling.signal);
   await expect(cancelled).rejects.toThrow('A recording begins.');

@@ -5,6 +5,7 @@ import { pcmToWav } from './pcm';
 import type { RuntimeBudget } from './runtime-budget';
 import { parseSrt } from './srt';
 import type { TranscriptSegment } from './transcript-segment';
+import type { Whisper } from './whisper';
 
 const CLI_LIMIT_MS = 120_000;
 const CLI_TIMEOUT = 'Live transcription timed out. Recorded audio is kept for recovery.';
@@ -21,22 +22,6 @@ export type WindowServer = {
   waitForStartRetry: () => Promise<boolean>;
   /** Runs the work while no server holds a model in memory. */
   runCliExclusive: <Result>(work: () => Promise<Result>) => Promise<Result>;
-};
-
-export type CommandLineRun = {
-  wavPath: string;
-  /** The subtitles go to this path with ".srt" after it. */
-  outputBase: string;
-  budget?: RuntimeBudget;
-  timeoutMs: number;
-  timeoutMessage: string;
-  signal?: AbortSignal;
-};
-
-export type CommandLineTranscriber = {
-  /** Whether there is a program and a model. */
-  isReady: () => boolean;
-  run: (run: CommandLineRun) => Promise<unknown>;
 };
 
 export type WindowOptions = {
@@ -71,7 +56,10 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
  * Recognises short stretches of audio. Their segments come in the time of the recording; a server or tool that fails
  * means fewer of them and no error. Only a cancellation is passed on.
  */
-export function createWindowTranscriber(server: WindowServer, commandLine: CommandLineTranscriber) {
+export function createWindowTranscriber(
+  server: WindowServer,
+  { cliPath, modelPath, cliArgs, run }: Pick<Whisper, 'cliPath' | 'modelPath' | 'cliArgs' | 'run'>,
+) {
   const transcribeWindow: TranscribeWindow = async (pcm, offsetMs, workDir, options = {}) => {
     const { preferCli, partial, liveCaptions, signal, budget, onTrace } = options;
     const trace = (path: string, fields: Record<string, unknown>) => onTrace?.('infer_path', { path, ...fields });
@@ -119,15 +107,15 @@ export function createWindowTranscriber(server: WindowServer, commandLine: Comma
     budget?: RuntimeBudget,
     signal?: AbortSignal,
   ): Promise<TranscriptSegment[]> {
-    if (!commandLine.isReady()) return [];
+    const [cli, model] = [cliPath(), modelPath()];
+    if (!cli || !model) return [];
     await mkdir(workDir, { recursive: true, mode: 0o700 });
     const outputBase = join(workDir, `w${offsetMs}-${Date.now()}-${randomUUID().slice(0, 5)}`);
     const wavPath = `${outputBase}.wav`;
     try {
       await writeFile(wavPath, pcmToWav(pcm), { flag: 'wx', mode: 0o600 });
-      const limit = { timeoutMs: CLI_LIMIT_MS, timeoutMessage: CLI_TIMEOUT };
-      return await commandLine
-        .run({ wavPath, outputBase, budget, signal, ...limit })
+      const limit = { limitMs: CLI_LIMIT_MS, limitMessage: CLI_TIMEOUT };
+      return await run(cli, cliArgs(model, wavPath, outputBase, budget), { signal, ...limit })
         .then(() => readFile(`${outputBase}.srt`, 'utf8'))
         .then((subtitles) => shiftSegments(parseSrt(subtitles), offsetMs))
         .catch(() => {
