@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { request } from 'node:http';
+import { Readable } from 'node:stream';
+import { text as textOf } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import type { TranscriptSegment } from './transcript-segment';
+
+export type InferenceRequest = {
+  port: number;
+  path: string;
+  /** A WAV file: its path or its bytes. */
+  audio: string | Uint8Array;
+  /** Live captions take the first guess instead of the best of several. */
+  live: boolean;
+  /** The server answers only at the end, so this must fit the length of the audio. */
+  silenceLimitMs: number;
+  signal?: AbortSignal;
+};
+
+const COMMON_FIELDS = { temperature: '0.0', response_format: 'verbose_json', no_context: 'true' };
+const BATCH_FIELDS = { ...COMMON_FIELDS, temperature_inc: '0.2' };
+const LIVE_FIELDS = { ...COMMON_FIELDS, temperature_inc: '0.0', beam_size: '1', best_of: '1' };
+
+/** Sends audio to a whisper server and answers what it heard. */
+export async function postInference(given: InferenceRequest): Promise<TranscriptSegment[]> {
+  const { port, path, audio, live, silenceLimitMs, signal } = given;
+  const isPath = typeof audio === 'string';
+  const boundary = `----murri${randomUUID()}`;
+  const part = (name: string, more = '') =>
+    `--${boundary}\r\nContent-Disposition: form-data; name="${name}"${more}\r\n`;
+  const fields = Object.entries(live ? LIVE_FIELDS : BATCH_FIELDS).map(
+    ([name, value]) => `${part(name)}\r\n${value}\r\n`,
+  );
+  const fileHead = `${part('file', '; filename="audio.wav"')}Content-Type: audio/wav\r\n\r\n`;
+  const [head, tail] = [Buffer.from(fields.join('') + fileHead), Buffer.from(`\r\n--${boundary}--\r\n`)];
+  const audioBytes = isPath ? (await stat(audio)).size : audio.length;
+  async function* body() {
+    yield head;
+    if (isPath) yield* createReadStream(audio);
+    else yield audio;
+    yield tail;
+  }
+
+  const answer = await new Promise<{ status: number; content: string }>((resolve, reject) => {
+    const headers = {
+      'Content-Type': `multipart/form-data; boundary=${boundary}`,
+      'Content-Length': head.length + audioBytes + tail.length,
+    };
+    const target = { host: '127.0.0.1', port, path, method: 'POST', headers };
+    // A connection of an earlier request may just be closing.
+    const sending = request({ ...target, agent: false, timeout: silenceLimitMs, signal }, (response) => {
+      textOf(response).then((content) => resolve({ status: response.statusCode ?? 0, content }), reject);
+    });
+    sending.on('timeout', () => sending.destroy(new Error('Tavlo-Transcribe request timed out')));
+    sending.on('error', reject);
+    pipeline(Readable.from(body()), sending).catch(reject);
+  });
+  if (answer.status < 200 || answer.status > 299) {
+    throw new Error(`Tavlo-Transcribe inference failed (${answer.status})`);
+  }
+  return parseAnswer(answer.content);
+}
+
+type Payload = Row[] | { segments?: Row[]; transcription?: Row[] } | null;
+/** Times are seconds, or hundredths of a second under their older names. */
+type Row = { start?: number; end?: number; t0?: number; t1?: number; text?: string };
+
+export function parseAnswer(content: string): TranscriptSegment[] {
+  const rows = payloadsOf(content.trim()).flatMap((payload) =>
+    Array.isArray(payload) ? payload : (payload?.segments ?? payload?.transcription ?? []),
+  );
+  return rows.flatMap(({ start, end, t0 = 0, t1 = 0, text = '' }) => {
+    const words = text.trim();
+    if (!words) return [];
+    return [
+      { startMs: Math.round((start ?? t0 / 100) * 1000), endMs: Math.round((end ?? t1 / 100) * 1000), text: words },
+    ];
+  });
+}
+
+/** One record, one in each line, or one right behind the other; half a record at the end doesn't count. */
+function payloadsOf(content: string): Payload[] {
+  const read = (text: string): Payload[] => {
+    try {
+      return [JSON.parse(text)];
+    } catch {
+      return [];
+    }
+  };
+  const whole = read(content);
+  if (whole.length) return whole;
+  const lines = content.split('\n').flatMap(read);
+  return lines.length ? lines : (content.match(/\{[\s\S]*?\}(?=\s*(?:\{|$))/g) ?? []).flatMap(read);
+}

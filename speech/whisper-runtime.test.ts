@@ -1,0 +1,138 @@
+import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
+import { checkoutFolder } from '../core/folders';
+import { makeMedia } from '../tests/media';
+import { parseAnswer } from './inference-request';
+import { createWhisper } from './whisper';
+import { createWhisperRuntime } from './whisper-runtime';
+
+const GB = 1024 ** 3;
+const folder = mkdtempSync(join(tmpdir(), 'runtime-'));
+const wav = makeMedia(join(folder, 'speech.wav'), {
+  picture: false,
+  spoken: [{ text: 'We will ship the beta on Friday.' }, { text: 'The budget is approved.', voice: 'rms' }],
+});
+const pcm = readFileSync(wav).subarray(44);
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** A speech server with a data folder of its own, the real tool unless another is given, and the test model. */
+function serverHere({ tool = '', totalGb = 32, idleMs = 20_000 } = {}) {
+  const userData = mkdtempSync(join(folder, 'data-'));
+  const vendor = join(checkoutFolder, 'vendor', 'whisper');
+  const machine = () => ({ totalBytes: totalGb * GB, cpuCount: 4 });
+  const whisper = createWhisper({ userData, resourcesPath: userData, vendor, useTestModel: true, machine });
+  const put = (path: string) => {
+    mkdirSync(dirname(path), { recursive: true });
+    return path;
+  };
+  copyFileSync(join(checkoutFolder, 'tests/models/speech/ggml-test.en.bin'), put(whisper.downloadedModelPath()));
+  const replaceTool = (script: string) => {
+    const path = put(join(userData, 'whisper/bin/whisper-server'));
+    writeFileSync(path, `#!/bin/sh\n${script}\n`);
+    chmodSync(path, 0o755);
+  };
+  if (tool) replaceTool(tool);
+  const runtime = createWhisperRuntime({ whisper, idleMs });
+  onTestFinished(() => runtime.stop());
+  return { ...runtime, whisper, replaceTool };
+}
+
+const textOf = (segments: { text: string }[] | null) => segments?.map(({ text }) => text).join(' ');
+
+test('one server recognises whole files and live audio, and gives way to the command line', async () => {
+  const { inferWav, inferPcm, warmLiveInference, runCliExclusive, running, whisper } = serverHere();
+  expect(await inferWav(join(folder, 'missing.wav'))).toBeNull();
+  expect(running()).toBe(false);
+  const [file, live] = await Promise.all([inferWav(wav), inferPcm(pcm)]);
+  expect(textOf(file)).toBe('We will ship the beta on Friday. The budget is approved.');
+  expect(textOf(live)).toContain('The budget is approved.');
+  expect(file?.[1]).toMatchObject({ startMs: expect.closeTo(2300, -3), endMs: expect.any(Number) });
+  expect([await warmLiveInference(), running()]).toEqual([true, true]);
+
+  const order: string[] = [];
+  const section = runCliExclusive(async () => {
+    order.push(running() ? 'beside the server' : 'alone');
+    await wait(50);
+    order.push('done');
+  });
+  await Promise.all([section, inferWav(wav).then(() => order.push('server'))]);
+  expect(order).toEqual(['alone', 'done', 'server']);
+
+  rmSync(whisper.modelPath());
+  expect(await inferWav(wav)).toBeNull();
+});
+
+test('nobody waits for a recognition that is no longer wanted', async () => {
+  const { inferWav, ensureStarted, running } = serverHere();
+  await ensureStarted();
+  const leaving = new AbortController();
+  const unwanted = inferWav(wav, { signal: leaving.signal });
+  const next = inferWav(wav);
+  setTimeout(() => leaving.abort('left'), 20);
+  await expect(unwanted).rejects.toBe('left');
+  expect(await next).toHaveLength(2);
+  expect(running()).toBe(true);
+});
+
+test('on a machine short of memory the server goes when nobody needs it', async () => {
+  const { inferWav, hold, release, running } = serverHere({ totalGb: 8, idleMs: 50 });
+  hold();
+  await inferWav(wav);
+  await wait(150);
+  expect(running()).toBe(true);
+  release();
+  await vi.waitFor(() => expect(running()).toBe(false));
+});
+
+test('a server that does not start is left alone for a while', async () => {
+  const log = vi.spyOn(console, 'warn').mockReturnValue();
+  const tries = join(folder, 'tries');
+  const broken = serverHere({ tool: `echo "$@" >> '${tries}'; echo no such processor >&2; exit 3` });
+  expect(await broken.inferWav(wav)).toBeNull();
+  expect(await broken.ensureStarted()).toBe(false);
+  const starts = readFileSync(tries, 'utf8')
+    .split('\n')
+    .filter((line) => line.includes('--port'));
+  expect(starts.map((line) => line.includes(' -p 1 '))).toEqual([true, false]);
+  expect(log.mock.calls).toEqual([
+    ['tavlo: Tavlo-Transcribe did not start:', expect.stringContaining('(code 3) stderr: no such processor')],
+  ]);
+  expect(broken.perSliceCliBlocked()).toBe(true);
+
+  broken.replaceTool(`exec '${join(checkoutFolder, 'vendor/whisper/bin/whisper-server')}' "$@"`);
+  expect(await broken.waitForStartRetry()).toBe(true);
+  expect(broken.perSliceCliBlocked()).toBe(false);
+});
+
+test('whoever stops a server that is starting has it stopped', async () => {
+  const { ensureStarted, stop, running, perSliceCliBlocked } = serverHere({ tool: '[ $1 = --help ] || sleep 60' });
+  const starting = ensureStarted();
+  await wait(300);
+  await stop();
+  expect([await starting, running(), perSliceCliBlocked()]).toEqual([false, false, false]);
+});
+
+test.each([
+  ['{"segments":[{"start":1.5,"end":4.2,"text":" One "},{"start":5,"end":6,"text":" "}]}', [[1500, 4200, 'One']]],
+  ['[{"t0":150,"t1":420,"text":"One"}]', [[1500, 4200, 'One']]],
+  [
+    '{"segments":[{"text":"One"}]}\n{"transcription":[{"text":"Two"}]}\n{"segm',
+    [
+      [0, 0, 'One'],
+      [0, 0, 'Two'],
+    ],
+  ],
+  [
+    '{"segments":[{"text":"One"}]} {"segments":[{"text":"Two"}]}',
+    [
+      [0, 0, 'One'],
+      [0, 0, 'Two'],
+    ],
+  ],
+  ['', []],
+])('the answer %s is read', (content, rows) => {
+  expect(parseAnswer(content).map(({ startMs, endMs, text }) => [startMs, endMs, text])).toEqual(rows);
+});
