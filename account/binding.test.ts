@@ -16,6 +16,7 @@ import { createAccountFiles } from './account-files';
 import { createAccountSecrets } from './account-secrets';
 import type { AccountStatus, AccountView } from './account-status';
 import { createBinding } from './binding';
+import { stillBound } from './library-context';
 import { createSecretFiles } from './secret-file';
 import { createUnlock } from './unlock';
 
@@ -216,7 +217,7 @@ test('a recording still goes to the account that made it, and nobody sees it mea
   program.endCapture();
   await vi.waitFor(() => expect(told.at(-1)).toMatchObject({ userId: 'bob', unlocked: true }));
   expect([files.boundAccountId(), await recordings()]).toEqual(['bob', []]);
-  expect(binding.stillBound(context)).toBe(false);
+  expect(stillBound(binding.libraryContext, context)).toBe(false);
   expect(await binding.mayChangeRow(context, 'recordings', 'last-take')).toBe(false);
   await program.signIn('ann');
   expect(await binding.mayChangeRow(context, 'recordings', 'last-take')).toBe(true);

@@ -10,10 +10,8 @@ import type { AccountFiles } from './account-files';
 import { safeAccountId } from './account-home';
 import type { AccountState } from './account-state';
 import type { WorkspaceDirectory } from './directory-cache';
+import { type LibraryContext, stillBound } from './library-context';
 import { splitLibraryByOwner } from './library-split';
-
-/** Where a long job began: its account, that account's library folder, and the catalogue that was open. */
-export type LibraryContext = { accountId: string; folder: string; generation: number };
 
 /** Whose an encrypted file is, and how its keys follow when it moves. */
 export type EncryptedFiles = {
@@ -51,7 +49,7 @@ export type Binding = ReturnType<typeof createBinding>;
  * Makes the files of one account after another the ones in use.
  *
  * A change of account waits until running captures are in the library of the account that made them. Other work that
- * takes long notes `libraryContext` at its start and asks before each write whether it still holds.
+ * takes long notes `libraryContext` at its start and asks `stillBound` before each write.
  */
 export function createBinding(parts: BindingParts) {
   const { userData, files, state, settings, account, catalogue, directory, whenCapturesSettled } = parts;
@@ -202,18 +200,12 @@ export function createBinding(parts: BindingParts) {
     libraryUserId: () => bound() || account.signedInUserId(),
 
     libraryContext,
-    /**
-     * For long jobs, before each write: false when another account is bound by now. The job then writes nothing,
-     * removes what it has made so far, keeps its source and its job record, and ends quietly. Otherwise it goes on in
-     * the folder of its context, even when the library has moved.
-     */
-    stillBound: (context: LibraryContext) => context.accountId === bound(),
-    /** The same before a change of a row, which must also be there in the catalogue that is open now. */
+    /** `stillBound` before a change of a row, which must also be there in the catalogue that is open now. */
     async mayChangeRow(context: LibraryContext, table: 'recordings' | 'meetings', id: string): Promise<boolean> {
       const stillThere =
         context.generation === catalogue.generation() ||
         (await catalogue.get(`SELECT id FROM ${table} WHERE id = ?`, [id])) !== null;
-      return stillThere && context.accountId === bound();
+      return stillThere && stillBound(libraryContext, context);
     },
     /**
      * Runs after each change of the account while the program runs, with its catalogue open: whoever keeps records of

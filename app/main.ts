@@ -251,7 +251,7 @@ const captures = createCaptures({
   settings: settings.current,
   protectAtRest: ownedFiles.protectAtRest,
   inNotesTurn,
-  accountId: () => binding.libraryContext().accountId,
+  libraryContext: binding.libraryContext,
   recorderIsUp: () => recorder.recorderIsUp(),
   broadcastRecorderStatus: (status) => recorder.broadcastRecorderStatus(status),
   closeRecorderWindows: () => recorder.closeRecorderWindows(),

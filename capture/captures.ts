@@ -24,7 +24,7 @@ export type CapturesParts = {
   recordings: Pick<Recordings, 'mapRecording' | 'namedVideoKey'>;
   settings: () => StorageSettings;
   /** Whose library is in use. */
-  accountId: () => string;
+  libraryContext: () => { accountId: string };
   /** Whether a recorder is open or about to open. */
   recorderIsUp: () => boolean;
   broadcastRecorderStatus: (status: RecorderStatus) => void;

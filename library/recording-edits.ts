@@ -1,3 +1,4 @@
+import { stillBound } from '../account/library-context';
 import type { PostedFile } from '../core/operation';
 import { userError } from '../core/user-error';
 import type { Catalogue, CatalogueStatement } from './catalogue/catalogue';
@@ -50,9 +51,9 @@ export function createRecordingEdits({ catalogue, recordings, settings, ...given
 
   /** Takes a large file over, which can last; another account's catalogue and keys are not for it then. */
   async function store(key: string, file: PostedFile): Promise<string> {
-    const { accountId } = libraryContext();
+    const context = libraryContext();
     const { path } = await commitFile(settings(), key, file.path);
-    if (libraryContext().accountId === accountId) return path;
+    if (stillBound(libraryContext, context)) return path;
     throw userError('ACCOUNT_CHANGED', 'The signed-in account has changed. Please try again.');
   }
 

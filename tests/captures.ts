@@ -54,7 +54,7 @@ export async function startCaptures(
     catalogue,
     recordings,
     settings,
-    accountId: () => accountId,
+    libraryContext: () => ({ accountId }),
     recorderIsUp: () => false,
     broadcastRecorderStatus: (status) => told.push(['status', status]),
     closeRecorderWindows: () => captures.recorderClosed(),

@@ -50,7 +50,7 @@ const NO_LIVE_LANE: LiveLane = {
 
 type Outside = {
   /** Whose library is in use. */
-  accountId: () => string;
+  libraryContext: () => { accountId: string };
   /** To the recorder's windows and the main window. */
   broadcastRecorderStatus: (status: RecorderStatus) => void;
   live?: Partial<LiveLane>;
@@ -66,7 +66,7 @@ const TO_EXISTING_FILE = constants.O_WRONLY | constants.O_APPEND;
 export type CaptureSessions = ReturnType<typeof createCaptureSessions>;
 
 /** The running captures: how they begin, and how what the recorders send gets to the disk. */
-export function createCaptureSessions({ accountId, broadcastRecorderStatus, now = Date.now, ...given }: Outside) {
+export function createCaptureSessions({ libraryContext, broadcastRecorderStatus, now = Date.now, ...given }: Outside) {
   const live: LiveLane = { ...NO_LIVE_LANE, ...given.live };
   const sessions: SessionMap = new Map();
   const timingSavedAt = new WeakMap<CaptureSession, number>();
@@ -92,7 +92,7 @@ export function createCaptureSessions({ accountId, broadcastRecorderStatus, now 
     prepare: (place: { id: string; dir: string }) => Promise<Omit<CaptureSession, 'dir' | 'recorder' | 'queue'>>,
   ): Promise<FoundSession> {
     const id = randomUUID();
-    const dir = await createStagingFolder(kind, id, accountId());
+    const dir = await createStagingFolder(kind, id, libraryContext().accountId);
     try {
       const prepared = await prepare({ id, dir });
       if (asking.recorder !== recorder || asking.window?.isDestroyed()) {

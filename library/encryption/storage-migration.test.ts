@@ -105,7 +105,7 @@ test('an interrupted run goes on where it stopped, and another account starts it
     const migration = createStorageMigration({
       storage,
       userDataFolder: library,
-      libraryContext: () => bound,
+      libraryContext: () => ({ ...bound }),
       catalogue,
       onProgress: (step) => {
         steps.push(step);

@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { open, rename } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
+import { type LibraryContext, stillBound } from '../../account/library-context';
 import { workingFolder } from '../../core/working-folder';
 import type { Catalogue } from '../catalogue/catalogue';
 import { isEncryptedFile } from '../encryption/encrypted-container';
@@ -54,9 +55,6 @@ export type Mp4Jobs = ReturnType<typeof createMp4Jobs>;
 /** `owed`: the note of the job stays, and the next start or the next binding of its account takes it up again. */
 type Outcome = 'done' | 'gone' | 'owed';
 
-/** Where a job began. */
-type Context = { accountId: string; folder: string; generation: number };
-
 /**
  * Turns new recordings into MP4 files that other programs can play and seek in, and then encrypts them at rest. Each
  * job has a note on disk, so that nothing is forgotten when the program ends meanwhile.
@@ -70,18 +68,18 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
   const storedRow = (id: string) => catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
 
   /** The row as it is now, or why nothing may be written any more. To ask before each change. */
-  async function rowOrEnd(id: string, { accountId, generation }: Context): Promise<RecordingRow | 'gone' | 'owed'> {
+  async function rowOrEnd(id: string, context: LibraryContext): Promise<RecordingRow | 'gone' | 'owed'> {
     const row = await storedRow(id);
-    if (libraryContext().accountId !== accountId) return 'owed';
+    if (!stillBound(libraryContext, context)) return 'owed';
     // A database that has been opened meanwhile need not know the recording, which is not deleted for that.
-    return row ?? (catalogue.generation() === generation ? 'gone' : 'owed');
+    return row ?? (catalogue.generation() === context.generation ? 'gone' : 'owed');
   }
 
-  async function protect(path: string, { accountId }: Context) {
-    if (libraryContext().accountId === accountId) await protectAtRest(path);
+  async function protect(path: string, context: LibraryContext) {
+    if (stillBound(libraryContext, context)) await protectAtRest(path);
   }
 
-  async function convert(id: string, context: Context): Promise<Outcome> {
+  async function convert(id: string, context: LibraryContext): Promise<Outcome> {
     const row = await rowOrEnd(id, context);
     if (typeof row === 'string') return row;
     if (isAiFolderMime(row.mime_type)) return 'gone';
@@ -124,7 +122,7 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
   }
 
   /** For captures that were recovered: once a recording is encrypted, nobody can take a picture of it any more. */
-  async function makeThumb(row: RecordingRow, source: string, context: Context) {
+  async function makeThumb(row: RecordingRow, source: string, context: LibraryContext) {
     const stem = basename(source, extname(source));
     const { key, path } = await resolveThumbAsync({ localBucket: context.folder }, source, stem, null);
     if (!key || typeof (await rowOrEnd(row.id, context)) === 'string') return;
@@ -132,7 +130,12 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     await protect(path, context);
   }
 
-  async function replaceWebm(row: RecordingRow, source: string, made: string, context: Context): Promise<Outcome> {
+  async function replaceWebm(
+    row: RecordingRow,
+    source: string,
+    made: string,
+    context: LibraryContext,
+  ): Promise<Outcome> {
     const name = row.video_key || source;
     const key = objectKey('videos', basename(name, extname(name)), 'mp4');
     const stored = await commitFile({ localBucket: context.folder }, key, made);
@@ -164,7 +167,7 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     mode: string | null,
     { key, path }: { key: string; path: string },
     stored: { path: string },
-    { folder }: Context,
+    { folder }: LibraryContext,
   ) {
     const isStored = (other: string | null) => other !== null && resolve(other) === resolve(stored.path);
     if (isStored(path)) return;
@@ -175,7 +178,7 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
   }
 
   /** Ends what an earlier run had begun: the row names the MP4 already, but the WebM was still there. */
-  async function removeReplaced(id: string, file: string, context: Context) {
+  async function removeReplaced(id: string, file: string, context: LibraryContext) {
     const replaced = readJob(mp4JobDir(), id)?.replaced;
     if (!replaced || resolve(replaced.path) === resolve(file) || !existsSync(replaced.path)) return;
     await removeSource('local', replaced, { path: file }, context);
@@ -200,7 +203,7 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
       if (outcome !== 'owed') clearJob(mp4JobDir(), id);
       if (outcome !== 'done') return;
       const view = await recordings.mapRecording(await storedRow(id));
-      if (view && libraryContext().accountId === context.accountId) onUpdated(view);
+      if (view && stillBound(libraryContext, context)) onUpdated(view);
     } catch (error) {
       console.warn('tavlo: cleaning up after a library mp4 job failed', id, error);
     }
