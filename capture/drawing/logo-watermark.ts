@@ -35,7 +35,7 @@ export function makeWatermarkSprite(image: CanvasImageSource, size: number): Off
 /** Later calls share the first load. */
 export function preloadLogo(): Promise<HTMLImageElement> {
   loading ??= (async () => {
-    const { default: address } = await import('../resources/icons/murri-logo.png');
+    const { default: address } = await import('../../resources/icons/murri-logo.png');
     const image = new Image();
     image.src = address;
     await image.decode();
