@@ -6,23 +6,16 @@ import type { RuntimeBudget } from './runtime-budget';
 import { parseSrt } from './srt';
 import type { TranscriptSegment } from './transcript-segment';
 import type { Whisper } from './whisper';
+import type { WhisperRuntime } from './whisper-runtime';
 
 const CLI_LIMIT_MS = 120_000;
 const CLI_TIMEOUT = 'Live transcription timed out. Recorded audio is kept for recovery.';
 
 /** The resident speech server and the turns that everybody takes with its model. */
-export type WindowServer = {
-  inferPcm: (
-    pcm: Uint8Array,
-    workDir: string,
-    options: { live: boolean; signal?: AbortSignal },
-  ) => Promise<TranscriptSegment[]>;
-  /** The server's start has failed lately: running the command line for every window would take for ever. */
-  perSliceCliBlocked: () => boolean;
-  waitForStartRetry: () => Promise<boolean>;
-  /** Runs the work while no server holds a model in memory. */
-  runCliExclusive: <Result>(work: () => Promise<Result>) => Promise<Result>;
-};
+export type WindowServer = Pick<
+  WhisperRuntime,
+  'inferPcm' | 'perSliceCliBlocked' | 'waitForStartRetry' | 'runCliExclusive'
+>;
 
 export type WindowOptions = {
   budget?: RuntimeBudget;
@@ -67,7 +60,7 @@ export function createWindowTranscriber(
 
     async function askServer(answered: string): Promise<TranscriptSegment[]> {
       try {
-        const segments = await server.inferPcm(pcm, workDir, { live: true, signal });
+        const segments = await server.inferPcm(pcm, { live: true, signal });
         if (segments.length) trace(answered, { segments: segments.length });
         return shiftSegments(segments, offsetMs);
       } catch (error) {
