@@ -1,14 +1,5 @@
 import { expect, test } from 'vitest';
-import { clock, proseToTimedSegments, toAiNotes, toLiveTimedProse, toProse, toTimedProse } from './format-transcript';
-
-test.each([
-  [59_499, '0:59'],
-  [59_500, '1:00'],
-  [3_600_000, '60:00'],
-  [-700, '0:00'],
-])('%i ms are %s', (ms, shown) => {
-  expect(clock(ms)).toBe(shown);
-});
+import { proseToTimedSegments, toAiNotes, toLiveTimedProse, toProse, toTimedProse } from './format-transcript';
 
 const talk = [
   { startMs: 65_000, endMs: 67_000, text: 'We will ship it.', speaker: 2 },

@@ -1,5 +1,6 @@
 /** The texts in which transcripts are stored and shown, and the way back from them to segments. */
 
+import { formatClock } from '../core/format-clock';
 import { collapseLoopedSpeech } from './looped-speech';
 import { filterLiveTranscriptText } from './speech-filter';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
@@ -10,12 +11,6 @@ export type Screenshot = { name: string; elapsedMs: number };
 /** A shorter silence doesn't end a paragraph. */
 const PARAGRAPH_PAUSE_MS = 800;
 const NO_SPEECH = 'No speech found.\n';
-
-/** "75:03": minutes go on past the hour. */
-export function clock(ms: number): string {
-  const seconds = Math.max(0, Math.round(ms / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-}
 
 /** The words of one segment; empty when nobody speaks in it. */
 export const cleanSpeech = (text: string) => collapseLoopedSpeech(filterLiveTranscriptText(text));
@@ -49,7 +44,7 @@ const asText = (paragraphs: readonly string[]) => (paragraphs.length ? `${paragr
 export const toProse = (segments: readonly TranscriptSegment[]) => asText(groupParagraphs(segments).map(labelled));
 
 export const toTimedProse = (segments: readonly TranscriptSegment[]) =>
-  asText(groupParagraphs(segments).map((paragraph) => `[${clock(paragraph.startMs)}] ${labelled(paragraph)}`));
+  asText(groupParagraphs(segments).map((paragraph) => `[${formatClock(paragraph.startMs)}] ${labelled(paragraph)}`));
 
 /** What is settled, then what may still change. */
 export const toLiveTimedProse = (committed: readonly TranscriptSegment[], partial: readonly TranscriptSegment[]) =>
@@ -69,7 +64,7 @@ export function toAiNotes(segments: readonly TranscriptSegment[], shots: readonl
     else runs.push({ shot, segments: [segment] });
   }
   const tagged = runs.flatMap(({ shot, segments }) => [
-    shot ? `${shot.name} (${clock(shot.elapsedMs)})` : '',
+    shot ? `${shot.name} (${formatClock(shot.elapsedMs)})` : '',
     toProse(segments).trimEnd(),
   ]);
   return asText(['Each note is tagged with the closest screenshot.', ...tagged.filter(Boolean)]);

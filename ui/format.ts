@@ -1,3 +1,5 @@
+export { formatClock } from '../core/format-clock';
+
 const UNITS = [
   ['d', 86_400],
   ['h', 3_600],
@@ -5,17 +7,9 @@ const UNITS = [
   ['s', 1],
 ] as const;
 
-const wholeSeconds = (ms: number) => Math.max(0, Math.round(ms / 1000));
-
-/** "1:02" for 61.5 seconds; an hour is "60:00". */
-export function formatClock(ms: number) {
-  const seconds = wholeSeconds(ms);
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-}
-
 /** "1h 2m 3s". It starts with the largest unit there is and goes on to the seconds. */
 export function formatDuration(ms: number) {
-  let rest = wholeSeconds(ms);
+  let rest = Math.max(0, Math.round(ms / 1000));
   const parts: string[] = [];
   for (const [unit, seconds] of UNITS) {
     const count = Math.floor(rest / seconds);

@@ -1,3 +1,4 @@
+import { namePattern } from '../../speech/person-names';
 import { normalizePersonName } from './person-names';
 
 export type NameSegment = { kind: 'text' | 'name'; value: string };
@@ -23,7 +24,7 @@ export function segmentParticipantNames(text: string, names: readonly string[]):
   const wanted = highlightableNames(names);
   if (!text || !wanted.length) return [{ kind: 'text', value: text }];
   const written = new Map(wanted.map((name) => [normalizePersonName(name), name]));
-  const anyName = wanted.map((name) => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|');
+  const anyName = wanted.map(namePattern).join('|');
   const segments: NameSegment[] = [];
   let end = 0;
   for (const { 0: found, index } of text.matchAll(

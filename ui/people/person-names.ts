@@ -1,6 +1,8 @@
 import type { AccountStatus } from '../../account/account-status';
 import { nameFromEmail } from '../../meetings/member-name';
 
+export { nameKey as normalizePersonName } from '../../speech/person-names';
+
 /** How transcripts label the user's own voice. */
 export const SELF_SPEAKER_LABEL = 'You';
 
@@ -24,6 +26,3 @@ export function replaceSelfSpeaker(text: string, name: string) {
 }
 
 export const selfLabelToName = (label: string, name: string) => (label === SELF_SPEAKER_LABEL && name ? name : label);
-
-/** For comparing names. */
-export const normalizePersonName = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase();
