@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { dirname, join } from 'node:path';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { checkoutFolder } from '../core/folders';
 import { makeMedia } from '../tests/media';
 import { pcmDurationMs, pcmToWav } from './pcm';
@@ -9,6 +9,7 @@ import { backfillSpeechWindows } from './speech-backfill';
 import { createWindowTranscriber, type TranscribeWindow } from './transcribe-window';
 import type { TranscriptSegment } from './transcript-segment';
 import { createWhisper } from './whisper';
+import { createWhisperRuntime } from './whisper-runtime';
 
 const folder = mkdtempSync(join(tmpdir(), 'backfill-'));
 const wavPath = join(folder, 'audio.wav');
@@ -81,14 +82,16 @@ test('without readable audio the pass stays as it is; with nothing at all that i
   await expect(backfillSpeechWindows([], wavPath, folder, {}, outside)).rejects.toThrow('Expected mono 16 kHz');
 });
 
-test('the real transcriber finds a sentence that a pass has lost', async () => {
-  const models = join(folder, 'whisper', 'models');
-  mkdirSync(models, { recursive: true });
-  copyFileSync(join(checkoutFolder, 'tests/models/speech/ggml-test.en.bin'), join(models, 'ggml-test.en.bin'));
+test.each([
+  ['server', false],
+  ['command line', true],
+])('the real %s finds a sentence that a pass has lost', async (_, preferCli) => {
   const vendor = join(checkoutFolder, 'vendor', 'whisper');
   const whisper = createWhisper({ userData: folder, resourcesPath: folder, vendor, useTestModel: true });
-  const server = { runCliExclusive: (work: () => Promise<unknown>) => work(), perSliceCliBlocked: () => false };
-  const { transcribeWindow } = createWindowTranscriber(server as never, whisper);
+  mkdirSync(dirname(whisper.downloadedModelPath()), { recursive: true });
+  copyFileSync(join(checkoutFolder, 'tests/models/speech/ggml-test.en.bin'), whisper.downloadedModelPath());
+  const runtime = createWhisperRuntime({ whisper });
+  onTestFinished(runtime.stop);
 
   const spoken = ['The budget is approved.', 'Dana will send the report on Friday.', 'Thanks everyone.'];
   makeMedia(wavPath, { picture: false, spoken: spoken.map((text) => ({ text, pauseSeconds: 2 })) });
@@ -96,7 +99,7 @@ test('the real transcriber finds a sentence that a pass has lost', async () => {
     [0, 1500, 'The budget is approved.'],
     [8300, 9500, 'Thanks everyone.'],
   ]);
-  const outside = { transcribeWindow, perSliceCliBlocked: server.perSliceCliBlocked };
-  const segments = await backfillSpeechWindows(pass, wavPath, join(folder, 'work'), { preferCli: true }, outside);
+  const outside = { ...runtime, ...createWindowTranscriber(runtime, whisper) };
+  const segments = await backfillSpeechWindows(pass, wavPath, join(folder, 'work'), { preferCli }, outside);
   expect(segments.map(({ text }) => text)).toEqual(spoken);
 });
