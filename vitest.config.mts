@@ -3,11 +3,7 @@ import { defineConfig } from 'vitest/config';
 
 const common = { testTimeout: 60_000, hookTimeout: 120_000 };
 /** Recordings run in real time, and sign-in comes back to a fixed port: these have the machine to themselves. */
-const alone = [
-  'tests/*program.test.ts',
-  'capture/recorder/recorder-hub.test.ts',
-  'ui/recorder/screen-recorder.test.ts',
-];
+const alone = ['tests/*program.test.ts', 'capture/captures.test.ts', 'ui/recorder/screen-recorder.test.ts'];
 
 export default defineConfig({
   test: {

@@ -15,10 +15,7 @@ import { workspaceRequests } from '../account/workspace-requests';
 import { createNotesTurns } from '../ai/notes-turns';
 import { createTavloAiSync } from '../ai/tavlo-ai-sync';
 import { createCaptures } from '../capture/captures';
-import { createPointerWatch } from '../capture/recorder/pointer-watch';
-import { createRecorderHub } from '../capture/recorder/recorder-hub';
 import { removeStoredStaging } from '../capture/saving/move-into-library';
-import { mayUse } from '../capture/sources/media-access';
 import { interfaceFolder, isPackaged } from '../core/folders';
 import { inBackground } from '../core/in-background';
 import { endRunningPrograms } from '../core/run-program';
@@ -160,7 +157,7 @@ const binding = createBinding({
   catalogue,
   connection,
   directory,
-  whenCapturesSettled: () => captures.whenCapturesSettled(),
+  whenCapturesSettled: () => captures.store.settled.whenCapturesSettled(),
   showCatalogueFailure,
   encryptedFiles: { peekOwnerId, findEncryptedOwnerId, libraryMismatchFromError, relocateKeys },
 });
@@ -243,37 +240,6 @@ const mainWindow = createMainWindowKeeper({
 // --- Capture ----------------------------------------------------------------------------------------------------------
 
 const captures = createCaptures({
-  state,
-  bridge,
-  notifications: platform.notifications,
-  catalogue,
-  recordings,
-  settings: settings.current,
-  protectAtRest: ownedFiles.protectAtRest,
-  inNotesTurn,
-  libraryContext: binding.libraryContext,
-  recorderIsUp: () => recorder.recorderIsUp(),
-  broadcastRecorderStatus: (status) => recorder.broadcastRecorderStatus(status),
-  closeRecorderWindows: () => recorder.closeRecorderWindows(),
-  isMediaRecording: () => recorder.isMediaRecording(),
-  mediaStarted: () => recorder.mediaStarted(),
-  refreshControls: () => recorder.refreshControls(),
-  notifyRecordingCancelled: () => recorder.notifyRecordingCancelled(),
-  captureRecordedScreenStill: () => recorder.captureRecordedScreenStill(),
-  flashCaptureEdges: () => recorder.flashCaptureEdges(),
-  after: {
-    enqueueLibraryMp4: mp4Jobs.enqueueLibraryMp4,
-    noteCompletedCapture: () => unlock.noteCompletedCapture(),
-    reportGrowthEvent: account.reportGrowthEvent,
-  },
-});
-const pointerWatch = createPointerWatch({
-  displays: platform.displays,
-  capture: platform.capture,
-  selected: () => ({ sourceId: state.selectedSourceId ?? '', displayId: state.selectedDisplayId }),
-  send: (sample) => bridge.push(state.toolbarWindow, 'onPointer', sample),
-});
-const recorder = createRecorderHub({
   platform,
   state,
   bridge,
@@ -281,16 +247,21 @@ const recorder = createRecorderHub({
   settings: settings.current,
   iconPath: () => appIconPath,
   hotkeys: () => hotkeys,
-  showMainWindow: mainWindow.showMainWindow,
-  syncMainRecorderUi: mainWindow.syncMainRecorderUi,
+  mainWindow,
   updateTrayMenu: refreshTrayMenu,
   requireUnlocked: () => unlock.requireUnlocked(),
-  findLiveSession: captures.findLiveSession,
-  persistLiveTiming: captures.persistLiveTiming,
-  recorderClosed: captures.recorderClosed,
-  cancelUnstartedCapture: captures.cancelUnstartedCapture,
-  startPointerWatch: pointerWatch.startPointerWatch,
-  stopPointerWatch: pointerWatch.stopPointerWatch,
+  library: {
+    catalogue,
+    recordings,
+    libraryContext: binding.libraryContext,
+    protectAtRest: ownedFiles.protectAtRest,
+    inNotesTurn,
+  },
+  after: {
+    enqueueLibraryMp4: mp4Jobs.enqueueLibraryMp4,
+    noteCompletedCapture: () => unlock.noteCompletedCapture(),
+    reportGrowthEvent: account.reportGrowthEvent,
+  },
 });
 
 // --- Shortcuts and tray -------------------------------------------------------------------------------------------------
@@ -302,18 +273,18 @@ const hotkeys = createGlobalHotkeys({
   state,
   bridge,
   storedHotkeys: () => settings.current().hotkeys,
-  recorder: recorder.controls,
+  recorder: captures.controls,
   showMainWindow: mainWindow.showMainWindow,
 });
 
 const trayActions: Record<TrayAction, () => unknown> = {
   open: mainWindow.showMainWindow,
   'show-bar': () => {
-    recorder.setRecordingBarVisible(true);
+    captures.controls.setRecordingBarVisible(true);
     mainWindow.showMainWindow();
   },
   pause: hotkeys.togglePauseResume,
-  stop: () => recorder.requestRecorderStop('tray'),
+  stop: () => captures.controls.requestRecorderStop('tray'),
   record: hotkeys.requestQuickCapture,
   quit: () => leaving.quitTavlo(),
   'force-quit': () => forceQuit.killTree(process.pid),
@@ -326,9 +297,9 @@ function refreshTrayMenu() {
       {
         platform: platform.name,
         unlocked: state.appUnlocked,
-        recorderOpening: recorder.controls.isOpening(),
+        recorderOpening: captures.controls.isOpening(),
         recordingLive: state.recordingLive,
-        recordingEntries: recorder.recordingEntries(),
+        recordingEntries: captures.controls.trayEntries(),
         chordFor: hotkeys.hotkeyAccel,
       },
       (action) => trayActions[action](),
@@ -419,14 +390,12 @@ bridge.handleChannel('account-list', () => account.listAccounts());
 bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
 bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(libraryRequests({ recordings, edits, settings: settings.current }));
-bridge.handle(recorder.requests);
-bridge.listen(recorder.listeners);
 bridge.handle(captures.requests);
 bridge.listen(captures.listeners);
 const attachFile = createAttachFile({
   chooseFiles: platform.dialogs.chooseFiles,
   mainWindow: () => state.mainWindow,
-  findLiveSession: captures.findLiveSession,
+  findLiveSession: captures.store.running.findLiveSession,
 });
 bridge.handle({ attachChatFile: (_window, target) => attachFile(target) });
 
@@ -470,17 +439,7 @@ async function runReadySequence() {
   inBackground('tavlo: stale copies', removeStaleCopies);
   encryptedStorage.init();
 
-  platform.windows.onPermission((_window, permission) =>
-    mayUse(
-      {
-        platform: platform.name,
-        read: platform.capture.access,
-        askForAccess: platform.capture.askForAccess,
-        displayIsGranted: () => Boolean(state.captureGrant),
-      },
-      permission,
-    ),
-  );
+  platform.windows.onPermission((_window, permission) => captures.permissions.pageMayUse(permission));
   platform.windows.onOutsideAddress(
     createOutsideAddresses({
       origin: platform.origin.address,
@@ -512,16 +471,16 @@ async function runReadySequence() {
   inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
   account.startRecheck(recheck);
   platform.power.on('resume', () => {
-    recorder.displayWake();
+    captures.relay.displayWake();
     inBackground('tavlo: account', () => account.recheckAccount(recheck));
   });
-  platform.power.on('unlock', recorder.displayWake);
+  platform.power.on('unlock', captures.relay.displayWake);
   await platform.browserStarted();
 }
 
 /** Goes on with what was cut off when the files of this account were last in use. */
 function resumeUnfinishedWork() {
-  inBackground('tavlo: screen staging recovery', captures.recoverOrphanScreenStagingDirs);
+  inBackground('tavlo: screen staging recovery', captures.store.recovery.recoverOrphanScreenStagingDirs);
   inBackground('tavlo: library mp4 resume', mp4Jobs.resumePendingMp4Jobs);
 }
 

@@ -1,34 +1,92 @@
 import type { MessageListeners, RequestHandlers } from '../core/operation';
 import type { PlatformWindow } from '../platform';
+import type { CaptureStore } from './capture-store';
+import type { Neighbours } from './neighbours';
 import type { captureOperations } from './operations';
-import type { CaptureEnds } from './running/capture-ends';
-import type { LiveNotes } from './running/live-notes';
-import type { CaptureSessions } from './running/running-captures';
-import type { FinishRecording } from './saving/save-capture';
+import type { CloseRecorder } from './recorder/close-recorder';
+import type { MeetingToolbar } from './recorder/meeting-toolbar';
+import type { OpenRecorder } from './recorder/open-recorder';
+import type { RecorderRelay } from './recorder/recorder-relay';
+import type { RecorderReports } from './recorder/recorder-reports';
+import type { RecorderState } from './recorder/recorder-state';
+import type { RecordingBar } from './recorder/recording-bar';
+import type { RunningCaptures } from './running/running-captures';
+import type { CaptureGrant } from './sources/capture-grant';
+import type { CapturePermissions } from './sources/permissions';
 
-type Parts = { captures: CaptureSessions; ends: CaptureEnds; finish: FinishRecording; liveNotes: LiveNotes };
+type Asked = {
+  state: RecorderState;
+  store: CaptureStore;
+  grant: CaptureGrant;
+  permissions: CapturePermissions;
+  openRecorder: OpenRecorder;
+  closing: CloseRecorder;
+  bar: RecordingBar;
+  meetingToolbar: MeetingToolbar;
+  neighbours: Pick<Neighbours, 'meetingStopped'>;
+};
 
-/** What recorder windows send of a running capture, and how they end it. */
-export function captureSessionRequests({ captures, ends, finish, liveNotes }: Parts) {
+/** What windows ask of the recorder and of the running capture. */
+export function captureRequests(asked: Asked) {
+  const { state, store, grant, permissions, openRecorder, closing, bar, meetingToolbar, neighbours } = asked;
+  const { running, liveNotes } = store;
   return {
-    beginRecording: (window, request) => captures.beginRecording(captures.asking(window), request),
-    appendChunk: (_window, id, bytes) => captures.appendChunk(id, bytes),
-    recordMicGap: (_window, id, phase, at) => captures.recordMicGap(id, phase, at),
-    appendMicSpeech: (_window, id, startMs, endMs) => captures.appendMicSpeech(id, startMs, endMs),
-    finishRecording: (_window, request) => finish.finishRecording(request),
-    recorderDone: (window, recording) => ends.recorderDone(captures.asking(window), recording),
-    cancelRecording: (window, id, options) => ends.cancelRecording(captures.asking(window), id, options),
-    abortRecorder: (window) => ends.abortRecorder(captures.asking(window)),
+    getSources: () => grant.getSources(),
+    capturePreflight: (_window, inputs) =>
+      permissions.capturePreflightFor(inputs ?? state.activeRecorderConfig ?? undefined),
+    cameraAccess: () => permissions.mediaStatus('camera'),
+    microphoneAccess: () => permissions.mediaStatus('microphone'),
+    openScreenSettings: () => permissions.openSettings('screen'),
+    openCameraSettings: () => permissions.openSettings('camera'),
+    openMicrophoneSettings: () => permissions.openSettings('microphone'),
+
+    openRecorder: (_window, options) => openRecorder(options),
+    getRecorderConfig: () => state.activeRecorderConfig,
+    prepareCapture: grant.prepareCapture,
+
+    beginRecording: (window, request) => running.beginRecording(running.asking(window), request),
+    appendChunk: (_window, id, bytes) => running.appendChunk(id, bytes),
+    recordMicGap: (_window, id, phase, at) => running.recordMicGap(id, phase, at),
+    appendMicSpeech: (_window, id, startMs, endMs) => running.appendMicSpeech(id, startMs, endMs),
     getLiveNotes: () => liveNotes.getLiveNotes(),
     setLiveNotes: (_window, notes) => liveNotes.setLiveNotes(notes),
     appendNoteSnapshot: (_window, request) => liveNotes.appendNoteSnapshot(request),
+
+    recordingLive: () => state.recordingLive,
+    recordingBarVisible: () => state.recordingBarVisible,
+    setRecordingBarVisible: (_window, visible) => bar.setRecordingBarVisible(visible),
+    resizeOverlay: (_window, size) => bar.resizeOverlay(size),
+    resizeToolbar: (_window, size) => meetingToolbar.resizeToolbar(size),
+    concealMeetingToolbar() {
+      if (state.recordingLiveMeeting) neighbours.meetingStopped();
+      return meetingToolbar.concealMeetingToolbarNow();
+    },
+
+    finishRecording: (_window, request) => store.finishRecording(request),
+    recorderDone: (window, recording) => closing.recorderDone(running.asking(window), recording),
+    cancelRecording: (window, id, options) => closing.cancelRecording(running.asking(window), id, options),
+    abortRecorder: (window) => closing.abortRecorder(running.asking(window)),
+    meetingDone: (_window, meeting) => closing.meetingDone(meeting),
   } satisfies RequestHandlers<typeof captureOperations, PlatformWindow>;
 }
 
-export function captureSessionListeners({ captures }: Pick<Parts, 'captures'>) {
+type Told = { running: RunningCaptures; relay: RecorderRelay; reports: RecorderReports; bar: RecordingBar };
+
+/** What the windows of a capture tell the program, and each other by way of it. */
+export function captureListeners({ running, relay, reports, bar }: Told) {
   return {
+    publishRecorderStatus: reports.recorderStatus,
+    sendRecorderControl: (_window, control) => reports.recorderControl(control),
     recorderLog: (_window, event) => {
-      if (event?.event) captures.recorderLog(event);
+      if (event?.event) running.recorderLog(event);
     },
+    publishVoiceLevels: (_window, levels) => relay.voiceLevels(levels),
+    sendPreview: (_window, picture) => relay.mirrorFrame(picture),
+    sendWebcamPreview: (_window, picture) => relay.webcamPreview(picture),
+    sendStroke: (_window, message) => relay.stroke(message),
+    setToolState: (_window, tool) => relay.toolState(tool),
+    moveOverlayBar: (_window, place) => bar.moveOverlayBar(place),
+    setOverlayInteractive: (_window, on) => bar.setOverlayInteractive(on),
+    setDrawMode: (_window, on) => bar.setDrawMode(on),
   } satisfies MessageListeners<typeof captureOperations, PlatformWindow>;
 }

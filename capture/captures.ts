@@ -1,84 +1,210 @@
-import type { Catalogue } from '../library/catalogue/catalogue';
-import type { RecordingView } from '../library/recording-view';
-import type { Recordings } from '../library/recordings';
-import type { StorageSettings } from '../library/storage';
-import type { Notifications } from '../platform';
-import { notificationIconPath } from '../platform/icons';
-import { captureSessionListeners, captureSessionRequests } from './capture-requests';
+import type { Settings } from '../core/settings-values';
+import type { Platform, PlatformWindow } from '../platform';
+import { applyContentProtection } from '../platform/content-protection';
+import { captureListeners, captureRequests } from './capture-requests';
+import { type CaptureLibrary, createCaptureStore } from './capture-store';
+import { type Neighbours, NO_NEIGHBOURS } from './neighbours';
+import { createCaptureControls } from './recorder/capture-controls';
+import { createCaptureFlash } from './recorder/capture-flash';
+import type { RecorderHotkeys } from './recorder/capture-hotkey';
+import { createCloseRecorder } from './recorder/close-recorder';
+import { createDisplayAwake } from './recorder/display-awake';
+import { createEscapeKey } from './recorder/escape-key';
+import { createLiveState } from './recorder/live-state';
+import { createMeetingToolbar } from './recorder/meeting-toolbar';
+import { createOpenRecorder } from './recorder/open-recorder';
+import { createPointerWatch } from './recorder/pointer-watch';
+import { createRecorderGate } from './recorder/recorder-open';
+import { createRecorderRelay } from './recorder/recorder-relay';
+import { createRecorderReports } from './recorder/recorder-reports';
 import type { CapturePush, RecorderState } from './recorder/recorder-state';
-import type { RecorderStatus } from './recorder/recorder-status';
-import { type CaptureEndHooks, createCaptureEnds } from './running/capture-ends';
-import { createCapturesSettled } from './running/captures-settled';
-import { createLiveNotes, type LiveNotesOutside } from './running/live-notes';
-import { createCaptureSessions, type LiveLane } from './running/running-captures';
-import { createCaptureNotes } from './saving/capture-notes';
-import { createLibraryTakes } from './saving/move-into-library';
-import { createCaptureRecovery } from './saving/recover-captures';
-import { type AfterCapture, createFinishRecording } from './saving/save-capture';
+import { createRecorderWindows } from './recorder/recorder-windows';
+import { createRecordingBar, displayOf } from './recorder/recording-bar';
+import { type LiveLane, NO_LIVE_LANE } from './running/running-captures';
+import { type AfterCapture, NOTHING_AFTER_CAPTURE } from './saving/save-capture';
+import { createCaptureGrant } from './sources/capture-grant';
+import { createCapturePermissions } from './sources/permissions';
+import { captureScreenStill, stillSize } from './sources/screen-still';
 
 export type CapturesParts = {
-  state: Pick<RecorderState, 'mainWindow' | 'toolbarWindow' | 'recordingLive'>;
+  platform: Pick<
+    Platform,
+    'name' | 'windows' | 'displays' | 'capture' | 'power' | 'shortcuts' | 'notifications' | 'openers' | 'origin'
+  >;
+  state: RecorderState;
   bridge: { push: CapturePush };
-  notifications: Pick<Notifications, 'show'>;
-  catalogue: Pick<Catalogue, 'get' | 'run'>;
-  recordings: Pick<Recordings, 'mapRecording' | 'namedVideoKey'>;
-  settings: () => StorageSettings;
-  /** Whose library is in use. */
-  libraryContext: () => { accountId: string };
-  /** Whether a recorder is open or about to open. */
-  recorderIsUp: () => boolean;
-  broadcastRecorderStatus: (status: RecorderStatus) => void;
-  /** Encrypts a finished file in place where that is on; never fails. */
-  protectAtRest?: (path: string) => Promise<void>;
-  /** Runs an edit of a recording's notes when no other is under way. */
-  inNotesTurn?: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
-  live?: Partial<LiveLane>;
+  packaged: boolean;
+  settings: () => Settings;
+  iconPath: () => string;
+  hotkeys: () => RecorderHotkeys;
+  mainWindow: {
+    showMainWindow: () => void;
+    /** Tells the main window what is live and whether the bar is shown. */
+    syncMainRecorderUi: () => void;
+  };
+  updateTrayMenu: () => void;
+  requireUnlocked: () => void;
+  library: CaptureLibrary;
   after?: Partial<AfterCapture>;
-} & Pick<CaptureEndHooks, 'closeRecorderWindows' | 'isMediaRecording' | 'mediaStarted' | 'refreshControls'> &
-  Pick<CaptureEndHooks, 'notifyRecordingCancelled'> &
-  Partial<Pick<CaptureEndHooks, 'stopCallNames' | 'finishAiTake'>> &
-  Pick<LiveNotesOutside, 'captureRecordedScreenStill' | 'flashCaptureEdges'>;
+  live?: Partial<LiveLane>;
+  neighbours?: Partial<Neighbours>;
+};
 
 export type Captures = ReturnType<typeof createCaptures>;
 
-/** Everything about captures between their recorder and the library, joined. */
+/** Everything about captures on the main process's side, joined: each part is handed those that it needs. */
 export function createCaptures(parts: CapturesParts) {
-  const { state, bridge, recorderIsUp } = parts;
-  const showRecordingFinished = (recording: RecordingView | null) =>
-    bridge.push(state.mainWindow, 'onRecordingFinished', recording);
+  const { platform, state, bridge, packaged, settings, hotkeys, mainWindow, updateTrayMenu } = parts;
+  const { displays, capture, windows: platformWindows } = platform;
+  const neighbours = { ...NO_NEIGHBOURS, ...parts.neighbours };
+  const hideFromCapture = (window: PlatformWindow, on: boolean) =>
+    void applyContentProtection(window, on, { packaged });
 
-  const settled = createCapturesSettled({ recorderIsUp });
-  const captures = createCaptureSessions(parts);
-  const takes = createLibraryTakes(parts);
-  const notes = createCaptureNotes({
-    ...parts,
-    onUpdated: (recording) => bridge.push(state.mainWindow, 'onRecordingUpdated', recording),
-  });
-  const joined = { ...parts, captures, settled, takes, notes, showRecordingFinished };
+  const gate = createRecorderGate();
+  const relay = createRecorderRelay({ state, bridge });
+  const grant = createCaptureGrant({ platform: platform.name, capture, state });
+  const permissions = createCapturePermissions({ platform, state, grant });
 
-  const finish = createFinishRecording(joined);
-  const recovery = createCaptureRecovery(joined);
-  const ends = createCaptureEnds({
-    ...joined,
-    hasRecorder: () => state.recordingLive || state.toolbarWindow !== null,
-    tellMainWindow: (status) => bridge.push(state.mainWindow, 'onRecorderStatus', status),
-    notify: (title, body) => parts.notifications.show({ title, body, iconPath: notificationIconPath() }),
+  const store = createCaptureStore({
+    state,
+    bridge,
+    notifications: platform.notifications,
+    settings,
+    library: parts.library,
+    relay,
+    recorderIsUp: () => gate.isOpening() || state.recordingLive || state.toolbarWindow !== null,
+    captureRecordedScreenStill: () =>
+      captureScreenStill({
+        list: capture.sources,
+        platform: platform.name,
+        source: { id: state.selectedSourceId ?? '', displayId: state.selectedDisplayId },
+        size: stillSize(displayOf(displays, state.selectedDisplayId)),
+      }),
+    flashCaptureEdges: createCaptureFlash({
+      state,
+      windows: platformWindows,
+      displays,
+      origin: platform.origin,
+      hideFromCapture,
+    }),
+    live: { ...NO_LIVE_LANE, ...parts.live },
+    after: { ...NOTHING_AFTER_CAPTURE, ...parts.after },
+    neighbours,
   });
-  const liveNotes = createLiveNotes({
-    ...joined,
-    showLiveNotes: (text) => bridge.push(state.mainWindow, 'onLiveNotes', text),
-    showNoteShot: (shot) => bridge.push(state.mainWindow, 'onLiveNoteShot', shot),
+  const { running, ends } = store;
+
+  const escapeKey = createEscapeKey({ shortcuts: platform.shortcuts, state, relay });
+  const pointerWatch = createPointerWatch({
+    displays,
+    capture,
+    selected: () => ({ sourceId: state.selectedSourceId ?? '', displayId: state.selectedDisplayId }),
+    send: (sample) => bridge.push(state.toolbarWindow, 'onPointer', sample),
+  });
+  const meetingToolbar = createMeetingToolbar({ state, displays, updateTrayMenu });
+  const bar = createRecordingBar({
+    state,
+    bridge,
+    displays,
+    relay,
+    escapeKey,
+    meetingToolbar,
+    hideFromCapture,
+    updateTrayMenu,
+  });
+  const windows = createRecorderWindows({
+    state,
+    bridge,
+    windows: platformWindows,
+    displays,
+    packaged,
+    iconPath: parts.iconPath,
+    hideFromCapture,
+    bar,
+    meetingToolbar,
+    escapeKey,
+  });
+
+  const setRecordingLive = createLiveState({
+    state,
+    displayAwake: createDisplayAwake({ keepDisplayAwake: platform.power.keepDisplayAwake }),
+    hotkeys,
+    syncMainRecorderUi: mainWindow.syncMainRecorderUi,
+    updateTrayMenu,
+    neighbours,
+  });
+  const closing = createCloseRecorder({
+    state,
+    bridge,
+    notifications: platform.notifications,
+    hotkeys,
+    updateTrayMenu,
+    relay,
+    grant,
+    escapeKey,
+    pointerWatch,
+    windows,
+    setRecordingLive,
+    running,
+    ends,
+    neighbours,
+  });
+  const openRecorder = createOpenRecorder({
+    platform: platform.name,
+    state,
+    settings,
+    requireUnlocked: parts.requireUnlocked,
+    hotkeys,
+    updateTrayMenu,
+    gate,
+    grant,
+    permissions,
+    windows,
+    meetingToolbar,
+    pointerWatch,
+    setRecordingLive,
+    closing,
+    neighbours,
+  });
+  const reports = createRecorderReports({
+    state,
+    bridge,
+    relay,
+    running,
+    escapeKey,
+    bar,
+    meetingToolbar,
+    hotkeys,
+    updateTrayMenu,
+    neighbours,
+  });
+  const controls = createCaptureControls({
+    state,
+    bridge,
+    relay,
+    bar,
+    closing,
+    isOpening: gate.isOpening,
+    showMainWindow: mainWindow.showMainWindow,
   });
 
   return {
-    ...captures,
-    ...ends,
-    ...recovery,
-    keepCaptureNotes: notes.keepCaptureNotes,
-    storing: settled.storing,
-    /** Settles when no recorder is open and nothing of a capture is left to be stored. */
-    whenCapturesSettled: settled.whenCapturesSettled,
-    requests: captureSessionRequests({ captures, finish, ends, liveNotes }),
-    listeners: captureSessionListeners({ captures }),
+    requests: captureRequests({
+      state,
+      store,
+      grant,
+      permissions,
+      openRecorder,
+      closing,
+      bar,
+      meetingToolbar,
+      neighbours,
+    }),
+    listeners: captureListeners({ running, relay, reports, bar }),
+    store,
+    relay,
+    permissions,
+    closing,
+    /** What shortcuts and tray do with a capture. */
+    controls,
   };
 }

@@ -3,6 +3,7 @@ import type { MeetingView } from '../library/meeting-view';
 import type { RecordingView } from '../library/recording-view';
 import type { MediaAccess, Rectangle } from '../platform';
 import type { StrokeMessage, ToolState } from './drawing/annotations';
+import type { ToolbarSize } from './recorder/meeting-toolbar';
 import type { RecorderLogEvent } from './recorder/recorder-log';
 import type {
   PointerSample,
@@ -13,7 +14,6 @@ import type {
   RecorderOptions,
 } from './recorder/recorder-messages';
 import type { RecorderStatus } from './recorder/recorder-status';
-import type { ToolbarSize } from './recorder/recorder-windows';
 import type { BarPlace, OverlaySize } from './recorder/recording-bar';
 import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './running/live-notes';
 import type { BeginRequest, BegunRecording } from './running/running-captures';

@@ -1,6 +1,6 @@
 /**
- * Recovers what the killed runs before it have left, then records one take after another, until the process is killed
- * itself. A take is reported as `<id>` once enough of it is on the disk to be played.
+ * Recovers what the killed runs before it have left, then records one capture after another, until the process is killed
+ * itself. A capture is reported as `<id>` once enough of it is on the disk to be played.
  */
 import { readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -14,26 +14,27 @@ async function record() {
   console.warn = () => {};
   const video = readFileSync(sample);
   const size = Math.ceil(video.length / PIECES);
-  const { captures, mp4Jobs, asking } = await startCaptures(
+  const { store, mp4Jobs, asking } = await startCaptures(
     { folder, library },
     { after: { enqueueLibraryMp4: (id) => mp4Jobs.enqueueLibraryMp4(id) } },
   );
+  const { running, liveNotes, recovery } = store;
   process.stdout.write('started\n');
-  const recovered = captures.recoverOrphanScreenStagingDirs();
+  const recovered = recovery.recoverOrphanScreenStagingDirs();
   mp4Jobs.resumePendingMp4Jobs();
 
-  for (let take = 0; ; take += 1) {
-    const { id } = await captures.beginRecording(asking(), { width: 64, height: 48 });
+  for (let round = 0; ; round += 1) {
+    const { id } = await running.beginRecording(asking(), { width: 64, height: 48 });
     for (let piece = 0; piece < PIECES; piece += 1) {
-      await captures.appendChunk(id, video.subarray(piece * size, (piece + 1) * size));
-      // Every other take leaves nothing but its video to tell how long it is.
-      if (take % 2 === 0) captures.persistLiveTiming({ liveMs: (piece + 1) * 500, event: 'status' });
+      await running.appendChunk(id, video.subarray(piece * size, (piece + 1) * size));
+      // Every other capture leaves nothing but its video to tell how long it is.
+      if (round % 2 === 0) running.persistLiveTiming({ liveMs: (piece + 1) * 500, event: 'status' });
       if (piece === 1) process.stdout.write(`${id}\n`);
       await wait(5);
     }
-    await captures.requests.setLiveNotes(null as never, `Notes of ${id}`);
-    await captures.requests.finishRecording(null as never, { id, durationMs: 3_000, title: 'Take' });
-    if (take % 3 === 2) await recovered;
+    await liveNotes.setLiveNotes(`Notes of ${id}`);
+    await store.finishRecording({ id, durationMs: 3_000, title: 'Capture' });
+    if (round % 3 === 2) await recovered;
   }
 }
 

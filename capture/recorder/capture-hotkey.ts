@@ -52,6 +52,5 @@ export function createCaptureHotkeyController() {
       settled = null;
     },
     settled: () => settled,
-    pauseArmed: (state: CaptureHotkeyState) => state.mediaRecording,
   };
 }

@@ -1,44 +1,66 @@
 import type { Shortcuts } from '../../platform';
+import type { RecorderRelay } from './recorder-relay';
+import type { RecorderState } from './recorder-state';
 
-export type EscapeUse = 'cancel-start' | 'end-drawing';
+type Outside = {
+  shortcuts: Pick<Shortcuts, 'register' | 'unregister'>;
+  state: Pick<RecorderState, 'recorderPhase' | 'activeRecorderConfig' | 'cancelStartEscapeArmed'>;
+  relay: Pick<RecorderRelay, 'sendRecorderControl'>;
+};
+
+type EscapeUse = 'cancel-start' | 'end-drawing';
 export type EscapeKey = ReturnType<typeof createEscapeKey>;
+
+const STARTING = ['countdown', 'preparing'];
 
 /**
  * Escape for the whole system, taken only for as long as it means something to a capture: to every other program it is
  * gone meanwhile. It has one use at a time.
  */
-export function createEscapeKey(
-  shortcuts: Pick<Shortcuts, 'register' | 'unregister'>,
-  onChange: (use: EscapeUse | null) => void = () => {},
-) {
+export function createEscapeKey({ shortcuts, state, relay }: Outside) {
   let held: { use: EscapeUse } | null = null;
 
   function hold(next: typeof held) {
     held = next;
-    onChange(next?.use ?? null);
+    state.cancelStartEscapeArmed = next?.use === 'cancel-start';
+  }
+
+  async function take(use: EscapeUse, pressed: () => void) {
+    if (held) return;
+    const holding = { use };
+    hold(holding);
+    let accepted = false;
+    try {
+      accepted = await shortcuts.register('Escape', pressed);
+    } catch {
+      // Another program has it; the capture goes on without.
+    }
+    if (!accepted && held === holding) hold(null);
+  }
+
+  function release(use: EscapeUse) {
+    if (held?.use !== use) return;
+    hold(null);
+    try {
+      shortcuts.unregister('Escape');
+    } catch {
+      // Already gone.
+    }
   }
 
   return {
-    async take(use: EscapeUse, pressed: () => void) {
-      if (held) return;
-      const holding = { use };
-      hold(holding);
-      let accepted = false;
-      try {
-        accepted = await shortcuts.register('Escape', pressed);
-      } catch {
-        // Another program has it; the capture goes on without.
-      }
-      if (!accepted && held === holding) hold(null);
+    /** Escape calls a countdown off. A meeting has no use for it, and would keep the key from every other program. */
+    syncCancelStartEscape(phase: string) {
+      if (STARTING.includes(phase) && !state.activeRecorderConfig?.meeting) {
+        void take('cancel-start', () => {
+          if (STARTING.includes(state.recorderPhase)) relay.sendRecorderControl('cancel-start');
+        });
+      } else release('cancel-start');
     },
-    release(use: EscapeUse) {
-      if (held?.use !== use) return;
-      hold(null);
-      try {
-        shortcuts.unregister('Escape');
-      } catch {
-        // Already gone.
-      }
+
+    armDrawEscape(on: boolean) {
+      if (on) void take('end-drawing', () => relay.sendRecorderControl('draw', { on: false }));
+      else release('end-drawing');
     },
   };
 }

@@ -1,6 +1,8 @@
-import type { PlatformWindow, Point } from '../../platform';
+import type { Displays, PlatformWindow, Point, Rectangle } from '../../platform';
+import type { RecorderState } from './recorder-state';
+import { BAR_FROM_BOTTOM, roundRectangle } from './recording-bar';
 
-/** The window of the meeting bar: hidden, put back, and what the tray offers instead of it. */
+/** The window of the meeting bar: where it lies, hidden, put back, and what the tray offers instead of it. */
 
 export const OFFSCREEN: Point = { x: -10_000, y: -10_000 };
 
@@ -66,4 +68,113 @@ export function recordingTrayExtras({ live, concealed, barVisible, paused }: Rec
     { label: paused ? 'Resume' : 'Pause', action: 'pause' },
     { label: 'Stop recording', action: 'stop' },
   ];
+}
+
+// --- Its place --------------------------------------------------------------------------------------------------------
+
+const PIN_EVERY_MS = 700;
+
+export type ToolbarSize = { fill: true; interactive?: boolean } | { fill?: false; width?: number; height?: number };
+
+const aboveBottom = (area: Rectangle, { width, height }: Pick<Rectangle, 'width' | 'height'>): Rectangle =>
+  roundRectangle({
+    x: area.x + (area.width - width) / 2,
+    y: area.y + area.height - height - BAR_FROM_BOTTOM,
+    width,
+    height,
+  });
+
+/** Where the bar goes when its page asks for a size. */
+export function meetingBarBounds(area: Rectangle, { width = 640, height = 136 }: { width?: number; height?: number }) {
+  return aboveBottom(area, {
+    width: Math.min(Math.round(width), Math.max(160, area.width - 48)),
+    height: Math.min(Math.round(height), Math.max(56, area.height - 48)),
+  });
+}
+
+type Outside = {
+  state: RecorderState;
+  displays: Pick<Displays, 'primary'>;
+  updateTrayMenu: () => void;
+};
+
+export type MeetingToolbar = ReturnType<typeof createMeetingToolbar>;
+
+export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outside) {
+  let pinTimer: NodeJS.Timeout | undefined;
+  let takesMouse = false;
+
+  const toolbar = () => (state.toolbarWindow?.isDestroyed() ? null : state.toolbarWindow);
+  const isMeeting = () => Boolean(state.activeRecorderConfig?.meeting);
+
+  function placeToolbar() {
+    const window = toolbar();
+    if (!window || !pinAllowed(state.meetingToolbarConcealed)) return;
+    window.setBounds(aboveBottom(displays.primary().workArea, window.bounds()));
+  }
+
+  /** Full-screen programs push other windows down; the bar must stay reachable. */
+  function pinControlPanel() {
+    const window = toolbar();
+    if (!window || !pinAllowed(state.meetingToolbarConcealed)) return;
+    if (isMeeting() && !state.recordingBarVisible) return;
+    window.setFloating('screen-saver');
+    if (!window.isVisible()) window.show({ focus: false });
+    window.raise();
+  }
+
+  function stopPinning() {
+    clearInterval(pinTimer);
+    pinTimer = undefined;
+  }
+
+  return {
+    pinControlPanel,
+    stopPinning,
+    startPinning() {
+      stopPinning();
+      pinControlPanel();
+      pinTimer = setInterval(pinControlPanel, PIN_EVERY_MS);
+    },
+
+    /** A new window lets the mouse through until its page asks for it. */
+    letMouseThrough() {
+      takesMouse = false;
+    },
+
+    resizeToolbar(size: ToolbarSize) {
+      const window = toolbar();
+      if (!window || (state.activeRecorderConfig && !isMeeting())) return;
+      const { bounds, workArea } = displays.primary();
+      const place = size?.fill ? bounds : meetingBarBounds(workArea, size ?? {});
+      takesMouse = !size?.fill || Boolean(size.interactive);
+      // Out of sight the bar only takes the size: on the screen it would catch clicks that nobody sees it catch.
+      if (state.meetingToolbarConcealed || !state.recordingBarVisible) {
+        window.setBounds({ width: place.width, height: place.height });
+        return;
+      }
+      window.setClickThrough(!takesMouse);
+      window.setBounds(place);
+      pinControlPanel();
+    },
+
+    showMeetingBar(visible: boolean) {
+      if (!visible) dockMeetingToolbarOffscreen(toolbar());
+      else if (restoreMeetingToolbarOnscreen(toolbar(), placeToolbar)) {
+        // Its page has no reason to ask again, and would stay deaf.
+        toolbar()?.setClickThrough(!takesMouse);
+        pinControlPanel();
+      }
+    },
+
+    /** The bar leaves the screen while its meeting is saved; only the end of the recorder brings it back. */
+    concealMeetingToolbarNow(): boolean {
+      if (!isMeeting() || !toolbar()) return false;
+      state.meetingToolbarConcealed = true;
+      stopPinning();
+      restoreMainWindow(state.mainWindow);
+      updateTrayMenu();
+      return concealMeetingToolbar(toolbar(), { meeting: true }).concealed;
+    },
+  };
 }

@@ -1,40 +1,39 @@
 import { resolveRecordingQuality, type Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
 import type { CaptureSource, PlatformName } from '../../platform';
+import type { Neighbours } from '../neighbours';
 import type { CaptureGrant } from '../sources/capture-grant';
 import { screenPermissionBlock } from '../sources/capture-sources';
-import type { CapturePreflight, WantedInputs } from '../sources/preflight';
+import type { CapturePermissions } from '../sources/permissions';
+import type { CapturePreflight } from '../sources/preflight';
+import type { RecorderHotkeys } from './capture-hotkey';
+import type { CloseRecorder } from './close-recorder';
+import type { SetRecordingLive } from './live-state';
+import type { MeetingToolbar } from './meeting-toolbar';
+import type { PointerWatch } from './pointer-watch';
 import type { RecorderConfig, RecorderOptions } from './recorder-messages';
-import type { createRecorderGate } from './recorder-open';
+import type { RecorderGate } from './recorder-open';
 import type { RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
 
 export type MotionSettings = Pick<Settings, 'mouseZoom' | 'mouseZoomSpeed' | 'clickBounce' | 'clickCircleColor'>;
 
-/** One opening at a time, from `begin` to `end`; whoever begins one always ends it. */
-type RecorderGate = {
-  begin: () => ReturnType<ReturnType<typeof createRecorderGate>['begin']>;
-  end: () => void;
-};
-
-export type OpenRecorderParts = {
+type Outside = {
   platform: PlatformName;
   state: RecorderState;
   settings: () => Partial<MotionSettings & Pick<Settings, 'quality'>>;
-  recorderGate: RecorderGate;
-  grant: CaptureGrant;
-  windows: RecorderWindows;
   requireUnlocked: () => void;
-  /** Whether a Capture-for-AI take needs its speech tools on the disk before it begins. */
-  litePipelineEnabled: () => boolean;
-  awaitCaptureReady: () => Promise<{ ok: boolean; error?: string }>;
-  preflight: (inputs: WantedInputs) => Promise<CapturePreflight>;
-  /** Opens a Capture-for-AI session and answers its id. */
-  openAiSession: (quality: RecorderConfig['quality']) => Promise<string>;
-  setRecordingLive: (on: boolean, about?: { video?: boolean; meeting?: boolean }) => void;
-  closeRecorderWindows: () => void;
+  hotkeys: () => RecorderHotkeys;
   updateTrayMenu: () => void;
-  startPointerWatch: () => void;
+  gate: RecorderGate;
+  grant: CaptureGrant;
+  permissions: Pick<CapturePermissions, 'capturePreflightFor'>;
+  windows: RecorderWindows;
+  meetingToolbar: Pick<MeetingToolbar, 'startPinning'>;
+  pointerWatch: Pick<PointerWatch, 'startPointerWatch'>;
+  setRecordingLive: SetRecordingLive;
+  closing: Pick<CloseRecorder, 'closeRecorderWindows' | 'cancelUnstartedCapture'>;
+  neighbours: Pick<Neighbours, 'litePipelineEnabled' | 'awaitCaptureReady' | 'openAiSession'>;
 };
 
 export function motionOf({ mouseZoom, mouseZoomSpeed, clickBounce, clickCircleColor }: Partial<MotionSettings>) {
@@ -46,13 +45,15 @@ export function motionOf({ mouseZoom, mouseZoomSpeed, clickBounce, clickCircleCo
   } satisfies MotionSettings;
 }
 
+export type OpenRecorder = ReturnType<typeof createOpenRecorder>;
+
 /** Brings up everything that a capture needs, or leaves nothing behind and says why. */
-export function createOpenRecorder(parts: OpenRecorderParts) {
-  const { platform, state, recorderGate, grant, windows } = parts;
+export function createOpenRecorder(parts: Outside) {
+  const { platform, state, hotkeys, gate, grant, windows, closing, neighbours } = parts;
 
   async function checkReadiness({ ai }: RecorderOptions) {
-    if (!ai || !parts.litePipelineEnabled()) return;
-    const { ok, error } = await parts.awaitCaptureReady();
+    if (!ai || !neighbours.litePipelineEnabled()) return;
+    const { ok, error } = await neighbours.awaitCaptureReady();
     if (!ok) throw userError('CAPTURE_NOT_READY', error || 'Could not prepare Tavlo AI.');
   }
 
@@ -75,9 +76,9 @@ export function createOpenRecorder(parts: OpenRecorderParts) {
     const displayId = state.selectedDisplayId;
     if (state.mainWindow?.isVisible()) state.mainWindow.minimize();
     if (!meeting) windows.createOverlay(displayId);
-    const aiSessionId = ai ? await parts.openAiSession(quality) : undefined;
+    const aiSessionId = ai ? await neighbours.openAiSession(quality) : undefined;
 
-    windows.createToolbar({
+    const config: RecorderConfig = {
       ...options,
       sourceId: match?.id ?? options.sourceId,
       sourceName: options.sourceName || match?.title || '',
@@ -87,27 +88,28 @@ export function createOpenRecorder(parts: OpenRecorderParts) {
       ...(preflight?.action === 'block' && { preflight }),
       ...motion,
       quality,
-    });
+    };
+    windows.createToolbar(config, () => closing.closeRecorderWindows({ unexpectedly: true }));
     if (!(await windows.waitForToolbar())) {
       throw userError('RECORDER_NOT_LOADED', 'The recorder window did not open. Quit Tavlo and try again.');
     }
     parts.setRecordingLive(true, { video: !meeting || Boolean(options.meetingVideo), meeting });
-    // A cancel that was pressed meanwhile has just closed everything again.
-    if (!state.recordingLive) return;
-    if (meeting) windows.startPinning();
-    else if (motion.mouseZoom || motion.clickBounce) parts.startPointerWatch();
+    if (meeting) parts.meetingToolbar.startPinning();
+    else if (motion.mouseZoom || motion.clickBounce) parts.pointerWatch.startPointerWatch();
+    // A cancel that was pressed while the windows were opening.
+    if (hotkeys().captureHotkey.windowsOpened()) void closing.cancelUnstartedCapture();
   }
 
   return async function openRecorder(options: RecorderOptions): Promise<true> {
     parts.requireUnlocked();
-    const begun = recorderGate.begin();
+    const begun = gate.begin({ recordingLive: state.recordingLive, toolbarOpen: Boolean(state.toolbarWindow) });
     if (!begun.ok) throw begun.error;
     parts.updateTrayMenu();
     try {
       await checkReadiness(options);
       const preflight = options.meeting
         ? null
-        : await parts.preflight({ mic: options.mic === true, webcam: options.webcam === true });
+        : await parts.permissions.capturePreflightFor({ mic: options.mic === true, webcam: options.webcam === true });
       const refusal = preflight?.action === 'block' ? '' : screenPermissionBlock(grant.screenAccess(), platform);
       if (refusal) throw userError('SCREEN_PERMISSION', refusal);
       const match = await grantSource(options, Boolean(preflight?.missing.includes('screen')));
@@ -115,12 +117,17 @@ export function createOpenRecorder(parts: OpenRecorderParts) {
       try {
         await openWindows(options, match, preflight);
       } catch (error) {
-        parts.closeRecorderWindows();
+        closing.closeRecorderWindows();
         throw error;
       }
       return true;
     } finally {
-      recorderGate.end();
+      gate.end();
+      if (!state.recordingLive) {
+        // A cancel that was pressed for this recorder must not hit the next one.
+        hotkeys().captureHotkey.reset();
+        parts.updateTrayMenu();
+      }
     }
   };
 }

@@ -16,6 +16,8 @@ type Outside = {
   now?: () => number;
 };
 
+export type PointerWatch = ReturnType<typeof createPointerWatch>;
+
 /** Follows the pointer during a capture, for the zoom and the click circles of the recorded picture. */
 export function createPointerWatch({
   displays,

@@ -47,8 +47,11 @@ export type RecorderConfig = RecorderOptions & {
   clickCircleColor: string;
 };
 
+const STOP_SOURCES = ['overlay', 'tray', 'hotkey', 'queued'] as const;
 /** Who asked for a stop; `queued` is the recorder itself. */
-export type StopSource = 'overlay' | 'tray' | 'hotkey' | 'queued';
+export type StopSource = (typeof STOP_SOURCES)[number];
+export const stopSourceOf = (source: unknown): StopSource =>
+  STOP_SOURCES.find((known) => known === source) ?? 'overlay';
 
 export type RecorderControlAction =
   | { action: 'pause' }

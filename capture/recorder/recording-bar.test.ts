@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Rectangle } from '../../platform';
-import { meetingBarBounds } from './recorder-windows';
+import { meetingBarBounds } from './meeting-toolbar';
 import { clampBarBounds, defaultOverlayBar, resizedBar } from './recording-bar';
 
 const display = (width: number, height = 900, x = 0) => ({ bounds: { x, y: 0, width, height } });

@@ -1,5 +1,7 @@
 import type { Display, Displays, PlatformWindow, Point, Rectangle } from '../../platform';
-import type { RecorderControl } from './recorder-messages';
+import type { EscapeKey } from './escape-key';
+import type { MeetingToolbar } from './meeting-toolbar';
+import type { RecorderRelay } from './recorder-relay';
 import type { CapturePush, RecorderState } from './recorder-state';
 
 /**
@@ -57,23 +59,23 @@ export function resizedBar(bar: Rectangle, { width = bar.width, height = bar.hei
   return { x: bar.x, y: bar.y + bar.height - size.height, ...size };
 }
 
-export type RecordingBarParts = {
+type Outside = {
   state: RecorderState;
   bridge: { push: CapturePush };
   displays: Pick<Displays, 'all' | 'primary'>;
+  relay: Pick<RecorderRelay, 'sendRecorderControl'>;
+  escapeKey: Pick<EscapeKey, 'armDrawEscape'>;
+  /** The same flag shows and hides the bar of a meeting. */
+  meetingToolbar: Pick<MeetingToolbar, 'showMeetingBar'>;
   /** Keeps the overlay out of recordings, or lets it appear in them. */
   hideFromCapture: (window: PlatformWindow, on: boolean) => void;
-  sendRecorderControl: (...control: RecorderControl) => void;
-  armDrawEscape: (on: boolean) => void;
   updateTrayMenu: () => void;
-  /** The same flag shows and hides the bar of a meeting. */
-  showMeetingBar: (visible: boolean) => void;
 };
 
 export type RecordingBar = ReturnType<typeof createRecordingBar>;
 
-export function createRecordingBar(parts: RecordingBarParts) {
-  const { state, bridge, displays } = parts;
+export function createRecordingBar(parts: Outside) {
+  const { state, bridge, displays, escapeKey } = parts;
 
   const overlay = () => (state.overlayWindow?.isDestroyed() ? null : state.overlayWindow);
   const overlayDisplay = (id = state.selectedDisplayId) => displayOf(displays, id);
@@ -153,7 +155,7 @@ export function createRecordingBar(parts: RecordingBarParts) {
     const on = Boolean(wanted);
     if (on && !state.drawModeOn) rememberOverlayBar();
     state.drawModeOn = on;
-    parts.armDrawEscape(on);
+    escapeKey.armDrawEscape(on);
     const window = overlay();
     if (!window) return;
     if (on && !state.recordingBarVisible) {
@@ -185,8 +187,8 @@ export function createRecordingBar(parts: RecordingBarParts) {
     }
     if (state.drawModeOn) {
       state.drawModeOn = false;
-      parts.armDrawEscape(false);
-      parts.sendRecorderControl('draw', { on: false });
+      escapeKey.armDrawEscape(false);
+      parts.relay.sendRecorderControl('draw', { on: false });
       bridge.push(window, 'onDrawMode', false, null);
       window.setClickThrough(true);
     }
@@ -198,7 +200,7 @@ export function createRecordingBar(parts: RecordingBarParts) {
     const meeting = state.activeRecorderConfig?.meeting;
     // A meeting that is being saved has no bar any more.
     if (meeting && state.meetingToolbarConcealed) return state.recordingBarVisible;
-    if (meeting) parts.showMeetingBar(state.recordingBarVisible);
+    if (meeting) parts.meetingToolbar.showMeetingBar(state.recordingBarVisible);
     else showOverlay(state.recordingBarVisible);
     broadcastRecordingBarVisible();
     if (meeting ? state.toolbarWindow : state.overlayWindow) parts.updateTrayMenu();

@@ -47,7 +47,7 @@ export function sessionFate(
   { recorder, hasMedia }: Situation,
 ): SessionFate {
   if (session.ending || session.meetingStash || session.recoveryRow) return 'untouched';
-  // A take for AI is long and has no second chance, so that even a discarded one can be had back.
+  // A capture for AI is long and has no second chance, so that even a discarded one can be had back.
   if (event === 'discarded') return session.ai && hasMedia ? 'left' : 'deleted';
   if (session.closing || session.recorder !== recorder) return 'untouched';
   if (event === 'called-off') return hasMedia ? 'left' : 'deleted';

@@ -1,4 +1,3 @@
-import type { CaptureSource } from '../../platform';
 import type { CaptureSession, FoundSession, SessionMap } from './running-capture';
 
 /** Finds sessions by what they are. Where several fit, the oldest counts. */
@@ -24,21 +23,21 @@ export function liveAiEntries(sessions: SessionMap): FoundSession[] {
   return [...sessions].filter(([, session]) => session.ai).map(([id, session]) => ({ id, session }));
 }
 
-/** The only take there is; of several none, for a guess could mix two takes. */
+/** The only capture for AI there is; of several none, for a guess could mix two. */
 function onlyAiSession(sessions: SessionMap): FoundSession | null {
   const [first = null, ...others] = liveAiEntries(sessions);
   return others.length === 0 ? first : null;
 }
 
-/** The take to save. An id that names none is a mistake, and then no other take is saved in its place. */
+/** The one to save. An id that names none is a mistake, and then no other is saved in its place. */
 export const resolveAiSessionForFinish = (sessions: SessionMap, id: string | null | undefined) =>
   id ? claim(sessions, id, 'ai') : onlyAiSession(sessions);
 
-/** The take that something recorded belongs to, even when its sender has an outdated id. */
+/** The one that something recorded belongs to, even when its sender has an outdated id. */
 export const adoptAiSession = (sessions: SessionMap, id: string | null | undefined) =>
   claim(sessions, id, 'ai') ?? onlyAiSession(sessions);
 
-/** There is one take at a time: a second begin lands in the first one's. */
+/** There is one capture for AI at a time: a second begin lands in the first one's. */
 export function reuseOrCreateAiSession(
   sessions: SessionMap,
   create: () => Partial<FoundSession> | null,
@@ -56,13 +55,4 @@ export function findLiveSession(sessions: SessionMap): FoundSession | null {
   const isLive = ({ closing, meeting, ai, staging }: CaptureSession) => !closing && (meeting || (!ai && staging));
   const [id, session] = [...sessions].find(([, candidate]) => isLive(candidate)) ?? [];
   return id && session ? { id, session } : null;
-}
-
-/** What a page gets when it asks to capture the display. */
-export function grantDisplayMedia(
-  source: CaptureSource | null,
-  { systemAudio, audioRequested }: { systemAudio: boolean; audioRequested?: boolean },
-): { video: CaptureSource; audio?: 'loopback' } | null {
-  if (!source) return null;
-  return systemAudio && audioRequested !== false ? { video: source, audio: 'loopback' } : { video: source };
 }

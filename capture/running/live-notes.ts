@@ -5,9 +5,10 @@ import { createNotesTurns } from '../../ai/notes-turns';
 import { writeStateFile } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import type { Picture } from '../../platform';
+import type { CapturePush, RecorderState } from '../recorder/recorder-state';
 import { adoptAiSession } from './find-capture';
 import type { CaptureSession, FoundSession } from './running-capture';
-import type { CaptureSessions } from './running-captures';
+import type { RunningCaptures } from './running-captures';
 import { liveNotesPath } from './screen-staging';
 
 export type NoteSnapshotRequest = { id?: string; elapsedMs?: number; jpeg?: Uint8Array };
@@ -17,18 +18,15 @@ export type ShownNoteSnapshot = NoteSnapshot & { dataUrl: string };
 
 const JPEG_QUALITY = 82;
 
-export type LiveNotesOutside = {
-  captures: Pick<CaptureSessions, 'sessions' | 'findLiveSession'>;
+type Outside = {
+  running: Pick<RunningCaptures, 'sessions' | 'findLiveSession'>;
   /** A picture of the screen or window that is being recorded. */
-  captureRecordedScreenStill?: () => Promise<Picture>;
-  /** Tells the main window. */
-  showLiveNotes?: (notes: string) => void;
-  showNoteShot?: (shot: ShownNoteSnapshot) => void;
+  captureRecordedScreenStill: () => Promise<Picture>;
   /** Shows on the screen that a picture was taken. */
-  flashCaptureEdges?: () => void;
+  flashCaptureEdges: () => void;
+  state: Pick<RecorderState, 'mainWindow'>;
+  bridge: { push: CapturePush };
 };
-
-const noStill = () => userError('STILL_FAILED', 'Could not capture the selected screen or window.');
 
 /** Minutes and seconds of a recording time: 1:05. */
 function stampOf(elapsedMs: number): string {
@@ -37,15 +35,13 @@ function stampOf(elapsedMs: number): string {
 }
 
 /** What the user writes and pastes while a capture runs. */
-export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
-  const { showLiveNotes = () => {}, showNoteShot = () => {}, flashCaptureEdges = () => {} } = given;
-  const { captureRecordedScreenStill = () => Promise.reject(noStill()) } = given;
+export function createLiveNotes({ running, state, bridge, ...screen }: Outside) {
   const numbers = new WeakMap<CaptureSession, number>();
   /** Snapshots and notes of one capture reach the disk in the order in which they came. */
   const inTurn = createNotesTurns();
 
   const notedSession = (): FoundSession | null =>
-    captures.findLiveSession() ?? adoptAiSession(captures.sessions, undefined);
+    running.findLiveSession() ?? adoptAiSession(running.sessions, undefined);
 
   /** On disk as well, for the case that the program does not live to store them. */
   async function keepNotes(session: CaptureSession) {
@@ -56,8 +52,8 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
   }
 
   async function stillJpeg(): Promise<Uint8Array> {
-    const still = await captureRecordedScreenStill();
-    if (still.empty) throw noStill();
+    const still = await screen.captureRecordedScreenStill();
+    if (still.empty) throw userError('STILL_FAILED', 'Could not capture the selected screen or window.');
     return still.jpeg(JPEG_QUALITY);
   }
 
@@ -73,8 +69,8 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
     },
 
     async appendNoteSnapshot(request: NoteSnapshotRequest): Promise<NoteSnapshot> {
-      const named = request.id ? captures.sessions.get(request.id) : undefined;
-      const found = named && request.id ? { id: request.id, session: named } : captures.findLiveSession();
+      const named = request.id ? running.sessions.get(request.id) : undefined;
+      const found = named && request.id ? { id: request.id, session: named } : running.findLiveSession();
       const notRecording = () => userError('NOT_RECORDING', 'Start a recording to snapshot into notes.');
       if (!found) throw notRecording();
       const { id, session } = found;
@@ -84,7 +80,7 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
 
       const jpeg = request.jpeg?.byteLength ? request.jpeg : await stillJpeg();
       // A capture that was thrown away meanwhile must not get its folder back.
-      if (captures.sessions.get(id) !== session || session.closing) throw notRecording();
+      if (running.sessions.get(id) !== session || session.closing) throw notRecording();
       const name = `note-${String(number).padStart(3, '0')}.jpg`;
       const folder = join(session.dir, 'note-shots', id);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -98,14 +94,14 @@ export function createLiveNotes({ captures, ...given }: LiveNotesOutside) {
         session.userNotes += `\n![Snapshot ${stamp}](${rel})\n`;
         await keepNotes(session);
       });
-      showLiveNotes(session.userNotes);
-      showNoteShot({
+      bridge.push(state.mainWindow, 'onLiveNotes', session.userNotes);
+      bridge.push(state.mainWindow, 'onLiveNoteShot', {
         name,
         elapsedMs,
         stamp,
         dataUrl: `data:image/jpeg;base64,${Buffer.from(jpeg).toString('base64')}`,
       });
-      flashCaptureEdges();
+      screen.flashCaptureEdges();
       return { name, elapsedMs, stamp };
     },
   };

@@ -1,5 +1,5 @@
 import type { SpeechRange } from '../../speech/speech-ranges';
-import type { TakeRow } from '../saving/move-into-library';
+import type { CaptureRow } from '../saving/move-into-library';
 import type { TimingCheckpoint } from './screen-staging';
 
 /** A picture that the user put into the notes during a capture. */
@@ -40,14 +40,14 @@ export type CaptureSession = {
   /** Why a piece of media could not be written. */
   writeError?: unknown;
 
-  /** Marks a Capture-for-AI take. */
+  /** Marks a capture for AI. */
   ai?: boolean;
   /** Marks a meeting. */
   meeting?: boolean;
   /** A meeting that is recorded with its picture. */
   video?: boolean;
   paused?: boolean;
-  /** Screenshots of a Capture-for-AI take or a meeting. */
+  /** Screenshots of a capture for AI or a meeting. */
   shots?: { index: number; elapsedMs: number }[];
   /** Screenshots that came too late for the end of the capture are not stored any more. */
   shotsAbandoned?: boolean;
@@ -60,7 +60,7 @@ export type CaptureSession = {
   /** Somebody is saving or discarding it right now. */
   ending?: 'finish' | 'cancel';
   /** Where the video of a screen capture went. Saving can fail after that, and then goes on from there. */
-  committed?: TakeRow;
+  committed?: CaptureRow;
   /** The move into the library, as long as it lasts: pieces that come late wait for it. */
   moving?: Promise<unknown>;
   /** The meeting lies in its library folder and is processed in the background. */

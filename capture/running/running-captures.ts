@@ -6,7 +6,7 @@ import { userError } from '../../core/user-error';
 import type { PlatformWindow } from '../../platform';
 import { mergeRanges } from '../../speech/speech-ranges';
 import { type RecorderLogEvent, writeRecorderLog } from '../recorder/recorder-log';
-import type { RecorderStatus } from '../recorder/recorder-status';
+import type { RecorderRelay } from '../recorder/recorder-relay';
 import { type SessionFacts, type StagingKind, sessionFate } from './capture-fate';
 import { adoptAiSession, findLiveSession, resolveMeetingSession, resolveScreenSession } from './find-capture';
 import type { CaptureSession, FoundSession, SessionMap } from './running-capture';
@@ -41,7 +41,7 @@ export type LiveLane = {
   removeLiveWork: (session: CaptureSession) => void;
 };
 
-const NO_LIVE_LANE: LiveLane = {
+export const NO_LIVE_LANE: LiveLane = {
   dropLive: () => {},
   releaseLiveHold: () => {},
   drainLive: async () => [],
@@ -52,9 +52,8 @@ type Outside = {
   /** Whose library is in use. */
   libraryContext: () => { accountId: string };
   /** To the recorder's windows and the main window. */
-  broadcastRecorderStatus: (status: RecorderStatus) => void;
-  live?: Partial<LiveLane>;
-  now?: () => number;
+  relay: Pick<RecorderRelay, 'broadcastRecorderStatus'>;
+  live: LiveLane;
 };
 
 /** The recorder tells its time several times a second; after a crash a second more or less does not matter. */
@@ -63,11 +62,10 @@ const STATUS_SAVED_EVERY_MS = 1_000;
 /** The file of a screen capture exists from the start. Made anew, it would begin in the middle and never play. */
 const TO_EXISTING_FILE = constants.O_WRONLY | constants.O_APPEND;
 
-export type CaptureSessions = ReturnType<typeof createCaptureSessions>;
+export type RunningCaptures = ReturnType<typeof createRunningCaptures>;
 
 /** The running captures: how they begin, and how what the recorders send gets to the disk. */
-export function createCaptureSessions({ libraryContext, broadcastRecorderStatus, now = Date.now, ...given }: Outside) {
-  const live: LiveLane = { ...NO_LIVE_LANE, ...given.live };
+export function createRunningCaptures({ libraryContext, relay, live }: Outside) {
   const sessions: SessionMap = new Map();
   const timingSavedAt = new WeakMap<CaptureSession, number>();
   /** Recorders never overlap, so that counting their ends tells one opening from the next. */
@@ -112,14 +110,14 @@ export function createCaptureSessions({ libraryContext, broadcastRecorderStatus,
 
   async function beginRecording(asking: Asking, request: BeginRequest = {}): Promise<BegunRecording> {
     const { quality, width, height } = request;
-    // A recorder that writes MP4 is recorded all the same; the container is sorted out when the take is converted.
+    // A recorder that writes MP4 is recorded all the same; the container is sorted out when the recording is converted.
     const mime = request.mime && !request.mime.includes('mp4') ? request.mime : 'video/webm';
     const { id, session } = await open('rec', asking, async ({ id, dir }) => {
       const staging = videoWebmPath(dir);
       await writeFile(staging, '', { flag: 'wx', mode: 0o600 });
       await writeJson(metaPath(dir), { id, mime, quality, width, height });
       const size = { quality, width, height };
-      return { staging, key: `videos/${id}.webm`, mime, ...size, startedAt: now(), ...nothingNotedYet() };
+      return { staging, key: `videos/${id}.webm`, mime, ...size, startedAt: Date.now(), ...nothingNotedYet() };
     });
     return { id, staging: session.staging };
   }
@@ -142,7 +140,7 @@ export function createCaptureSessions({ libraryContext, broadcastRecorderStatus,
     } catch (error) {
       console.warn('tavlo: could not write a piece of the recording', error);
       session.writeError = error;
-      broadcastRecorderStatus({ error: 'Could not save recording audio. Check available disk space.' });
+      relay.broadcastRecorderStatus({ error: 'Could not save recording audio. Check available disk space.' });
     }
   }
 
@@ -162,7 +160,7 @@ export function createCaptureSessions({ libraryContext, broadcastRecorderStatus,
   function saveTiming(session: CaptureSession, timing: Partial<TimingCheckpoint>, failure: string) {
     session.timing = timing;
     const dir = session.dir || dirname(session.staging);
-    timingSavedAt.set(session, now());
+    timingSavedAt.set(session, Date.now());
     writeJson(timingPath(dir), timing).catch((error) => {
       // A folder that is gone, or on its way into the library, needs no checkpoint.
       if (!session.closing && !session.ending) console.warn(failure, error);
@@ -174,7 +172,7 @@ export function createCaptureSessions({ libraryContext, broadcastRecorderStatus,
     const running = [...sessions.values()].find(({ closing, ai, staging }) => !closing && (ai || staging));
     if (!running) return;
     const timing = mergeTiming(running.timing ?? null, report);
-    const isDue = now() - (timingSavedAt.get(running) ?? 0) >= STATUS_SAVED_EVERY_MS;
+    const isDue = Date.now() - (timingSavedAt.get(running) ?? 0) >= STATUS_SAVED_EVERY_MS;
     if (report.event !== 'status' || isDue) {
       saveTiming(running, timing, 'tavlo: could not persist recorder timing');
     } else running.timing = timing;
@@ -185,7 +183,7 @@ export function createCaptureSessions({ libraryContext, broadcastRecorderStatus,
     if (!session) return;
     const before = session.timing ?? readJson<TimingCheckpoint>(timingPath(session.dir)) ?? {};
     const isBack = phase === 'restore';
-    const micGaps = withMicGap(before.micGaps ?? [], isBack, Number(at) || now());
+    const micGaps = withMicGap(before.micGaps ?? [], isBack, Number(at) || Date.now());
     const event = isBack ? 'mic-restore' : 'mic-drop';
     saveTiming(session, { ...before, event, micGaps }, 'tavlo: could not persist mic gap');
   }

@@ -3,8 +3,9 @@ import { copyFile, cp, mkdir, readdir } from 'node:fs/promises';
 import { dirname, extname, join, resolve } from 'node:path';
 import { CAPTURE_NOTES_HEADING, joinCaptureNotes, splitCaptureNotes } from '../../ai/notes-document';
 import type { Catalogue } from '../../library/catalogue/catalogue';
-import type { RecordingRow, RecordingView } from '../../library/recording-view';
+import type { RecordingRow } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
+import type { CapturePush, RecorderState } from '../recorder/recorder-state';
 import type { CaptureSession, NoteShot } from '../running/running-capture';
 
 /** The user's own notes on a capture, and how they get into the library with all that they link to. */
@@ -63,14 +64,14 @@ type Outside = {
   catalogue: Pick<Catalogue, 'get' | 'run'>;
   recordings: Pick<Recordings, 'mapRecording'>;
   /** Runs an edit of a recording's notes when no other is under way. */
-  inNotesTurn?: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
-  onUpdated?: (recording: RecordingView) => void;
+  inNotesTurn: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
+  state: Pick<RecorderState, 'mainWindow'>;
+  bridge: { push: CapturePush };
 };
 
 export type CaptureNotes = ReturnType<typeof createCaptureNotes>;
 
-export function createCaptureNotes({ catalogue, recordings, ...given }: Outside) {
-  const { inNotesTurn = (_id, edit) => edit(), onUpdated = () => {} } = given;
+export function createCaptureNotes({ catalogue, recordings, inNotesTurn, state, bridge }: Outside) {
   const storedRow = (id: string) => catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
 
   /** Puts the notes under their heading. Once they are there they are the user's to change, and stay as they are. */
@@ -86,7 +87,7 @@ export function createCaptureNotes({ catalogue, recordings, ...given }: Outside)
       return true;
     });
     const view = isChanged && (await recordings.mapRecording(await storedRow(recordingId)));
-    if (view) onUpdated(view);
+    if (view) bridge.push(state.mainWindow, 'onRecordingUpdated', view);
   }
 
   return {

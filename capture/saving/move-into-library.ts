@@ -12,16 +12,16 @@ import { sizeOf } from '../running/screen-staging';
 import { removeStagingFolder } from '../running/staging-folder';
 
 /** The row of a screen capture, as it is when its video has just come into the library. */
-export type TakeRow = Pick<
+export type CaptureRow = Pick<
   RecordingRow,
   'thumb_key' | 'thumb_path' | 'width' | 'height' | 'quality' | 'mime_type' | 'storage_mode'
 > & { id: string; title: string; created_at: string; duration_ms: number; video_key: string; video_path: string };
 
 /** The same before it has a place there. */
-export type NewTake = Omit<TakeRow, 'video_key' | 'video_path' | 'storage_mode'> & { video_key?: string };
+export type UnplacedRow = Omit<CaptureRow, 'video_key' | 'video_path' | 'storage_mode'> & { video_key?: string };
 
 /** What is written down before a video moves, so that the next start can end what was cut off. */
-export type TakeRecord = { row: TakeRow; micSpeech: SpeechRange[] };
+export type MoveRecord = { row: CaptureRow; micSpeech: SpeechRange[] };
 
 const COLUMNS = [
   ...(['id', 'title', 'created_at', 'duration_ms', 'width', 'height', 'quality', 'mime_type'] as const),
@@ -31,25 +31,25 @@ const COLUMNS = [
 const recordPath = (dir: string) => join(dir, 'take.json');
 const stemOf = (key: string) => basename(key, extname(key));
 
-/** The take whose move had begun; null when it never came to that, or when all of it is done. */
-export function readTakeRecord(dir: string): TakeRecord | null {
+/** The move that had begun; null when it never came to that, or when all of it is done. */
+export function readMoveRecord(dir: string): MoveRecord | null {
   try {
-    const record = JSON.parse(readFileSync(recordPath(dir), 'utf8')) as TakeRecord;
+    const record = JSON.parse(readFileSync(recordPath(dir), 'utf8')) as MoveRecord;
     return record.row.id && record.row.video_key && record.row.video_path ? record : null;
   } catch {
     return null;
   }
 }
 
-/** Everything of the take is in the library. */
-export async function forgetTakeRecord(dir: string): Promise<void> {
+/** Everything of the capture is in the library. */
+export async function forgetMoveRecord(dir: string): Promise<void> {
   await rm(recordPath(dir), { force: true });
 }
 
 /** For a recording that is converted and safe: what its capture staged can go, unless something is still owed to it. */
 export async function removeStoredStaging(recordingId: string): Promise<void> {
   const dir = join(workingFolder(), `rec-${recordingId}`);
-  if (!readTakeRecord(dir)) await removeStagingFolder(dir);
+  if (!readMoveRecord(dir)) await removeStagingFolder(dir);
 }
 
 type Outside = {
@@ -58,13 +58,13 @@ type Outside = {
   settings: () => StorageSettings;
 };
 
-export type LibraryTakes = ReturnType<typeof createLibraryTakes>;
+export type LibraryMoves = ReturnType<typeof createLibraryMoves>;
 
 /**
- * Brings screen captures into the library. A take is two things there, a file and a row, and the program can end
+ * Brings screen captures into the library. A recording is two things there, a file and a row, and the program can end
  * between them: the record in the staging folder then tells how to go on.
  */
-export function createLibraryTakes({ catalogue, recordings, settings }: Outside) {
+export function createLibraryMoves({ catalogue, recordings, settings }: Outside) {
   const rowExists = async (id: string) =>
     (await catalogue.get('SELECT id FROM recordings WHERE id = ?', [id])) !== null;
 
@@ -80,15 +80,20 @@ export function createLibraryTakes({ catalogue, recordings, settings }: Outside)
     );
   }
 
-  /** Moves a video into the library under a name made from the take's title, and answers its row. */
-  async function moveIn(dir: string, video: string, take: NewTake, micSpeech: SpeechRange[]): Promise<TakeRow> {
-    const extension = take.mime_type?.includes('mp4') ? 'mp4' : 'webm';
-    const named = recordings.namedVideoKey(take.title || 'Recording', extension, (name) => promised.has(name));
-    const key = take.video_key && isStillFree(take.video_key) ? take.video_key : named.key;
+  /** Moves a video into the library under a name made from its title, and answers its row. */
+  async function moveIn(
+    dir: string,
+    video: string,
+    unplaced: UnplacedRow,
+    micSpeech: SpeechRange[],
+  ): Promise<CaptureRow> {
+    const extension = unplaced.mime_type?.includes('mp4') ? 'mp4' : 'webm';
+    const named = recordings.namedVideoKey(unplaced.title || 'Recording', extension, (name) => promised.has(name));
+    const key = unplaced.video_key && isStillFree(unplaced.video_key) ? unplaced.video_key : named.key;
     promised.add(stemOf(key));
     try {
       const place = { video_key: key, video_path: localFile(settings(), key) ?? '', storage_mode: 'local' };
-      const row: TakeRow = { ...take, title: named.title, ...place };
+      const row: CaptureRow = { ...unplaced, title: named.title, ...place };
       // Without room for the record the video can still be moved.
       await writeStateFile(recordPath(dir), JSON.stringify({ row, micSpeech })).catch((error) =>
         console.warn('tavlo: the move of a recording is not recorded', error),
@@ -101,7 +106,7 @@ export function createLibraryTakes({ catalogue, recordings, settings }: Outside)
   }
 
   /** Whether a video that was on the move has arrived. Another recording can have taken its name since. */
-  async function hasArrived(video: string, { video_path }: TakeRow): Promise<boolean> {
+  async function hasArrived(video: string, { video_path }: CaptureRow): Promise<boolean> {
     if (!existsSync(video_path) || (video && sizeOf(video) !== sizeOf(video_path))) return false;
     return (await catalogue.get('SELECT id FROM recordings WHERE video_path = ?', [video_path])) === null;
   }
@@ -111,13 +116,13 @@ export function createLibraryTakes({ catalogue, recordings, settings }: Outside)
     moveIn,
 
     /** The same for a move that was cut off, wherever that was. Null when the video is gone. */
-    async moveOn(dir: string, video: string, { row, micSpeech }: TakeRecord): Promise<TakeRow | null> {
+    async moveOn(dir: string, video: string, { row, micSpeech }: MoveRecord): Promise<CaptureRow | null> {
       if (!(await hasArrived(video, row))) return video ? moveIn(dir, video, row, micSpeech) : null;
       if (video) await rm(video, { force: true });
       return row;
     },
 
-    async insertRow(row: TakeRow): Promise<void> {
+    async insertRow(row: CaptureRow): Promise<void> {
       const sql = `INSERT INTO recordings (${COLUMNS}) VALUES (${COLUMNS.map(() => '?')})`;
       try {
         await catalogue.run(

@@ -36,10 +36,10 @@ function framesIn(path: string): number {
   return Number.parseInt(execFileSync('ffprobe', [...count, path], { encoding: 'utf8', stdio }), 10);
 }
 
-/** Starts the recorder again and again, each time until it is killed, and answers the takes that it began. */
+/** Starts the recorder again and again, each time until it is killed, and answers the moves that it began. */
 async function recordUntilKilled(rounds: number, ...places: string[]): Promise<Set<string>> {
   const child = await childModule(join(__dirname, '..', '..', 'tests', 'record-until-killed.ts'));
-  const taken = new Set<string>();
+  const begun = new Set<string>();
   for (let round = 0; round < rounds; round += 1) {
     const recorder = child.start(...places);
     let output = '';
@@ -50,25 +50,25 @@ async function recordUntilKilled(rounds: number, ...places: string[]): Promise<S
     await wait(Math.random() * 250);
     recorder.kill('SIGKILL');
     await once(recorder, 'close');
-    for (const [id] of output.matchAll(/^[0-9a-f-]{36}$/gm)) taken.add(id);
+    for (const [id] of output.matchAll(/^[0-9a-f-]{36}$/gm)) begun.add(id);
   }
   child.remove();
-  return taken;
+  return begun;
 }
 
 // The second library lies on another disk, as it does where temporary files are kept in memory.
 test.each([systemFolder, ...(existsSync('/dev/shm') ? ['/dev/shm'] : [])])(
-  'whenever the program is killed, each take is in the library once, and plays (%s)',
+  'whenever the program is killed, each capture is in the library once, and plays (%s)',
   async (disk) => {
     const [folder, library] = [newFolder(), newFolder(disk)];
     const sample = makeMedia(join(newFolder(), 'sample.webm'), { seconds: 3, streamed: true });
-    const taken = await recordUntilKilled(8, folder, library, sample);
-    const { captures, catalogue } = await startCaptures({ folder, library });
-    await captures.recoverOrphanScreenStagingDirs();
+    const begun = await recordUntilKilled(8, folder, library, sample);
+    const { store, catalogue } = await startCaptures({ folder, library });
+    await store.recovery.recoverOrphanScreenStagingDirs();
 
     const rows = await catalogue.all<RecordingRow>('SELECT * FROM recordings');
-    expect(taken.size).toBeGreaterThan(0);
-    expect(rows.map(({ id }) => id)).toEqual(expect.arrayContaining([...taken]));
+    expect(begun.size).toBeGreaterThan(0);
+    expect(rows.map(({ id }) => id)).toEqual(expect.arrayContaining([...begun]));
     const files = rows.map(({ video_path }) => video_path ?? '');
     expect(new Set(files).size).toBe(rows.length);
     for (const file of files) expect(framesIn(file)).toBeGreaterThan(2);
@@ -109,8 +109,8 @@ test('the recovery takes what belongs to this account, with its length and notes
   stage(unowned, { 'video.webm': video, 'timing.json': 'torn' });
 
   const enqueueLibraryMp4 = vi.fn();
-  const { captures, catalogue, told } = await startCaptures({ folder, library }, { after: { enqueueLibraryMp4 } });
-  await Promise.all([captures.recoverOrphanScreenStagingDirs(), captures.recoverOrphanScreenStagingDirs()]);
+  const { store, catalogue, told } = await startCaptures({ folder, library }, { after: { enqueueLibraryMp4 } });
+  await Promise.all([store.recovery.recoverOrphanScreenStagingDirs(), store.recovery.recoverOrphanScreenStagingDirs()]);
 
   const rows = await catalogue.all<RecordingRow>('SELECT * FROM recordings ORDER BY id');
   expect(rows.map(({ id, duration_ms }) => [id, duration_ms])).toEqual([
@@ -130,12 +130,12 @@ test('the recovery takes what belongs to this account, with its length and notes
 test('a recovery whose row cannot be stored is made up for later, without a second copy', async () => {
   const [folder, library] = [newFolder(), newFolder()];
   stage(ids[0], { 'video.webm': 'x'.repeat(64), 'timing.json': '{"liveMs":5000}' });
-  const { captures, catalogue } = await startCaptures({ folder, library });
+  const { store, catalogue } = await startCaptures({ folder, library });
   const run = vi.spyOn(catalogue, 'run').mockRejectedValueOnce(new Error('The disk is full.'));
-  await captures.recoverOrphanScreenStagingDirs();
+  await store.recovery.recoverOrphanScreenStagingDirs();
   expect(readdirSync(join(library, 'videos'))).toEqual([]);
   run.mockRestore();
-  await captures.recoverOrphanScreenStagingDirs();
+  await store.recovery.recoverOrphanScreenStagingDirs();
   expect(readdirSync(join(library, 'videos'))).toHaveLength(1);
   expect(await catalogue.all('SELECT duration_ms FROM recordings')).toEqual([{ duration_ms: 5_000 }]);
   await catalogue.close();

@@ -9,9 +9,10 @@ import { ensureSeekableMedia, probeDurationMs } from '../../library/media/media-
 import type { RecordingRow, RecordingView } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
 import { moveOver, writeSidecar } from '../../library/storage';
+import type { CapturePush, RecorderState } from '../recorder/recorder-state';
 import { mayRecover } from '../running/capture-fate';
 import type { CapturesSettled } from '../running/captures-settled';
-import type { CaptureSessions } from '../running/running-captures';
+import type { RunningCaptures } from '../running/running-captures';
 import {
   listRecStagingDirs,
   liveNotesPath,
@@ -25,40 +26,39 @@ import {
 import { isSomebodyElses, removeStagingFolder } from '../running/staging-folder';
 import { type CaptureNotes, noteShotsIn } from './capture-notes';
 import {
-  forgetTakeRecord,
-  type LibraryTakes,
-  type NewTake,
-  readTakeRecord,
-  type TakeRecord,
-  type TakeRow,
+  type CaptureRow,
+  forgetMoveRecord,
+  type LibraryMoves,
+  type MoveRecord,
+  readMoveRecord,
+  type UnplacedRow,
 } from './move-into-library';
-import { AFTER_CAPTURE, type AfterCapture, NOTHING_AFTER_CAPTURE } from './save-capture';
+import { AFTER_CAPTURE, type AfterCapture } from './save-capture';
 
 type Outside = {
-  captures: Pick<CaptureSessions, 'sessions'>;
+  running: Pick<RunningCaptures, 'sessions'>;
   settled: Pick<CapturesSettled, 'storing'>;
-  takes: LibraryTakes;
+  moves: LibraryMoves;
   notes: Pick<CaptureNotes, 'moveNotes'>;
   catalogue: Pick<Catalogue, 'get'>;
   recordings: Pick<Recordings, 'mapRecording'>;
   /** Whose library is in use. */
   libraryContext: () => { accountId: string };
-  showRecordingFinished?: (recording: RecordingView) => void;
-  after?: Partial<Omit<AfterCapture, 'settleScreenCapture' | 'speechToolsReady'>>;
-  now?: () => number;
+  state: Pick<RecorderState, 'mainWindow'>;
+  bridge: { push: CapturePush };
+  after: AfterCapture;
 };
 
 export type CaptureRecovery = ReturnType<typeof createCaptureRecovery>;
 
 /** Brings into the library what interrupted captures have left in their staging folders. */
-export function createCaptureRecovery({ captures, settled, takes, notes, recordings, ...given }: Outside) {
-  const { catalogue, libraryContext, showRecordingFinished = () => {}, now = Date.now } = given;
-  const after = { ...NOTHING_AFTER_CAPTURE, ...given.after };
+export function createCaptureRecovery(parts: Outside) {
+  const { running, settled, moves, notes, catalogue, recordings, libraryContext, after } = parts;
   let lastTriage: Promise<void> = Promise.resolve();
 
   async function hasRow(id: string): Promise<boolean> {
     try {
-      return await takes.rowExists(id);
+      return await moves.rowExists(id);
     } catch (error) {
       console.warn('tavlo: orphan screen lookup failed', error);
       return false;
@@ -66,7 +66,7 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
   }
 
   /** How a capture looks in the library of which nothing is known but what its folder tells. */
-  async function takeFrom({ id, dir, meta, timing }: StagingEntry): Promise<{ video: string; take: NewTake }> {
+  async function rowFrom({ id, dir, meta, timing }: StagingEntry): Promise<{ video: string; row: UnplacedRow }> {
     const reportedMs = reportedLiveMs(timing);
     let video = stagedVideo(dir);
     let videoMs = 0;
@@ -76,10 +76,10 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
       videoMs = await probeDurationMs(video);
     }
     const isMp4 = video.endsWith('.mp4');
-    const take: NewTake = {
+    const row: UnplacedRow = {
       id,
       title: 'Recording',
-      created_at: new Date(now()).toISOString(),
+      created_at: new Date().toISOString(),
       duration_ms: resolveRecoveredDuration({ reportedMs, videoMs, pausedMs: timing?.pausedMs }),
       width: meta?.width ?? 0,
       height: meta?.height ?? 0,
@@ -88,7 +88,7 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
       thumb_key: '',
       thumb_path: '',
     };
-    return { video, take };
+    return { video, row };
   }
 
   async function moveNotes({ id, dir }: StagingEntry, video: string) {
@@ -96,20 +96,20 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
     await notes.moveNotes(id, { dir, noteShots: await noteShotsIn(dir, id) }, dirname(video), () => typed);
   }
 
-  async function moveIn(entry: StagingEntry, begun: TakeRecord | null): Promise<TakeRow | null> {
-    if (begun) return takes.moveOn(entry.dir, stagedVideo(entry.dir), begun);
-    const { video, take } = await takeFrom(entry);
-    return takes.moveIn(entry.dir, video, take, []);
+  async function moveIn(entry: StagingEntry, begun: MoveRecord | null): Promise<CaptureRow | null> {
+    if (begun) return moves.moveOn(entry.dir, stagedVideo(entry.dir), begun);
+    const { video, row } = await rowFrom(entry);
+    return moves.moveIn(entry.dir, video, row, []);
   }
 
   async function recoverScreenStagingDir(entry: StagingEntry): Promise<RecordingView | null> {
     const { id, dir } = entry;
-    const begun = readTakeRecord(dir);
+    const begun = readMoveRecord(dir);
     if (!id || !dir || !(entry.usable || begun) || (await hasRow(id))) return null;
     const row = await moveIn(entry, begun);
     if (!row) return null;
     try {
-      await takes.insertRow(row);
+      await moves.insertRow(row);
     } catch (error) {
       // In the library it would be a recording without a row until the next start, and could be deleted as such.
       await moveOver(row.video_path, stagedVideoPath(dir, row.mime_type));
@@ -117,7 +117,7 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
     }
     if (begun && begun.micSpeech.length > 0) writeSidecar(row.video_path, sidecarOf(row, begun));
     await moveNotes(entry, row.video_path);
-    await forgetTakeRecord(dir);
+    await forgetMoveRecord(dir);
     // Once the folder is gone, only the job's own note remembers that the recording is still to be converted.
     after.enqueueLibraryMp4(id);
     await removeStagingFolder(dir);
@@ -136,7 +136,7 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
       const view = await recoverScreenStagingDir(entry);
       if (!view) return;
       console.log('tavlo: recovered orphan screen capture', id);
-      showRecordingFinished(view);
+      parts.bridge.push(parts.state.mainWindow, 'onRecordingFinished', view);
     } catch (error) {
       console.warn('tavlo: orphan screen recover failed', dir, error);
     }
@@ -144,10 +144,10 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
 
   /** The recording is there, but the program ended before all that follows was done or noted. */
   async function finishStored(entry: StagingEntry) {
-    const begun = readTakeRecord(entry.dir);
+    const begun = readMoveRecord(entry.dir);
     if (begun) {
       await moveNotes(entry, begun.row.video_path);
-      await forgetTakeRecord(entry.dir);
+      await forgetMoveRecord(entry.dir);
     }
     after.enqueueLibraryMp4(entry.id);
   }
@@ -159,8 +159,8 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
       await nextTurn();
       if (!stillBound(libraryContext, context)) return;
       if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId)) continue;
-      if (!mayRecover(captures.sessions.get(entry.id))) continue;
-      captures.sessions.delete(entry.id);
+      if (!mayRecover(running.sessions.get(entry.id))) continue;
+      running.sessions.delete(entry.id);
       await settled.storing(() => settle(entry));
     }
   }
@@ -176,7 +176,10 @@ export function createCaptureRecovery({ captures, settled, takes, notes, recordi
   };
 }
 
-function sidecarOf({ id, title, created_at, duration_ms, mime_type, video_key }: TakeRow, { micSpeech }: TakeRecord) {
+function sidecarOf(
+  { id, title, created_at, duration_ms, mime_type, video_key }: CaptureRow,
+  { micSpeech }: MoveRecord,
+) {
   const about = { id, title, created_at, duration_ms, mime_type: mime_type ?? '', video_key };
   return { ...about, thumb_key: null, thumb_path: null, mic_speech: micSpeech };
 }

@@ -13,10 +13,10 @@ import { withTimeout } from '../running/bounded-wait';
 import type { CapturesSettled } from '../running/captures-settled';
 import { resolveScreenSession } from '../running/find-capture';
 import type { CaptureSession } from '../running/running-capture';
-import type { CaptureSessions } from '../running/running-captures';
+import type { RunningCaptures } from '../running/running-captures';
 import { sizeOf } from '../running/screen-staging';
 import type { CaptureNotes } from './capture-notes';
-import { forgetTakeRecord, type LibraryTakes, type NewTake, type TakeRow } from './move-into-library';
+import { type CaptureRow, forgetMoveRecord, type LibraryMoves, type UnplacedRow } from './move-into-library';
 
 export type FinishRequest = {
   id: string;
@@ -37,7 +37,7 @@ export type AfterCapture = {
   /** Converts the recording for the library, and encrypts it. */
   enqueueLibraryMp4: (recordingId: string) => void;
   /** Writes down what was said, and the notes; also frees what the live transcription still holds. */
-  settleScreenCapture: (take: {
+  settleScreenCapture: (capture: {
     session: CaptureSession;
     recordingId: string;
     userNotes: string;
@@ -67,28 +67,26 @@ const CHAIN_LIMIT_BEFORE_COPY_MS = 5_000;
 const CHAIN_LIMIT_BEFORE_JOBS_MS = 10_000;
 
 type Outside = {
-  captures: CaptureSessions;
+  running: RunningCaptures;
   settled: Pick<CapturesSettled, 'storing'>;
-  takes: LibraryTakes;
+  moves: LibraryMoves;
   notes: Pick<CaptureNotes, 'moveNotes'>;
   catalogue: Pick<Catalogue, 'get'>;
   recordings: Pick<Recordings, 'mapRecording'>;
   settings: () => StorageSettings;
   /** Encrypts a finished file in place where that is on; never fails. */
-  protectAtRest?: (path: string) => Promise<void>;
-  after?: Partial<AfterCapture>;
-  now?: () => number;
+  protectAtRest: (path: string) => Promise<void>;
+  after: AfterCapture;
 };
 
-export type FinishRecording = ReturnType<typeof createFinishRecording>;
+export type SaveCapture = ReturnType<typeof createSaveCapture>;
 
 /** Turns a screen capture that has stopped into a recording of the library. */
-export function createFinishRecording({ captures, settled, takes, notes, recordings, settings, ...given }: Outside) {
-  const { catalogue, protectAtRest = async () => {}, now = Date.now } = given;
-  const after = { ...NOTHING_AFTER_CAPTURE, ...given.after };
-  const running = new Map<string, Promise<RecordingView | null>>();
+export function createSaveCapture(parts: Outside) {
+  const { running, settled, moves, notes, catalogue, recordings, settings, after } = parts;
+  const saves = new Map<string, Promise<RecordingView | null>>();
 
-  async function moveToLibrary(id: string, session: CaptureSession, request: FinishRequest): Promise<TakeRow> {
+  async function moveToLibrary(id: string, session: CaptureSession, request: FinishRequest): Promise<CaptureRow> {
     await withTimeout(session.queue, CHAIN_LIMIT_MS);
     if (sizeOf(session.staging) === 0) {
       throw userError('RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.');
@@ -96,10 +94,10 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
     if (!isSameDisk(session.dir, settings().localBucket)) {
       await withTimeout(session.queue, CHAIN_LIMIT_BEFORE_COPY_MS);
     }
-    const take: NewTake = {
+    const row: UnplacedRow = {
       id,
       title: request.title || 'Recording',
-      created_at: new Date(now()).toISOString(),
+      created_at: new Date().toISOString(),
       duration_ms: Math.max(0, Math.round(Number(request.durationMs) || 0)),
       width: request.width || session.width || 0,
       height: request.height || session.height || 0,
@@ -108,7 +106,7 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
       thumb_key: null,
       thumb_path: null,
     };
-    const moved = takes.moveIn(session.dir, session.staging, take, session.micSpeech);
+    const moved = moves.moveIn(session.dir, session.staging, row, session.micSpeech);
     session.moving = moved.then(
       ({ video_path }) => {
         session.staging = video_path;
@@ -122,9 +120,9 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
   /** The preview is made by the library too, if need be. */
   async function storeThumb(
     { dir }: CaptureSession,
-    row: TakeRow,
+    row: CaptureRow,
     thumb: string | undefined,
-  ): Promise<Partial<TakeRow>> {
+  ): Promise<Partial<CaptureRow>> {
     const picture = /^data:image\/[\w.+-]+;base64,(.+)$/s.exec(thumb ?? '')?.[1];
     if (!picture) return {};
     try {
@@ -132,7 +130,7 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
       const file = join(dir, 'thumb.jpg');
       writeWorkingFile(file, Buffer.from(picture, 'base64'));
       const { key, path } = await commitFile(settings(), objectKey('thumbs', stem, 'jpg'), file);
-      await protectAtRest(path);
+      await parts.protectAtRest(path);
       return { thumb_key: key, thumb_path: path };
     } catch (error) {
       console.warn('tavlo: a recording has no preview picture', error);
@@ -140,11 +138,11 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
     }
   }
 
-  /** From here on the take is in the library, and a failure of what belongs to it is no failure to save it. */
-  async function storeNotes(id: string, session: CaptureSession, { video_path }: TakeRow) {
+  /** From here on the recording is in the library, and a failure of what belongs to it is no failure to save it. */
+  async function storeNotes(id: string, session: CaptureSession, { video_path }: CaptureRow) {
     try {
       await notes.moveNotes(id, session, dirname(video_path), () => session.userNotes);
-      await forgetTakeRecord(session.dir);
+      await forgetMoveRecord(session.dir);
     } catch (error) {
       console.warn('tavlo: the notes of a recording are still to be stored', error);
     }
@@ -160,23 +158,23 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
         id,
         durationMs: row.duration_ms,
         liveMs: row.duration_ms,
-        sinceStopMs: request.stopRequestedAt ? now() - request.stopRequestedAt : 0,
+        sinceStopMs: request.stopRequestedAt ? Date.now() - request.stopRequestedAt : 0,
         phase,
       });
     log('rename');
     Object.assign(row, await storeThumb(session, row, request.thumb));
-    await takes.insertRow(row);
+    await moves.insertRow(row);
     const { title, created_at, duration_ms, mime_type, thumb_key, thumb_path, video_key } = row;
     const about = { id, title, created_at, duration_ms, mime_type: mime_type ?? '', thumb_key, thumb_path, video_key };
     writeSidecar(row.video_path, { ...about, mic_speech: session.micSpeech });
 
-    const segments = await captures.live.drainLive(session).catch((error) => {
+    const segments = await running.live.drainLive(session).catch((error) => {
       console.warn('tavlo: the live transcript of a recording is lost', error);
       return [];
     });
     await storeNotes(id, session, row);
     const userNotes = session.userNotes.trim();
-    captures.sessions.delete(id);
+    running.sessions.delete(id);
 
     const stored = await catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]).catch(() => null);
     const view = await recordings.mapRecording(stored ?? { mix_original: 1, tags: null, ...row });
@@ -194,26 +192,23 @@ export function createFinishRecording({ captures, settled, takes, notes, recordi
   return {
     /** Null when the id is not that of a screen capture. After a failure it can be asked for again. */
     finishRecording(request: FinishRequest): Promise<RecordingView | null> {
-      const { id, session } = resolveScreenSession(captures.sessions, request?.id) ?? {};
+      const { id, session } = resolveScreenSession(running.sessions, request?.id) ?? {};
       if (!id || !session) return Promise.resolve(null);
-      const saving = running.get(id);
+      const saving = saves.get(id);
       if (saving) return saving;
       if (session.ending) return Promise.resolve(null);
       session.ending = 'finish';
       const saved = settled
         .storing(() => finish(id, session, request))
         .finally(() => {
-          running.delete(id);
+          saves.delete(id);
           session.ending = undefined;
-          // The recorder can have gone away while its take failed to be saved.
-          if (
-            captures.sessions.has(id) &&
-            !captures.isOpenRecorder({ window: null, recorder: session.recorder ?? 0 })
-          ) {
-            captures.leaveForRecovery(session);
+          // The recorder can have gone away while its capture failed to be saved.
+          if (running.sessions.has(id) && !running.isOpenRecorder({ window: null, recorder: session.recorder ?? 0 })) {
+            running.leaveForRecovery(session);
           }
         });
-      running.set(id, saved);
+      saves.set(id, saved);
       return saved;
     },
   };

@@ -1,5 +1,5 @@
 import type { RecorderLogEvent } from '../../capture/recorder/recorder-log';
-import type { StopSource } from '../../capture/recorder/recorder-messages';
+import { type StopSource, stopSourceOf } from '../../capture/recorder/recorder-messages';
 import { errorMessageOr } from '../error-text';
 import { type ClockSnapshot, createRecordingClock } from './recording-clock';
 
@@ -22,8 +22,6 @@ export type RecorderStopHooks<Saved> = {
   log?: (event: RecorderLogEvent) => void;
   onPhase?: (phase: ControllerPhase, info: PhaseInfo) => void;
 };
-
-const STOP_SOURCES: readonly unknown[] = ['overlay', 'tray', 'hotkey', 'queued'] satisfies StopSource[];
 
 const NOTHING_CAPTURED = 'Nothing was captured. Start again and wait for Recording before you stop.';
 const NOTHING_SAVED = 'Nothing was saved from this capture. Try recording again.';
@@ -129,7 +127,7 @@ export function createRecorderStopController<Saved>(hooks: RecorderStopHooks<Sav
     resume: () => setPaused(false),
     handleControl({ action, source }: { action: string; source?: unknown }) {
       if (action === 'pause' || action === 'resume') setPaused(action === 'pause');
-      if (action === 'stop') void requestStop(STOP_SOURCES.includes(source) ? (source as StopSource) : 'overlay');
+      if (action === 'stop') void requestStop(stopSourceOf(source));
     },
     requestStop,
     setRecordingPhase: () => enter('recording'),

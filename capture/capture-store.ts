@@ -1,0 +1,92 @@
+import type { Catalogue } from '../library/catalogue/catalogue';
+import type { Recordings } from '../library/recordings';
+import type { StorageSettings } from '../library/storage';
+import type { Notifications, Picture } from '../platform';
+import type { Neighbours } from './neighbours';
+import type { RecorderRelay } from './recorder/recorder-relay';
+import type { CapturePush, RecorderState } from './recorder/recorder-state';
+import { createCaptureEnds } from './running/capture-ends';
+import { createCapturesSettled } from './running/captures-settled';
+import { createLiveNotes } from './running/live-notes';
+import { createRunningCaptures, type LiveLane } from './running/running-captures';
+import { createCaptureNotes } from './saving/capture-notes';
+import { createLibraryMoves } from './saving/move-into-library';
+import { createCaptureRecovery } from './saving/recover-captures';
+import { type AfterCapture, createSaveCapture } from './saving/save-capture';
+
+/** Where captures end up. */
+export type CaptureLibrary = {
+  catalogue: Pick<Catalogue, 'get' | 'run'>;
+  recordings: Pick<Recordings, 'mapRecording' | 'namedVideoKey'>;
+  /** Whose library it is. */
+  libraryContext: () => { accountId: string };
+  /** Encrypts a finished file in place where that is on; never fails. */
+  protectAtRest: (path: string) => Promise<void>;
+  /** Runs an edit of a recording's notes when no other is under way. */
+  inNotesTurn: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
+};
+
+export type CaptureStoreParts = {
+  state: Pick<RecorderState, 'mainWindow'>;
+  bridge: { push: CapturePush };
+  notifications: Pick<Notifications, 'show'>;
+  settings: () => StorageSettings;
+  library: CaptureLibrary;
+
+  relay: Pick<RecorderRelay, 'broadcastRecorderStatus'>;
+  /** Whether a recorder is open or about to open. */
+  recorderIsUp: () => boolean;
+  captureRecordedScreenStill: () => Promise<Picture>;
+  flashCaptureEdges: () => void;
+
+  live: LiveLane;
+  after: AfterCapture;
+  neighbours: Pick<Neighbours, 'stopCallNames' | 'finishAiCapture'>;
+};
+
+export type CaptureStore = ReturnType<typeof createCaptureStore>;
+
+/** Keeps what recorders send, and brings it into the library. It opens and closes no window. */
+export function createCaptureStore(parts: CaptureStoreParts) {
+  const { state, bridge, settings, after, neighbours } = parts;
+  const { catalogue, recordings, libraryContext, protectAtRest, inNotesTurn } = parts.library;
+
+  const settled = createCapturesSettled({ recorderIsUp: parts.recorderIsUp });
+  const running = createRunningCaptures({ libraryContext, relay: parts.relay, live: parts.live });
+  const liveNotes = createLiveNotes({
+    running,
+    state,
+    bridge,
+    captureRecordedScreenStill: parts.captureRecordedScreenStill,
+    flashCaptureEdges: parts.flashCaptureEdges,
+  });
+  const ends = createCaptureEnds({ running, settled, state, bridge, notifications: parts.notifications, neighbours });
+
+  const moves = createLibraryMoves({ catalogue, recordings, settings });
+  const notes = createCaptureNotes({ catalogue, recordings, inNotesTurn, state, bridge });
+  const { finishRecording } = createSaveCapture({
+    running,
+    settled,
+    moves,
+    notes,
+    catalogue,
+    recordings,
+    settings,
+    protectAtRest,
+    after,
+  });
+  const recovery = createCaptureRecovery({
+    running,
+    settled,
+    moves,
+    notes,
+    catalogue,
+    recordings,
+    libraryContext,
+    state,
+    bridge,
+    after,
+  });
+
+  return { settled, running, liveNotes, ends, notes, finishRecording, recovery };
+}

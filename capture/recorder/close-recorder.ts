@@ -1,0 +1,130 @@
+import { inBackground } from '../../core/in-background';
+import type { MeetingView } from '../../library/meeting-view';
+import type { RecordingView } from '../../library/recording-view';
+import type { Notifications } from '../../platform';
+import { notificationIconPath } from '../../platform/icons';
+import type { Neighbours } from '../neighbours';
+import type { CaptureEnds } from '../running/capture-ends';
+import type { Asking, RunningCaptures } from '../running/running-captures';
+import type { CaptureGrant } from '../sources/capture-grant';
+import type { RecorderHotkeys } from './capture-hotkey';
+import type { EscapeKey } from './escape-key';
+import type { SetRecordingLive } from './live-state';
+import type { PointerWatch } from './pointer-watch';
+import type { RecorderRelay } from './recorder-relay';
+import type { CapturePush, RecorderState } from './recorder-state';
+import type { RecorderWindows } from './recorder-windows';
+
+type Outside = {
+  state: RecorderState;
+  bridge: { push: CapturePush };
+  notifications: Pick<Notifications, 'show'>;
+  hotkeys: () => RecorderHotkeys;
+  updateTrayMenu: () => void;
+  relay: Pick<RecorderRelay, 'broadcastRecorderStatus' | 'requestRecorderStop'>;
+  grant: Pick<CaptureGrant, 'dropGrant'>;
+  escapeKey: EscapeKey;
+  pointerWatch: Pick<PointerWatch, 'stopPointerWatch'>;
+  windows: Pick<RecorderWindows, 'closeWindows'>;
+  setRecordingLive: SetRecordingLive;
+  running: Pick<RunningCaptures, 'isOpenRecorder' | 'findLiveSession'>;
+  ends: CaptureEnds;
+  neighbours: Pick<Neighbours, 'publishLiveTranscripts' | 'notifyMeetingUpdated'>;
+};
+
+export type CloseRecorder = ReturnType<typeof createCloseRecorder>;
+
+/** Everybody who closes a recorder: itself when it is done or gives up, the user, or an accident. */
+export function createCloseRecorder(parts: Outside) {
+  const { state, bridge, hotkeys, relay, escapeKey, running, ends, neighbours } = parts;
+
+  /** `unexpectedly` when nobody had asked for it: the user then hears what became of the recording. */
+  function closeRecorderWindows({ unexpectedly = false } = {}) {
+    state.webcamPreviewOn = false;
+    state.meetingToolbarConcealed = false;
+    parts.grant.dropGrant();
+    parts.setRecordingLive(false);
+    state.activeRecorderConfig = null;
+    state.drawModeOn = false;
+    parts.pointerWatch.stopPointerWatch();
+    escapeKey.syncCancelStartEscape('');
+    escapeKey.armDrawEscape(false);
+    parts.windows.closeWindows();
+    void ends.recorderClosed({ unexpectedly });
+  }
+
+  function notifyRecordingCancelled() {
+    if (state.cancelNoticeShown) return;
+    state.cancelNoticeShown = true;
+    parts.notifications.show({ title: 'Tavlo', body: 'Recording cancelled', iconPath: notificationIconPath() });
+  }
+
+  return {
+    closeRecorderWindows,
+
+    /** The recorder has its recording, and the user gets to see it. */
+    async recorderDone(asking: Asking, recording: RecordingView): Promise<true> {
+      if (running.isOpenRecorder(asking)) closeRecorderWindows();
+      bridge.push(state.mainWindow, 'onRecordingFinished', recording);
+      return true;
+    },
+
+    /** The recorder gives up. What it has staged stays for the recovery. */
+    async abortRecorder(asking: Asking): Promise<true> {
+      await ends.salvageOpenAiSessions('stop');
+      if (running.isOpenRecorder(asking)) closeRecorderWindows();
+      return true;
+    },
+
+    async cancelRecording(
+      asking: Asking,
+      id: string,
+      { keepWindows = false }: { keepWindows?: boolean } = {},
+    ): Promise<void> {
+      try {
+        await ends.discardRecording(id);
+      } finally {
+        // Meanwhile another recorder may have opened, and its windows are not ours to close.
+        if (!keepWindows && running.isOpenRecorder(asking)) closeRecorderWindows();
+      }
+    },
+
+    /** The user calls off a capture that is still opening or counting down. */
+    async cancelUnstartedCapture(): Promise<void> {
+      if (hotkeys().isMediaRecording()) {
+        // A cancel that was pressed while the recording began becomes a stop.
+        if (hotkeys().captureHotkey.mediaStarted()) relay.requestRecorderStop('hotkey');
+        return;
+      }
+      await ends.discardUnstartedSessions();
+      if (state.recordingLive || state.toolbarWindow) closeRecorderWindows();
+      else {
+        // Without windows that close, nobody else tells shortcuts and tray that nothing is recorded.
+        void hotkeys().applyGlobalHotkeys();
+        parts.updateTrayMenu();
+      }
+      inBackground('tavlo: could not tell that a capture is cancelled', notifyRecordingCancelled);
+    },
+
+    /** The recorder of a meeting is through with it. */
+    meetingDone(meeting: MeetingView | null): true {
+      if (running.findLiveSession()) {
+        // A newer capture has the windows; this one only finished late.
+        if (meeting) neighbours.notifyMeetingUpdated(meeting);
+        return true;
+      }
+      neighbours.publishLiveTranscripts();
+      if (meeting?.processing_status === 'processing') {
+        relay.broadcastRecorderStatus({
+          phase: 'transcribing',
+          notice: 'Enhancing transcript from recording…',
+          meetingId: meeting.id,
+          title: meeting.title,
+        });
+      }
+      closeRecorderWindows();
+      bridge.push(state.mainWindow, 'onMeetingFinished', meeting);
+      return true;
+    },
+  };
+}
