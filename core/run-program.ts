@@ -121,7 +121,8 @@ export function startProgram(program: string, values: string[], options: Program
   return { pid: child.pid, ended, end: () => end() };
 }
 
-function killGroup(pid: number | undefined) {
+/** Ends a program that leads a process group of its own, with everything that it has started. */
+export function killGroup(pid: number | undefined): void {
   if (pid === undefined) return;
   try {
     process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');

@@ -1,34 +1,13 @@
-import { randomBytes } from 'node:crypto';
-import { join } from 'node:path';
-import { ENTRY_PATH, ORIGIN, ORIGIN_HOST, type OriginServer, SECRET_COOKIE } from '../origin';
-import { type Browser, type BrowserOptions, type DevToolsEvent, startBrowser } from './browser';
-import type { HostWindows } from './host-windows';
+import { copyFileSync, mkdirSync, readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import { userError } from '../../core/user-error';
+import { findBrowsers, type InstalledBrowser } from './find-browser';
+import { type BrowserPage, type PageBrowser, type PageBrowserOptions, startPageBrowser } from './page-browser';
 
-export const SHARED_PROFILE = 'browser';
-export const LONE_PROFILE = 'capture-browser';
-
-const PERMISSIONS = ['audioCapture', 'videoCapture', 'displayCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite'];
-const OPENS_WITHIN_MS = 20_000;
+const SHARED_PROFILE = 'browser';
+const LONE_PROFILE = 'capture-browser';
 const NEXT_SPARE_AFTER_MS = 1_500;
-
-/** An empty browser window, ready to be shown in a window of ours. */
-export type BrowserPage = {
-  readonly xWindow: number;
-  /** A DevTools command for this page. */
-  send<Reply = unknown>(method: string, values?: object): Promise<Reply>;
-  /** Where the page goes. Until then it waits, and can be told what it needs. */
-  go(path: string): void;
-  /** The page has crashed, or its whole browser. */
-  isLost(): boolean;
-  /** `lost` is called when the page or its whole browser ends by itself. */
-  listen(heard: (event: DevToolsEvent) => void, lost: () => void): void;
-  close(): void;
-};
-
-type Target = { attached(session: string): void; heard(event: DevToolsEvent): void; lost(): void };
-
-/** A browser process with its pages: by the address they start on until they appear, then by their session. */
-type Process = { browser: Browser; targets: Map<string, Target> };
 
 export type BrowserPages = {
   /** Brings the browser up ahead of the first window. */
@@ -39,233 +18,89 @@ export type BrowserPages = {
   stop(): void;
 };
 
+type Launch = Pick<PageBrowserOptions, 'flags' | 'onCrash' | 'beforeLastCloses'> & { profile: string };
+
 /**
  * The browser's windows. One process draws them all, save for a recorder that needs a browser with flags of its own. An
  * empty window is always kept ready, because a new one takes the browser a third of a second.
  */
 export function createBrowserPages({
-  hosts,
-  origin,
   userDataFolder,
   flags: sharedFlags,
-  onStray,
-  log = console.error,
-  ...settings
-}: {
-  hosts: HostWindows;
-  origin: OriginServer;
+  ...parts
+}: Pick<PageBrowserOptions, 'hosts' | 'origin' | 'setup' | 'flags' | 'onStray' | 'log'> & {
   userDataFolder: string;
-  flags: string[];
-  /** A page tried to open another one on this address, which never got to run. */
-  onStray(address: string): void;
-  log?: (text: string, error?: unknown) => void;
-} & Pick<BrowserOptions, 'port' | 'scale' | 'languages' | 'softwareDrawing'>): BrowserPages {
-  const processes = new Set<Process>();
-  let shared: Promise<Process> | null = null;
+}): BrowserPages {
+  const { log } = parts;
+  const installed = findBrowsers();
+  const running = new Set<PageBrowser>();
+  let shared: Promise<PageBrowser> | null = null;
   let spare: Promise<BrowserPage> | null = null;
   let preparing: NodeJS.Timeout | undefined;
   let lastAloneEnded: Promise<void> = Promise.resolve();
   let stopped = false;
 
-  async function launch(profile: string, flags: string[], onCrash: () => void) {
+  /** The first of the installed browsers that does start. */
+  async function launch({ profile, onCrash, ...options }: Launch): Promise<PageBrowser> {
     if (stopped) throw new Error('The program is ending.');
-    const targets = new Map<string, Target>();
-    const first = expectPage(targets);
-    const browser = startBrowser({
-      ...settings,
-      profileFolder: join(userDataFolder, profile),
-      firstAddress: first.address,
-      flags,
-      onEvent: (event) => heard(running, event),
+    const [program] = installed;
+    if (!program) throw userError('NO_BROWSER', 'Tavlo needs the Chromium browser, which is not installed.');
+    const browser = startPageBrowser({
+      ...parts,
+      ...options,
+      installed: program,
+      profileFolder: join(profilesFolder(program, userDataFolder), profile),
       onCrash() {
-        processes.delete(running);
-        if (stopped) return;
+        running.delete(browser);
         log('tavlo: the browser ended unexpectedly');
         onCrash();
-        for (const target of [...targets.values()]) target.lost();
       },
-      log,
     });
-    const running: Process = { browser, targets };
-    processes.add(running);
-    const secret = {
-      name: SECRET_COOKIE,
-      value: origin.secret,
-      url: `${ORIGIN}/`,
-      httpOnly: true,
-      sameSite: 'Strict',
-      // Without an end of its own it would go with the last window. The next run has another one.
-      expires: Date.now() / 1000 + 365 * 24 * 3600,
-    };
-    const prepared = Promise.all([
-      browser.send('Storage.setCookies', { cookies: [secret] }),
-      browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS }),
-      browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-      browser.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'page' }, { exclude: true }],
-      }),
-    ]);
-    prepared.catch(() => {}); // a browser that does not start says more
+    running.add(browser);
     try {
       await browser.started;
-      await prepared;
+      return browser;
     } catch (error) {
-      processes.delete(running);
-      first.forget();
-      throw error;
+      running.delete(browser);
+      if (stopped || installed.length === 1) throw error;
+      log(`tavlo: ${program.program} does not start, so the next browser is tried`, error);
+      if (installed[0] === program) installed.shift();
+      return launch({ profile, onCrash, ...options });
     }
-    return { running, first };
   }
 
-  function heard({ browser, targets }: Process, event: DevToolsEvent) {
-    if (event.method === 'Target.detachedFromTarget') {
-      // Pages that were closed by us are no longer known, and at the end nobody wants another one.
-      if (!stopped) targets.get((event.params as { sessionId: string }).sessionId)?.lost();
-      return;
-    }
-    if (event.method !== 'Target.attachedToTarget') {
-      targets.get(event.session ?? '')?.heard(event);
-      return;
-    }
-    const { sessionId, targetInfo } = event.params as {
-      sessionId: string;
-      targetInfo: { targetId: string; url: string };
-    };
-    const { url, targetId } = targetInfo;
-    const target = targets.get(url);
-    if (target) {
-      targets.delete(url);
-      targets.set(sessionId, target);
-      target.attached(sessionId);
-      return;
-    }
-    void browser.send('Target.closeTarget', { targetId }).catch(() => {});
-    if (/^https?:/.test(url)) onStray(url);
+  function launchShared(): Promise<PageBrowser> {
+    const launched = launch({
+      profile: SHARED_PROFILE,
+      flags: sharedFlags,
+      onCrash() {
+        shared = null;
+        spare = null;
+      },
+      async beforeLastCloses() {
+        keepSpare();
+        await spare?.catch(() => {});
+      },
+    });
+    launched.catch(() => {
+      if (shared === launched) shared = null;
+    });
+    return launched;
   }
 
-  /** A window that will open on `address`. */
-  function expectPage(targets: Process['targets']) {
-    const name = randomBytes(12).toString('hex');
-    const address = `${ORIGIN}${ENTRY_PATH}${name}`;
-    const entry = origin.addEntry(name);
-    // The browser names its windows after their address.
-    const caught = hosts.catchBrowserWindow(`${ORIGIN_HOST}_${ENTRY_PATH.replaceAll('/', '_')}${name}`);
-    let session = '';
-    let isLost = false;
-    let hear = (_event: DevToolsEvent) => {};
-    let lose = () => {};
-    let attach = () => {};
-    const attached = new Promise<void>((resolve) => {
-      attach = resolve;
-    });
-    // The browser answers nothing more about a page that is gone.
-    let giveUp = (_reason: string) => {};
-    const failure = new Promise<never>((_resolve, reject) => {
-      giveUp = (reason) => reject(new Error(reason));
-    });
-    failure.catch(() => {}); // for whoever asks for the page
-    const forget = () => {
-      entry.remove();
-      caught.forget();
-      targets.delete(address);
-      targets.delete(session);
-    };
-    const end = () => {
-      isLost = true;
-      giveUp('The page ended before its window opened.');
-    };
-    targets.set(address, {
-      attached(to) {
-        session = to;
-        attach();
-      },
-      heard(event) {
-        if (event.method === 'Inspector.targetCrashed') end();
-        hear(event);
-      },
-      lost() {
-        end();
-        lose();
-      },
-    });
-
-    async function windowOf(browser: Browser): Promise<number> {
-      await attached;
-      await browser.send('Runtime.runIfWaitingForDebugger', {}, session);
-      return caught.window;
-    }
-
-    async function page({ browser }: Process, close: (session: string) => void): Promise<BrowserPage> {
-      const late = setTimeout(() => giveUp('The browser opened no window.'), OPENS_WITHIN_MS);
-      try {
-        const xWindow = await Promise.race([windowOf(browser), failure]);
-        return {
-          xWindow,
-          send: (method, values) => browser.send(method, values, session),
-          go: entry.go,
-          isLost: () => isLost,
-          listen(heardNow, lostNow) {
-            hear = heardNow;
-            lose = lostNow;
-            if (isLost) lostNow();
-          },
-          close() {
-            forget();
-            close(session);
-          },
-        };
-      } catch (error) {
-        forget();
-        throw error;
-      } finally {
-        clearTimeout(late);
-      }
-    }
-    return { address, page, forget };
-  }
-
-  /** The window that the browser opens as it starts, later one more. */
   async function openShared(): Promise<BrowserPage> {
-    if (stopped) throw new Error('The program is ending.');
-    if (shared) {
-      const running = await shared;
-      const next = expectPage(running.targets);
-      running.browser.open(next.address);
-      return next.page(running, (session) => void closeShared(running, session));
-    }
-    const launched = launch(SHARED_PROFILE, sharedFlags, () => {
-      shared = null;
-      spare = null;
-    });
-    const starting = launched.then(({ running }) => running);
-    shared = starting;
-    starting.catch(() => {
-      if (shared === starting) shared = null;
-    });
-    const { running, first } = await launched;
-    return first.page(running, (session) => void closeShared(running, session));
-  }
-
-  /** The browser ends with its last window. So that one goes out of use at once, and away when there is another. */
-  async function closeShared({ browser, targets }: Process, session: string) {
-    const isLast = [...targets.keys()].every((key) => key.startsWith(ORIGIN));
-    if (isLast && !stopped) {
-      browser.send('Page.navigate', { url: 'about:blank' }, session).catch(() => {});
-      keepSpare();
-      await spare?.catch(() => {});
-    }
-    browser.send('Page.close', {}, session).catch(() => {});
+    shared ??= launchShared();
+    return (await shared).openPage();
   }
 
   function keepSpare() {
     if (stopped || spare) return;
     const opening = openShared();
     spare = opening;
-    opening.catch(() => {
-      if (spare === opening) spare = null;
+    opening.catch((error) => {
+      if (spare !== opening) return;
+      spare = null;
+      if (!stopped) log('tavlo: spare window', error);
     });
   }
 
@@ -295,23 +130,45 @@ export function createBrowserPages({
     async takeAlone(flags) {
       // Two browsers cannot use one profile, and the last one may still be writing.
       await lastAloneEnded;
-      const { running, first } = await launch(LONE_PROFILE, flags, () => {});
-      const end = () => {
-        processes.delete(running);
-        lastAloneEnded = running.browser.end();
+      if (installed[0]) shareDeviceIds(profilesFolder(installed[0], userDataFolder));
+      const end = async () => {
+        running.delete(browser);
+        lastAloneEnded = browser.end();
       };
-      try {
-        return await first.page(running, end);
-      } catch (error) {
-        end();
+      const browser = await launch({ profile: LONE_PROFILE, flags, onCrash() {}, beforeLastCloses: end });
+      return browser.openPage().catch((error) => {
+        void end();
         throw error;
-      }
+      });
     },
 
     stop() {
       stopped = true;
       clearTimeout(preparing);
-      for (const { browser } of processes) browser.stop();
+      for (const browser of running) browser.stop();
     },
   };
+}
+
+/** A snap may not write to the hidden folders of the user's home, but has one of its own there. */
+function profilesFolder({ isSnap }: InstalledBrowser, userDataFolder: string): string {
+  return isSnap ? join(homedir(), 'snap', 'chromium', 'common', 'tavlo', basename(userDataFolder)) : userDataFolder;
+}
+
+/**
+ * Each profile of the browser gives microphones and cameras ids of its own. A recorder is told which one the user chose
+ * in another window, so it must know them by the same ids.
+ */
+function shareDeviceIds(profiles: string) {
+  const [from, to] = [SHARED_PROFILE, LONE_PROFILE].map((profile) => join(profiles, profile, 'Default')) as [
+    string,
+    string,
+  ];
+  mkdirSync(to, { recursive: true, mode: 0o700 });
+  try {
+    const files = readdirSync(from).filter((file) => file.startsWith('MediaDeviceSalts'));
+    for (const file of files) copyFileSync(join(from, file), join(to, file));
+  } catch {
+    // Without them the recorder opens the default devices.
+  }
 }

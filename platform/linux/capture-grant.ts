@@ -1,5 +1,3 @@
-import { copyFileSync, mkdirSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import type { CaptureSource } from '../index';
 import type { Monitor } from './displays';
 import type { HostWindows } from './host-windows';
@@ -59,20 +57,5 @@ export function grantCapture(
     const index = monitors.findIndex(({ atom }) => String(atom) === id);
     if (source.kind === 'window' || monitors.length < 2 || index < 0) return null;
     return [`--auto-select-desktop-capture-source=Screen ${index + 1}`, '--lang=en-US'];
-  }
-}
-
-/**
- * Each profile of the browser gives microphones and cameras ids of its own. A recorder is told which one the user chose
- * in another window, so it must know them by the same ids.
- */
-export function shareDeviceIds(fromProfile: string, toProfile: string) {
-  const [from, to] = [join(fromProfile, 'Default'), join(toProfile, 'Default')];
-  mkdirSync(to, { recursive: true, mode: 0o700 });
-  try {
-    const files = readdirSync(from).filter((file) => file.startsWith('MediaDeviceSalts'));
-    for (const file of files) copyFileSync(join(from, file), join(to, file));
-  } catch {
-    // Without them the recorder opens the default devices.
   }
 }

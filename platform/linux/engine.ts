@@ -13,8 +13,8 @@ import type {
 } from '../index';
 import { ORIGIN, type OriginServer } from '../origin';
 import { type MainFrame, PAGE_START, type PageFrame, type PageStart, type WindowWish } from '../page-frames';
-import { createBrowserPages, LONE_PROFILE, SHARED_PROFILE } from './browser-pages';
-import { captureFlags, grantCapture, shareDeviceIds } from './capture-grant';
+import { createBrowserPages } from './browser-pages';
+import { captureFlags, grantCapture } from './capture-grant';
 import { type DisplayWatch, toPoints } from './displays';
 import type { Host, HostWindows } from './host-windows';
 import { createPagePointer } from './page-pointer';
@@ -71,10 +71,7 @@ export function createEngine({
     hosts,
     origin,
     userDataFolder,
-    port,
-    scale,
-    languages: languageList(locale),
-    softwareDrawing: options.softwareDrawing,
+    setup: { port, scale, languages: languageList(locale), softwareDrawing: options.softwareDrawing },
     flags: captureFlags(captureName),
     onStray: (address) => openAddress(address),
     log,
@@ -154,11 +151,7 @@ export function createEngine({
     const page = createWindowPage({
       path: wanted.page,
       comesBack: !capture,
-      take: () => {
-        if (!alone) return pages.take();
-        shareDeviceIds(join(userDataFolder, SHARED_PROFILE), join(userDataFolder, LONE_PROFILE));
-        return pages.takeAlone(alone);
-      },
+      take: () => (alone ? pages.takeAlone(alone) : pages.take()),
       script: pageScript,
       onTaken: ({ xWindow }) => {
         host.hold(xWindow);

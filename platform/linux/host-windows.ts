@@ -572,17 +572,13 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
   return {
     create,
 
-    /** The browser window that will open under this name, taken out of sight before the browser shows it. */
-    catchBrowserWindow(name: string): { window: Promise<number>; forget(): void } {
-      let caught = (_id: number) => {};
-      const window = new Promise<number>((resolve) => {
-        caught = resolve;
-      });
+    /** Takes the browser window that will open under this name out of sight before the browser shows it. */
+    catchBrowserWindow(name: string, caught: (id: number) => void): () => void {
       expected.set(name, (id) => {
         putAway(id);
         caught(id);
       });
-      return { window, forget: () => void expected.delete(name) };
+      return () => void expected.delete(name);
     },
 
     /** While a screen is captured the browser shows a bar that says so; the program has its own signs for it. */

@@ -1,5 +1,5 @@
-import type { BrowserPage } from './browser-pages';
 import type { PointerInput } from './host-windows';
+import type { BrowserPage } from './page-browser';
 
 const DOUBLE_CLICK_MS = 400;
 const DOUBLE_CLICK_REACH = 5;

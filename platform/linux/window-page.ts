@@ -1,6 +1,6 @@
 import { ORIGIN } from '../origin';
-import type { DevToolsEvent } from './browser';
-import type { BrowserPage } from './browser-pages';
+import type { DevToolsEvent } from './devtools-pipe';
+import type { BrowserPage } from './page-browser';
 
 /** A page that has drawn nothing this long after loading has nothing to draw. */
 const DRAWS_WITHIN_MS = 300;
