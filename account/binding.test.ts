@@ -9,7 +9,7 @@ import { createCatalogue } from '../library/catalogue/catalogue';
 import { createCatalogueConnection } from '../library/catalogue/catalogue-connection';
 import { createHeader } from '../library/encryption/encrypted-container';
 import * as encryptedOwner from '../library/encryption/encrypted-owner';
-import { relocateKeys } from '../library/encryption/library-keys';
+import { relocateKeys } from '../library/encryption/key-files';
 import { standInStorage } from '../tests/secure-storage';
 import { createAccountChanges } from './account-changes';
 import { createAccountFiles } from './account-files';

@@ -31,7 +31,7 @@ import {
 import { findEncryptedOwnerId, libraryMismatchFromError, peekOwnerId } from '../library/encryption/encrypted-owner';
 import { createEncryptedStorage } from '../library/encryption/encrypted-storage-integration';
 import { encryptedStorageRequests } from '../library/encryption/encrypted-storage-requests';
-import { relocateKeys } from '../library/encryption/library-keys';
+import { relocateKeys } from '../library/encryption/key-files';
 import { createOwnedFiles } from '../library/encryption/owned-files';
 import { libraryRequests } from '../library/library-requests';
 import { MEDIA_ROUTE } from '../library/media/media-url';
@@ -166,7 +166,6 @@ const encryptedStorage = createEncryptedStorage({
   secureStorage: platform.secureStorage,
   userDataFolder: userData,
   libraryContext: binding.libraryContext,
-  libraryRoot: settings.libraryRoot,
   olderMeetingFolders: binding.legacyMeetingRoots,
   catalogue,
   account,
@@ -438,6 +437,7 @@ async function runReadySequence() {
   binding.onAccountBound(resumeUnfinishedWork);
   inBackground('tavlo: stale copies', removeStaleCopies);
   encryptedStorage.init();
+  binding.onAccountBound(encryptedStorage.followAccount);
 
   platform.windows.onPermission((_window, permission) => captures.permissions.pageMayUse(permission));
   platform.windows.onOutsideAddress(

@@ -44,8 +44,8 @@ async function work() {
     }
     await migration.reset();
     await migration.runMigration({ noDelay: true });
-    storage.adoptMasterKey(randomBytes(32));
-    await storage.wrapKeysAnew(library);
+    storage.adoptMasterKey(randomBytes(32), 'ann');
+    await storage.relinkLibraryKeys([library], 'ann');
   }
 }
 

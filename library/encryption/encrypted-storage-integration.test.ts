@@ -67,7 +67,6 @@ function computer(name: string, service = accountService(), keyring: string | nu
     secureStorage: standInStorage(keyring),
     userDataFolder,
     libraryContext: () => bound,
-    libraryRoot: () => library,
     olderMeetingFolders: () => [],
     catalogue: { all: async <Row>() => [] as Row[] },
     account: { signedInUserId: () => bound.accountId, adminFetch: service.adminFetch },

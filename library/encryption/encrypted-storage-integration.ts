@@ -1,17 +1,16 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { constants, createReadStream, mkdirSync, readFileSync } from 'node:fs';
 import { chmod, copyFile, mkdir, open, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { Account } from '../../account/account';
 import { writeStateFileSync } from '../../core/state-file';
-import { userError } from '../../core/user-error';
 import type { SecureStorage } from '../../platform';
 import type { Catalogue } from '../catalogue/catalogue';
 import { withFileShared } from '../file-lock';
 import { isEncryptedFile } from './encrypted-container';
-import * as recovery from './encrypted-recovery';
 import { EncryptionError, notInitialized, reasonOf } from './encryption-error';
+import { createKeyRecovery } from './key-recovery';
 import { createStorageEncrypted, type EncryptedFile, type StorageStatus } from './storage-encrypted';
 import { createStorageMigration, type MigrationProgress, type MigrationStatus } from './storage-migration';
 
@@ -32,8 +31,6 @@ type Outside = {
   userDataFolder: string;
   /** The account now bound and its library folder, both empty when there is none. */
   libraryContext: () => { accountId: string; folder: string };
-  /** The folder that the user chose, with the libraries of all accounts. */
-  libraryRoot: () => string;
   /** Where earlier versions kept the meetings of the bound account. */
   olderMeetingFolders: () => string[];
   catalogue: Pick<Catalogue, 'all'>;
@@ -48,7 +45,7 @@ export type EncryptedStorage = ReturnType<typeof createEncryptedStorage>;
  * otherwise everything here reads and writes plain files.
  */
 export function createEncryptedStorage(outside: Outside) {
-  const { userDataFolder, libraryContext, libraryRoot, olderMeetingFolders, account } = outside;
+  const { userDataFolder, libraryContext, olderMeetingFolders } = outside;
   const storage = createStorageEncrypted({
     secureStorage: outside.secureStorage,
     userDataFolder,
@@ -57,26 +54,24 @@ export function createEncryptedStorage(outside: Outside) {
   const migration = createStorageMigration({ ...outside, storage, onProgress: outside.onMigrationProgress });
   let initialized = false;
   let migrationStarted = false;
-  /** The account whose master key is with the account service, or on its way there. */
-  let recoverySetupStarted = '';
 
-  const isEnabled = () => initialized && storage.isEnabled();
+  const isEnabled = (accountId = libraryContext().accountId) => initialized && storage.isEnabled(accountId);
   const isEncrypted = (path: string) => isEnabled() && isEncryptedFile(path);
 
   function start() {
     if (!initialized) migration.init();
     initialized = true;
-    storage.wrapKeysAnew(libraryRoot()).catch((error) => console.error('tavlo: keys could not be wrapped anew', error));
+    void relinkLibraryKeys();
   }
 
   function init(): EncryptionStart {
     if (initialized) return { ok: true, alreadyInitialized: true };
     let failure: { error: string; code: string };
     try {
-      const result = storage.init();
+      const result = storage.init(libraryContext().accountId);
       if (result.ok) {
         start();
-        return { ok: true, enabled: storage.isEnabled() };
+        return { ok: true, enabled: isEnabled() };
       }
       failure = { error: result.error, code: result.code };
     } catch (error) {
@@ -86,9 +81,15 @@ export function createEncryptedStorage(outside: Outside) {
     return { ok: false, ...failure };
   }
 
+  /** After each change of the account: its own key may open when another account's did not. */
+  function followAccount() {
+    if (initialized) void relinkLibraryKeys();
+    else init();
+  }
+
   function status(): EncryptionStatus {
     if (!initialized) return { initialized: false, enabled: false, migrationStatus: null };
-    return { initialized: true, ...storage.status(), migrationStatus: migration.getStatus() };
+    return { initialized: true, ...storage.status(libraryContext().accountId), migrationStatus: migration.getStatus() };
   }
 
   function startMigration(options?: { noDelay?: boolean }): MigrationStart {
@@ -117,7 +118,7 @@ export function createEncryptedStorage(outside: Outside) {
   }
 
   function writeEncryptedText(path: string, text: string, ownerId: string): { encrypted: boolean } {
-    if (isEnabled()) return storage.writeEncrypted(path, text, ownerId);
+    if (isEnabled(ownerId)) return storage.writeEncrypted(path, text, ownerId);
     writePlain(path, text);
     return { encrypted: false };
   }
@@ -155,78 +156,30 @@ export function createEncryptedStorage(outside: Outside) {
     }
   }
 
-  // --- Recovery -----------------------------------------------------------------------------------------------------
+  // --- Keys ----------------------------------------------------------------------------------------------------------
 
-  /** Requests for one account. Once another has signed in, nothing more is asked and no answer counts. */
-  function requestsFor(accountId: string): recovery.AccountRequest {
-    const sameAccount = () => {
-      if (account.signedInUserId() === accountId) return;
-      throw userError('ACCOUNT_CHANGED', 'The signed-in account has changed. Please try again.');
-    };
-    return async (path, options) => {
-      sameAccount();
-      const answer = await account.adminFetch(path, options);
-      sameAccount();
-      return answer;
-    };
-  }
-
-  async function escrow(masterKey: Buffer, accountId: string): Promise<{ ok: true }> {
-    const challengeSecret = randomBytes(32).toString('hex');
-    const { serverMaterial } = await recovery.wrapMEKForRecovery(masterKey, accountId, challengeSecret);
-    await recovery.setupRecovery(requestsFor(accountId), { ...serverMaterial, challengeSecret });
-    return { ok: true };
-  }
-
-  async function setupRecovery(accountId: string): Promise<{ ok: true }> {
-    if (!isEnabled()) throw userError('ENCRYPTION_OFF', 'Encrypted storage not enabled');
-    return escrow(storage.masterKey(), accountId);
-  }
-
-  /** Sees to it once per run and account that the account service holds the master key. Never fails. */
-  async function ensureEncryptionRecovery(): Promise<void> {
-    const accountId = account.signedInUserId();
-    if (!accountId || !isEnabled() || recoverySetupStarted === accountId) return;
-    recoverySetupStarted = accountId;
-    try {
-      const { available } = await recovery.checkRecoveryAvailable(requestsFor(accountId));
-      if (!available) await setupRecovery(accountId);
-    } catch (error) {
-      if (recoverySetupStarted === accountId) recoverySetupStarted = '';
-      console.warn('encryption recovery setup', reasonOf(error));
-    }
-  }
-
-  async function completeRecovery(accountId: string, verificationId: string, code: string): Promise<{ ok: true }> {
-    // The service releases the key once: find out first whether it can be kept.
-    storage.checkKeysCanBeKept();
-    await recovery.recoverMEKOnNewMachine(requestsFor(accountId), accountId, code, verificationId, async (key) => {
-      try {
-        storage.adoptMasterKey(key);
-      } catch (error) {
-        await escrow(key, accountId).catch((reason) => console.error('encryption recovery setup', reason));
-        throw error;
-      }
-    });
-    start();
-    void relinkLibraryKeys();
-    recoverySetupStarted = '';
-    await ensureEncryptionRecovery();
-    return { ok: true };
-  }
-
-  /** Brings back the keys of a library that was moved or comes from another machine. Runs in the background. */
+  /** Brings back the keys of a library that was moved or comes from another computer. Runs in the background. */
   async function relinkLibraryKeys(): Promise<void> {
+    const { accountId, folder } = libraryContext();
     if (!isEnabled()) return;
     try {
-      await storage.relinkLibraryKeys([libraryContext().folder, ...olderMeetingFolders()].filter(Boolean));
+      await storage.relinkLibraryKeys([folder, ...olderMeetingFolders()].filter(Boolean), accountId);
     } catch (error) {
       console.error('tavlo: keys of the library could not be linked again', error);
     }
   }
 
+  const recovery = createKeyRecovery({
+    storage,
+    account: outside.account,
+    isEnabled,
+    relinkLibraryKeys,
+    onRecovered: start,
+  });
+
   return {
     init,
+    followAccount,
     status,
     isEnabled,
     isEncrypted,
@@ -236,11 +189,11 @@ export function createEncryptedStorage(outside: Outside) {
       ownerId: string,
       options?: { skipIfDisabled?: boolean },
     ): Promise<EncryptedFile | { encrypted: false; reason: 'encryption_not_enabled' }> {
-      if (!isEnabled()) return { encrypted: false, reason: 'encryption_not_enabled' };
+      if (!isEnabled(ownerId)) return { encrypted: false, reason: 'encryption_not_enabled' };
       return storage.encryptFile(path, ownerId, options);
     },
     writeOwnedText(path: string, content: string | Uint8Array, userId: string): void {
-      if (userId && isEnabled()) storage.writeEncrypted(path, content, userId);
+      if (userId && isEnabled(userId)) storage.writeEncrypted(path, content, userId);
       else writePlain(path, content);
     },
     writeEncryptedText,
@@ -252,11 +205,7 @@ export function createEncryptedStorage(outside: Outside) {
     plaintextSize: storage.plaintextSize,
     readPlaintextRange: storage.readPlaintextRange,
     readPlainBytes: storage.readPlainBytes,
-    setupRecovery,
-    checkRecoveryAvailable: () => recovery.checkRecoveryAvailable(account.adminFetch),
-    initiateRecovery: (accountId: string) => recovery.initiateRecovery(requestsFor(accountId), accountId),
-    completeRecovery,
-    ensureEncryptionRecovery,
+    ...recovery,
     relinkLibraryKeys,
   };
 }

@@ -1,40 +1,30 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SecureStorage } from '../../platform';
+import { deserializeWrappedDek, generateDek, KEY_SIZE, serializeWrappedDek, unwrapDek, wrapDek } from './data-keys';
+import { hasMagic, parseHeader, readHeaderBytes, readPlaintextBuffer } from './encrypted-container';
+import { ofThisLibrary } from './encrypted-owner';
+import { notInitialized } from './encryption-error';
 import {
-  dekFolder,
-  deserializeWrappedDek,
+  dropLibraryKey,
   formerDekPath,
-  generateDek,
-  getMasterKey,
   itemIdFromPath,
-  KEY_SIZE,
+  keepLibraryKey,
+  libraryKeyName,
+  libraryMasterKeyName,
+  libraryMasterKeyNames,
   loadOwnerWrappedDek,
   masterKeyPath,
   ownerWrappedDekPath,
-  readMasterKey,
-  requireSecureStorage,
-  serializeWrappedDek,
-  storeMasterKey,
-  storeOwnerWrappedDek,
-  unwrapDek,
-  wrapDek,
-  writeKeyFile,
-} from './data-keys';
-import { parseHeader, readPlaintextBuffer } from './encrypted-container';
-import { ofThisLibrary } from './encrypted-owner';
-import { EncryptionError, notInitialized } from './encryption-error';
-import {
-  dropLibraryKey,
-  keepLibraryKey,
-  libraryFoldersBelow,
-  libraryKeyName,
-  libraryKeyNames,
-  libraryKeyPath,
   readLibraryKey,
-} from './library-keys';
+  requireSecureStorage,
+  storeOwnerWrappedDek,
+  writeKeyFile,
+} from './key-files';
+import { createMasterKeys } from './master-keys';
+import type { RecoveryRecord } from './recovery-record';
 
 export type KeyPlaces = {
   secureStorage: SecureStorage;
@@ -44,105 +34,79 @@ export type KeyPlaces = {
 };
 
 /** The key of a file that is about to be written, and what has to be known to finish or undo that. */
-export type WritingKey = { dek: Buffer; itemId: string; isNew: boolean; wrapped: string; libraryFolder: string };
+export type WritingKey = { dek: Buffer; ownerId: string; itemId: string; isNew: boolean; libraryFolder: string };
 
-/** The master key of the running program and every data key that it opens. */
-export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: KeyPlaces) {
-  let masterKey: Buffer | null = null;
-  /** Keys that a recovery has replaced, by the file that still holds them, until all they open is wrapped anew. */
-  const formerKeys = new Map<string, Buffer>();
+/** The data keys of all files that the master keys of this computer open. */
+export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: KeyPlaces, record: RecoveryRecord) {
+  const masterKeys = createMasterKeys({ secureStorage, userDataFolder, record });
 
-  function heldKey(): Buffer {
-    if (!masterKey) throw notInitialized();
-    return masterKey;
-  }
-
-  /** `wrapped` in the answer is the same key under the master key held now. */
-  function openWrapped(wrapped: string): { dek: Buffer; wrapped: string } {
-    const held = heldKey();
+  function openWrapped(wrapped: string, accountId: string): Buffer {
     const parts = deserializeWrappedDek(wrapped);
-    try {
-      return { dek: unwrapDek(parts, held), wrapped };
-    } catch (error) {
-      for (const former of formerKeys.values()) {
-        try {
-          const dek = unwrapDek(parts, former);
-          return { dek, wrapped: serializeWrappedDek(wrapDek(dek, held)) };
-        } catch {
-          // Not this one either.
-        }
+    let failure: unknown = notInitialized();
+    for (const key of masterKeys.allFor(accountId)) {
+      try {
+        return unwrapDek(parts, key);
+      } catch (error) {
+        failure = error;
       }
-      throw error;
     }
+    throw failure;
   }
 
+  const wrapUnder = (masterKey: Buffer, key: Buffer) => serializeWrappedDek(wrapDek(key, masterKey));
   const store = (itemId: string, wrapped: string) =>
     storeOwnerWrappedDek(userDataFolder, itemId, wrapped, secureStorage);
-  const load = (itemId: string) => openWrapped(loadOwnerWrappedDek(userDataFolder, itemId, secureStorage));
+  const load = (itemId: string) => loadOwnerWrappedDek(userDataFolder, itemId, secureStorage);
 
   /** A crash in the middle of a rewrite leaves two keys for one path. The content tells which of them it needs. */
   function settleInterruptedWrite(path: string, itemId: string) {
     const former = formerDekPath(userDataFolder, itemId);
     if (!existsSync(former)) return;
     const current = ownerWrappedDekPath(userDataFolder, itemId);
-    const opensContent = (keyFile: string) => {
-      try {
-        const { dek } = openWrapped(secureStorage.decrypt(readFileSync(keyFile)));
-        readPlaintextBuffer(path, dek, 0, 0);
-        return true;
-      } catch {
-        return false;
-      }
+    const fits = (keyFile: string) => {
+      const dek = orNull(() => openWrapped(secureStorage.decrypt(readFileSync(keyFile)), ''));
+      return dek !== null && opensContent(path, dek);
     };
-    if (opensContent(current)) rmSync(former, { force: true });
-    else if (opensContent(former)) renameSync(former, current);
+    if (fits(current)) rmSync(former, { force: true });
+    else if (fits(former)) renameSync(former, current);
   }
 
-  function dekOf(path: string): Buffer {
+  function dekOf(path: string, accountId: string): Buffer {
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
-    return load(itemId).dek;
+    return openWrapped(load(itemId), accountId);
   }
 
   /**
    * The key for content that replaces the whole file: the one that the path has, or a new one, durable at once. To be
    * followed by `place` or `giveUp`.
    */
-  function getOrCreateDek(path: string): WritingKey {
-    const held = heldKey();
+  function getOrCreateDek(path: string, ownerId: string): WritingKey {
+    if (!masterKeys.isOpen()) throw notInitialized();
     const itemId = itemIdFromPath(path);
-    const library = libraryFolder();
-    settleInterruptedWrite(path, itemId);
+    const writing = { ownerId, itemId, libraryFolder: libraryFolder() };
+    const dek = orNull(() => dekOf(path, ownerId));
+    if (dek) return { ...writing, dek, isNew: false };
+    // None yet, or one that does not open: a keyring that is locked for a moment must not cost the stored content.
+    const key = { ...writing, dek: generateDek(), isNew: true };
+    const wrapped = wrapUnder(masterKeys.keyOf(ownerId), key.dek);
+    const [current, former] = [ownerWrappedDekPath(userDataFolder, itemId), formerDekPath(userDataFolder, itemId)];
+    if (existsSync(current) && !existsSync(former)) renameSync(current, former);
     try {
-      const key = load(itemId);
-      return { ...key, itemId, isNew: false, libraryFolder: library };
-    } catch {
-      // None yet, or one that does not open: a keyring that is locked for a moment must not cost the stored content.
-      const dek = generateDek();
-      const key = {
-        dek,
-        itemId,
-        isNew: true,
-        wrapped: serializeWrappedDek(wrapDek(dek, held)),
-        libraryFolder: library,
-      };
-      const [current, former] = [ownerWrappedDekPath(userDataFolder, itemId), formerDekPath(userDataFolder, itemId)];
-      if (existsSync(current) && !existsSync(former)) renameSync(current, former);
-      try {
-        store(itemId, key.wrapped);
-      } catch (error) {
-        giveUp(key);
-        throw error;
-      }
-      return key;
+      store(itemId, wrapped);
+    } catch (error) {
+      giveUp(key);
+      throw error;
     }
+    return key;
   }
 
   /** Lets `put` replace the file by `ciphertext`, which begins with its header, and keeps the keys in step. */
-  function place(path: string, key: WritingKey, ciphertext: Buffer, put: () => void) {
+  function place(path: string, { ownerId, dek, ...key }: WritingKey, ciphertext: Buffer, put: () => void) {
     const copy = parseHeader(ciphertext).iv.toString('hex');
     const formerCopy = libraryKeyName(path);
-    keepLibraryKey(key.libraryFolder, copy, key.wrapped);
+    // Wrapped only now: while a large file was being encrypted, its account may have got another master key.
+    keepLibraryKey(key.libraryFolder, copy, wrapUnder(masterKeys.keyOf(ownerId), dek));
     try {
       put();
     } catch (error) {
@@ -164,136 +128,97 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     if (isNew && existsSync(former)) renameSync(former, ownerWrappedDekPath(userDataFolder, itemId));
   }
 
-  // --- Another master key -------------------------------------------------------------------------------------------
-
-  const formerKeyFiles = () =>
-    readdirSync(userDataFolder)
-      .filter((name) => /^mek\.bin\.previous(-\d+)?$/.test(name))
-      .map((name) => join(userDataFolder, name));
-
-  function holdFormerKey(file: string) {
-    try {
-      formerKeys.set(file, readMasterKey(file, secureStorage));
-    } catch {
-      // It stays on the disk: the keyring that opens it may come back.
-    }
-  }
-
-  /** Takes a recovered key in the place of the one held. Files that the former key opens stay readable throughout. */
-  function adoptMasterKey(key: Buffer) {
-    if (key.length !== KEY_SIZE) throw new EncryptionError('INVALID_MEK', 'Invalid master key');
-    const path = masterKeyPath(userDataFolder);
-    if (existsSync(path) && !masterKey?.equals(key)) {
-      let aside = `${path}.previous`;
-      for (let number = 2; existsSync(aside); number += 1) aside = `${path}.previous-${number}`;
-      writeKeyFile(aside, readFileSync(path));
-      holdFormerKey(aside);
-    }
-    storeMasterKey(key, secureStorage, userDataFolder);
-    masterKey = key;
-  }
+  // --- Moved libraries and other master keys ------------------------------------------------------------------------
 
   /**
-   * Wraps whatever only a former master key opens under the one held now. Each key is read and written in one go, so
-   * that nothing comes between; the event loop, which also takes in live media, gets its turn after each.
+   * Brings the two copies of each data key in step, both under the present master key of the file's account. Files from
+   * another computer or folder get the key that their library brought along, and the library gets what it lacks. One
+   * file per turn of the event loop, which also takes in live media.
    */
-  async function wrapKeysAnew(libraryRoot: string) {
-    const files = [...formerKeys.keys()];
-    if (files.length === 0) return;
-    let complete = true;
-    const renew = async (read: () => string, write: (wrapped: string) => void) => {
-      await nextTurn();
-      let stored: string;
-      try {
-        stored = read();
-      } catch {
-        complete = false; // it may be readable at the next start, and then need a former key
-        return;
-      }
-      let renewed: string;
-      try {
-        renewed = openWrapped(stored).wrapped;
-      } catch {
-        return; // opens with no key that we have and stays as it is
-      }
-      if (renewed !== stored) write(renewed);
-    };
-    const deks = dekFolder(userDataFolder);
-    for (const name of existsSync(deks) ? await readdir(deks) : []) {
-      if (!/\.bin(\.old)?$/.test(name)) continue;
-      const path = join(deks, name);
-      await renew(
-        () => secureStorage.decrypt(readFileSync(path)),
-        (wrapped) => writeKeyFile(path, secureStorage.encrypt(wrapped)),
-      );
-    }
-    for (const library of libraryFoldersBelow(libraryRoot)) {
-      for (const name of libraryKeyNames(library)) {
-        const path = libraryKeyPath(library, name);
-        await renew(
-          () => readFileSync(path, 'utf8'),
-          (wrapped) => writeKeyFile(path, wrapped),
-        );
-      }
-    }
-    for (const file of complete ? files : []) {
-      rmSync(file, { force: true });
-      formerKeys.delete(file);
-    }
-  }
-
-  // --- Moved libraries ----------------------------------------------------------------------------------------------
-
-  /** Gives encrypted files that have no fitting key on this machine the one that their library brought along. */
-  async function relinkLibraryKeys(folders: string[]) {
+  async function relinkLibraryKeys(folders: string[], accountId = '') {
     const library = libraryFolder();
-    for (const folder of folders) {
-      for await (const path of filesBelow(folder)) {
-        const copy = readLibraryKey(library, libraryKeyName(path));
-        if (copy !== null) relink(path, copy);
+    exchangeMasterKeys(library, accountId);
+    for (const folder of folders) for await (const path of filesBelow(folder)) relink(path, library);
+  }
+
+  /** A replaced master key still opens older copies of the library, here and on the next computer. */
+  function exchangeMasterKeys(library: string, accountId: string) {
+    for (const name of libraryMasterKeyNames(library)) {
+      const key = orNull(() => openWrapped(readLibraryKey(library, name) ?? '', accountId));
+      if (key?.length === KEY_SIZE) masterKeys.addBrought(key);
+    }
+    const present = masterKeys.present(accountId);
+    if (!present) return;
+    for (const former of masterKeys.formerOf(accountId)) {
+      const name = libraryMasterKeyName(former);
+      if (!holds(readLibraryKey(library, name), former, present)) {
+        keepLibraryKey(library, name, wrapUnder(present, former));
       }
     }
   }
 
-  function relink(path: string, copy: string) {
+  function relink(path: string, library: string) {
+    const header = encryptedHeader(path);
+    if (!header) return;
+    const { ownerId } = header;
+    const name = header.iv.toString('hex');
     const itemId = itemIdFromPath(path);
-    let brought: ReturnType<typeof openWrapped>;
-    try {
-      brought = openWrapped(copy);
-    } catch {
-      return; // from a library of another master key
-    }
-    try {
-      if (load(itemId).dek.equals(brought.dek)) return;
-    } catch {
-      // Missing or unreadable: that is what the copy is for.
-    }
-    store(itemId, brought.wrapped);
+    settleInterruptedWrite(path, itemId);
+    const here = orNull(() => load(itemId));
+    const copy = readLibraryKey(library, name);
+    // The copy is named by the very content. The key of this computer may be that of an earlier file at this path.
+    const dek = orNull(() => openWrapped(copy ?? here ?? '', ownerId));
+    if (!dek || (copy === null && !opensContent(path, dek))) return;
+    const present = masterKeys.present(ownerId);
+    if (present) {
+      if (!holds(here, dek, present)) store(itemId, wrapUnder(present, dek));
+      if (!holds(copy, dek, present)) keepLibraryKey(library, name, wrapUnder(present, dek));
+    } else if (copy && !orNull(() => openWrapped(here ?? '', ownerId))?.equals(dek)) store(itemId, copy);
   }
 
   return {
-    /** Reads the master key or makes the first one. */
-    open() {
-      masterKey = getMasterKey(secureStorage, userDataFolder);
-      for (const file of formerKeyFiles()) holdFormerKey(file);
-    },
-    isOpen: () => masterKey !== null,
-    masterKey: heldKey,
-    adoptMasterKey,
+    open: masterKeys.open,
+    isOpen: masterKeys.isOpen,
+    isUsable: masterKeys.isUsable,
+    masterKey: masterKeys.keyOf,
+    adoptMasterKey: masterKeys.adopt,
     /** Throws when a new master key could not be kept here. */
     checkKeysCanBeKept() {
       requireSecureStorage(secureStorage);
-      const probe = join(dirname(masterKeyPath(userDataFolder)), 'mek.bin.check');
+      const probe = `${masterKeyPath(userDataFolder)}.check`;
       writeKeyFile(probe, '');
       rmSync(probe, { force: true });
     },
-    wrapKeysAnew,
     relinkLibraryKeys,
     dekOf,
     getOrCreateDek,
     place,
     giveUp,
   };
+}
+
+function orNull<Value>(attempt: () => Value): Value | null {
+  try {
+    return attempt();
+  } catch {
+    return null;
+  }
+}
+
+/** Most files are plain, and an error for each of them would cost more than reading it. */
+function encryptedHeader(path: string) {
+  return orNull(() => {
+    const header = readHeaderBytes(path);
+    return hasMagic(header) ? parseHeader(header) : null;
+  });
+}
+
+function opensContent(path: string, dek: Buffer): boolean {
+  return orNull(() => readPlaintextBuffer(path, dek, 0, 0)) !== null;
+}
+
+function holds(wrapped: string | null, key: Buffer, masterKey: Buffer): boolean {
+  return wrapped !== null && orNull(() => unwrapDek(deserializeWrappedDek(wrapped), masterKey))?.equals(key) === true;
 }
 
 /** Every file of a library folder, one per turn of the event loop. Links are not followed. */

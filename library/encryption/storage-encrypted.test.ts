@@ -15,8 +15,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { standInStorage } from '../../tests/secure-storage';
-import { itemIdFromPath, ownerWrappedDekPath } from './data-keys';
-import { relocateKeys } from './library-keys';
+import { itemIdFromPath, ownerWrappedDekPath, relocateKeys } from './key-files';
 import { createStorageEncrypted } from './storage-encrypted';
 
 const MIB = 1024 * 1024;

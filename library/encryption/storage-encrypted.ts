@@ -20,6 +20,7 @@ import {
 import { checkAccess } from './encrypted-owner';
 import { EncryptionError, notInitialized, notSignedIn } from './encryption-error';
 import { createKeyRing, type KeyPlaces } from './key-ring';
+import { createRecoveryRecord } from './recovery-record';
 
 /** Larger files are sealed chunk by chunk, so that memory stays bounded and players can seek. */
 const SMALL_FILE_LIMIT = 10 * 1024 * 1024;
@@ -34,7 +35,7 @@ export type EncryptedFile =
 export type StorageStatus = {
   enabled: boolean;
   available: boolean;
-  reason: 'not_initialized' | null;
+  reason: 'not_initialized' | 'no_master_key' | null;
 };
 
 type UserId = string | null | undefined;
@@ -46,12 +47,13 @@ export type StorageEncrypted = ReturnType<typeof createStorageEncrypted>;
  * brought one.
  */
 export function createStorageEncrypted(places: KeyPlaces) {
-  const keys = createKeyRing(places);
+  const recoveryRecord = createRecoveryRecord(places.userDataFolder);
+  const keys = createKeyRing(places, recoveryRecord);
 
   /** Opens the keys; `ok` false when the system cannot protect them. A master key that does not open is thrown. */
-  function init(): { ok: true } | { ok: false; error: string; code: string } {
+  function init(accountId?: string): { ok: true } | { ok: false; error: string; code: string } {
     try {
-      keys.open();
+      keys.open(accountId);
       return { ok: true };
     } catch (error) {
       if (!(error instanceof EncryptionError) || error.code !== 'KEYCHAIN_UNAVAILABLE') throw error;
@@ -59,11 +61,15 @@ export function createStorageEncrypted(places: KeyPlaces) {
     }
   }
 
-  function status(): StorageStatus {
+  /** Whether files can be encrypted for the account; without one, for whoever uses the key of the user-data folder. */
+  const isEnabled = (accountId = '') => keys.isUsable(accountId);
+
+  function status(accountId?: string): StorageStatus {
+    const reason = isEnabled(accountId) ? null : 'no_master_key';
     return {
-      enabled: keys.isOpen(),
+      enabled: isEnabled(accountId),
       available: encryptionReady(places.secureStorage),
-      reason: keys.isOpen() ? null : 'not_initialized',
+      reason: keys.isOpen() ? reason : 'not_initialized',
     };
   }
 
@@ -75,7 +81,7 @@ export function createStorageEncrypted(places: KeyPlaces) {
     ownerId: string,
     { skipIfDisabled = false }: { skipIfDisabled?: boolean } = {},
   ): Promise<EncryptedFile> {
-    if (!keys.isOpen()) {
+    if (!isEnabled(ownerId)) {
       if (skipIfDisabled) return { encrypted: false, reason: 'disabled' };
       throw notInitialized();
     }
@@ -94,7 +100,7 @@ export function createStorageEncrypted(places: KeyPlaces) {
 
   /** False when somebody wrote to the file meanwhile: what they wrote must not be lost. */
   async function encryptUnchanged(path: string, ownerId: string, plain: BigIntStats): Promise<boolean> {
-    const key = keys.getOrCreateDek(path);
+    const key = keys.getOrCreateDek(path, ownerId);
     const temporary = `${path}.tmp`;
     let placed = false;
     try {
@@ -135,13 +141,13 @@ export function createStorageEncrypted(places: KeyPlaces) {
 
   function writeEncrypted(path: string, content: string | Uint8Array, ownerId: UserId): { encrypted: true } {
     if (!ownerId) throw new EncryptionError('NO_ACCOUNT', 'Cannot write encrypted data: no account ID provided');
-    if (!keys.isOpen()) {
+    if (!isEnabled(ownerId)) {
       throw new EncryptionError(
         'ENCRYPTION_UNAVAILABLE',
         'Cannot save: encrypted storage unavailable. On Linux, install and configure libsecret.',
       );
     }
-    const key = keys.getOrCreateDek(path);
+    const key = keys.getOrCreateDek(path, ownerId);
     try {
       const file = encryptSmall(content, key.dek, ownerId);
       mkdirSync(dirname(path), { recursive: true });
@@ -158,8 +164,8 @@ export function createStorageEncrypted(places: KeyPlaces) {
   /** The file's key, for its owner only. */
   function loadDek(path: string, userId: UserId): Buffer {
     if (!keys.isOpen()) throw notInitialized();
-    checkAccess(readHeaderBytes(path), userId);
-    return keys.dekOf(path);
+    const { ownerId } = checkAccess(readHeaderBytes(path), userId);
+    return keys.dekOf(path, ownerId);
   }
 
   /** Blocks and holds all of it: for texts and pictures. Recordings are streamed. */
@@ -175,13 +181,13 @@ export function createStorageEncrypted(places: KeyPlaces) {
   return {
     init,
     status,
-    isEnabled: keys.isOpen,
+    isEnabled,
     isEncrypted: isEncryptedFile,
-    /** The key in use, for the escrow with the account service. */
-    masterKey: keys.masterKey,
+    /** The account's key, for the escrow with the account service. */
+    masterKey: (accountId = '') => keys.masterKey(accountId),
     adoptMasterKey: keys.adoptMasterKey,
     checkKeysCanBeKept: keys.checkKeysCanBeKept,
-    wrapKeysAnew: keys.wrapKeysAnew,
+    recoveryRecord,
     relinkLibraryKeys: keys.relinkLibraryKeys,
     encryptFile,
     writeEncrypted,

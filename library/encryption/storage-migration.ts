@@ -140,7 +140,7 @@ export function createStorageMigration(outside: Outside) {
     const context = libraryContext();
     const { accountId, folder } = context;
     if (!accountId) return { completed: false, error: 'User not signed in' };
-    if (!storage.isEnabled()) return { completed: false, error: 'Encryption not enabled' };
+    if (!storage.isEnabled(accountId)) return { completed: false, error: 'Encryption not enabled' };
     const state = stateOf(accountId);
     if (state.completed_at) return { completed: true, alreadyCompleted: true };
     state.account_id = accountId;

@@ -1,0 +1,256 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join, relative, resolve, sep } from 'node:path';
+import { accountDirectory } from '../../account/account-home';
+import { encryptionReady } from '../../account/secret-file';
+import { writeStateFileSync } from '../../core/state-file';
+import type { SecureStorage } from '../../platform';
+import { namesIn } from '../folders';
+import { KEY_SIZE } from './data-keys';
+import { parseHeader, readHeaderBytes } from './encrypted-container';
+import { EncryptionError, reasonOf } from './encryption-error';
+
+/**
+ * Where keys lie, and what moves and is renewed together.
+ *
+ * Every encrypted file has a data key of its own, which is kept wrapped under the master key of the file's account.
+ *
+ *     user data/mek.bin                     master key of the account that owns the library root
+ *     user data/accounts/<id>/mek.bin       master key of any other account
+ *     …/mek.bin.former-<hash>               a master key that was replaced
+ *     user data/deks/<hash of path>.bin     data key of the file at that path
+ *     user data/deks/<hash of path>.bin.old the one before, while the file's content is being replaced
+ *     library/.tavlo-keys/<nonce>           the same data key again, named by the nonce in the header of its file
+ *     library/.tavlo-keys/master-<hash>     a replaced master key, wrapped under the present one of its account
+ *
+ * What lies in the user-data folder is encrypted by this computer's keyring besides, and any master key of this
+ * computer may open it. What lies in the library goes where the library goes, and opens with the key of its own account
+ * alone: on a new computer the account service gives that one back.
+ *
+ * A file that moves takes its data key along (`relocateKeys`). A file that is rewritten, and an account that gets
+ * another master key, change both copies (`key-ring.ts`). Master keys are never removed: a backup of the library may
+ * still need one.
+ */
+
+/** Durable once it returns, name included: what the key opens may lie on another disk, written a moment later. */
+export function writeKeyFile(path: string, content: Uint8Array | string): void {
+  const folder = dirname(path);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeStateFileSync(path, content);
+  if (process.platform === 'win32') return; // folders cannot be flushed there
+  const file = openSync(folder, 'r');
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+// --- Master keys ----------------------------------------------------------------------------------------------------
+
+const MASTER_KEY = 'mek.bin';
+
+export function masterKeyPath(userDataFolder: string): string {
+  return join(userDataFolder, MASTER_KEY);
+}
+
+/** Empty for an id that no account can have. */
+export function accountMasterKeyPath(userDataFolder: string, accountId: string): string {
+  const home = accountDirectory(userDataFolder, accountId);
+  return home && join(home, MASTER_KEY);
+}
+
+/** Tells keys apart without giving them away. */
+export function fingerprintOf(key: Buffer): string {
+  return createHash('sha256').update(key).digest('hex').slice(0, 16);
+}
+
+export function requireSecureStorage(secureStorage: SecureStorage | null | undefined): void {
+  if (typeof secureStorage?.available !== 'function') {
+    throw new EncryptionError('NO_SAFE_STORAGE', 'Secure storage is missing.');
+  }
+  if (!encryptionReady(secureStorage)) {
+    throw new EncryptionError(
+      'KEYCHAIN_UNAVAILABLE',
+      'OS keychain encryption is not available. On Linux, install and configure libsecret.',
+    );
+  }
+}
+
+/** Reads the master key, or makes it at the first start. One that is there but cannot be read is never replaced. */
+export function getMasterKey(secureStorage: SecureStorage, userDataFolder: string): Buffer {
+  requireSecureStorage(secureStorage);
+  return readOrMakeMasterKey(masterKeyPath(userDataFolder), secureStorage);
+}
+
+export function readOrMakeMasterKey(path: string, secureStorage: SecureStorage): Buffer {
+  if (existsSync(path)) return readMasterKey(path, secureStorage);
+  const key = randomBytes(KEY_SIZE);
+  storeMasterKey(path, key, secureStorage);
+  return key;
+}
+
+export function readMasterKey(path: string, secureStorage: SecureStorage): Buffer {
+  try {
+    const key = Buffer.from(secureStorage.decrypt(readFileSync(path)), 'hex');
+    if (key.length !== KEY_SIZE) throw new Error('it is not a key');
+    return key;
+  } catch (error) {
+    console.warn('Could not decrypt mek.bin; leaving the file in place.', reasonOf(error));
+    throw new EncryptionError('MEK_DECRYPT_FAILED', `Failed to decrypt master key: ${reasonOf(error)}`, error);
+  }
+}
+
+export function storeMasterKey(path: string, key: Buffer, secureStorage: SecureStorage): void {
+  try {
+    writeKeyFile(path, secureStorage.encrypt(key.toString('hex')));
+  } catch (error) {
+    throw new EncryptionError('MEK_STORE_FAILED', `Failed to store master key: ${reasonOf(error)}`, error);
+  }
+}
+
+/** Copies a master key that is about to be replaced. */
+export function keepFormerMasterKey(path: string): void {
+  const stored = readFileSync(path);
+  writeKeyFile(`${path}.former-${createHash('sha256').update(stored).digest('hex').slice(0, 16)}`, stored);
+}
+
+/** Earlier versions called the keys that were replaced `previous`. */
+export function formerMasterKeyPaths(path: string): string[] {
+  return namesIn(dirname(path))
+    .filter((name) => /^mek\.bin\.(former-[0-9a-f]+|previous(-\d+)?)$/.test(name))
+    .map((name) => join(dirname(path), name));
+}
+
+// --- Data keys of this computer -------------------------------------------------------------------------------------
+
+/** A file's key is found by its exact absolute path: one that moves takes its key along through `relocateKeys`. */
+export function itemIdFromPath(path: string): string {
+  return createHash('sha256').update(resolve(path)).digest('hex').slice(0, 32);
+}
+
+function dekFolder(userDataFolder: string): string {
+  return join(userDataFolder, 'deks');
+}
+
+export function ownerWrappedDekPath(userDataFolder: string, itemId: string): string {
+  return join(dekFolder(userDataFolder), `${itemId}.bin`);
+}
+
+/** Where a key waits that could not be opened, until content written under a new one is in place. */
+export function formerDekPath(userDataFolder: string, itemId: string): string {
+  return `${ownerWrappedDekPath(userDataFolder, itemId)}.old`;
+}
+
+export function storeOwnerWrappedDek(
+  userDataFolder: string,
+  itemId: string,
+  text: string,
+  secureStorage: SecureStorage,
+): void {
+  try {
+    writeKeyFile(ownerWrappedDekPath(userDataFolder, itemId), secureStorage.encrypt(text));
+  } catch (error) {
+    throw new EncryptionError('OWNER_DEK_STORE_FAILED', `Failed to store owner wrapped DEK: ${reasonOf(error)}`, error);
+  }
+}
+
+export function loadOwnerWrappedDek(userDataFolder: string, itemId: string, secureStorage: SecureStorage): string {
+  const path = ownerWrappedDekPath(userDataFolder, itemId);
+  if (!existsSync(path)) throw new EncryptionError('OWNER_DEK_NOT_FOUND', 'Owner wrapped DEK not found');
+  try {
+    return secureStorage.decrypt(readFileSync(path));
+  } catch (error) {
+    console.warn(`Could not decrypt owner DEK ${itemId}; leaving the file in place.`, reasonOf(error));
+    throw new EncryptionError('OWNER_DEK_LOAD_FAILED', `Failed to load owner wrapped DEK: ${reasonOf(error)}`, error);
+  }
+}
+
+/** Moves the key of a file that moves; false when there is none. Throws when it is there but stays. */
+export function relocateDek(userDataFolder: string, oldPath: string, newPath: string): boolean {
+  if (!userDataFolder || !oldPath || !newPath || resolve(oldPath) === resolve(newPath)) return false;
+  const [from, to] = [itemIdFromPath(oldPath), itemIdFromPath(newPath)];
+  if (!existsSync(ownerWrappedDekPath(userDataFolder, from))) return false;
+  // After a crash the content may still need the one before.
+  const former = formerDekPath(userDataFolder, from);
+  if (existsSync(former)) renameSync(former, formerDekPath(userDataFolder, to));
+  renameSync(ownerWrappedDekPath(userDataFolder, from), ownerWrappedDekPath(userDataFolder, to));
+  return true;
+}
+
+// --- Keys that travel with a library --------------------------------------------------------------------------------
+
+const TRAVELLING_KEYS = '.tavlo-keys';
+
+/** The name of a file's key copy, or empty text when the file is not encrypted. */
+export function libraryKeyName(path: string): string {
+  try {
+    return parseHeader(readHeaderBytes(path)).iv.toString('hex');
+  } catch {
+    return '';
+  }
+}
+
+export function libraryKeyPath(libraryFolder: string, name: string): string {
+  return join(libraryFolder, TRAVELLING_KEYS, name);
+}
+
+export function readLibraryKey(libraryFolder: string, name: string): string | null {
+  const path = libraryKeyPath(libraryFolder, name);
+  return libraryFolder && name && existsSync(path) ? readFileSync(path, 'utf8') : null;
+}
+
+/** These copies are a second line of defence: without one a file still opens on this computer. */
+export function keepLibraryKey(libraryFolder: string, name: string, wrappedKey: string): boolean {
+  if (!libraryFolder) return false;
+  try {
+    const folder = join(libraryFolder, TRAVELLING_KEYS);
+    // Only in a library that is there: made in an empty mount point, they would hide when the drive is back.
+    if (!existsSync(folder)) mkdirSync(folder, { mode: 0o700 });
+    writeStateFileSync(libraryKeyPath(libraryFolder, name), wrappedKey);
+    return true;
+  } catch (error) {
+    console.warn('tavlo: the library copy of a key could not be written', error);
+    return false;
+  }
+}
+
+export function dropLibraryKey(libraryFolder: string, name: string): void {
+  if (!libraryFolder || !name) return;
+  try {
+    rmSync(libraryKeyPath(libraryFolder, name), { force: true });
+  } catch (error) {
+    console.warn('tavlo: the library copy of an old key could not be removed', error);
+  }
+}
+
+/** Under which name a library keeps a master key that was replaced. */
+export const libraryMasterKeyName = (key: Buffer) => `master-${fingerprintOf(key)}`;
+
+export function libraryMasterKeyNames(libraryFolder: string): string[] {
+  return namesIn(join(libraryFolder, TRAVELLING_KEYS)).filter((name) => /^master-[0-9a-f]+$/.test(name));
+}
+
+function libraryFolderOf(libraryRoot: string, path: string): string {
+  const [first = '', second = ''] = relative(libraryRoot, path).split(sep);
+  if (first === 'signed-out') return join(libraryRoot, first);
+  return first === 'accounts' && second ? join(libraryRoot, first, second) : libraryRoot;
+}
+
+/**
+ * For a file that is about to move to another account's library: its data key on this computer and the copy in its
+ * library go ahead. False when it has neither.
+ */
+export function relocateKeys(userDataFolder: string, libraryRoot: string, oldPath: string, newPath: string): boolean {
+  const hasMoved = relocateDek(userDataFolder, oldPath, newPath);
+  const name = libraryKeyName(existsSync(oldPath) ? oldPath : newPath);
+  const from = libraryFolderOf(libraryRoot, oldPath);
+  const to = libraryFolderOf(libraryRoot, newPath);
+  const copy = from === to ? null : readLibraryKey(from, name);
+  if (copy === null) return hasMoved;
+  mkdirSync(to, { recursive: true });
+  if (keepLibraryKey(to, name, copy)) dropLibraryKey(from, name);
+  // On a new computer the copy is the only key there is: the file stays with it.
+  else if (!hasMoved) throw new EncryptionError('KEY_NOT_MOVED', 'The key of a recording could not be moved with it.');
+  return true;
+}
