@@ -5,7 +5,7 @@ import type { Neighbours } from './neighbours';
 import type { captureOperations } from './operations';
 import type { CloseRecorder } from './recorder/close-recorder';
 import type { MeetingToolbar } from './recorder/meeting-toolbar';
-import type { OpenRecorder } from './recorder/open-recorder';
+import type { OpenRecorder } from './recorder/recorder-open';
 import type { RecorderRelay } from './recorder/recorder-relay';
 import type { RecorderReports } from './recorder/recorder-reports';
 import type { RecorderState } from './recorder/recorder-state';

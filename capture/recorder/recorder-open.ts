@@ -1,4 +1,21 @@
+import { resolveRecordingQuality, type Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
+import type { CaptureSource, PlatformName } from '../../platform';
+import type { Neighbours } from '../neighbours';
+import type { CaptureGrant } from '../sources/capture-grant';
+import { screenPermissionBlock } from '../sources/capture-sources';
+import type { CapturePermissions } from '../sources/permissions';
+import type { CapturePreflight } from '../sources/preflight';
+import type { RecorderHotkeys } from './capture-hotkey';
+import type { CloseRecorder } from './close-recorder';
+import type { SetRecordingLive } from './live-state';
+import type { MeetingToolbar } from './meeting-toolbar';
+import type { PointerWatch } from './pointer-watch';
+import type { RecorderConfig, RecorderOptions } from './recorder-messages';
+import type { RecorderState } from './recorder-state';
+import type { RecorderWindows } from './recorder-windows';
+
+export { promiseWithTimeout } from '../../core/time-limit';
 
 /** How long a part of an opening may take before the user hears of it. */
 export const DEFAULT_WAIT_MS = 8000;
@@ -23,18 +40,118 @@ export function createRecorderGate() {
   };
 }
 
-/**
- * Gives up waiting after a while. The work itself runs on, so whoever gives up must take care of a result that still
- * arrives: stop its tracks, close its session.
- */
-export async function promiseWithTimeout<Value>(work: Promise<Value>, limitMs: number, message: string) {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(message)), limitMs);
-  });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
+export type MotionSettings = Pick<Settings, 'mouseZoom' | 'mouseZoomSpeed' | 'clickBounce' | 'clickCircleColor'>;
+
+type Outside = {
+  platform: PlatformName;
+  state: RecorderState;
+  settings: () => Partial<MotionSettings & Pick<Settings, 'quality'>>;
+  requireUnlocked: () => void;
+  hotkeys: () => RecorderHotkeys;
+  updateTrayMenu: () => void;
+  gate: RecorderGate;
+  grant: CaptureGrant;
+  permissions: Pick<CapturePermissions, 'capturePreflightFor'>;
+  windows: RecorderWindows;
+  meetingToolbar: Pick<MeetingToolbar, 'startPinning'>;
+  pointerWatch: Pick<PointerWatch, 'startPointerWatch'>;
+  setRecordingLive: SetRecordingLive;
+  closing: Pick<CloseRecorder, 'closeRecorderWindows' | 'cancelUnstartedCapture'>;
+  neighbours: Pick<Neighbours, 'litePipelineEnabled' | 'awaitCaptureReady' | 'openAiSession'>;
+};
+
+export function motionOf({ mouseZoom, mouseZoomSpeed, clickBounce, clickCircleColor }: Partial<MotionSettings>) {
+  return {
+    mouseZoom: mouseZoom !== false,
+    mouseZoomSpeed: mouseZoomSpeed === 'slow' || mouseZoomSpeed === 'fast' ? mouseZoomSpeed : 'normal',
+    clickBounce: clickBounce !== false,
+    clickCircleColor: clickCircleColor || '#9DF41C',
+  } satisfies MotionSettings;
+}
+
+export type OpenRecorder = ReturnType<typeof createOpenRecorder>;
+
+/** Brings up everything that a capture needs, or leaves nothing behind and says why. */
+export function createOpenRecorder(parts: Outside) {
+  const { platform, state, hotkeys, gate, grant, windows, closing, neighbours } = parts;
+
+  async function checkReadiness({ ai }: RecorderOptions) {
+    if (!ai || !neighbours.litePipelineEnabled()) return;
+    const { ok, error } = await neighbours.awaitCaptureReady();
+    if (!ok) throw userError('CAPTURE_NOT_READY', error || 'Could not prepare Tavlo AI.');
   }
+
+  async function grantSource({ sourceId, sourceName = '', displayId }: RecorderOptions, blocked: boolean) {
+    const match = blocked ? null : await grant.refreshCaptureGrant(sourceId, sourceName);
+    if (!match && !blocked) throw grant.unavailable(sourceName, sourceId);
+    state.selectedDisplayId = displayId || match?.displayId || '';
+    return match;
+  }
+
+  async function openWindows(
+    options: RecorderOptions,
+    match: CaptureSource | null,
+    preflight: CapturePreflight | null,
+  ) {
+    const { meeting = false, ai = false } = options;
+    const settings = parts.settings();
+    const quality = resolveRecordingQuality(settings.quality);
+    const motion = motionOf(settings);
+    const displayId = state.selectedDisplayId;
+    if (state.mainWindow?.isVisible()) state.mainWindow.minimize();
+    if (!meeting) windows.createOverlay(displayId);
+    const aiSessionId = ai ? await neighbours.openAiSession(quality) : undefined;
+
+    const config: RecorderConfig = {
+      ...options,
+      sourceId: match?.id ?? options.sourceId,
+      sourceName: options.sourceName || match?.title || '',
+      displayId,
+      ai,
+      ...(aiSessionId && { aiSessionId }),
+      ...(preflight?.action === 'block' && { preflight }),
+      ...motion,
+      quality,
+    };
+    windows.createToolbar(config, () => closing.closeRecorderWindows({ unexpectedly: true }));
+    if (!(await windows.waitForToolbar())) {
+      throw userError('RECORDER_NOT_LOADED', 'The recorder window did not open. Quit Tavlo and try again.');
+    }
+    parts.setRecordingLive(true, { video: !meeting || Boolean(options.meetingVideo), meeting });
+    if (meeting) parts.meetingToolbar.startPinning();
+    else if (motion.mouseZoom || motion.clickBounce) parts.pointerWatch.startPointerWatch();
+    // A cancel that was pressed while the windows were opening.
+    if (hotkeys().captureHotkey.windowsOpened()) void closing.cancelUnstartedCapture();
+  }
+
+  return async function openRecorder(options: RecorderOptions): Promise<true> {
+    parts.requireUnlocked();
+    const begun = gate.begin({ recordingLive: state.recordingLive, toolbarOpen: Boolean(state.toolbarWindow) });
+    if (!begun.ok) throw begun.error;
+    parts.updateTrayMenu();
+    try {
+      await checkReadiness(options);
+      const preflight = options.meeting
+        ? null
+        : await parts.permissions.capturePreflightFor({ mic: options.mic === true, webcam: options.webcam === true });
+      const refusal = preflight?.action === 'block' ? '' : screenPermissionBlock(grant.screenAccess(), platform);
+      if (refusal) throw userError('SCREEN_PERMISSION', refusal);
+      const match = await grantSource(options, Boolean(preflight?.missing.includes('screen')));
+      state.systemAudio = Boolean(options.systemAudio);
+      try {
+        await openWindows(options, match, preflight);
+      } catch (error) {
+        closing.closeRecorderWindows();
+        throw error;
+      }
+      return true;
+    } finally {
+      gate.end();
+      if (!state.recordingLive) {
+        // A cancel that was pressed for this recorder must not hit the next one.
+        hotkeys().captureHotkey.reset();
+        parts.updateTrayMenu();
+      }
+    }
+  };
 }

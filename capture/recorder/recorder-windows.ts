@@ -1,5 +1,5 @@
+import { withTimeout } from '../../core/time-limit';
 import type { Displays, PlatformWindow, WindowOptions, Windows } from '../../platform';
-import { withTimeout } from '../running/bounded-wait';
 import type { EscapeKey } from './escape-key';
 import { type MeetingToolbar, OFFSCREEN, restoreMainWindow } from './meeting-toolbar';
 import type { RecorderConfig } from './recorder-messages';

@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { inBackground } from '../../core/in-background';
+import { withTimeout } from '../../core/time-limit';
 import type { RecordingView } from '../../library/recording-view';
 import type { Notifications } from '../../platform';
 import { notificationIconPath } from '../../platform/icons';
 import type { Neighbours } from '../neighbours';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
-import { awaitSessionQueue, withTimeout } from './bounded-wait';
+import { awaitSessionQueue } from './await-screenshots';
 import type { CapturesSettled } from './captures-settled';
 import { liveAiEntries } from './find-capture';
 import type { CaptureSession, FoundSession } from './running-capture';

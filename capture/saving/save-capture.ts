@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import { inBackground } from '../../core/in-background';
+import { withTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import { writeWorkingFile } from '../../core/working-folder';
 import type { Catalogue } from '../../library/catalogue/catalogue';
@@ -9,7 +10,6 @@ import type { Recordings } from '../../library/recordings';
 import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../../library/storage';
 import { writeRecorderLog } from '../recorder/recorder-log';
 import type { StopSource } from '../recorder/recorder-messages';
-import { withTimeout } from '../running/bounded-wait';
 import type { CapturesSettled } from '../running/captures-settled';
 import { resolveScreenSession } from '../running/find-capture';
 import type { CaptureSession } from '../running/running-capture';

@@ -1,7 +1,8 @@
+import { promiseWithTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import type { Capture, CaptureSource, MediaAccess, PlatformName, PlatformWindow } from '../../platform';
 import type { PreparedCapture } from '../recorder/recorder-messages';
-import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../recorder/recorder-open';
+import { DEFAULT_WAIT_MS } from '../recorder/recorder-open';
 import type { RecorderState } from '../recorder/recorder-state';
 import {
   listDesktopSources,

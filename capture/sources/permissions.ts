@@ -1,7 +1,7 @@
 import { runProgram } from '../../core/run-program';
+import { promiseWithTimeout } from '../../core/time-limit';
 import type { PagePermission, Platform } from '../../platform';
 import { writeRecorderLog } from '../recorder/recorder-log';
-import { promiseWithTimeout } from '../recorder/recorder-open';
 import type { RecorderState } from '../recorder/recorder-state';
 import type { CaptureGrant } from './capture-grant';
 import { probeScreenAccess } from './capture-sources';

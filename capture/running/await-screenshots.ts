@@ -1,20 +1,7 @@
-import { setTimeout as wait } from 'node:timers/promises';
+import { withTimeout } from '../../core/time-limit';
 import type { CaptureSession } from './running-capture';
 
 const SCREENSHOTS_LIMIT_MS = 8_000;
-
-/** Waits for a promise, but only so long; then it answers nothing. A limit of 0 is none. */
-export async function withTimeout<Value>(promise: Promise<Value>, limitMs: unknown): Promise<Value | undefined> {
-  const limit = Math.max(0, Number(limitMs) || 0);
-  if (limit === 0) return promise;
-  const over = new AbortController();
-  const timeUp = wait(limit, undefined, { signal: over.signal }).catch(() => undefined);
-  try {
-    return await Promise.race([promise, timeUp]);
-  } finally {
-    over.abort();
-  }
-}
 
 /** Waits for a session's screenshots. One that hangs holds up the end of a capture only once, and is not stored. */
 export async function awaitSessionQueue(

@@ -1,0 +1,25 @@
+/**
+ * Waiting at most so long. The work itself runs on, so whoever gives up must take care of a result that still arrives:
+ * stop its tracks, close its session.
+ */
+async function atMost<Value, Late>(work: Promise<Value>, limitMs: number, whenLate: () => Late): Promise<Value | Late> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<void>((resolve) => {
+    timer = setTimeout(() => resolve(), limitMs);
+  });
+  try {
+    return await Promise.race([work, late.then(whenLate)]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Gives up with an error. */
+export const promiseWithTimeout = <Value>(work: Promise<Value>, limitMs: number, message: string): Promise<Value> =>
+  atMost(work, limitMs, () => {
+    throw new Error(message);
+  });
+
+/** Gives up without a word, and answers nothing. A limit of 0 is none. */
+export const withTimeout = async <Value>(work: Promise<Value>, limitMs: number): Promise<Value | undefined> =>
+  limitMs > 0 ? atMost(work, limitMs, () => undefined) : work;
