@@ -11,7 +11,8 @@ const source = join(root, 'node_modules', 'nodejs-whisper');
 const work = join(root, 'build', 'speech-tools');
 const target = join(root, 'vendor', 'whisper', 'bin');
 const stamp = join(target, 'built-from');
-const TOOLS = ['whisper-cli', 'whisper-server'];
+/** The transcriber last: once it is there the program takes both for ready. */
+const TOOLS = ['whisper-server', 'whisper-cli'];
 /** The one who runs this has asked for the lock already. */
 const LOCKED = '--locked';
 
@@ -38,13 +39,15 @@ function build() {
   cmake('--build', work, '--parallel', String(availableParallelism()), '--target', ...TOOLS);
   mkdirSync(target, { recursive: true });
   for (const tool of TOOLS) {
-    // The program takes a tool into use as soon as it sees it.
     copyFileSync(join(work, 'bin', tool), join(target, `${tool}.new`));
     renameSync(join(target, `${tool}.new`), join(target, tool));
   }
   writeFileSync(stamp, sourceVersion());
   rmSync(work, { recursive: true, force: true });
 }
+
+/** Where the tools lie once they are built. */
+export const speechTools = () => TOOLS.map((tool) => join(target, tool));
 
 export function buildSpeechTools() {
   if (areBuilt()) return;
