@@ -14,9 +14,10 @@ import { createWorkspaceConnections } from '../account/workspace-connections';
 import { workspaceRequests } from '../account/workspace-requests';
 import { createNotesTurns } from '../ai/notes-turns';
 import { createTavloAiSync } from '../ai/tavlo-ai-sync';
+import { createCaptureReadiness } from '../capture/capture-readiness';
 import { createCaptures } from '../capture/captures';
 import { removeStoredStaging } from '../capture/saving/move-into-library';
-import { interfaceFolder, isPackaged } from '../core/folders';
+import { interfaceFolder, isPackaged, resourcesFolder } from '../core/folders';
 import { inBackground } from '../core/in-background';
 import { endRunningPrograms } from '../core/run-program';
 import { resolveUserDataPath } from '../core/user-data';
@@ -53,6 +54,11 @@ import { launchHidden, syncLoginItem } from '../platform/login-item';
 import { needsSoftwareGpu } from '../platform/mac-intel';
 import { ensureRunningApp } from '../platform/mac-privacy-plist';
 import { applicationDataFolder, videosFolder } from '../platform/system-folders';
+import { checkoutTools } from '../speech/checkout-tools';
+import { createFirstModels, type ToolEvent } from '../speech/first-models';
+import { speechRequests } from '../speech/speech-requests';
+import { createWhisper } from '../speech/whisper';
+import * as litePipeline from '../summarise/lite-pipeline';
 import { coreRequests } from './app-requests';
 import { createAppState } from './app-state';
 import { createBridge } from './bridge';
@@ -115,6 +121,8 @@ const settings = createSettingsStore({
   applyTheme: () => mainWindow.applyNativeTheme(),
   applyLoginItem,
   relinkLibraryKeys: () => void encryptedStorage.relinkLibraryKeys(),
+  defaultSpeechModel: () => whisper.defaultModelId(),
+  configureSpeech: (modelId) => whisper.selectModel(modelId),
 });
 
 const sharedByWorkspaces = {
@@ -236,6 +244,15 @@ const mainWindow = createMainWindowKeeper({
   onFocus: () => void account.recheckAccount(recheck).catch(() => {}),
 });
 
+// --- Speech -----------------------------------------------------------------------------------------------------------
+
+const whisper = createWhisper({ userData, resourcesPath: resourcesFolder, ...(isPackaged ? {} : checkoutTools()) });
+const sendToolEvent = (...event: ToolEvent) => {
+  for (const window of [state.mainWindow, state.toolbarWindow, state.overlayWindow]) bridge.push(window, ...event);
+};
+const ensureFirstModels = createFirstModels({ whisper, send: sendToolEvent });
+const captureReadiness = createCaptureReadiness({ whisper, send: sendToolEvent });
+
 // --- Capture ----------------------------------------------------------------------------------------------------------
 
 const captures = createCaptures({
@@ -260,6 +277,10 @@ const captures = createCaptures({
     enqueueLibraryMp4: mp4Jobs.enqueueLibraryMp4,
     noteCompletedCapture: () => unlock.noteCompletedCapture(),
     reportGrowthEvent: account.reportGrowthEvent,
+  },
+  neighbours: {
+    litePipelineEnabled: litePipeline.enabled,
+    awaitCaptureReady: captureReadiness.awaitCaptureReady,
   },
 });
 
@@ -389,6 +410,7 @@ bridge.handleChannel('account-list', () => account.listAccounts());
 bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
 bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(libraryRequests({ recordings, edits, settings: settings.current }));
+bridge.handle(speechRequests({ whisper, push: bridge.push }));
 bridge.handle(captures.requests);
 bridge.listen(captures.listeners);
 const attachFile = createAttachFile({
@@ -476,6 +498,7 @@ async function runReadySequence() {
   });
   platform.power.on('unlock', captures.relay.displayWake);
   await platform.browserStarted();
+  inBackground('tavlo: speech tools', ensureFirstModels);
 }
 
 /** Goes on with what was cut off when the files of this account were last in use. */

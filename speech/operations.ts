@@ -1,11 +1,14 @@
 import { request, subscription } from '../core/operation';
+import type { ToolsFailure } from './first-models';
+import type { InstallProgress } from './install-tools';
+import type { LiveCaptureStatus, SpeechToolStatus } from './toolchain';
 
 export const speechOperations = {
   diarizeInstall: request<unknown[], unknown>('diarize-install'),
   diarizeStatus: request<unknown[], unknown>('diarize-status'),
-  whisperInstall: request<unknown[], unknown>('whisper-install'),
-  whisperStatus: request<unknown[], unknown>('whisper-status'),
-  onDiarizeProgress: subscription<unknown[]>('diarize-progress'),
-  onTranscribeToolsFailed: subscription<unknown[]>('transcribe-tools-failed'),
-  onWhisperProgress: subscription<unknown[]>('whisper-progress'),
+  whisperInstall: request<[], SpeechToolStatus>('whisper-install'),
+  whisperStatus: request<[], LiveCaptureStatus>('whisper-status'),
+  onDiarizeProgress: subscription<[progress: InstallProgress]>('diarize-progress'),
+  onTranscribeToolsFailed: subscription<[failure: ToolsFailure]>('transcribe-tools-failed'),
+  onWhisperProgress: subscription<[progress: InstallProgress]>('whisper-progress'),
 };

@@ -21,6 +21,7 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   await program.until(() => program.evaluate('murri.accountStatus().then((account) => account.unlocked)'));
   await program.evaluate('murri.setSettings({ darkMode: true, quality: "sharp" })');
   await program.photograph('build/photos/program-signed-in.png');
+  await program.until(() => program.evaluate('murri.whisperStatus().then((speechTools) => speechTools.liveReady)'));
 
   // Closing hides, a second launch brings the window back, and the second copy is gone without a word.
   await program.closeWindow();

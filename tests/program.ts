@@ -30,7 +30,15 @@ export function programIn(environment: Record<string, string>, folder = mkdtempS
     start(...parameters: string[]) {
       const started = spawn(process.execPath, [join(root, 'build', 'main', 'app', 'entry.js'), ...parameters], {
         cwd: folder,
-        env: { ...process.env, TAVLO_USER_DATA: join(folder, 'data'), HOME: folder, TAVLO_E2E: '1', ...environment },
+        env: {
+          ...process.env,
+          TAVLO_USER_DATA: join(folder, 'data'),
+          HOME: folder,
+          TAVLO_E2E: '1',
+          // The real models would come from the network.
+          TAVLO_TEST_MODELS: '1',
+          ...environment,
+        },
         stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       });
       child = started;

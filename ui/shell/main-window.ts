@@ -239,18 +239,16 @@ export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
     murri.sendRecorderControl('screenshot', { noticeShown: true });
   }
 
-  function toolsFailed({ message }: { message?: string }) {
-    const failure = message?.trim();
-    if (!failure) return;
-    rememberToolsFailure(failure);
-    take({ toolsFailure: failure });
+  function toolsFailed({ message }: { message: string }) {
+    rememberToolsFailure(message);
+    take({ toolsFailure: message });
   }
 
   const subscribe = () => [
     murri.onAccountStatus(by(accountStatusArrived)),
     murri.onRecordingFinished(by(recordingFinished)),
     murri.onRecordingUpdated(by(recordingUpdated)),
-    murri.onTranscribeToolsFailed((failure) => toolsFailed(failure as { message?: string })),
+    murri.onTranscribeToolsFailed(toolsFailed),
     murri.onMeetingFinished((meeting) => take(meetingFinished(state, meeting as MeetingView | null))),
     murri.onMeetingUpdated((meeting) => take(meetingUpdated(state, meeting as MeetingView))),
     murri.onRecordingLive(by(recordingLive)),

@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import { createCaptureReadiness } from './capture-readiness';
+
+/** Speech tools that come with the first install; `brings` says whether the model comes too. */
+function readinessWith({ environment = {}, brings = true } = {}) {
+  let isInstalled = false;
+  const install = vi.fn(async () => {
+    await new Promise(setImmediate);
+    isInstalled = true;
+    return whisper.status();
+  });
+  const whisper = {
+    selectModel: vi.fn(),
+    status: () => ({ ready: isInstalled }) as never,
+    modelOnDisk: () => (isInstalled && brings ? '/model' : ''),
+    modelFile: () => 'ggml-tiny.en.bin',
+    install,
+  };
+  let endDownload = () => {};
+  const speakerTools = {
+    status: () => ({ ready: false }),
+    ensureInstalled: vi.fn(() => new Promise<void>((resolve) => (endDownload = resolve))),
+  };
+  const readiness = createCaptureReadiness({ whisper, speakerTools, send: () => {}, environment });
+  return { ...readiness, install, speakerTools, endDownload: () => endDownload() };
+}
+
+test('captures wait for one install of the speech tools, but not for what is needed later', async () => {
+  const { awaitCaptureReady, install, speakerTools, softActive, whenSoftIdle, endDownload } = readinessWith();
+  expect(await Promise.all([awaitCaptureReady(), awaitCaptureReady()])).toEqual([{ ok: true }, { ok: true }]);
+  expect([install.mock.calls.length, speakerTools.ensureInstalled.mock.calls.length]).toEqual([1, 1]);
+  expect(softActive()).toBe(true);
+  endDownload();
+  await whenSoftIdle();
+  expect(softActive()).toBe(false);
+});
+
+test('an install that brings no model is told, and without the lite tier nothing is needed', async () => {
+  expect(await readinessWith({ brings: false }).awaitCaptureReady()).toEqual({
+    ok: false,
+    error: 'ggml-tiny.en.bin is not on disk yet. Check your network and try again.',
+  });
+  const { awaitCaptureReady, install } = readinessWith({ environment: { TAVLO_LITE_PIPELINE: '0' } });
+  expect([await awaitCaptureReady(), install.mock.calls.length]).toEqual([{ ok: true }, 0]);
+});

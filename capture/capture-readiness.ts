@@ -1,0 +1,70 @@
+import type { SpeakerTools, ToolEvent } from '../speech/first-models';
+import type { Whisper } from '../speech/whisper';
+import * as litePipeline from '../summarise/lite-pipeline';
+
+/** What the user reads while background downloads hold up the end of a meeting. */
+export const SOFT_NOTICE = 'Download still in process';
+
+type Outside = {
+  whisper: Pick<Whisper, 'selectModel' | 'status' | 'modelOnDisk' | 'modelFile' | 'install'>;
+  speakerTools?: SpeakerTools & { status: () => { ready: boolean } };
+  /** The model that writes summaries on this machine. `startDownload` doesn't wait for its end. */
+  textModel?: { isInstalled: () => boolean; startDownload: () => Promise<unknown> };
+  send: (...event: ToolEvent) => void;
+  environment?: NodeJS.ProcessEnv;
+};
+
+export type Readiness = { ok: boolean; error?: string };
+
+/**
+ * On the lite tier a meeting or a Capture-for-AI take begins once the small speech model and its tools are on the disk.
+ * What it needs only afterwards is fetched meanwhile.
+ */
+export function createCaptureReadiness({ whisper, speakerTools, textModel, send, environment }: Outside) {
+  const running = new Map<string, Promise<unknown>>();
+
+  /** One job of each kind at a time; whoever asks meanwhile gets its result. */
+  function once<Result>(kind: string, work: () => Promise<Result>): Promise<Result> {
+    const found = running.get(kind) as Promise<Result> | undefined;
+    const job = found ?? work().finally(() => running.delete(kind));
+    running.set(kind, job);
+    return job;
+  }
+
+  function startSoftDownloads() {
+    if (!litePipeline.enabled(environment)) return;
+    // A later capture tries again.
+    const quietly = (kind: string, work: () => Promise<unknown>) => void once(kind, work).catch(() => {});
+    if (speakerTools && !speakerTools.status().ready) {
+      quietly('speakers', () => speakerTools.ensureInstalled((progress) => send('onDiarizeProgress', progress)));
+    }
+    if (textModel && !textModel.isInstalled()) quietly('text', textModel.startDownload);
+  }
+
+  async function awaitCaptureReady(): Promise<Readiness> {
+    if (!litePipeline.enabled(environment)) return { ok: true };
+    try {
+      const model = litePipeline.whisperModelId();
+      whisper.selectModel(model);
+      if (!whisper.status().ready || !whisper.modelOnDisk(model)) {
+        await once('speech', () => whisper.install((progress) => send('onWhisperProgress', progress)));
+      }
+      if (!whisper.modelOnDisk(model)) {
+        const file = whisper.modelFile(model);
+        return { ok: false, error: `${file} is not on disk yet. Check your network and try again.` };
+      }
+      startSoftDownloads();
+      return whisper.status().ready ? { ok: true } : { ok: false, error: 'Tavlo AI did not finish preparing.' };
+    } catch (error) {
+      return { ok: false, error: (error instanceof Error && error.message) || 'Could not prepare transcription.' };
+    }
+  }
+
+  return {
+    awaitCaptureReady,
+    startSoftDownloads,
+    softActive: () => running.size > 0,
+    /** Settles once everything that runs now has ended, well or not. */
+    whenSoftIdle: async () => void (await Promise.allSettled(running.values())),
+  };
+}

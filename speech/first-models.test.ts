@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest';
+import { userError } from '../core/user-error';
+import { createFirstModels } from './first-models';
+import { publicMessage } from './transcribe-error';
+
+test('a failed install is told in a sentence, and the speaker tools still come', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const failures = [userError('DOWNLOAD_REFUSED', 'Download failed (503).'), userError('DOWNLOAD_CUT_OFF', 'Cut off.')];
+  const noteInstallError = vi.fn();
+  const send = vi.fn();
+  const ensureFirstModels = createFirstModels({
+    whisper: { ensureInstalled: () => Promise.reject(failures.shift()), noteInstallError },
+    speakerTools: { ensureInstalled: async (onProgress) => onProgress({ percent: 100, label: 'Ready' }) },
+    send,
+  });
+  await ensureFirstModels();
+  expect(noteInstallError).toHaveBeenCalledWith('Download failed (503).');
+  expect(send.mock.calls).toEqual([
+    ['onTranscribeToolsFailed', { kind: 'transcribe', message: 'Download failed (503).' }],
+    ['onDiarizeProgress', { percent: 100, label: 'Ready' }],
+  ]);
+  await ensureFirstModels();
+  expect(noteInstallError).toHaveBeenLastCalledWith(expect.stringContaining('when you are back online'));
+});
+
+test.each([
+  ["Error invoking remote method 'transcribe': Error: Tavlo AI did not install.", 'Tavlo AI did not install.'],
+  ['whisper-cli timed out', 'Transcription timed out. Try again in a moment.'],
+  ['Preparing transcription timed out.', 'Preparing transcription timed out.'],
+  ['spawn /opt/whisper ENOENT', '-'],
+  ['Cannot read properties of undefined\n    at run (/app/main.js:1:2)', '-'],
+  ['x'.repeat(241), '-'],
+  ['', '-'],
+])('the user reads "%s" as "%s"', (message, shown) => {
+  expect(publicMessage(new Error(message), '-')).toBe(shown);
+});
