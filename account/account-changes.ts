@@ -10,7 +10,7 @@ import { asSignedOut, type Unlock } from './unlock';
 import type { WorkspaceConnections } from './workspace-connections';
 
 type Outside = {
-  account: Pick<Account, 'status' | 'signOut' | 'signedInUserId'>;
+  account: Pick<Account, 'status' | 'statusSoon' | 'signOut' | 'signedInUserId'>;
   binding: Binding;
   unlock: Unlock;
   settings: Pick<SettingsStore, 'forgetSessionS3Secret'>;
@@ -78,8 +78,16 @@ export function createAccountChanges(outside: Outside) {
     void outside.ensureEncryptionRecovery();
   }
 
+  const viewSoon = async () => unlock.withUnlock(await account.statusSoon());
+
   return {
     finishAccountSignIn,
+    viewSoon,
+
+    /** No browser could be opened for the sign-in under way: the window shows what to copy into one. */
+    async showSignInAddress(signInAddress: string): Promise<void> {
+      unlock.tellMainWindow({ ...(await viewSoon()), signInAddress });
+    },
 
     /** For rechecks that found a change. */
     async onAccountStatus(status: AccountStatus): Promise<void> {
@@ -122,9 +130,9 @@ export function createAccountChanges(outside: Outside) {
   };
 }
 
-export function bindingRequests({ changes, unlock }: { changes: AccountChanges; unlock: Unlock }) {
+export function bindingRequests({ changes }: { changes: AccountChanges }) {
   return {
-    accountStatus: () => unlock.refreshUnlock(),
+    accountStatus: () => changes.viewSoon(),
     accountSignOut: () => changes.signOut(),
     accountUseOwnLibrary: () => changes.recoverOwnLibrary(),
   } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;

@@ -3,6 +3,7 @@ import type { PlatformWindow } from '../platform';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 import type { accountOperations } from './operations';
+import { openWithSecrets } from './start-page';
 
 /** What follows a change of the account: its files are bound and the program is locked or unlocked. */
 export type AccountBinding = {
@@ -53,7 +54,7 @@ export function accountRequests({ account, binding, openInBrowser }: Outside) {
     workspaceInvite: (_caller, orgId, email, role) => account.inviteWorkspaceMember(orgId, email, role),
     workspaceAdminUrl: () => account.adminWebUrl(),
     openAccountConsole: async () => {
-      await openInBrowser(await account.consoleUrl());
+      await openWithSecrets(await account.consoleUrl(), openInBrowser);
       return true;
     },
   } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;

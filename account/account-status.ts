@@ -39,6 +39,8 @@ export type AccountView = AccountStatus & {
   unlocked: boolean;
   /** The encrypted library found here belongs to this other account. */
   libraryMismatch: { ownerId: string } | null;
+  /** A sign-in waits, and no browser could be opened for it: the user can copy this address into one. */
+  signInAddress?: string;
 };
 
 export type SignUpDetails = { fullName?: string; birthMonth?: number | null; birthYear?: number | null };

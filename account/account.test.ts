@@ -171,6 +171,22 @@ test('a silent server holds nobody up, and its late answer still counts', async 
   expect(await account.refreshAccessToken()).not.toBe('');
 });
 
+test('a window that waits for the account gets it from what is stored while the service is silent', async () => {
+  await start();
+  await services.addPerson(person('ann'));
+  const { account } = open();
+  await account.signInWithPassword('ann@tavlo.test', PASSWORD);
+  const answer = services.disturb({ path: '/me', silent: true });
+  let answered = false;
+  const exact = account.status().finally(() => {
+    answered = true;
+  });
+  expect(await account.statusSoon()).toMatchObject({ signedIn: true, displayName: 'ann' });
+  expect(answered).toBe(false);
+  answer();
+  await exact;
+});
+
 test.each([
   ['runs on while its token lasts', 20, true],
   ['is forgotten once its token has run out', 4, false],

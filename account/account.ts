@@ -1,9 +1,8 @@
 import { createAccountApi } from './api';
 import { lookupEmailAvatar } from './email-avatar';
-import * as loopback from './oauth-loopback';
 import { createAuthPost, type Environment } from './service-requests';
 import { createSessionStore } from './session-store';
-import { createSignIn, type Loopback } from './sign-in';
+import { createSignIn, RETURN_PORT } from './sign-in';
 import { createAccountStatus, type NameFromUser } from './status';
 import { createTokenRefresh } from './token-refresh';
 
@@ -14,7 +13,9 @@ type Outside = {
   /** Read at every use: files can fill variables while the program runs. */
   environment?: Environment;
   packaged?: boolean;
-  loopback?: Loopback;
+  /** Asks the user whether to sign in as this person. */
+  confirmAccount?: (email: string) => Promise<boolean>;
+  returnPort?: number;
   now?: () => number;
   log?: (what: string, error: unknown) => void;
   refreshWaitMs?: number;
@@ -29,7 +30,8 @@ export function createAccount({
   resolveMemberDisplayName,
   environment = process.env,
   packaged = false,
-  loopback: receiver = loopback,
+  confirmAccount = async () => false,
+  returnPort = RETURN_PORT,
   now = Date.now,
   log = console.error,
   ...waits
@@ -43,19 +45,22 @@ export function createAccount({
     store,
     reader,
     authPost,
-    loopback: receiver,
+    confirmAccount,
+    returnPort,
     lookupAvatar: (email) => lookupEmailAvatar(email, environment.TAVLO_AVATAR_URL),
     environment,
     packaged,
     now,
   });
-  const { status, lastStatusReachedServer, listAccounts, recheckAccount, startRecheck, stopRecheck } = reader;
+  const { status, statusSoon, lastStatusReachedServer, listAccounts, recheckAccount, startRecheck, stopRecheck } =
+    reader;
   return {
     configure: store.configure,
     signedInUserId: store.signedInUserId,
     hasCachedSession: store.hasCachedSession,
     ...tokens,
     status,
+    statusSoon,
     lastStatusReachedServer,
     listAccounts,
     recheckAccount,

@@ -58,6 +58,7 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
         completedCaptures: session.counts[session.user],
       };
     },
+    statusSoon: () => account.status(),
     lastStatusReachedServer: () => true,
     pushCompletedCaptures: async (count: unknown) => void session.pushed.push(count as number),
     signOut: () => {

@@ -1,13 +1,17 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import { join } from 'node:path';
-import { resourcesFolder } from '../core/folders';
+import { inBackground } from '../core/in-background';
 import { userError } from '../core/user-error';
+import { isOwnConnection } from '../platform/own-connection';
+import { doneHtml, hashBridgeHtml, TAB_MARK } from './browser-pages';
+import { createStartPage, sendPage } from './start-page';
 
 /**
- * Sign-ins that run in the user's browser end with the provider sending the browser back to an address on this
- * computer. This is the receiver: a short-lived listener on the loopback interface, one waiting sign-in per port.
+ * Sign-ins that run in the user's browser begin and end here: a short-lived listener on the loopback interface opens
+ * the provider's page, and the provider sends the browser back to it. One sign-in waits on each port.
+ *
+ * Any page of any site can send a browser here, and so can every program on this computer. What counts is what comes
+ * back in the tab that we have opened.
  */
 
 const DEFAULT_WAIT_MS = 3 * 60_000;
@@ -30,16 +34,30 @@ export type CallbackPayload = Record<(typeof CALLBACK_VALUES)[number], string | 
 export type ListenOptions = {
   port: number;
   pathName: string;
+  /** The provider's page. It opens in the user's browser as soon as its return would be heard. */
+  authorizeUrl: string;
   successHtml?: string;
   timeoutMs?: number;
   timeoutMessage?: string;
+  /**
+   * Whether to take a return that came in another tab: the link in a confirmation mail opens one, but then anybody can
+   * have sent it. Asked once; without an answer such a return doesn't count.
+   */
+  takesFromElsewhere?: (payload: CallbackPayload) => Promise<boolean>;
 };
 
 type PendingWait = { supersede: () => Promise<void>; cancel: (message?: string) => Promise<void> };
 
-type Hooks = { openInBrowser: (address: string) => unknown };
+type Hooks = {
+  /** Fails when there is no browser to open. */
+  openInBrowser: (address: string) => unknown;
+  /** No browser could be opened. For as long as the sign-in waits, the user can type this address into one. */
+  noBrowserOpened: (address: string) => unknown;
+  /** The browser has come back, and the user with it. */
+  cameBack: () => unknown;
+};
 
-let hooks: Hooks = { openInBrowser: () => {} };
+let hooks: Hooks = { openInBrowser: () => {}, noBrowserOpened: () => {}, cameBack: () => {} };
 
 export function configure(given: Partial<Hooks>) {
   hooks = { ...hooks, ...given };
@@ -49,20 +67,27 @@ const pendingByPort = new Map<number, PendingWait>();
 /** Settles once the port's last listener is gone, so that its successor finds the port free. */
 const portFreed = new Map<number, Promise<void>>();
 
-/** Waits for the browser's return. A wait that is already pending on the port gives way to this one. */
+/**
+ * Opens the provider's page and waits for the browser's return. A wait that is already pending on the port gives way to
+ * this one.
+ */
 export function listenForCode({
   port,
   pathName,
+  authorizeUrl,
   successHtml = doneHtml(),
   timeoutMs = DEFAULT_WAIT_MS,
   timeoutMessage = 'Sign-in was not finished. Try again.',
+  takesFromElsewhere,
 }: ListenOptions): Promise<CallbackPayload> {
   const free = pendingByPort.get(port)?.supersede() ?? portFreed.get(port);
+  const startPage = createStartPage(authorizeUrl);
 
   return new Promise((resolve, reject) => {
     let server: Server | null = null;
     let timer: NodeJS.Timeout | undefined;
     let closing: Promise<void> | null = null;
+    let asked = false;
 
     function settle(deliver: () => void, lastAnswer?: ServerResponse): Promise<void> {
       if (closing) return closing;
@@ -86,25 +111,57 @@ export function listenForCode({
 
     function answer(request: IncomingMessage, response: ServerResponse) {
       const address = readTarget(request, port);
-      // Pages of other sites can point an image or a frame here; only the browser's own navigation is a return.
-      const embedded = (request.headers['sec-fetch-dest'] ?? 'document') !== 'document';
-      if (closing || !address) return sendEmpty(response, 400);
+      if (closing || !address || !isOwnConnection(request.socket)) return sendEmpty(response, 400);
+      if (address.pathname === startPage.path) return startPage.answer(request, response);
       if (address.pathname !== pathName) return sendEmpty(response, 404);
-      if (embedded) return sendEmpty(response, 400);
+      // Pages of other sites can point an image or a frame here; only the browser's own navigation is a return.
+      if ((request.headers['sec-fetch-dest'] ?? 'document') !== 'document') return sendEmpty(response, 400);
 
       const values = address.searchParams;
-      const problem = values.get('message') || values.get('error_description') || values.get('error');
-      const complete =
-        values.get('code') || values.get('handoff') || (values.get('access_token') && values.get('refresh_token'));
+      const mark = values.get(TAB_MARK);
+      if (mark === null) return sendPage(response, hashBridgeHtml());
+      if (mark === startPage.mark) takeReturn(values, response);
+      else takeReturnFromElsewhere(values, response);
+    }
+
+    function takeReturn(values: URLSearchParams, response: ServerResponse) {
+      const problem =
+        values.get('message') ||
+        values.get('error_description') ||
+        values.get('error') ||
+        (isComplete(values) ? '' : 'Browser sign-in did not finish. Try again.');
       if (problem) {
         sendPage(response, doneHtml({ title: 'Sign-in did not finish', message: problem }));
         fail(new Error(problem), response);
-      } else if (complete) {
-        sendPage(response, successHtml);
-        const payload = Object.fromEntries(CALLBACK_VALUES.map((name) => [name, values.get(name)])) as CallbackPayload;
-        settle(() => resolve(payload), response);
       } else {
-        sendPage(response, hashBridgeHtml());
+        sendPage(response, successHtml);
+        settle(() => resolve(payloadOf(values)), response);
+      }
+      hooks.cameBack();
+    }
+
+    /** Its words are nobody's that we know, and it never ends the wait for our own tab. */
+    function takeReturnFromElsewhere(values: URLSearchParams, response: ServerResponse) {
+      if (asked || !takesFromElsewhere || !isComplete(values)) {
+        const message = 'Go back to Tavlo and try again.';
+        return sendPage(response, doneHtml({ title: 'Sign-in did not finish', message }));
+      }
+      asked = true;
+      sendPage(response, doneHtml({ title: 'Almost there', message: 'Go back to Tavlo to finish.' }));
+      hooks.cameBack();
+      const payload = payloadOf(values);
+      inBackground('tavlo: a sign-in from another tab', async () => {
+        if (await takesFromElsewhere(payload)) settle(() => resolve(payload));
+      });
+    }
+
+    async function openBrowser() {
+      const address = `http://127.0.0.1:${port}${startPage.path}`;
+      try {
+        await hooks.openInBrowser(address);
+      } catch (error) {
+        console.error('tavlo: no browser for the sign-in', error);
+        if (!closing) hooks.noBrowserOpened(address);
       }
     }
 
@@ -116,7 +173,7 @@ export function listenForCode({
         fail(taken ? new Error('Another sign-in is still open. Wait a moment and try again.') : error);
       });
       timer = setTimeout(() => fail(new Error(timeoutMessage)), timeoutMs);
-      server.listen(port, '127.0.0.1');
+      server.listen(port, '127.0.0.1', openBrowser);
     }
     if (free) void free.then(listen);
     else listen();
@@ -143,11 +200,6 @@ export function closeServer(server: Server | null | undefined, lastAnswer?: Serv
   });
 }
 
-/** Opens the provider's page in the user's browser. */
-export async function openAuthorize(address: string): Promise<void> {
-  await hooks.openInBrowser(address);
-}
-
 /** Base64 in the form that addresses can carry. */
 export function base64Url(bytes: Uint8Array): string {
   return Buffer.from(bytes).toString('base64url');
@@ -171,77 +223,8 @@ function sendEmpty(response: ServerResponse, status: number) {
   response.writeHead(status).end();
 }
 
-function sendPage(response: ServerResponse, html: string) {
-  // The addresses of these pages carry codes and tokens: nothing may keep them or pass them on.
-  const headers = { 'Content-Type': 'text/html', 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' };
-  response.writeHead(200, { ...headers, Connection: 'close' }).end(html);
-}
+const payloadOf = (values: URLSearchParams) =>
+  Object.fromEntries(CALLBACK_VALUES.map((name) => [name, values.get(name)])) as CallbackPayload;
 
-function escapeHtml(text: string) {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
-}
-
-let logo: string | undefined;
-
-function logoMark() {
-  if (logo === undefined) {
-    try {
-      logo = readFileSync(join(resourcesFolder, 'icons', 'murri-logo.svg'), 'utf8');
-    } catch {
-      logo = '';
-    }
-  }
-  return logo;
-}
-
-/** The page that the browser shows at the end. */
-export function doneHtml({
-  title = "You're connected",
-  message = 'You can close this window now.',
-}: {
-  title?: string;
-  message?: string;
-} = {}): string {
-  return `<!doctype html>
-<html lang="en">
-<head>
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width, initial-scale=1">
-<title>${escapeHtml(title)} — Tavlo</title>
-<style>
-  body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: #141625; color: #f5f8ff;
-    font: 16px/1.5 Inter, "Segoe UI", system-ui, sans-serif; }
-  main { box-sizing: border-box; width: min(26rem, calc(100vw - 2rem)); padding: 2.5rem 2rem; text-align: center;
-    background: #1d2036; border: 1px solid #2c3052; border-radius: 20px; box-shadow: 0 24px 60px #0006; }
-  svg { width: 72px; height: 72px; border-radius: 50%; }
-  h1 { margin: 1.25rem 0 .5rem; font-size: 1.5rem; line-height: 1.25; overflow-wrap: anywhere; }
-  p { margin: 0; color: #b9c3d9; overflow-wrap: anywhere; }
-</style>
-</head>
-<body><main>${logoMark()}<h1>${escapeHtml(title)}</h1><p>${escapeHtml(message)}</p></main></body>
-</html>`;
-}
-
-/** Some providers put their values behind the `#`, which no server sees: this page asks again with them in the query. */
-export function hashBridgeHtml(): string {
-  return `<!doctype html>
-<html lang="en">
-<head><meta charset="utf-8"><title>Tavlo</title></head>
-<body><script>
-  const given = new URLSearchParams(location.hash.slice(1));
-  const address = new URL(location.href);
-  let found = false;
-  for (const name of ['access_token', 'refresh_token', 'code', 'state', 'error', 'error_description', 'expires_in', 'token_type']) {
-    const value = given.get(name);
-    if (!value) continue;
-    address.searchParams.set(name, value);
-    found = true;
-  }
-  if (!found && !address.searchParams.get('error')) {
-    address.searchParams.set('error', 'Browser sign-in did not finish. Try again.');
-  }
-  address.hash = '';
-  location.replace(address);
-</script></body>
-</html>`;
-}
+const isComplete = (values: URLSearchParams) =>
+  Boolean(values.get('code') || values.get('handoff') || (values.get('access_token') && values.get('refresh_token')));

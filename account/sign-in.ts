@@ -1,29 +1,24 @@
 import { userError } from '../core/user-error';
 import type { AccountStatus, SignUpDetails } from './account-status';
-import type { CallbackPayload, ListenOptions } from './oauth-loopback';
+import { doneHtml } from './browser-pages';
+import { type CallbackPayload, cancelListen, listenForCode } from './oauth-loopback';
 import { type AuthPost, adminApiBase, adminWebUrl, type Environment } from './service-requests';
 import { hasOwnRefreshToken, type PackedSession, sessionFromAuth } from './session-record';
 import type { SessionStore } from './session-store';
 import { SECOND_FACTOR_NEEDED, type StatusReader } from './status';
 
-const RETURN_PORT = 4350;
+/** Where the web console sends the browser back to. */
+export const RETURN_PORT = 4350;
 const RETURN_PATH = '/auth/callback';
-const RETURN_ADDRESS = `http://127.0.0.1:${RETURN_PORT}${RETURN_PATH}`;
 const BROWSER_WAIT_MS = 15 * 60_000;
-
-/** The receiver for the browser's return, as `oauth-loopback.ts` has it. */
-export type Loopback = {
-  listenForCode: (options: ListenOptions) => Promise<CallbackPayload>;
-  cancelListen: (port: number, message?: string) => Promise<void>;
-  openAuthorize: (address: string) => Promise<void>;
-  doneHtml: (texts: { title?: string; message?: string }) => string;
-};
 
 type Outside = {
   store: SessionStore;
   reader: StatusReader;
   authPost: AuthPost;
-  loopback: Loopback;
+  /** Whether to sign in as this person, when the browser came back in a way that anybody could have sent it. */
+  confirmAccount: (email: string) => Promise<boolean>;
+  returnPort: number;
   lookupAvatar: (email: string) => Promise<string>;
   environment: Environment;
   packaged: boolean;
@@ -31,7 +26,8 @@ type Outside = {
 };
 
 export function createSignIn(outside: Outside) {
-  const { store, reader, authPost, loopback, lookupAvatar, environment, packaged, now } = outside;
+  const { store, reader, authPost, returnPort, lookupAvatar, environment, packaged, now } = outside;
+  const returnAddress = `http://127.0.0.1:${returnPort}${RETURN_PATH}`;
 
   /** Every sign-in begins a new time of its account on this computer. */
   const begin = (answer: unknown) => sessionFromAuth(answer, now(), now());
@@ -83,27 +79,33 @@ export function createSignIn(outside: Outside) {
     throw userError('SIGN_IN_UNFINISHED', 'Browser sign-in did not finish. Try again.');
   }
 
-  async function signInThroughBrowser(address: string): Promise<AccountStatus> {
-    // Before the browser opens, so that a quick return finds somebody waiting.
-    const waiting = loopback.listenForCode({
-      port: RETURN_PORT,
+  async function signInThroughBrowser(authorizeUrl: string): Promise<AccountStatus> {
+    const confirmed = new Map<CallbackPayload, PackedSession>();
+    const returned = await listenForCode({
+      port: returnPort,
       pathName: RETURN_PATH,
+      authorizeUrl,
       timeoutMs: browserWaitMs(),
       timeoutMessage: 'The sign-in wait timed out. You can try again.',
-      successHtml: loopback.doneHtml({ title: "You're signed in", message: 'You can close this window now.' }),
+      successHtml: doneHtml({ title: "You're signed in", message: 'You can close this window now.' }),
+      async takesFromElsewhere(payload) {
+        const session = await provenSession(payload);
+        confirmed.set(payload, session);
+        return outside.confirmAccount(session.user.email);
+      },
     });
-    waiting.catch(() => {});
-    try {
-      await loopback.openAuthorize(address);
-    } catch (error) {
-      await loopback.cancelListen(RETURN_PORT);
-      throw error;
-    }
-    return apply(await sessionFromReturn(await waiting));
+    return apply(confirmed.get(returned) ?? (await sessionFromReturn(returned)));
+  }
+
+  /** Whose tokens these are, the service itself must say: anybody can write another name into them. */
+  async function provenSession(returned: CallbackPayload): Promise<PackedSession> {
+    const { handoff, refresh_token } = returned;
+    if (handoff || !refresh_token || !hasOwnRefreshToken({ refresh_token })) return sessionFromReturn(returned);
+    return begin(await authPost('/auth/refresh', { refresh_token }));
   }
 
   function consolePage(path: string) {
-    return `${adminWebUrl(environment)}${path}?${new URLSearchParams({ app_redirect: RETURN_ADDRESS, fresh: '1' })}`;
+    return `${adminWebUrl(environment)}${path}?${new URLSearchParams({ app_redirect: returnAddress, fresh: '1' })}`;
   }
 
   return {
@@ -131,14 +133,14 @@ export function createSignIn(outside: Outside) {
 
     signInWithGoogle: () =>
       signInThroughBrowser(
-        `${adminApiBase(environment)}/auth/oauth/google/start?next=${encodeURIComponent(RETURN_ADDRESS)}`,
+        `${adminApiBase(environment)}/auth/oauth/google/start?next=${encodeURIComponent(returnAddress)}`,
       ),
 
     signInWithBrowser: () => signInThroughBrowser(consolePage('/login')),
     signUpWithBrowser: () => signInThroughBrowser(consolePage('/signup')),
 
     /** The waiting sign-in then ends as cancelled. */
-    cancelBrowserAuth: () => loopback.cancelListen(RETURN_PORT),
+    cancelBrowserAuth: () => cancelListen(returnPort),
 
     async switchAccount(userId: string): Promise<AccountStatus> {
       const wanted = String(userId ?? '').trim();

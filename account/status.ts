@@ -1,3 +1,4 @@
+import { setTimeout as after } from 'node:timers/promises';
 import type { AccountStatus, AgeStatus, RememberedAccount } from './account-status';
 import {
   type AccountUser,
@@ -13,6 +14,8 @@ export const SECOND_FACTOR_NEEDED =
   'This account uses an authenticator app. Sign in from the Tavlo app console and enter the code.';
 
 const RECHECK_INTERVAL_MS = 60_000;
+/** How long a window may stay empty because the account service takes its time. */
+const SOON_MS = 1_000;
 
 /** What a recheck found; skipped when it could not tell, or when a sign-in or sign-out overtook it. */
 export type Recheck = { skipped: true } | { skipped: false; unchanged?: true; status: AccountStatus };
@@ -33,12 +36,16 @@ type Outside = {
   nameFromUser: NameFromUser;
 };
 
+const NEVER_REPORTED = { epoch: -1, fingerprint: '' };
+
 type Finding = { status: AccountStatus; reachedServer: boolean };
 
 export function createAccountStatus({ store, tokens, readProfile, nameFromUser }: Outside) {
   let lastStatusReachedServer = true;
   /** The status last reported, which any sign-in, switch or sign-out makes worth reporting again. */
-  let lastReported = { epoch: -1, fingerprint: '' };
+  let lastReported = NEVER_REPORTED;
+  /** What the service said last, for times when it says nothing. */
+  let lastProfile: { userId: string; profile: Record<string, unknown> } | null = null;
   let timer: NodeJS.Timeout | null = null;
 
   function accounts(signedInUserId = store.activeUserId()): RememberedAccount[] {
@@ -95,6 +102,7 @@ export function createAccountStatus({ store, tokens, readProfile, nameFromUser }
       let profile: Record<string, unknown> | null = null;
       if (session.user.id && session.access_token) profile = await readProfile().catch(() => null);
       if (overtaken()) return null;
+      if (profile) lastProfile = { userId: session.user.id, profile };
       const fullName = fullNameOf(profile ?? {});
       if (fullName && fullName !== session.user.user_metadata.full_name) {
         // Best effort: the next status tries again.
@@ -134,6 +142,20 @@ export function createAccountStatus({ store, tokens, readProfile, nameFromUser }
       }
     },
 
+    /**
+     * For a window that shows nothing until it knows: when the service takes its time, the saved sign-in answers for it,
+     * and the next recheck brings what is different.
+     */
+    async statusSoon(): Promise<AccountStatus> {
+      const exact = account.status();
+      const soon = await Promise.race([exact, after(SOON_MS, null, { ref: false })]);
+      if (soon || !(await store.hasCachedSession())) return exact;
+      const session = store.session();
+      if (!session) return exact;
+      lastReported = NEVER_REPORTED;
+      return describe(session, lastProfile?.userId === session.user.id ? lastProfile.profile : {});
+    },
+
     lastStatusReachedServer: () => lastStatusReachedServer,
 
     async listAccounts(): Promise<RememberedAccount[]> {
@@ -156,7 +178,7 @@ export function createAccountStatus({ store, tokens, readProfile, nameFromUser }
         await onStatus?.(status);
       } catch (error) {
         // Nobody has acted on the change yet, so the next recheck must report it again.
-        if (lastReported === report) lastReported = { epoch: -1, fingerprint: '' };
+        if (lastReported === report) lastReported = NEVER_REPORTED;
         throw error;
       }
       return { skipped: false, status };

@@ -92,7 +92,11 @@ const platform = createPlatform();
 const state = createAppState();
 const bridge = createBridge();
 browser.configure({ openAddress: platform.openers.openAddress });
-oauthLoopback.configure({ openInBrowser: browser.openInChrome });
+oauthLoopback.configure({
+  openInBrowser: platform.openers.openAddress,
+  noBrowserOpened: (address) => void changes.showSignInAddress(address),
+  cameBack: () => mainWindow.showMainWindow(),
+});
 
 // --- Settings and account -------------------------------------------------------------------------------------------
 
@@ -103,7 +107,18 @@ const secrets = createSecretFiles({
   accountHome: files.accountDataRoot,
 });
 const reloadAccountSecrets = createAccountSecrets({ tokens: state, secrets, boundAccountId: files.boundAccountId });
-const account = createAccount({ nameFromUser, resolveMemberDisplayName, packaged: isPackaged });
+const account = createAccount({
+  nameFromUser,
+  resolveMemberDisplayName,
+  packaged: isPackaged,
+  confirmAccount: (email) =>
+    platform.dialogs.ask({
+      title: 'Tavlo',
+      text: `Sign in as ${email}?`,
+      agree: 'Sign in',
+      over: state.mainWindow,
+    }),
+});
 const applyLoginItem = (openAtLogin: boolean) =>
   syncLoginItem({
     openAtLogin,
@@ -404,7 +419,7 @@ bridge.handle(
     binding: { ...changes, withUnlock: unlock.withUnlock, clearLibraryMismatch: binding.clearLibraryMismatch },
   }),
 );
-bridge.handle(bindingRequests({ changes, unlock }));
+bridge.handle(bindingRequests({ changes }));
 bridge.handle(workspaceRequests({ directory, connections, settings }));
 bridge.handleChannel('account-list', () => account.listAccounts());
 bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));

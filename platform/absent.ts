@@ -45,6 +45,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
     createTray: () => ({ setMenu: nothing, setTooltip: nothing, shown: () => false, remove: nothing }),
     dialogs: {
       error: async (title, text) => console.error(`${title}: ${text}`),
+      ask: async () => false,
       chooseFolder: async () => null,
       chooseFiles: async () => [],
     },

@@ -201,6 +201,8 @@ export type Tray = {
 export type Dialogs = {
   /** Waits until the user has closed it; also works when no window is open yet. */
   error(title: string, text: string, over?: PlatformWindow | null): Promise<void>;
+  /** Whether the user agreed. Closing the box, or a system without such boxes, is a no. */
+  ask(question: { title: string; text: string; agree: string; over?: PlatformWindow | null }): Promise<boolean>;
   /** Null when cancelled. */
   chooseFolder(options: { title: string; startIn?: string; over?: PlatformWindow | null }): Promise<string | null>;
   chooseFiles(options: {

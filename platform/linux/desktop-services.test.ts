@@ -182,6 +182,9 @@ test('without a desktop, dialogs open all the same', async () => {
   };
   try {
     await Promise.all([dialogs.error('Catalogue', 'The <database> is gone.'), press('Catalogue', 'Return')]);
+    const question = dialogs.ask({ title: 'Account', text: 'Sign in as eve@tavlo.test?', agree: 'Sign in' });
+    await press('Account', 'Return');
+    expect(await question).toBe(true);
     const choice = dialogs.chooseFolder({ title: 'Library folder', startIn: folder });
     await press('Library folder', 'Return');
     expect(await choice).toBe(folder);

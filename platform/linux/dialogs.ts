@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url';
-import { type StartedProgram, startProgram } from '../../core/run-program';
+import { type ProgramResult, type StartedProgram, startProgram } from '../../core/run-program';
 import type { Dialogs, PlatformWindow } from '../index';
 import { type Bus, variant } from './bus';
 
@@ -29,15 +29,15 @@ export function createDialogs(
 ): Dialogs & { close(): void } {
   const open = new Set<StartedProgram>();
 
-  async function zenity(values: string[], owner?: PlatformWindow | null): Promise<string> {
+  async function zenity(values: string[], owner?: PlatformWindow | null): Promise<ProgramResult> {
     const parent = owner?.isVisible() && xWindowOf(owner);
     const over = parent ? ['--modal', `--attach=${parent}`] : [];
     // A dialog that is cancelled ends with 1.
     const box = startProgram('zenity', [...values, ...over], { expected: 'any' });
     open.add(box);
-    const { stdout } = await box.ended;
+    const result = await box.ended;
     open.delete(box);
-    return stdout;
+    return result;
   }
 
   async function choose(choice: Choice): Promise<string[]> {
@@ -48,7 +48,7 @@ export function createDialogs(
 
   async function chooseInZenity({ title, folder, several, extensions = [], startIn, over }: Choice): Promise<string[]> {
     const patterns = extensions.flatMap((extension) => [`*.${extension}`, `*.${extension.toUpperCase()}`]);
-    const output = await zenity(
+    const { stdout } = await zenity(
       [
         '--file-selection',
         `--title=${title}`,
@@ -59,13 +59,17 @@ export function createDialogs(
       ],
       over,
     );
-    return output.split('\n').filter(Boolean);
+    return stdout.split('\n').filter(Boolean);
   }
 
   return {
     async error(title, text, over) {
       console.error(`${title}: ${text}`);
       await zenity(['--error', `--title=${title}`, `--text=${text}`, '--no-markup', '--width=420'], over);
+    },
+    async ask({ title, text, agree, over }) {
+      const values = ['--question', `--title=${title}`, `--text=${text}`, '--no-markup', `--ok-label=${agree}`];
+      return (await zenity([...values, '--cancel-label=Cancel', '--width=420'], over)).status === 0;
     },
     async chooseFolder(options) {
       return (await choose({ ...options, folder: true }))[0] ?? null;

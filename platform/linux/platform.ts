@@ -1,4 +1,5 @@
 import { networkInterfaces } from 'node:os';
+import { join } from 'node:path';
 import { userError } from '../../core/user-error';
 import type { Displays, Origin, OriginAnswer, OriginRequest, Platform, StartOptions, Windows } from '../index';
 import { createOriginServer, ORIGIN } from '../origin';
@@ -10,6 +11,7 @@ import { findBrowser } from './find-browser';
 import { createHostWindows } from './host-windows';
 import { createInstanceLock } from './instance-lock';
 import { createServices } from './services';
+import { createWebWindow } from './web-window';
 import { createXLink } from './x-link';
 
 type Running = {
@@ -23,6 +25,7 @@ type Running = {
 export function createLinuxPlatform(): Platform {
   const lock = createInstanceLock();
   const services = createServices({ xWindowOf: (window) => running?.engine.xWindowOf(window) ?? null });
+  const webWindow = createWebWindow();
   const dragLink = createXLink();
   const routes = new Map<string, (request: OriginRequest) => Promise<OriginAnswer>>();
   let running: Running | null = null;
@@ -117,7 +120,19 @@ export function createLinuxPlatform(): Platform {
     takeInstanceLock: lock.take,
     releaseInstanceLock: lock.release,
 
+    openers: {
+      ...services.openers,
+      async openAddress(address) {
+        try {
+          await services.openers.openAddress(address);
+        } catch (error) {
+          if (!/^https?:/i.test(address) || !(await webWindow.open(address))) throw error;
+        }
+      },
+    },
+
     async start(options) {
+      webWindow.keepProfileIn(join(options.userDataFolder, 'web-browser'));
       if (options.packaged && process.getuid?.() === 0) {
         console.warn('tavlo: run by root, the browser draws its pages without a sandbox');
       }

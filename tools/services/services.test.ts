@@ -21,6 +21,7 @@ beforeAll(async () => {
   browser = await openBrowser();
   page = await browser.newPage();
   page.setDefaultTimeout(10_000);
+  loopback.configure({ openInBrowser: (address) => page.goto(address, { waitUntil: 'commit' }) });
 });
 afterAll(async () => {
   await browser?.close();
@@ -30,17 +31,11 @@ afterAll(async () => {
 
 /** The program's account, with the test's browser for the user's. The usual port of the return may be in use here. */
 async function openAccount() {
-  const port = await freePort();
   const account = createAccount({
     environment: environmentFor(services),
     nameFromUser: ({ email }) => email,
     resolveMemberDisplayName: (name, email) => name || email,
-    loopback: {
-      ...loopback,
-      listenForCode: (options) => loopback.listenForCode({ ...options, port }),
-      cancelListen: (_port, message) => loopback.cancelListen(port, message),
-      openAuthorize: async (address) => void (await page.goto(address.replace('4350', String(port)))),
-    },
+    returnPort: await freePort(),
   });
   account.configure({ config: {}, loadSession: () => null, saveSession: () => ({ ok: true }) });
   return account;
@@ -81,6 +76,7 @@ test('a new user signs up in the browser, adds an authenticator app and works wi
   await page.getByLabel('Google address').fill('bob@tavlo.test');
   await page.getByRole('button', { name: 'Continue' }).click();
   expect(await joining).toMatchObject({ email: 'bob@tavlo.test' });
+  await page.getByRole('heading', { name: "You're signed in" }).waitFor();
   await page.goto(`${services.addresses.webConsole}/inbox`);
   await page.getByRole('link', { name: 'Open' }).click();
   await page.getByRole('button', { name: 'Join Studio' }).click();
@@ -103,6 +99,7 @@ test('a new user signs up in the browser, adds an authenticator app and works wi
   await page.getByLabel('Code').fill(factorCode(secret));
   await page.getByRole('button', { name: 'Continue' }).click();
   expect(await second).toMatchObject({ email: 'ann@tavlo.test', accounts: [{}, { active: true }] });
+  await page.getByRole('heading', { name: "You're signed in" }).waitFor();
 });
 
 test('an abandoned browser sign-in ends as cancelled', async () => {

@@ -1,11 +1,34 @@
-import { Button } from '../kit';
+import { useEffect, useState } from 'react';
+import { bridge } from '../bridge';
+import { Button, showSnack } from '../kit';
 import { useLocale } from '../locale';
 
 /** Signing in happens in the user's browser, where it can take as long as it likes or be given up here. */
 export function BrowserWait({ onCancel }: { onCancel: () => void }) {
   const { t } = useLocale();
+  const [address, setAddress] = useState('');
+  useEffect(() => bridge().onAccountStatus(({ signInAddress }) => signInAddress && setAddress(signInAddress)), []);
+  const copy = () =>
+    bridge()
+      .copyText(address)
+      .then(
+        () => showSnack(t('referralCopied')),
+        () => {},
+      );
+
   return (
     <>
+      {address && (
+        <div role="alert">
+          <p>{t('noBrowserOpened')}</p>
+          <p>
+            <code>{address}</code>
+          </p>
+          <Button variant="ghost" onClick={copy}>
+            {t('copyLink')}
+          </Button>
+        </div>
+      )}
       <p className="status-line" role="status">
         <span className="spinner" />
         {t('waitingAuth')}

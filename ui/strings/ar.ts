@@ -55,6 +55,7 @@ export default {
   addAccount: 'إضافة حساب',
   switchAccount: 'تبديل الحساب',
   waitingAuth: 'في انتظار تأكيد تسجيل الدخول…',
+  noBrowserOpened: 'تعذّر فتح أي متصفح. انسخ هذا العنوان إلى متصفح على هذا الكمبيوتر:',
   accountActionFailed: 'تعذّر إتمام الإجراء على الحساب.',
   cancel: 'إلغاء',
   signInWelcome: 'مرحبًا',

@@ -55,6 +55,7 @@ export default {
   addAccount: 'Přidat účet',
   switchAccount: 'Přepnout účet',
   waitingAuth: 'Čeká se na potvrzení přihlášení…',
+  noBrowserOpened: 'Nepodařilo se otevřít žádný prohlížeč. Zkopírujte tuto adresu do prohlížeče na tomto počítači:',
   accountActionFailed: 'Akce s účtem se nezdařila.',
   cancel: 'Zrušit',
   signInWelcome: 'Vítejte',

@@ -56,6 +56,7 @@ export default {
   addAccount: 'Konto hinzufügen',
   switchAccount: 'Konto wechseln',
   waitingAuth: 'Warten auf Bestätigung der Anmeldung …',
+  noBrowserOpened: 'Es ließ sich kein Browser öffnen. Kopieren Sie diese Adresse in einen Browser auf diesem Computer:',
   accountActionFailed: 'Die Kontoaktion ist fehlgeschlagen.',
   cancel: 'Abbrechen',
   signInWelcome: 'Willkommen',

@@ -79,6 +79,7 @@ export const en = {
   addAccount: 'Add account',
   switchAccount: 'Switch account',
   waitingAuth: 'Waiting for auth confirmation…',
+  noBrowserOpened: 'No browser could be opened. Copy this address into one on this computer:',
   accountActionFailed: 'Account action failed.',
   cancel: 'Cancel',
   signInWelcome: 'Welcome',

@@ -56,6 +56,7 @@ export default {
   addAccount: 'Añadir cuenta',
   switchAccount: 'Cambiar de cuenta',
   waitingAuth: 'Esperando la confirmación del inicio de sesión…',
+  noBrowserOpened: 'No se pudo abrir ningún navegador. Copia esta dirección en uno de este equipo:',
   accountActionFailed: 'No se ha podido completar la acción en la cuenta.',
   cancel: 'Cancelar',
   signInWelcome: 'Te damos la bienvenida',

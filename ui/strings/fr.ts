@@ -56,6 +56,7 @@ export default {
   addAccount: 'Ajouter un compte',
   switchAccount: 'Changer de compte',
   waitingAuth: 'En attente de la confirmation de connexion…',
+  noBrowserOpened: 'Aucun navigateur n’a pu être ouvert. Copiez cette adresse dans un navigateur de cet ordinateur :',
   accountActionFailed: 'L’opération sur le compte a échoué.',
   cancel: 'Annuler',
   signInWelcome: 'Bienvenue',

@@ -56,6 +56,7 @@ export default {
   addAccount: 'Aggiungi account',
   switchAccount: 'Cambia account',
   waitingAuth: 'In attesa della conferma dell’accesso…',
+  noBrowserOpened: 'Non è stato possibile aprire un browser. Copia questo indirizzo in un browser di questo computer:',
   accountActionFailed: 'L’operazione sull’account non è riuscita.',
   cancel: 'Annulla',
   signInWelcome: 'Ti diamo il benvenuto',

@@ -56,6 +56,7 @@ export default {
   addAccount: 'Dodaj konto',
   switchAccount: 'Przełącz konto',
   waitingAuth: 'Oczekiwanie na potwierdzenie logowania…',
+  noBrowserOpened: 'Nie udało się otworzyć przeglądarki. Skopiuj ten adres do przeglądarki na tym komputerze:',
   accountActionFailed: 'Operacja na koncie nie powiodła się.',
   cancel: 'Anuluj',
   signInWelcome: 'Witamy',

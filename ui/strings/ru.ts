@@ -56,6 +56,7 @@ export default {
   addAccount: 'Добавить аккаунт',
   switchAccount: 'Сменить аккаунт',
   waitingAuth: 'Ожидание подтверждения входа…',
+  noBrowserOpened: 'Не удалось открыть браузер. Скопируйте этот адрес в браузер на этом компьютере:',
   accountActionFailed: 'Не удалось выполнить действие с аккаунтом.',
   cancel: 'Отмена',
   signInWelcome: 'Добро пожаловать',

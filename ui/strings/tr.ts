@@ -55,6 +55,7 @@ export default {
   addAccount: 'Hesap ekle',
   switchAccount: 'Hesap değiştir',
   waitingAuth: 'Oturum açma onayı bekleniyor…',
+  noBrowserOpened: 'Tarayıcı açılamadı. Bu adresi bu bilgisayardaki bir tarayıcıya kopyalayın:',
   accountActionFailed: 'Hesap işlemi tamamlanamadı.',
   cancel: 'İptal',
   signInWelcome: 'Hoş geldiniz',

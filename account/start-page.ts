@@ -1,0 +1,61 @@
+import { randomBytes } from 'node:crypto';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { isOwnConnection } from '../platform/own-connection';
+import { doneHtml, startHtml } from './browser-pages';
+
+/** How long a browser may take to come up and fetch what it was started for. */
+const BROWSER_STARTS_WITHIN_MS = 60_000;
+
+export type StartPage = ReturnType<typeof createStartPage>;
+
+/**
+ * The first page that the user's browser opens, on a server of ours. What a browser is started with stands on its
+ * command line, where every user of the computer can read it; so that address leads here, and where it goes on to is
+ * told once. The tab is marked, to be known again when it comes back.
+ */
+export function createStartPage(onwardTo: string) {
+  const path = `/start/${randomBytes(18).toString('base64url')}`;
+  const mark = randomBytes(18).toString('base64url');
+  let used = false;
+  return {
+    path,
+    mark,
+    answer(request: IncomingMessage, response: ServerResponse) {
+      if (request.method !== 'POST') return sendPage(response, startHtml());
+      if (used) {
+        const message = 'This page works only once. Go back to Tavlo and start again.';
+        return sendPage(response, doneHtml({ title: 'Start again', message }), 410);
+      }
+      used = true;
+      response.writeHead(200, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store', Connection: 'close' });
+      response.end(JSON.stringify({ address: onwardTo, mark }));
+    },
+  };
+}
+
+/** The addresses of these pages can carry codes and tokens: nothing may keep them or pass them on. */
+export function sendPage(response: ServerResponse, html: string, status = 200) {
+  const headers = { 'Content-Type': 'text/html', 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' };
+  response.writeHead(status, { ...headers, Connection: 'close' }).end(html);
+}
+
+/** Opens an address with secrets in it, which nobody but the user's browser gets to see. */
+export async function openWithSecrets(address: string, openInBrowser: (address: string) => unknown): Promise<void> {
+  const page = createStartPage(address);
+  const server = createServer((request, response) => {
+    if (request.url !== page.path || !isOwnConnection(request.socket)) return response.writeHead(404).end();
+    page.answer(request, response);
+    if (request.method === 'POST') server.close();
+  });
+  await new Promise<void>((listening, failed) => {
+    server.once('error', failed);
+    server.listen(0, '127.0.0.1', listening);
+  });
+  server.on('error', (error) => console.error('tavlo: start page', error));
+  const late = setTimeout(() => server.close(), BROWSER_STARTS_WITHIN_MS);
+  server.on('close', () => clearTimeout(late));
+  late.unref();
+  server.unref();
+  await openInBrowser(`http://127.0.0.1:${(server.address() as AddressInfo).port}${page.path}`);
+}
