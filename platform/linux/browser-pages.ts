@@ -151,7 +151,7 @@ export function createBrowserPages({
 }
 
 /** A snap may not write to the hidden folders of the user's home, but has one of its own there. */
-function profilesFolder({ isSnap }: InstalledBrowser, userDataFolder: string): string {
+export function profilesFolder({ isSnap }: InstalledBrowser, userDataFolder: string): string {
   return isSnap ? join(homedir(), 'snap', 'chromium', 'common', 'tavlo', basename(userDataFolder)) : userDataFolder;
 }
 

@@ -1,5 +1,4 @@
 import { networkInterfaces } from 'node:os';
-import { join } from 'node:path';
 import { userError } from '../../core/user-error';
 import type { Displays, Origin, OriginAnswer, OriginRequest, Platform, StartOptions, Windows } from '../index';
 import { createOriginServer, ORIGIN } from '../origin';
@@ -25,7 +24,8 @@ type Running = {
 export function createLinuxPlatform(): Platform {
   const lock = createInstanceLock();
   const services = createServices({ xWindowOf: (window) => running?.engine.xWindowOf(window) ?? null });
-  const webWindow = createWebWindow();
+  let userDataFolder = '';
+  const openWebWindow = createWebWindow(() => userDataFolder);
   const dragLink = createXLink();
   const routes = new Map<string, (request: OriginRequest) => Promise<OriginAnswer>>();
   let running: Running | null = null;
@@ -126,13 +126,13 @@ export function createLinuxPlatform(): Platform {
         try {
           await services.openers.openAddress(address);
         } catch (error) {
-          if (!/^https?:/i.test(address) || !(await webWindow.open(address))) throw error;
+          if (!/^https?:/i.test(address) || !(await openWebWindow(address))) throw error;
         }
       },
     },
 
     async start(options) {
-      webWindow.keepProfileIn(join(options.userDataFolder, 'web-browser'));
+      userDataFolder = options.userDataFolder;
       if (options.packaged && process.getuid?.() === 0) {
         console.warn('tavlo: run by root, the browser draws its pages without a sandbox');
       }
