@@ -30,6 +30,8 @@ beforeEach(async () => {
     'AI/take/timeline.json',
     'AI/take/notes.md',
     'AI/take/one.jpeg',
+    'Wedding.mp4',
+    'accounts/bob/videos/c.mp4',
   ];
   for (const file of files) {
     mkdirSync(dirname(join(library, file)), { recursive: true });
@@ -41,6 +43,8 @@ beforeEach(async () => {
     ...['videos/a.mp4', 'thumbs/a.jpg', 'exports/a.mp4'].map((file) => join(library, file)),
   ]);
   await catalogue.run(row, ['b', join(library, 'videos/b.webm'), join(library, 'thumbs/gone.jpg'), null]);
+  await catalogue.run(row, [`file-${'0'.repeat(16)}`, join(library, 'Wedding.mp4'), null, null]);
+  await catalogue.run(row, ['c', join(library, 'accounts/bob/videos/c.mp4'), null, null]);
   await catalogue.run(row, ['ai-take', join(library, 'AI/take'), null, null]);
   await catalogue.run('INSERT INTO meetings (id, folder_path) VALUES (?, ?)', ['m', join(library, 'Meetings/one')]);
 });
@@ -61,7 +65,7 @@ const inOrder = [
   'AI/take/one.jpeg',
 ];
 
-test('finds the files of recordings, meetings and captures, but no exports and no descriptions', async () => {
+test('finds the files of recordings, meetings and captures, but no exports, no films of the user and nothing of others', async () => {
   const found = [];
   for await (const path of findFilesToEncrypt(catalogue, library)) found.push(relative(library, path));
   expect(found).toEqual(inOrder);
