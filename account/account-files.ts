@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Settings } from '../core/settings-values';
-import { writeStateFileSync } from '../core/state-file';
+import type { CatalogueChoice, Settings } from '../core/settings-values';
+import { readJsonRecord, writeStateFileSync } from '../core/state-file';
 import {
   accountDirectory,
   claimLegacyFiles,
@@ -11,6 +11,8 @@ import {
   signedOutDirectory,
   writeOwner,
 } from './account-home';
+
+const CATALOGUE_FILE = 'catalogue.json';
 
 type Outside = {
   userData: string;
@@ -43,11 +45,23 @@ export function createAccountFiles({ userData, reloadAccountSecrets }: Outside) 
     libraryFolder: (root: string) => libraryDir(root, boundAccountId, ownerId()),
     readAccountWorkspace: () => readWorkspace(accountDataRoot()),
 
-    /** Settings as loaded name the library root and no workspace of this account; here they get both. */
+    /**
+     * Settings as loaded are those of the library's owner: the library root, and which database the catalogue is in.
+     * Here they get what the bound account has of its own.
+     */
     applyAccountBinding(settings: Settings) {
+      if (boundAccountId !== ownerId()) Object.assign(settings, readCatalogueChoice(accountDataRoot()));
       settings.localBucket = libraryDir(settings.localBucket, boundAccountId, ownerId());
       settings.activeWorkspaceOrgId = boundAccountId ? readWorkspace(accountDataRoot()) : null;
       reloadAccountSecrets();
+    },
+
+    /** A shared database belongs to the account that turned it on: its tables do not tell accounts apart. */
+    keepCatalogueChoice(choice: CatalogueChoice): boolean {
+      if (boundAccountId === ownerId()) return false;
+      mkdirSync(accountDataRoot(), { recursive: true, mode: 0o700 });
+      writeStateFileSync(join(accountDataRoot(), CATALOGUE_FILE), JSON.stringify(choice));
+      return true;
     },
 
     /** Makes ready what an account finds from times before there were accounts. */
@@ -71,6 +85,14 @@ export function createAccountFiles({ userData, reloadAccountSecrets }: Outside) 
     use(accountId: string) {
       boundAccountId = safeAccountId(accountId);
     },
+  };
+}
+
+function readCatalogueChoice(home: string): CatalogueChoice {
+  const stored = readJsonRecord(join(home, CATALOGUE_FILE));
+  return {
+    database: stored?.database === 'postgres' ? 'postgres' : 'sqlite',
+    postgresUrl: typeof stored?.postgresUrl === 'string' ? stored.postgresUrl : '',
   };
 }
 

@@ -14,6 +14,7 @@ import { applyPrivacyDefaults } from '../ai/ai-privacy';
 import { persistShape } from '../core/hotkeys';
 import { makeFolder } from '../core/make-folder';
 import type {
+  CatalogueChoice,
   ConnectionSecrets,
   PublicSettings,
   SavedSettings,
@@ -49,7 +50,9 @@ export type SettingsHooks = {
   accountHome: () => string;
   /** The bound account's library folder below a root. */
   libraryFolder: (root: string) => string;
-  /** Puts the bound account's library folder and workspace into fresh settings, and reloads its tokens. */
+  /** Keeps which catalogue the bound account uses; false for the owner of the library, whose choice is ours to keep. */
+  keepCatalogueChoice: (choice: CatalogueChoice) => boolean;
+  /** Puts what the bound account has of its own into fresh settings, and reloads its tokens. */
   applyAccountBinding: (settings: Settings) => void;
   configureAccount: (hooks: SessionHooks) => void;
   applyTheme: (darkMode: boolean) => void;
@@ -69,6 +72,7 @@ const withoutHooks: SettingsHooks = {
   boundAccountId: () => '',
   accountHome: () => '',
   libraryFolder: (root) => root,
+  keepCatalogueChoice: () => false,
   applyAccountBinding: () => {},
   configureAccount: () => {},
   applyTheme: () => {},
@@ -102,6 +106,8 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
   let settings: Settings | null = null;
   /** The folder that the user chose; the bound account's library lies in it or below it. */
   let libraryRoot = '';
+  /** The database of the account that owns the library. */
+  let ownersCatalogue: CatalogueChoice = { database: 'sqlite', postgresUrl: '' };
   /** The workspace chosen before workspaces were kept for each account; the first binding takes it over. */
   let legacyWorkspaceOrgId: string | null = null;
   let sessionS3Secret = '';
@@ -170,6 +176,7 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
       legacyWorkspaceOrgId = next.activeWorkspaceOrgId ?? null;
     }
     next.localBucket = libraryRoot;
+    ownersCatalogue = { database: next.database, postgresUrl: next.postgresUrl };
     hooks.applyAccountBinding(next);
     try {
       makeLibraryFolder(next.localBucket);
@@ -203,6 +210,7 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
   function store(record: Settings) {
     const stored: Record<string, unknown> = {
       ...record,
+      ...ownersCatalogue,
       destination: 'local',
       localBucket: libraryRoot,
       // Each account keeps its own choice in its home. Only one that no account has taken over yet still waits here.
@@ -248,12 +256,17 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
     if (storable.localSaveNoticeDismissed) storable.localSaveNoticePending = false;
     if ('activeWorkspaceOrgId' in storable) rememberWorkspace(storable.activeWorkspaceOrgId ?? null);
 
-    const oldRoot = libraryRoot;
-    libraryRoot = newRoot || oldRoot;
+    const old = { libraryRoot, ownersCatalogue };
+    libraryRoot = newRoot || libraryRoot;
+    const { database = before.database, postgresUrl = before.postgresUrl } = storable;
+    const switchesCatalogue = database !== before.database || postgresUrl !== before.postgresUrl;
     try {
+      if (switchesCatalogue && !hooks.keepCatalogueChoice({ database, postgresUrl })) {
+        ownersCatalogue = { database, postgresUrl };
+      }
       store({ ...before, ...storable });
     } catch (error) {
-      libraryRoot = oldRoot;
+      ({ libraryRoot, ownersCatalogue } = old);
       throw error;
     }
     const saved = loadSettings();
@@ -318,6 +331,7 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
     writeSettingsFile,
     publicSettings,
     libraryRoot: () => libraryRoot,
+    ofLibraryOwner: () => ({ localBucket: libraryRoot, ...ownersCatalogue }),
     legacyWorkspaceOrgId: () => legacyWorkspaceOrgId,
     clearLegacyWorkspace() {
       legacyWorkspaceOrgId = null;

@@ -120,6 +120,9 @@ export function resolveRecordingQuality(value: unknown): RecordingQuality {
 }
 
 /** What the rest of the program needs of the one settings object. */
+/** Which database holds the catalogue. */
+export type CatalogueChoice = Pick<Settings, 'database' | 'postgresUrl'>;
+
 export type SettingsStore = {
   /** The present settings object. A save replaces it, so ask again rather than keep it. */
   current: () => Settings;
@@ -132,6 +135,8 @@ export type SettingsStore = {
   publicSettings: () => PublicSettings;
   /** The folder that the user chose; the bound account's library lies in it or below it. */
   libraryRoot: () => string;
+  /** What the settings file says for the account that owns the library; every other account has its own. */
+  ofLibraryOwner: () => Pick<Settings, 'localBucket'> & CatalogueChoice;
   /** The workspace chosen before workspaces were kept for each account; the first binding takes it over. */
   legacyWorkspaceOrgId: () => string | null;
   clearLegacyWorkspace: () => void;
