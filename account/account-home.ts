@@ -15,7 +15,8 @@ export type FileSystem = {
   writeFileSync(path: string, text: string): void;
   mkdirSync(path: string, options: { recursive: true; mode?: number }): unknown;
   renameSync(from: string, to: string): void;
-  statSync(path: string): { isDirectory(): boolean; isFile(): boolean };
+  statSync(path: string): { isDirectory(): boolean };
+  lstatSync(path: string): { isDirectory(): boolean; isFile(): boolean };
   readdirSync(path: string): string[];
 };
 

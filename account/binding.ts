@@ -11,7 +11,7 @@ import { safeAccountId } from './account-home';
 import type { AccountState } from './account-state';
 import type { WorkspaceDirectory } from './directory-cache';
 import { type LibraryContext, stillBound } from './library-context';
-import { splitLibraryByOwner } from './library-split';
+import { splitAccountLibrary, splitLibraryByOwner } from './library-split';
 
 /** Whose an encrypted file is, and how its keys follow when it moves. */
 export type EncryptedFiles = {
@@ -25,7 +25,10 @@ export type BindingParts = {
   userData: string;
   files: AccountFiles;
   state: Pick<AccountState, 'databaseReady' | 'libraryMismatch'>;
-  settings: Pick<SettingsStore, 'current' | 'libraryRoot' | 'legacyWorkspaceOrgId' | 'clearLegacyWorkspace'>;
+  settings: Pick<
+    SettingsStore,
+    'current' | 'libraryRoot' | 'ofLibraryOwner' | 'legacyWorkspaceOrgId' | 'clearLegacyWorkspace'
+  >;
   account: Pick<Account, 'signedInUserId'>;
   catalogue: {
     close: () => Promise<unknown>;
@@ -92,7 +95,7 @@ export function createBinding(parts: BindingParts) {
       if (accountId) settings.clearLegacyWorkspace();
       // Up to the catalogue nothing waits: no other work may see one account's folder with the rows of another.
       files.use(accountId);
-      files.applyAccountBinding(Object.assign(settings.current(), { localBucket: settings.libraryRoot() }));
+      files.applyAccountBinding(Object.assign(settings.current(), settings.ofLibraryOwner()));
       mustReopen ||= changed && state.databaseReady;
       try {
         makeFolder(settings.current().localBucket);
@@ -113,12 +116,19 @@ export function createBinding(parts: BindingParts) {
     }
   }
 
-  /** Moves what was encrypted for other accounts out of the library root, into their own libraries. */
-  function splitBoundLibrary() {
+  /**
+   * Moves what was encrypted for other accounts out of the library root, into their own libraries, and what the owner
+   * of the root had below it on another computer into the root. With `alsoOf`, sorts that account's library as well.
+   */
+  function splitBoundLibrary(alsoOf = '') {
     const root = settings.libraryRoot();
+    const owner = files.libraryOwnerId();
     const relocateDek = (from: string, to: string) => relocateKeys(userData, root, from, to);
     try {
-      splitLibraryByOwner(root, files.libraryOwnerId(), { peekOwnerId, relocateDek, log });
+      splitLibraryByOwner(root, owner, { peekOwnerId, relocateDek, log });
+      for (const account of new Set([owner, alsoOf])) {
+        splitAccountLibrary(root, owner, account, { peekOwnerId, relocateDek, log });
+      }
     } catch (error) {
       log('split library', error);
     }
@@ -181,7 +191,7 @@ export function createBinding(parts: BindingParts) {
         mustReopen = true;
         await catalogue.close().catch(() => {});
         try {
-          splitBoundLibrary();
+          splitBoundLibrary(userId);
           await bindAccountNow(userId);
         } finally {
           await reopenCatalogue();

@@ -242,15 +242,13 @@ function libraryFolderOf(libraryRoot: string, path: string): string {
  * library go ahead. False when it has neither.
  */
 export function relocateKeys(userDataFolder: string, libraryRoot: string, oldPath: string, newPath: string): boolean {
-  const hasMoved = relocateDek(userDataFolder, oldPath, newPath);
   const name = libraryKeyName(existsSync(oldPath) ? oldPath : newPath);
-  const from = libraryFolderOf(libraryRoot, oldPath);
-  const to = libraryFolderOf(libraryRoot, newPath);
-  const copy = from === to ? null : readLibraryKey(from, name);
-  if (copy === null) return hasMoved;
-  mkdirSync(to, { recursive: true });
-  if (keepLibraryKey(to, name, copy)) dropLibraryKey(from, name);
-  // On a new computer the copy is the only key there is: the file stays with it.
-  else if (!hasMoved) throw new EncryptionError('KEY_NOT_MOVED', 'The key of a recording could not be moved with it.');
-  return true;
+  const [from, to] = [oldPath, newPath].map((path) => libraryKeyPath(libraryFolderOf(libraryRoot, path), name));
+  // The copy first: on a new computer it is the only key there is, and the file stays where it cannot be moved.
+  const hasCopy = name !== '' && from !== undefined && to !== undefined && from !== to && existsSync(from);
+  if (hasCopy) {
+    mkdirSync(dirname(to), { recursive: true, mode: 0o700 });
+    renameSync(from, to);
+  }
+  return relocateDek(userDataFolder, oldPath, newPath) || hasCopy;
 }
