@@ -457,7 +457,9 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
           // As from a pager: the user asked for the window, so it may come to the front.
           askManager(atoms._NET_ACTIVE_WINDOW, [2, 0, 0, 0, 0]);
           void property(root, atoms._NET_SUPPORTING_WM_CHECK).then((manager) => {
-            if (manager.length === 0 && child) X.SetInputFocus(child, FOCUS_FOLLOWS_POINTER, () => true);
+            if (manager.length > 0) return;
+            raise();
+            if (child) X.SetInputFocus(child, FOCUS_FOLLOWS_POINTER, () => true);
           });
         }
       },

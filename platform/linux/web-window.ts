@@ -1,13 +1,12 @@
-import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as after } from 'node:timers/promises';
 import { startProgram } from '../../core/run-program';
 import { profilesFolder } from './browser-pages';
+import { prepareProfile } from './browser-setup';
 import { findBrowsers } from './find-browser';
 
 /** A browser that still runs then has opened the page. */
 const OPENED_AFTER_MS = 3_000;
-const LOCKS = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
 
 /**
  * For people without a browser of their own, and for root, whom most refuse: the engine that draws our windows also
@@ -20,8 +19,7 @@ export function createWebWindow(userDataFolder: () => string) {
     const [installed] = findBrowsers();
     if (!installed) return false;
     const profileFolder = join(profilesFolder(installed, userDataFolder()), 'web-browser');
-    // Left by a crash, they can keep the browser from starting. Only one copy of the program gets here.
-    if (isFirst) for (const name of LOCKS) rmSync(join(profileFolder, name), { force: true });
+    if (isFirst) prepareProfile(profileFolder);
     isFirst = false;
     const flags = [
       `--user-data-dir=${profileFolder}`,
