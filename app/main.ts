@@ -58,7 +58,6 @@ import { checkoutTools } from '../speech/checkout-tools';
 import { createFirstModels, type ToolEvent } from '../speech/first-models';
 import { speechRequests } from '../speech/speech-requests';
 import { createWhisper } from '../speech/whisper';
-import * as litePipeline from '../summarise/lite-pipeline';
 import { coreRequests } from './app-requests';
 import { createAppState } from './app-state';
 import { createBridge } from './bridge';
@@ -293,10 +292,7 @@ const captures = createCaptures({
     noteCompletedCapture: () => unlock.noteCompletedCapture(),
     reportGrowthEvent: account.reportGrowthEvent,
   },
-  neighbours: {
-    litePipelineEnabled: litePipeline.enabled,
-    awaitCaptureReady: captureReadiness.awaitCaptureReady,
-  },
+  neighbours: { awaitCaptureReady: captureReadiness.awaitCaptureReady },
 });
 
 // --- Shortcuts and tray -------------------------------------------------------------------------------------------------

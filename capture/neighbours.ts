@@ -23,8 +23,7 @@ export type Neighbours = {
   stopCallNames: (sessionId: string) => unknown;
   publishLiveTranscripts: () => void;
 
-  /** Whether a capture for AI needs its speech tools on the disk before it begins. */
-  litePipelineEnabled: () => boolean;
+  /** Settles once the speech tools that a Capture-for-AI take may need are on the disk. */
   awaitCaptureReady: () => Promise<{ ok: boolean; error?: string }>;
   /** Opens a Capture-for-AI session and answers its id. */
   openAiSession: (quality: RecordingQuality) => Promise<string>;
@@ -39,7 +38,6 @@ export const NO_NEIGHBOURS: Neighbours = {
   notifyMeetingUpdated: () => {},
   stopCallNames: () => {},
   publishLiveTranscripts: () => {},
-  litePipelineEnabled: () => false,
   awaitCaptureReady: async () => ({ ok: true }),
   openAiSession: async () => {
     throw userError('NOT_AVAILABLE', 'This is not available in this version of Tavlo.');

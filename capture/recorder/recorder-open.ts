@@ -57,7 +57,7 @@ type Outside = {
   pointerWatch: Pick<PointerWatch, 'startPointerWatch'>;
   setRecordingLive: SetRecordingLive;
   closing: Pick<CloseRecorder, 'closeRecorderWindows' | 'cancelUnstartedCapture'>;
-  neighbours: Pick<Neighbours, 'litePipelineEnabled' | 'awaitCaptureReady' | 'openAiSession'>;
+  neighbours: Pick<Neighbours, 'awaitCaptureReady' | 'openAiSession'>;
 };
 
 export function motionOf({ mouseZoom, mouseZoomSpeed, clickBounce, clickCircleColor }: Partial<MotionSettings>) {
@@ -76,7 +76,7 @@ export function createOpenRecorder(parts: Outside) {
   const { platform, state, hotkeys, gate, grant, windows, closing, neighbours } = parts;
 
   async function checkReadiness({ ai }: RecorderOptions) {
-    if (!ai || !neighbours.litePipelineEnabled()) return;
+    if (!ai) return;
     const { ok, error } = await neighbours.awaitCaptureReady();
     if (!ok) throw userError('CAPTURE_NOT_READY', error || 'Could not prepare Tavlo AI.');
   }
