@@ -53,7 +53,13 @@ export function createAbsentPlatform(name: PlatformName): Platform {
     shortcuts: { register: () => false, isRegistered: () => false, unregister: nothing, unregisterAll: nothing },
     clipboard: { writeText: refuse, writeHtml: refuse, writePicture: refuse, writeFiles: refuse, readText: refuse },
     openers: { openAddress: refuse, openFolder: refuse, revealFile: refuse, moveToBin: refuse },
-    secureStorage: { available: () => false, backend: () => 'basic_text', encrypt: fail, decrypt: fail },
+    secureStorage: {
+      available: () => false,
+      backend: () => 'basic_text',
+      encrypt: fail,
+      decrypt: fail,
+      onAvailable: subscribe,
+    },
     power: { on: subscribe, keepDisplayAwake: subscribe, onBattery: () => false },
     displays: {
       all: () => [],

@@ -270,6 +270,12 @@ export type SecureStorage = {
   decrypt(bytes: Uint8Array): string;
 };
 
+/** A keyring can be locked at the start and open at any time. */
+export type Keyring = SecureStorage & {
+  /** Runs once secure storage has become available after the start. */
+  onAvailable(listener: () => void): Unsubscribe;
+};
+
 export type Power = {
   on(event: 'suspend' | 'resume' | 'lock' | 'unlock', listener: () => void): Unsubscribe;
   /** Keeps the display awake until the returned function is called. */
@@ -380,7 +386,7 @@ export type Platform = {
   shortcuts: Shortcuts;
   clipboard: Clipboard;
   openers: Openers;
-  secureStorage: SecureStorage;
+  secureStorage: Keyring;
   power: Power;
   displays: Displays;
   capture: Capture;

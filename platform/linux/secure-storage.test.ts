@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { eventually, startBus } from '../../tests/desktop';
 import { createBus, variant } from './bus';
 import { createSecureStorage } from './secure-storage';
@@ -23,6 +23,16 @@ async function unlockKeyring() {
   });
   keyring.stdin.end(PASSWORD);
   await once(keyring, 'exit');
+}
+
+/** As when another program has had the user open it. */
+async function openLockedKeyring(bus: ReturnType<typeof createBus>) {
+  const ask = (name: string, member: string, signature: string, body: unknown[]) =>
+    bus.call({ ...KEYRING, interface: name, member, signature, body });
+  const [, session] = await ask('org.freedesktop.Secret.Service', 'OpenSession', 'sv', ['plain', variant('s', '')]);
+  const password = [session, Buffer.alloc(0), Buffer.from(PASSWORD), 'text/plain'];
+  const internal = 'org.gnome.keyring.InternalUnsupportedGuiltRiddenInterface';
+  await ask(internal, 'UnlockWithMasterPassword', 'o(oayays)', [COLLECTION, password]);
 }
 
 async function startStorage() {
@@ -52,22 +62,45 @@ test('a locked keyring neither holds up the start nor gets a second key, and cou
   await unlockKeyring();
   const first = await startStorage();
   const secret = first.encrypt('kept');
-  const keyring = (name: string, member: string, signature: string, body: unknown[]) =>
-    first.bus.call({ ...KEYRING, interface: name, member, signature, body });
-  await keyring('org.freedesktop.Secret.Service', 'Lock', 'ao', [[COLLECTION]]);
+  const lock = { interface: 'org.freedesktop.Secret.Service', member: 'Lock', signature: 'ao', body: [[COLLECTION]] };
+  await first.bus.call({ ...KEYRING, ...lock });
 
   const second = await startStorage();
   expect([second.available(), second.backend()]).toEqual([false, 'basic_text']);
   expect(() => second.encrypt('x')).toThrow('not available');
 
-  const [, session] = await keyring('org.freedesktop.Secret.Service', 'OpenSession', 'sv', ['plain', variant('s', '')]);
-  const password = [session, Buffer.alloc(0), Buffer.from(PASSWORD), 'text/plain'];
-  const internal = 'org.gnome.keyring.InternalUnsupportedGuiltRiddenInterface';
-  await keyring(internal, 'UnlockWithMasterPassword', 'o(oayays)', [COLLECTION, password]);
+  await openLockedKeyring(first.bus);
   expect(await eventually(() => second.available())).toBe(true);
   expect(second.decrypt(secret)).toBe('kept');
   first.bus.close();
   second.bus.close();
+});
+
+test('after a login without a password the keyring counts from the moment when it is first opened', async () => {
+  await unlockKeyring();
+  const before = await startStorage();
+  const secret = before.encrypt('kept');
+  before.bus.close();
+  await daemon.kill();
+  await daemon.start();
+  const locked = spawn('gnome-keyring-daemon', ['--foreground', '--components=secrets'], {
+    env: daemon.environment,
+    stdio: 'ignore',
+  });
+  const bus = createBus(daemon.socket);
+  const hasKeyring = async () => bus.call({ ...KEYRING, interface: 'org.freedesktop.DBus.Peer', member: 'Ping' });
+  expect(await eventually(() => hasKeyring().catch(() => null))).toBeTruthy();
+
+  const storage = await startStorage();
+  const opened = vi.fn();
+  storage.onAvailable(opened);
+  expect(storage.available()).toBe(false);
+  await openLockedKeyring(bus);
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce(), 5_000);
+  expect(storage.decrypt(secret)).toBe('kept');
+  for (const connection of [bus, storage.bus]) connection.close();
+  locked.kill();
+  await once(locked, 'exit');
 });
 
 test.each([true, false])('without a keyring secure storage is not available (bus: %s)', async (hasBus) => {

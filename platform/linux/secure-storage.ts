@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { oneAfterAnother } from '../../core/one-after-another';
 import { userError } from '../../core/user-error';
-import type { SecureStorage, Unsubscribe } from '../index';
+import type { Keyring, Unsubscribe } from '../index';
 import { type Bus, variant } from './bus';
 
 const KEYRING = { to: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets' };
@@ -21,24 +22,30 @@ const TAG_BYTES = 16;
  * missing keyring means "not available" until it opens. Nothing here ever asks the user to unlock it: that question
  * would stand in the way of the start.
  */
-export function createSecureStorage(bus: Bus): SecureStorage & { start(): Promise<void>; close(): void } {
+export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void>; close(): void } {
   let key: Buffer | null = null;
-  let loading: Promise<void> | null = null;
-  let unsubscribe: Unsubscribe = () => {};
+  const inTurn = oneAfterAnother();
+  const subscriptions: Unsubscribe[] = [];
+  const listeners = new Set<() => void>();
 
-  const load = () => {
-    loading ??= readOrCreateKey(bus)
-      .then(
-        (found) => {
-          key = found;
-        },
-        (error) => console.warn('tavlo: no keyring', (error as Error).message),
-      )
-      .finally(() => {
-        loading = null;
-      });
-    return loading;
-  };
+  /** One look after another: a keyring that opens during the first is seen by the next. */
+  const load = () =>
+    inTurn(async () => {
+      key ??= await readOrCreateKey(bus);
+    });
+
+  async function lookAgain() {
+    if (key) return;
+    await load().catch(() => {});
+    if (!key) return;
+    stopListening();
+    for (const listener of listeners) listener();
+    listeners.clear();
+  }
+
+  function stopListening() {
+    for (const unsubscribe of subscriptions.splice(0)) unsubscribe();
+  }
 
   const theKey = () => {
     if (!key) throw userError('SECURE_STORAGE_UNAVAILABLE', 'The keyring of this computer is not available.');
@@ -47,12 +54,20 @@ export function createSecureStorage(bus: Bus): SecureStorage & { start(): Promis
 
   return {
     async start() {
-      await load();
+      await load().catch((error) => console.warn('tavlo: no keyring', error.message));
       if (key) return;
-      unsubscribe = bus.on({ from: KEYRING.to, interface: PROPERTIES, member: 'PropertiesChanged' }, ({ body }) => {
-        const [, changed] = body as [string, { Locked?: boolean }];
-        if (changed.Locked === false && !key) void load();
-      });
+      // A keyring that opens for the first time in a session announces only that it has changed.
+      const signals = [
+        { interface: PROPERTIES, member: 'PropertiesChanged' },
+        { interface: SERVICE, member: 'CollectionChanged' },
+        { interface: SERVICE, member: 'CollectionCreated' },
+      ];
+      for (const signal of signals) subscriptions.push(bus.on({ from: KEYRING.to, ...signal }, () => void lookAgain()));
+      void lookAgain(); // it may have opened a moment ago, unheard
+    },
+    onAvailable(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
     },
     available: () => key !== null,
     backend: () => (key ? 'keyring' : 'basic_text'),
@@ -74,7 +89,7 @@ export function createSecureStorage(bus: Bus): SecureStorage & { start(): Promis
         throw unreadable(error);
       }
     },
-    close: () => unsubscribe(),
+    close: stopListening,
   };
 }
 
