@@ -35,7 +35,7 @@ function accountFile(stored: StoredSessions | null = null) {
       await wait(5);
       return structuredClone(read);
     },
-    saveSession: async (next: StoredSessions | null) => {
+    saveSession: async (next: StoredSessions | null): Promise<{ ok?: boolean; code?: string }> => {
       await wait(5);
       file.stored = structuredClone(next);
       return { ok: true };
@@ -230,6 +230,27 @@ test('without secure storage the sign-in lasts for the run, also over a change o
   expect(account.signedInUserId()).toBe(status.userId);
   account.configure({ ...refused, config: { supabaseUrl: 'http://127.0.0.1:9' } });
   expect(account.signedInUserId()).toBe('');
+});
+
+test('accounts that a locked keyring hides are still remembered when somebody signs in meanwhile', async () => {
+  await start();
+  for (const name of ['ann', 'bob']) await services.addPerson(person(name));
+  const { account: before, file } = open();
+  for (const name of ['ann', 'bob']) await before.signInWithPassword(`${name}@tavlo.test`, PASSWORD);
+
+  let isLocked = true;
+  const { account } = open({
+    ...file,
+    loadSession: async () => (isLocked ? null : file.stored),
+    saveSession: async (next) => (isLocked ? { code: 'secret_storage_unavailable' } : await file.saveSession(next)),
+  });
+  expect(await account.status()).toMatchObject({ signedIn: false });
+  await account.signInWithPassword('ann@tavlo.test', PASSWORD);
+  isLocked = false;
+  await account.keyringOpened();
+  expect((await account.status()).accounts?.map(({ email }) => email)).toEqual(['ann@tavlo.test', 'bob@tavlo.test']);
+  const next = open(file).account;
+  expect(await next.status()).toMatchObject({ email: 'ann@tavlo.test', accounts: [{}, {}] });
 });
 
 test('a recheck reports real changes only, and again when nobody could act on one', async () => {

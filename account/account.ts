@@ -58,6 +58,7 @@ export function createAccount({
     configure: store.configure,
     signedInUserId: store.signedInUserId,
     hasCachedSession: store.hasCachedSession,
+    keyringOpened: store.keyringOpened,
     ...tokens,
     status,
     statusSoon,

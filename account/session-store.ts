@@ -48,6 +48,10 @@ export function createSessionStore({ environment, now }: { environment: Environm
   let bag = emptyBag();
   /** From the first change on, memory is right and the file may lag behind. */
   let bagIsCurrent = false;
+  /** Whether the file holds nothing that is not in the bag. With a locked keyring it cannot be read until that opens. */
+  let fileIsRead = false;
+  /** Accounts removed in this run: a file that is read late must not bring them back. */
+  const removed = new Set<string>();
   let epoch = 0;
   let resets = 0;
   let secretStorageError = '';
@@ -76,20 +80,29 @@ export function createSessionStore({ environment, now }: { environment: Environm
       code = (error as { code?: unknown } | null)?.code;
       if (code !== SECRET_STORAGE_UNAVAILABLE) throw error;
     }
+    if (!code) fileIsRead = true;
     if (epoch === startedIn) secretStorageError = code === SECRET_STORAGE_UNAVAILABLE ? code : '';
   }
 
-  /** Only inside the chain: a write still under way would otherwise bring back what it is about to remove. */
+  /**
+   * Adds the accounts of the file to those in memory. Only inside the chain: a write still under way would otherwise
+   * bring back what it is about to remove.
+   */
   async function load() {
-    if (bagIsCurrent || bag.accounts.size) return;
+    if (fileIsRead) return;
     const reset = resets;
     const stored = await Promise.resolve()
       .then(() => hooks.loadSession())
       .catch(() => null);
-    if (resets !== reset) return;
+    if (resets !== reset || !stored) return;
+    fileIsRead = true;
     const read = readStoredSessions(stored, now());
-    bag = read.bag;
-    session ??= activeSession(bag);
+    const missing = [...read.bag.accounts].filter(([id]) => !bag.accounts.has(id) && !removed.has(id));
+    bag = {
+      activeUserId: bag.activeUserId || read.bag.activeUserId,
+      accounts: new Map([...bag.accounts, ...missing]),
+    };
+    if (!bagIsCurrent) session ??= activeSession(bag);
     if (read.incomplete) await save(epoch).catch(() => {});
   }
 
@@ -115,6 +128,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
   /** The account that becomes active in its place, if any is left. */
   function remove(copy: AccountBag, userId: string) {
     copy.accounts.delete(userId);
+    removed.add(userId);
     Object.assign(copy, withoutOutlived(copy, now()));
     return activeSession(copy);
   }
@@ -130,6 +144,8 @@ export function createSessionStore({ environment, now }: { environment: Environm
       session = null;
       bag = emptyBag();
       bagIsCurrent = false;
+      fileIsRead = false;
+      removed.clear();
       secretStorageError = '';
       epoch += 1;
       resets += 1;
@@ -165,6 +181,13 @@ export function createSessionStore({ environment, now }: { environment: Environm
 
     /** The remembered accounts are in memory, and every change asked for so far is done. */
     hydrateBag: () => inOrder(load),
+
+    /** For the moment when a keyring opens: reads what could not be read, and stores what could not be stored. */
+    keyringOpened: () =>
+      inOrder(async () => {
+        await load();
+        if (bagIsCurrent) await save(epoch);
+      }),
 
     /** Stores a session and makes it the active one; given nothing, forgets the active account. */
     rememberSession(next: PackedSession | null): Promise<PackedSession | null> {
