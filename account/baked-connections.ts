@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { moduleFolder } from '../core/folders';
 import type { SettingsPatch } from '../core/settings-values';
-import { type ConnectionRecord, mergeConnectionPatches, platformConnectionsToAuthConfig } from './connections-patch';
+import { type ConnectionRecord, mergeConnectionPatches } from './connections-patch';
 
 const bakedFile = join(moduleFolder, 'platform-connections.json');
 
@@ -18,8 +18,4 @@ export function loadBakedPlatformConnections(file = bakedFile): ConnectionRecord
 
 export function bakedPlatformSettingsPatch(connections = loadBakedPlatformConnections()): SettingsPatch {
   return mergeConnectionPatches(connections, []).patch;
-}
-
-export function bakedPlatformAuthProviders(connections = loadBakedPlatformConnections()) {
-  return platformConnectionsToAuthConfig(connections).providers;
 }

@@ -140,6 +140,22 @@ export function stripUserOAuthCredentialPatch(
   return kept;
 }
 
+/**
+ * A user with an own secret for storage or an AI vendor goes on using both together: the team's address with the user's
+ * key would work nowhere, and show the key to whoever runs that address.
+ */
+export function withoutOwnAccess(
+  patch: SettingsPatch,
+  own: Pick<Settings, 's3SecretSet' | 'summaryApiKeySet'>,
+): SettingsPatch {
+  const kept = { ...patch };
+  const taken = [...(own.s3SecretSet ? ['s3'] : []), ...(own.summaryApiKeySet ? ['openai'] : [])];
+  for (const provider of taken) {
+    for (const key of Object.values(integrationSettings.get(provider) ?? {})) delete kept[key];
+  }
+  return kept;
+}
+
 /** Only known providers, each once, and no label that could be a secret pasted into the wrong field. */
 export function sanitizeAppConnectionLinks(input: unknown): AppConnectionLink[] {
   const links = new Map<string, AppConnectionLink>();

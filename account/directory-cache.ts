@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { SettingsStore } from '../core/settings-values';
 import { writeStateFileSync } from '../core/state-file';
 import type { AccountApi, Organisation, OrgMember, WorkspaceListing } from './api';
+import { preferredOrganization } from './preferred-organization';
 import { sameAccount } from './same-account';
 
 type Directory = {
@@ -25,13 +26,6 @@ export type WorkspaceDirectory = ReturnType<typeof createWorkspaceDirectory>;
 
 export function emptyDirectory(): Directory {
   return { organizations: [], members: [], membersOrgId: '', canCreateTeamWorkspace: false };
-}
-
-/** The workspace to start in: the first team, else the first at all. */
-export function preferredOrganization(organizations: Organisation[]): Organisation | undefined {
-  const isActive = (value: unknown) => value === undefined || value === null || value === 'active';
-  const active = organizations.filter(({ memberStatus, status }) => isActive(memberStatus) && isActive(status));
-  return active.find(({ type }) => type === 'team') ?? active[0];
 }
 
 /** The workspaces and members of the bound account, kept in its home for the times without a network. */

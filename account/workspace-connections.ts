@@ -1,6 +1,6 @@
 import type { PublicSettings, SavedSettings, SettingsPatch, SettingsStore } from '../core/settings-values';
 import type { AdminFetch, Organisation } from './api';
-import { bakedPlatformSettingsPatch, loadBakedPlatformConnections } from './baked-connections';
+import { loadBakedPlatformConnections } from './baked-connections';
 import {
   type AppConnectionLink,
   type AppConnectionState,
@@ -8,11 +8,20 @@ import {
   type ConnectionRecord,
   mergeConnectionPatches,
   sanitizeAppConnectionLinks,
+  withoutOwnAccess,
 } from './connections-patch';
 import { sameAccount } from './same-account';
 import { adminApiBase, type Environment, requestJson } from './service-requests';
 
 const PUBLIC_LIMIT_MS = 8_000;
+const RETRY_AFTER_MS = 60_000;
+
+/** Which settings tell what the platform and the workspace supply. */
+const PLATFORM_SETTINGS = ['platformConnectionProviders', 'platformAuthProviders'] as const;
+const WORKSPACE_SETTINGS = ['workspaceConnectionProviders', 'workspaceS3Connected', 'workspaceAiConnected'] as const;
+
+/** Lists of connections as they came. One that could not be had is null, and what it told before stays. */
+type Told = { platform: unknown; workspace: unknown; orgId: string | null; orgName: string | null };
 
 export type WorkspaceConnectionPatch = {
   orgId: string | null;
@@ -38,6 +47,7 @@ export type WorkspaceConnectionParts = {
   environment?: Environment;
   bakedConnections?: () => ConnectionRecord[];
   log?: (text: string, error: unknown) => void;
+  retryAfterMs?: number;
 };
 
 export type WorkspaceConnections = ReturnType<typeof createWorkspaceConnections>;
@@ -47,71 +57,53 @@ export type WorkspaceConnections = ReturnType<typeof createWorkspaceConnections>
  * account service which connections the user has made on this computer.
  */
 export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
-  const { adminFetch, settings, connected, log = console.error } = parts;
+  const { adminFetch, settings, connected, signedInUserId, log = console.error } = parts;
+  const { retryAfterMs = RETRY_AFTER_MS } = parts;
   const { environment = process.env, bakedConnections = loadBakedPlatformConnections } = parts;
+  let retry: NodeJS.Timeout | undefined;
   let linkReport: Promise<unknown> = Promise.resolve();
 
   async function publicPlatformConnections(): Promise<unknown> {
-    try {
-      const { ok, answer } = await requestJson(`${adminApiBase(environment)}/public/platform-connections`, {
-        headers: { Accept: 'application/json' },
-        timeoutMs: PUBLIC_LIMIT_MS,
-      });
-      if (ok && Array.isArray(answer.connections)) return answer.connections;
-    } catch {
-      // The list that came with the program does as well.
-    }
-    return bakedConnections();
+    const { ok, answer } = await requestJson(`${adminApiBase(environment)}/public/platform-connections`, {
+      headers: { Accept: 'application/json' },
+      timeoutMs: PUBLIC_LIMIT_MS,
+    });
+    return ok && Array.isArray(answer.connections) ? answer.connections : null;
   }
 
-  async function fromBootstrap(preferredOrgId: string | null): Promise<WorkspaceConnectionPatch> {
+  async function askAtOnce(preferredOrgId: string | null): Promise<Told> {
     const query = preferredOrgId ? `?orgId=${encodeURIComponent(preferredOrgId)}` : '';
     const answer = await adminFetch(`/me/connections/bootstrap${query}`);
-    const merged = mergeConnectionPatches(answer.platform ?? bakedConnections(), answer.org);
-    const orgId = text(answer.orgId);
-    if (orgId) merged.patch.activeWorkspaceOrgId = orgId;
-    return describe(orgId, text(answer.orgName), merged);
+    const { platform = bakedConnections(), org: workspace = [] } = answer;
+    return { platform, workspace, orgId: text(answer.orgId), orgName: text(answer.orgName) };
   }
 
   /** For services that do not know the joint request yet. */
-  async function fromSeparateRequests(preferredOrgId: string | null): Promise<WorkspaceConnectionPatch> {
+  async function askOneByOne(preferredOrgId: string | null): Promise<Told> {
     const unchanged = sameAccount(parts);
-    const platform = await publicPlatformConnections();
-    const { organizations } = await adminFetch<{ organizations?: Organisation[] }>('/me');
-    const active = (Array.isArray(organizations) ? organizations : []).filter(
+    const platform = await publicPlatformConnections().catch(() => null);
+    const profile = await adminFetch<{ organizations?: Organisation[] }>('/me').catch(() => null);
+    const active = (Array.isArray(profile?.organizations) ? profile.organizations : []).filter(
       (org) => org.memberStatus === 'active' && org.status === 'active',
     );
     const chosen =
       active.find(({ id }) => id === preferredOrgId) ?? active.find(({ type }) => type === 'team') ?? active[0];
-    if (!chosen || !unchanged()) {
-      const merged = mergeConnectionPatches(platform, []);
-      // Nothing is known about the workspace, so what it supplied before stays.
-      delete merged.patch.workspaceConnectionProviders;
-      return describe(null, null, merged);
-    }
-    const connections = await adminFetch(`/orgs/${encodeURIComponent(chosen.id)}/connections/bootstrap`).then(
-      (answer) => answer.connections,
-      () => [],
+    if (!chosen || !unchanged()) return { platform, workspace: null, orgId: null, orgName: null };
+    const workspace = await adminFetch(`/orgs/${encodeURIComponent(chosen.id)}/connections/bootstrap`).then(
+      (answer) => answer.connections ?? [],
+      // Another workspace than before supplies nothing that is known.
+      () => (chosen.id === preferredOrgId ? null : []),
     );
-    const merged = mergeConnectionPatches(platform, connections);
-    merged.patch.activeWorkspaceOrgId = chosen.id;
-    return describe(chosen.id, text(chosen.name), merged);
+    return { platform, workspace, orgId: chosen.id, orgName: text(chosen.name) };
   }
 
-  function fromBuild(): WorkspaceConnectionPatch {
-    const patch = bakedPlatformSettingsPatch(bakedConnections());
-    delete patch.workspaceConnectionProviders;
-    return { orgId: null, orgName: null, providers: [], platformProviders: [], patch };
-  }
-
-  /** Never fails: each source stands in for the one before. */
+  /** Never fails: what could not be asked is left out. */
   async function fetchWorkspaceConnectionPatch(preferredOrgId: string | null): Promise<WorkspaceConnectionPatch> {
-    return fromBootstrap(preferredOrgId)
-      .catch(() => fromSeparateRequests(preferredOrgId))
-      .catch(fromBuild);
+    return patchFrom(await askAtOnce(preferredOrgId).catch(() => askOneByOne(preferredOrgId)));
   }
 
   async function applyWorkspaceConnectionsQuiet(): Promise<AppliedConnections> {
+    clearTimeout(retry);
     try {
       const unchanged = sameAccount(parts);
       let asked: string | null;
@@ -122,13 +114,23 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
         if (!unchanged()) throw new Error('Another account was bound in the meantime.');
         // A workspace chosen during the wait must not be replaced by the answer for the one before.
       } while (settings.current().activeWorkspaceOrgId !== asked);
-      const { secretStorageError, ...saved } = settings.saveSettings(found.patch, { fromWorkspace: true });
+      const { platformConnectionProviders, workspaceConnectionProviders } = found.patch;
+      const isIncomplete = !platformConnectionProviders || (asked && !workspaceConnectionProviders);
+      if (isIncomplete && signedInUserId()) retryLater();
+      const patch = withoutOwnAccess(found.patch, settings.current());
+      const { secretStorageError, ...saved } = settings.saveSettings(patch, { fromWorkspace: true });
       publishAppConnections();
-      return { ...found, settings: saved, ...(secretStorageError ? { error: secretStorageError } : {}) };
+      return { ...found, patch, settings: saved, ...(secretStorageError ? { error: secretStorageError } : {}) };
     } catch (error) {
       log('tavlo: workspace connections', error);
       return { orgId: null, providers: [], patch: null, error: 'apply_failed' };
     }
+  }
+
+  /** The program often starts before the network does. */
+  function retryLater() {
+    clearTimeout(retry);
+    retry = setTimeout(applyWorkspaceConnectionsQuiet, retryAfterMs).unref();
   }
 
   function currentAppLinks(): AppConnectionLink[] {
@@ -161,15 +163,20 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
   };
 }
 
-type Merged = ReturnType<typeof mergeConnectionPatches>;
-
-function describe(orgId: string | null, orgName: string | null, merged: Merged): WorkspaceConnectionPatch {
+function patchFrom({ platform, workspace, orgId, orgName }: Told): WorkspaceConnectionPatch {
+  const { patch, platformConnectionProviders, workspaceConnectionProviders } = mergeConnectionPatches(
+    platform,
+    workspace,
+  );
+  for (const key of platform === null ? PLATFORM_SETTINGS : []) delete patch[key];
+  for (const key of workspace === null ? WORKSPACE_SETTINGS : []) delete patch[key];
+  if (orgId) patch.activeWorkspaceOrgId = orgId;
   return {
     orgId,
     orgName,
-    providers: orgId === null ? [] : merged.workspaceConnectionProviders,
-    platformProviders: merged.platformConnectionProviders,
-    patch: merged.patch,
+    providers: workspaceConnectionProviders,
+    platformProviders: platformConnectionProviders,
+    patch,
   };
 }
 

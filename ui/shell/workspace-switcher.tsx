@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import type { Organisation } from '../../account/api';
+import { preferredOrganization } from '../../account/preferred-organization';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button, classNames, Field, Icon, IconButton, Menu, showSnack } from '../kit';
@@ -9,13 +10,13 @@ import { useClosing } from '../use-closing';
 
 type Open = 'menu' | 'invite' | null;
 
-/** The saved workspace, else a team's, else the first; that choice is saved, as the main process goes by it. */
+/** The saved workspace, else the preferred one; that choice is saved, as the main process goes by it. */
 async function readWorkspaces() {
   const [{ organizations: workspaces = [] }, { activeWorkspaceOrgId: saved }] = await Promise.all([
     bridge().workspaceList(),
     bridge().getSettings(),
   ]);
-  const chosen = workspaces.find(({ type }) => type === 'team') ?? workspaces[0];
+  const chosen = preferredOrganization(workspaces);
   if (!saved && chosen) {
     bridge()
       .workspaceSetActive(chosen.id)
