@@ -33,8 +33,13 @@ export function accountRequests({ account, binding, openInBrowser }: Outside) {
     accountCancelBrowserAuth: () => account.cancelBrowserAuth(),
 
     accountSwitch: async (_caller, userId) => {
+      const status = await account.switchAccount(userId).catch(async (error) => {
+        // The accounts to choose from may have become fewer.
+        await onAccountStatus(await account.status());
+        throw error;
+      });
       clearLibraryMismatch();
-      return finishAccountSignIn(await account.switchAccount(userId));
+      return finishAccountSignIn(status);
     },
 
     accountStatusRefresh: async () => {

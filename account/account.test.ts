@@ -202,6 +202,19 @@ test.each([
   expect(account.signedInUserId()).toBe(stays ? ann : bob);
 });
 
+test('a switch to an account whose sign-in has ended says so, and the former one stays', async () => {
+  await start({ accessTokenSeconds: 4 });
+  await services.addPerson(person('zoe'));
+  const bob = await services.addPerson(person('bob'));
+  const ann = await services.addPerson(person('ann'));
+  const { account } = open();
+  for (const name of ['zoe', 'bob', 'ann']) await account.signInWithPassword(`${name}@tavlo.test`, PASSWORD);
+  services.disturb({ path: '/me', status: 401, times: 1 });
+  services.disturb({ path: '/auth/refresh', status: 401, times: 3 });
+  await expect(account.switchAccount(bob)).rejects.toThrow('The sign-in of bob@tavlo.test has ended. Sign in again.');
+  expect(await account.status()).toMatchObject({ userId: ann, accounts: [{}, { userId: ann }] });
+});
+
 test('offline, the program starts with the saved account', async () => {
   await start({ accessTokenSeconds: 4 });
   await services.addPerson(person('ann'));

@@ -146,14 +146,18 @@ export function createSignIn(outside: Outside) {
       const wanted = String(userId ?? '').trim();
       if (!wanted) throw userError('NO_ACCOUNT_CHOSEN', 'Choose an account.');
       await store.hydrateBag();
-      if (!store.remembered().some(({ user }) => user.id === wanted)) {
-        throw userError('ACCOUNT_NOT_REMEMBERED', 'That account is not signed in on this computer.');
-      }
-      if (store.session()?.user.id !== wanted) {
+      const record = store.remembered().find(({ user }) => user.id === wanted);
+      if (!record) throw userError('ACCOUNT_NOT_REMEMBERED', 'That account is not signed in on this computer.');
+      const before = store.session()?.user.id ?? '';
+      if (before !== wanted) {
         store.claimSession();
         await store.activate(wanted);
       }
-      return reader.status();
+      const status = await reader.status();
+      if (store.session()?.user.id === wanted) return status;
+      // The service no longer takes this sign-in, and it is forgotten by now.
+      await store.activate(before);
+      throw userError('SIGN_IN_ENDED', `The sign-in of ${record.user.email} has ended. Sign in again.`);
     },
 
     /** Forgets the active account; no server hears of it, and the other remembered accounts stay. */

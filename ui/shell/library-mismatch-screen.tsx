@@ -1,18 +1,35 @@
+import { useState } from 'react';
 import { bridge } from '../bridge';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
 import { AccountCard, type AccountScreenProps } from './account-card';
+import { BrowserWait } from './browser-wait';
 import { useAccountAction } from './use-account-action';
 
 /** The encrypted recordings on this computer are somebody else's. */
 export function LibraryMismatchScreen({ account, onAccountChange }: AccountScreenProps) {
   const { t } = useLocale();
-  const { run, busy, error } = useAccountAction(onAccountChange);
+  const { run, busy, setBusy, error } = useAccountAction(onAccountChange);
+  const [inBrowser, setInBrowser] = useState(false);
   const owner = account.accounts?.find(({ userId }) => userId === account.libraryMismatch?.ownerId);
-  const openOwner = () => (owner ? bridge().accountSwitch(owner.userId) : bridge().accountSignInBrowser());
+  const signIn = () => {
+    setInBrowser(true);
+    return bridge()
+      .accountSignInBrowser()
+      .finally(() => setInBrowser(false));
+  };
+  const openOwner = () => (owner ? bridge().accountSwitch(owner.userId) : signIn());
+  const cancel = () =>
+    bridge()
+      .accountCancelBrowserAuth()
+      .catch(() => setBusy(false));
 
   return (
-    <AccountCard title={t('libraryMismatchTitle')} error={error || account.error}>
+    <AccountCard
+      title={t('libraryMismatchTitle')}
+      waiting={inBrowser && <BrowserWait onCancel={cancel} />}
+      error={error || account.error}
+    >
       <p className="quiet">{t('libraryMismatchBody')}</p>
       <div className="signin-choices">
         <Button disabled={busy} onClick={() => run(() => bridge().accountUseOwnLibrary())}>
