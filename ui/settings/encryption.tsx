@@ -1,15 +1,15 @@
 import { type FormEvent, useEffect, useState } from 'react';
 import { bridge } from '../bridge';
-import { Button, Field } from '../kit';
+import { Button, Field, showSnack } from '../kit';
 import { useAction } from '../use-action';
 import { SettingsCard } from './card';
-import { encryptionLine, migrationLine } from './texts';
+import { encryptionLine, migrationLine, migrationRefusal, recoveryLine } from './texts';
 
 /** Encryption of the library, and the way back to it on a new computer. */
 export function EncryptionCard() {
   const [statusLine, setStatusLine] = useState('Checking encryption…');
   const [progressLine, setProgressLine] = useState('');
-  const [recoveryLine, setRecoveryLine] = useState('');
+  const [recoveryState, setRecoveryState] = useState('');
   const [verificationId, setVerificationId] = useState('');
   const [emailCode, setEmailCode] = useState('');
   const [run, busy] = useAction();
@@ -24,9 +24,7 @@ export function EncryptionCard() {
     const recovery = await bridge()
       .encryptedStorageCheckRecovery()
       .catch(() => null);
-    if (recovery) {
-      setRecoveryLine(recovery.available ? 'Recovery is saved for this account.' : 'Recovery is not saved yet.');
-    }
+    if (recovery) setRecoveryState(recoveryLine(recovery));
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the card appears
@@ -48,7 +46,8 @@ export function EncryptionCard() {
       }
     });
   const encryptFiles = async () => {
-    await bridge().encryptedStorageStartMigration();
+    const refusal = migrationRefusal(await bridge().encryptedStorageStartMigration());
+    if (refusal) showSnack(refusal);
     await refresh();
   };
   const saveKey = async () => {
@@ -58,11 +57,11 @@ export function EncryptionCard() {
   const askForCode = async () => {
     const started = await bridge().encryptedStorageInitiateRecovery();
     setVerificationId(String(started.verificationId ?? ''));
-    setRecoveryLine('Enter the code from your email.');
+    setRecoveryState('Enter the code from your email.');
   };
   const confirmCode = async () => {
     await bridge().encryptedStorageCompleteRecovery(verificationId, emailCode);
-    setRecoveryLine('Recovery finished. This device can open your encrypted files.');
+    setRecoveryState('Recovery finished. This device can open your encrypted files.');
     setVerificationId('');
     setEmailCode('');
   };
@@ -74,7 +73,7 @@ export function EncryptionCard() {
       help="Recordings from the phone are encrypted on this computer after they arrive. The phone and its cloud copy stay readable."
     >
       <div className="encryption-state" role="status">
-        {[statusLine, progressLine, recoveryLine].filter(Boolean).map((line) => (
+        {[statusLine, progressLine, recoveryState].filter(Boolean).map((line) => (
           <p key={line}>{line}</p>
         ))}
       </div>

@@ -1,4 +1,5 @@
-import type { EncryptionStatus } from '../../library/encryption/encrypted-storage-integration';
+import type { EncryptionStatus, MigrationStart } from '../../library/encryption/encrypted-storage-integration';
+import type { RecoveryState } from '../../library/encryption/key-recovery';
 import type { MigrationProgress } from '../../library/encryption/storage-migration';
 import { errorMessageOr } from '../error-text';
 import { DEFAULT_SITE } from '../links';
@@ -13,6 +14,24 @@ export function encryptionLine({ enabled, migrationStatus: migration }: Encrypti
 
 export const migrationLine = ({ phase, processed, total }: Partial<MigrationProgress>) =>
   `${phase ?? 'working'}: ${processed ?? 0} of ${total ?? 0}`;
+
+/** Why nothing was begun; empty when the work has. */
+export function migrationRefusal(start: MigrationStart): string {
+  if (start.started) return '';
+  return {
+    already_running: 'Your files are being encrypted already.',
+    already_completed: 'Your existing files are encrypted already.',
+    encryption_not_enabled: 'Encryption is off. It needs the keyring of this computer, open and available.',
+  }[start.reason];
+}
+
+export function recoveryLine({ available, coversThisComputer }: Partial<RecoveryState>): string {
+  if (!available) return 'Recovery is not saved yet.';
+  const saved = 'Recovery is saved for this account.';
+  // A key from another computer, or from before it was noted what is kept.
+  const isOther = coversThisComputer === false;
+  return isOther ? `${saved} Recover on this device once, so that it also opens what is recorded here.` : saved;
+}
 
 const NETWORK_FAILURE = /ECONNRESET|ECONNREFUSED|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|EPIPE|socket hang up/i;
 
