@@ -10,10 +10,10 @@ import { asSignedOut, type Unlock } from './unlock';
 import type { WorkspaceConnections } from './workspace-connections';
 
 type Outside = {
-  account: Pick<Account, 'status' | 'statusSoon' | 'signOut' | 'signedInUserId'>;
+  account: Pick<Account, 'status' | 'statusSoon' | 'signOut' | 'signedInUserId' | 'keyringOpened'>;
   binding: Binding;
   unlock: Unlock;
-  settings: Pick<SettingsStore, 'forgetSessionS3Secret'>;
+  settings: Pick<SettingsStore, 'forgetSessionS3Secret' | 'loadSettings'>;
   directory: Pick<WorkspaceDirectory, 'clearDirectoryCache'>;
   connections: Pick<WorkspaceConnections, 'applyWorkspaceConnectionsQuiet' | 'publishAppConnections'>;
   syncTavloAiFromServer: () => Promise<void>;
@@ -80,7 +80,7 @@ export function createAccountChanges(outside: Outside) {
 
   const viewSoon = async () => unlock.withUnlock(await account.statusSoon());
 
-  return {
+  const changes = {
     finishAccountSignIn,
     viewSoon,
 
@@ -99,6 +99,13 @@ export function createAccountChanges(outside: Outside) {
       }
       await followed;
       await announce(status);
+    },
+
+    /** The connections' secrets and the saved sign-in could not be read until now. */
+    async onKeyringOpened(): Promise<void> {
+      outside.settings.loadSettings();
+      await account.keyringOpened();
+      await changes.onAccountStatus(await account.statusSoon());
     },
 
     async signOut(): Promise<AccountView> {
@@ -128,6 +135,7 @@ export function createAccountChanges(outside: Outside) {
       return view;
     },
   };
+  return changes;
 }
 
 export function bindingRequests({ changes }: { changes: AccountChanges }) {

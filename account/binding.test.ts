@@ -60,6 +60,7 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
       };
     },
     statusSoon: () => account.status(),
+    keyringOpened: async () => {},
     lastStatusReachedServer: () => true,
     pushCompletedCaptures: async (count: unknown) => void session.pushed.push(count as number),
     signOut: () => {

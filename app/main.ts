@@ -29,6 +29,7 @@ import {
   catalogueRequests,
   createCatalogueConnection,
 } from '../library/catalogue/catalogue-connection';
+import { isEncryptedFile } from '../library/encryption/encrypted-container';
 import { findEncryptedOwnerId, libraryMismatchFromError, peekOwnerId } from '../library/encryption/encrypted-owner';
 import { createEncryptedStorage } from '../library/encryption/encrypted-storage-integration';
 import { encryptedStorageRequests } from '../library/encryption/encrypted-storage-requests';
@@ -193,11 +194,19 @@ const encryptedStorage = createEncryptedStorage({
   account,
   onMigrationProgress: (progress) => bridge.push(state.mainWindow, 'onEncryptionMigrationProgress', progress),
 });
-const ownedFiles = createOwnedFiles({ encryptedStorage, libraryUserId: binding.libraryUserId });
+const ownedFiles = createOwnedFiles({
+  encryptedStorage,
+  libraryUserId: binding.libraryUserId,
+  accountHome: files.accountDataRoot,
+});
 configureStorage({ copyPlainFile: ownedFiles.copyPlainFile });
 setAccountApi(account);
 
-const scan = createLibraryScan({ ...encryptedStorage, userId: binding.libraryUserId });
+const scan = createLibraryScan({
+  isEncrypted: isEncryptedFile,
+  readPlainBytes: encryptedStorage.readPlainBytes,
+  userId: binding.libraryUserId,
+});
 const inNotesTurn = createNotesTurns();
 const recordings = createRecordings({
   catalogue,
@@ -469,8 +478,12 @@ async function runReadySequence() {
   resumeUnfinishedWork();
   binding.onAccountBound(resumeUnfinishedWork);
   inBackground('tavlo: stale copies', removeStaleCopies);
-  encryptedStorage.init();
-  binding.onAccountBound(encryptedStorage.followAccount);
+  openEncryption();
+  binding.onAccountBound(openEncryption);
+  platform.secureStorage.onAvailable(() => {
+    openEncryption();
+    inBackground('tavlo: the keyring has opened', changes.onKeyringOpened);
+  });
 
   platform.windows.onPermission((_window, permission) => captures.permissions.pageMayUse(permission));
   platform.windows.onOutsideAddress(
@@ -510,6 +523,12 @@ async function runReadySequence() {
   platform.power.on('unlock', captures.relay.displayWake);
   await platform.browserStarted();
   inBackground('tavlo: speech tools', ensureFirstModels);
+}
+
+/** At the start, for each account, and when the keyring opens later. */
+function openEncryption() {
+  encryptedStorage.followAccount();
+  inBackground('tavlo: what was stored without a keyring', ownedFiles.protectPlainForNow);
 }
 
 /** Goes on with what was cut off when the files of this account were last in use. */

@@ -126,6 +126,8 @@ export type CatalogueChoice = Pick<Settings, 'database' | 'postgresUrl'>;
 export type SettingsStore = {
   /** The present settings object. A save replaces it, so ask again rather than keep it. */
   current: () => Settings;
+  /** Reads everything afresh, secrets included. */
+  loadSettings: () => PublicSettings;
   /**
    * `fromWorkspace` is for the connections that the workspace itself supplies: they bring the very client ids that a
    * user may no longer enter.

@@ -1,8 +1,9 @@
 import { type PostedFile, request, subscription } from '../core/operation';
 import type { CatalogueStatus } from './catalogue/catalogue';
 import type { PushResult } from './catalogue/catalogue-push';
-import type { InitiatedRecovery, RecoveryAvailability } from './encryption/encrypted-recovery';
+import type { InitiatedRecovery } from './encryption/encrypted-recovery';
 import type { EncryptionStatus, MigrationStart } from './encryption/encrypted-storage-integration';
+import type { RecoveryState } from './encryption/key-recovery';
 import type { MigrationProgress } from './encryption/storage-migration';
 import type { NarrationSection, NarrationTimes } from './narration';
 import type { RecordingAnnotation, RecordingView } from './recording-view';
@@ -10,7 +11,7 @@ import type { DeletedRecording, RecordingPatch, RecordingShot } from './recordin
 import type { RecordingPart } from './storage';
 
 export const libraryOperations = {
-  encryptedStorageCheckRecovery: request<[], RecoveryAvailability>('encrypted-storage-check-recovery'),
+  encryptedStorageCheckRecovery: request<[], RecoveryState>('encrypted-storage-check-recovery'),
   encryptedStorageCompleteRecovery: request<[verificationId: string, code: string], { ok: true }>(
     'encrypted-storage-complete-recovery',
   ),

@@ -7,7 +7,6 @@ export function servePlainMedia(folder: string, library = folder) {
     folders: () => ({ library, libraryRoot: library, videos: folder, userData: folder, temporary: folder }),
     encryption: {
       isEnabled: () => false,
-      isEncrypted: () => false,
       plaintextSize: () => 0,
       readPlaintextRange: () => {
         throw new Error('Nothing here is encrypted.');

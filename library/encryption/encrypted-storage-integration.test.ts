@@ -183,10 +183,48 @@ test('a copy for sharing is decrypted for the owner, whole or not at all', async
   expect(readdirSync(join(folder, 'share'))).toEqual([]);
 });
 
+test('what is stored while the keyring is locked is encrypted after it has opened, own films excepted', async () => {
+  const without = computer('office', undefined, null);
+  without.start();
+  const filesOf = ({ storage, bound, userDataFolder }: ReturnType<typeof computer>) =>
+    createOwnedFiles({
+      encryptedStorage: storage,
+      libraryUserId: () => bound.accountId,
+      accountHome: () => join(userDataFolder, 'accounts', bound.accountId),
+    });
+  const [notes, video, film] = ['notes.md', 'video.mp4', 'wedding.mp4'].map((name) => join(without.library, name)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const path of [video, film]) writeFileSync(path, 'film');
+  await filesOf(without).protectAtRest(video);
+  filesOf(without).writeOwnedText(notes, 'mine');
+
+  const later = computer('office');
+  later.start();
+  const files = filesOf(later);
+  later.bound.accountId = 'bob';
+  await files.protectPlainForNow();
+  expect([notes, video, film].map(later.storage.isEncrypted)).toEqual([false, false, false]);
+  later.bound.accountId = 'ann';
+  await files.protectPlainForNow();
+  expect([notes, video, film].map(later.storage.isEncrypted)).toEqual([true, true, false]);
+
+  // Locked again: what nobody can read must not be written over.
+  expect(filesOf(without).readOwnedText(notes)).toBe('');
+  expect(() => filesOf(without).writeOwnedText(notes, 'new')).toThrow('locked');
+  expect(files.readOwnedText(notes)).toBe('mine');
+});
+
 test('library files are written and read for the user whose library it is', async () => {
   const { storage, library, bound, start } = computer('office');
   start();
-  const files = createOwnedFiles({ encryptedStorage: storage, libraryUserId: () => bound.accountId });
+  const files = createOwnedFiles({
+    encryptedStorage: storage,
+    libraryUserId: () => bound.accountId,
+    accountHome: () => folder,
+  });
   const [notes, video, empty] = ['notes.md', 'video.webm', 'audio.webm'].map((name) => join(library, name)) as [
     string,
     string,

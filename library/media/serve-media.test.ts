@@ -20,6 +20,7 @@ const askUserId = vi.fn(async () => userId);
 const video = Buffer.from(Uint32Array.from({ length: 2_400_000 }, (_, index) => index).buffer);
 
 let server: ReturnType<typeof createMediaServer>;
+let keyring: string | null = 'keyring';
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tavlo-media-'));
@@ -49,7 +50,7 @@ beforeAll(async () => {
       userData: inFolder('user-data'),
       temporary: '',
     }),
-    encryption,
+    encryption: { ...encryption, isEnabled: () => keyring !== null },
     signedInUserId: () => userId,
     askUserId,
     pictures: createPictures(),
@@ -124,6 +125,10 @@ test('an encrypted file is for its owner, and the account service is not asked w
   userId = '';
   expect(await get(path)).toMatchObject({ status: 401, body: Buffer.from('Unauthorized') });
   userId = 'anna';
+  // Its bytes would pass for a damaged film.
+  keyring = null;
+  expect(await get(path)).toMatchObject({ status: 423, body: Buffer.from('Locked') });
+  keyring = 'keyring';
 });
 
 test.each([

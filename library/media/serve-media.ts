@@ -2,6 +2,7 @@ import { createReadStream, statSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { OriginAnswer, Pictures } from '../../platform';
+import { isEncryptedFile } from '../encryption/encrypted-container';
 import { isInside, liesBelow } from '../folders';
 import { buildRangeSpec, type MediaRequest, type RangeSpec } from './byte-range';
 import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
@@ -20,7 +21,6 @@ type Outside = {
   folders: () => MediaFolders;
   encryption: {
     isEnabled: () => boolean;
-    isEncrypted: (path: string) => boolean;
     /** Both fail unless the user owns the file. */
     plaintextSize: (path: string, userId: string) => number;
     readPlaintextRange: (path: string, userId: string, start: number, end: number) => Readable;
@@ -101,7 +101,8 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
 
     const preview = await buildImagePreviewResponse(path, previewMaxWidth(request.url), pictures);
     if (preview) return preview;
-    if (encryption.isEnabled() && encryption.isEncrypted(path)) return serveDecrypted(request, path);
+    // Without a keyring nobody can open it, and its bytes would only look like a damaged film.
+    if (isEncryptedFile(path)) return encryption.isEnabled() ? serveDecrypted(request, path) : refuse(423, 'Locked');
     const spec = buildMediaResponse(request, path);
     return answerWith(spec, () => streamBody(path, spec));
   }

@@ -424,6 +424,7 @@ export default {
   exporting: 'جارٍ التصدير…',
   showFor: 'مدة العرض',
   playbackSpeed: 'سرعة التشغيل',
+  recordingLocked: 'هذا التسجيل مقفل. سيُفتح عند فتح سلسلة مفاتيح حاسوبك.',
   customColor: 'لون مخصّص',
   markerTool: 'أداة التعليم',
   typeNote: 'اكتب ملاحظة',

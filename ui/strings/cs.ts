@@ -435,6 +435,7 @@ export default {
   exporting: 'Exportuje se…',
   showFor: 'Zobrazit po dobu',
   playbackSpeed: 'Rychlost přehrávání',
+  recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',
   customColor: 'Vlastní barva',
   markerTool: 'Značka',
   typeNote: 'Napište poznámku',

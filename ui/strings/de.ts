@@ -441,6 +441,7 @@ export default {
   exporting: 'Wird exportiert …',
   showFor: 'Anzeigedauer',
   playbackSpeed: 'Wiedergabegeschwindigkeit',
+  recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',
   customColor: 'Eigene Farbe',
   markerTool: 'Markierungswerkzeug',
   typeNote: 'Notiz eingeben',

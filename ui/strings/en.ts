@@ -459,6 +459,7 @@ export const en = {
   // Followed by a choice of seconds.
   showFor: 'Show for',
   playbackSpeed: 'Playback speed',
+  recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",
   customColor: 'Custom color',
   markerTool: 'Marker tool',
   typeNote: 'Type a note',

@@ -438,6 +438,7 @@ export default {
   exporting: 'Exportando…',
   showFor: 'Mostrar durante',
   playbackSpeed: 'Velocidad de reproducción',
+  recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando esté abierto el llavero de tu ordenador.',
   customColor: 'Color personalizado',
   markerTool: 'Herramienta de marcado',
   typeNote: 'Escribe una nota',

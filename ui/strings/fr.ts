@@ -443,6 +443,8 @@ export default {
   exporting: 'Exportation…',
   showFor: 'Afficher pendant',
   playbackSpeed: 'Vitesse de lecture',
+  recordingLocked:
+    'Cet enregistrement est verrouillé. Il s’ouvrira dès que le trousseau de votre ordinateur sera ouvert.',
   customColor: 'Couleur personnalisée',
   markerTool: 'Outil d’annotation',
   typeNote: 'Saisissez une note',

@@ -442,6 +442,7 @@ export default {
   exporting: 'Esportazione…',
   showFor: 'Mostra per',
   playbackSpeed: 'Velocità di riproduzione',
+  recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',
   customColor: 'Colore personalizzato',
   markerTool: 'Strumento di annotazione',
   typeNote: 'Scrivi una nota',

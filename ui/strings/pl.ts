@@ -437,6 +437,7 @@ export default {
   exporting: 'Eksportowanie…',
   showFor: 'Pokazuj przez',
   playbackSpeed: 'Szybkość odtwarzania',
+  recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy baza kluczy komputera będzie otwarta.',
   customColor: 'Własny kolor',
   markerTool: 'Znacznik',
   typeNote: 'Wpisz notatkę',

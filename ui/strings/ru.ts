@@ -437,6 +437,7 @@ export default {
   exporting: 'Экспорт…',
   showFor: 'Показывать в течение',
   playbackSpeed: 'Скорость воспроизведения',
+  recordingLocked: 'Эта запись заблокирована. Она откроется, когда будет открыта связка ключей компьютера.',
   customColor: 'Свой цвет',
   markerTool: 'Маркер',
   typeNote: 'Введите заметку',

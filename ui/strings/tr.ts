@@ -433,6 +433,7 @@ export default {
   exporting: 'Dışa aktarılıyor…',
   showFor: 'Gösterme süresi',
   playbackSpeed: 'Oynatma hızı',
+  recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',
   customColor: 'Özel renk',
   markerTool: 'İşaretleme aracı',
   typeNote: 'Not yazın',

@@ -407,6 +407,7 @@ export default {
   exporting: '正在导出…',
   showFor: '显示时长',
   playbackSpeed: '播放速度',
+  recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可播放。',
   customColor: '自定义颜色',
   markerTool: '标记工具',
   typeNote: '输入笔记',

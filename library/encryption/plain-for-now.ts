@@ -1,0 +1,50 @@
+import { appendFileSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { writeStateFileSync } from '../../core/state-file';
+
+/**
+ * What was stored in plain form because no keyring was open, noted in the account's home: a line for each file. Often
+ * nobody opens the keyring before the program ends.
+ */
+export function createPlainForNow(accountHome: () => string) {
+  const notePath = () => join(accountHome(), 'plain-for-now.txt');
+  /** Notes are rewritten with every sentence that somebody types. */
+  const noted = new Set<string>();
+
+  return {
+    add(path: string) {
+      const note = notePath();
+      const line = `${JSON.stringify(path)}\n`;
+      if (noted.has(note + line)) return;
+      try {
+        mkdirSync(dirname(note), { recursive: true, mode: 0o700 });
+        appendFileSync(note, line, { mode: 0o600 });
+        noted.add(note + line);
+      } catch (error) {
+        console.warn('tavlo: a file that is still to be encrypted could not be noted', error);
+      }
+    },
+
+    all(): string[] {
+      let lines: string[] = [];
+      try {
+        lines = readFileSync(notePath(), 'utf8').split('\n').filter(Boolean);
+      } catch {
+        // Nothing is waiting.
+      }
+      return [...new Set(lines)].flatMap((line) => {
+        try {
+          return [String(JSON.parse(line))];
+        } catch {
+          return []; // cut off by a crash
+        }
+      });
+    },
+
+    keepOnly(paths: string[]) {
+      noted.clear();
+      if (paths.length === 0) rmSync(notePath(), { force: true });
+      else writeStateFileSync(notePath(), paths.map((path) => `${JSON.stringify(path)}\n`).join(''));
+    },
+  };
+}
