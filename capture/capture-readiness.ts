@@ -1,5 +1,5 @@
-import type { SpeakerTools, ToolEvent } from '../speech/first-models';
-import type { Whisper } from '../speech/whisper';
+import type { SpeakerTools, ToolEvent } from '../speech/tools/first-models';
+import type { Whisper } from '../speech/tools/whisper';
 import * as litePipeline from '../summarise/lite-pipeline';
 
 /** What the user reads while background downloads hold up the end of a meeting. */

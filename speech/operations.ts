@@ -1,7 +1,7 @@
 import { request, subscription } from '../core/operation';
-import type { ToolsFailure } from './first-models';
-import type { InstallProgress } from './install-tools';
-import type { LiveCaptureStatus, SpeechToolStatus } from './toolchain';
+import type { ToolsFailure } from './tools/first-models';
+import type { InstallProgress } from './tools/install-tools';
+import type { LiveCaptureStatus, SpeechToolStatus } from './tools/toolchain';
 
 export const speechOperations = {
   diarizeInstall: request<unknown[], unknown>('diarize-install'),

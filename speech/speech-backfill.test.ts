@@ -6,10 +6,10 @@ import { checkoutFolder } from '../core/folders';
 import { makeMedia } from '../tests/media';
 import { pcmDurationMs, pcmToWav } from './pcm';
 import { backfillSpeechWindows } from './speech-backfill';
+import { createWhisper } from './tools/whisper';
+import { createWhisperRuntime } from './tools/whisper-runtime';
 import { createWindowTranscriber, type TranscribeWindow } from './transcribe-window';
 import type { TranscriptSegment } from './transcript-segment';
-import { createWhisper } from './whisper';
-import { createWhisperRuntime } from './whisper-runtime';
 
 const folder = mkdtempSync(join(tmpdir(), 'backfill-'));
 const wavPath = join(folder, 'audio.wav');

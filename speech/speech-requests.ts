@@ -1,7 +1,7 @@
 import type { Push, RequestHandlers } from '../core/operation';
 import type { PlatformWindow } from '../platform';
 import type { speechOperations } from './operations';
-import type { Whisper } from './whisper';
+import type { Whisper } from './tools/whisper';
 
 type Parts = { whisper: Whisper; push: Push<typeof speechOperations, PlatformWindow> };
 

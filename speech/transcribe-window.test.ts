@@ -2,9 +2,9 @@ import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import type { Whisper } from './tools/whisper';
 import { createWindowTranscriber, type WindowOptions } from './transcribe-window';
 import type { TranscriptSegment } from './transcript-segment';
-import type { Whisper } from './whisper';
 
 const folder = mkdtempSync(join(tmpdir(), 'windows-'));
 afterAll(() => rmSync(folder, { recursive: true }));

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pcmToWav } from './pcm';
-import type { RuntimeBudget } from './runtime-budget';
 import { parseSrt } from './srt';
+import type { RuntimeBudget } from './tools/runtime-budget';
+import type { Whisper } from './tools/whisper';
+import type { WhisperRuntime } from './tools/whisper-runtime';
 import type { TranscriptSegment } from './transcript-segment';
-import type { Whisper } from './whisper';
-import type { WhisperRuntime } from './whisper-runtime';
 
 const CLI_LIMIT_MS = 120_000;
 const CLI_TIMEOUT = 'Live transcription timed out. Recorded audio is kept for recovery.';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { userError } from '../core/user-error';
+import { userError } from '../../core/user-error';
+import { publicMessage } from '../transcribe-error';
 import { createFirstModels } from './first-models';
-import { publicMessage } from './transcribe-error';
 
 test('a failed install is told in a sentence, and the speaker tools still come', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();

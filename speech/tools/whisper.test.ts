@@ -2,9 +2,9 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
-import { checkoutFolder } from '../core/folders';
-import { makeMedia } from '../tests/media';
-import { type LocalServices, startLocalServices } from '../tools/services';
+import { checkoutFolder } from '../../core/folders';
+import { makeMedia } from '../../tests/media';
+import { type LocalServices, startLocalServices } from '../../tools/services';
 import { sourcesAt } from './download-sources';
 import { INSTALL_TIMEOUT_MESSAGE } from './run-tool';
 import { createWhisper } from './whisper';

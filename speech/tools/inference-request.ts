@@ -5,7 +5,7 @@ import { request } from 'node:http';
 import { Readable } from 'node:stream';
 import { text as textOf } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import type { TranscriptSegment } from './transcript-segment';
+import type { TranscriptSegment } from '../transcript-segment';
 
 export type InferenceRequest = {
   port: number;

@@ -1,5 +1,5 @@
-import { type DownloadOptions, download } from '../core/download';
-import { userError } from '../core/user-error';
+import { type DownloadOptions, download } from '../../core/download';
+import { userError } from '../../core/user-error';
 import { INSTALL_TIMEOUT_MESSAGE } from './run-tool';
 
 /** Where the speech tools and models come from. Each address lacks the name of the file. */

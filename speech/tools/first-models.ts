@@ -1,5 +1,5 @@
+import { publicMessage } from '../transcribe-error';
 import type { InstallProgress, OnInstallProgress } from './install-tools';
-import { publicMessage } from './transcribe-error';
 import type { Whisper } from './whisper';
 
 export type ToolsFailure = { kind: 'transcribe' | 'speaker'; message: string };

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { runProgram } from '../core/run-program';
-import { userError } from '../core/user-error';
+import { runProgram } from '../../core/run-program';
+import { userError } from '../../core/user-error';
 
 export type ToolRun = {
   environment?: NodeJS.ProcessEnv;

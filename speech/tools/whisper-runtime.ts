@@ -4,13 +4,13 @@ import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { oneAfterAnother } from '../core/one-after-another';
-import { type ProgramResult, runProgram, type StartedProgram, startProgram } from '../core/run-program';
-import { createPool } from '../library/media/job-pool';
+import { oneAfterAnother } from '../../core/one-after-another';
+import { type ProgramResult, runProgram, type StartedProgram, startProgram } from '../../core/run-program';
+import { createPool } from '../../library/media/job-pool';
+import { BYTES_PER_SAMPLE, pcmToWav, SAMPLE_RATE } from '../pcm';
+import type { TranscriptSegment } from '../transcript-segment';
 import { postInference } from './inference-request';
-import { BYTES_PER_SAMPLE, pcmToWav, SAMPLE_RATE } from './pcm';
 import { liveInferParallel, type RuntimeBudget } from './runtime-budget';
-import type { TranscriptSegment } from './transcript-segment';
 import type { Whisper } from './whisper';
 
 const INFER_TIMEOUT_MS = 600_000;

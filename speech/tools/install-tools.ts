@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { fileDigest } from '../core/download';
-import { userError } from '../core/user-error';
+import { fileDigest } from '../../core/download';
+import { userError } from '../../core/user-error';
 import { DOWNLOAD_SOURCES, type DownloadSources, follow } from './download-sources';
 import { findBinaryIn, toolNames } from './find-tool';
 import { INSTALL_TIMEOUT_MESSAGE, runTool } from './run-tool';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { checkoutFolder } from '../core/folders';
-import { runProgram } from '../core/run-program';
+import { checkoutFolder } from '../../core/folders';
+import { runProgram } from '../../core/run-program';
 import { sourcesAt } from './download-sources';
 
 /**
