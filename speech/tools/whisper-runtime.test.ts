@@ -10,6 +10,7 @@ import { createWhisper } from './whisper';
 import { createWhisperRuntime } from './whisper-runtime';
 
 const GB = 1024 ** 3;
+const REAL_SERVER = `exec '${join(checkoutFolder, 'vendor/whisper/bin/whisper-server')}' "$@"`;
 const folder = mkdtempSync(join(tmpdir(), 'runtime-'));
 const wav = makeMedia(join(folder, 'speech.wav'), {
   picture: false,
@@ -102,17 +103,21 @@ test('a server that does not start is left alone for a while', async () => {
   ]);
   expect(broken.perSliceCliBlocked()).toBe(true);
 
-  broken.replaceTool(`exec '${join(checkoutFolder, 'vendor/whisper/bin/whisper-server')}' "$@"`);
+  broken.replaceTool(REAL_SERVER);
   expect(await broken.waitForStartRetry()).toBe(true);
   expect(broken.perSliceCliBlocked()).toBe(false);
 });
 
-test('whoever stops a server that is starting has it stopped', async () => {
-  const { ensureStarted, stop, running, perSliceCliBlocked } = serverHere({ tool: '[ $1 = --help ] || sleep 60' });
+test('whoever stops a server that is starting has it stopped, and the next one gets a new start', async () => {
+  const { ensureStarted, stop, running, perSliceCliBlocked, replaceTool } = serverHere({
+    tool: '[ $1 = --help ] || sleep 60',
+  });
   const starting = ensureStarted();
   await wait(300);
   await stop();
-  expect([await starting, running(), perSliceCliBlocked()]).toEqual([false, false, false]);
+  replaceTool(REAL_SERVER);
+  expect([running(), perSliceCliBlocked(), await ensureStarted()]).toEqual([false, false, true]);
+  expect(await starting).toBe(false);
 });
 
 test.each([

@@ -65,7 +65,8 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
   /** Whether the server runs with the selected model, after a start if need be. Never rejects. */
   async function ensureStarted(): Promise<boolean> {
     // Whoever waited for one may find the next of them.
-    while (stopping || barrier) await (stopping ?? barrier);
+    const inTheWay = () => stopping ?? barrier ?? (startIsUnwanted ? starting : null);
+    while (inTheWay()) await inTheWay();
     clearTimeout(idleTimer);
     const [tool, model] = [whisper.serverPath(), whisper.modelPath()];
     if (!tool || !model) return false;
