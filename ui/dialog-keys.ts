@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 
 const FOCUSABLE =
   'a[href], button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex]:not([tabindex="-1"])';
@@ -8,10 +8,11 @@ export function useDialogKeys(onClose: () => void) {
   const box = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);
   close.current = onClose;
+  // Before the first drawing, which may give the focus to a control of the dialog.
+  const [before] = useState(() => document.activeElement as HTMLElement | null);
   useEffect(() => {
-    const before = document.activeElement as HTMLElement | null;
     const focusable = () => [...(box.current?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
-    focusable()[0]?.focus();
+    if (!box.current?.contains(document.activeElement)) focusable()[0]?.focus();
     const press = (event: KeyboardEvent) => {
       // A list that hangs open inside the dialog closes first, by its own listener.
       if (event.key === 'Escape' && !box.current?.querySelector('[aria-haspopup][aria-expanded="true"]')) {
@@ -32,6 +33,6 @@ export function useDialogKeys(onClose: () => void) {
       window.removeEventListener('keydown', press, true);
       before?.focus({ preventScroll: true });
     };
-  }, []);
+  }, [before]);
   return box;
 }

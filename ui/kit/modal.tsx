@@ -66,7 +66,7 @@ export function ConfirmDialog({
   return (
     <Modal onClose={onCancel} aria-labelledby={titleId}>
       <h2 id={titleId}>{title}</h2>
-      <p className="quiet">{message}</p>
+      {message && <p className="quiet">{message}</p>}
       {error && (
         <p className="error" role="alert">
           {error}
@@ -74,7 +74,8 @@ export function ConfirmDialog({
       )}
       <div className="row">
         <Button onClick={onConfirm}>{confirmLabel}</Button>
-        <Button variant="ghost" onClick={onCancel}>
+        {/* One Enter too many must not do what is asked about. */}
+        <Button variant="ghost" autoFocus onClick={onCancel}>
           {cancelLabel}
         </Button>
       </div>

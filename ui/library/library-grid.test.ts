@@ -37,24 +37,8 @@ test('a library of ten thousand recordings is drawn and asked for only where it 
   expect(errors).toEqual([]);
 });
 
-test('a recording is renamed where it stands, and deleted once its link could be revoked', async () => {
-  const { page, requests, errors } = await pages.open({}, { query: 'recordings=6' });
-  const first = page.locator('[data-id="take-0"]');
-  const rename = async (title: string) => {
-    await first.locator('.editable-title').click();
-    await page.keyboard.press('Control+A');
-    await page.keyboard.type(title);
-    await page.keyboard.press('Enter');
-  };
-  await rename('Welcome tour');
-  await expect.poll(() => requests('updateRecording')).toEqual([['take-0', { title: 'Welcome tour' }]]);
-  await page.evaluate(() => {
-    standIn.answers.updateRecording = null;
-  });
-  await rename('Lost');
-  await page.getByText('Could not save the title.').waitFor();
-  await first.getByText('Welcome tour').waitFor();
-
+test('a recording is deleted only on purpose, and once its link could be revoked', async () => {
+  const { page, errors } = await pages.open({}, { query: 'recordings=6' });
   const refusal = 'Could not revoke the online share (offline). Nothing was deleted. Retry to try again.';
   await page.evaluate((sentence) => {
     const { deleteRecording } = standIn.answers;
@@ -63,12 +47,19 @@ test('a recording is renamed where it stands, and deleted once its link could be
       throw new Error(`Error invoking remote method 'delete-recording': Error: ${sentence}`);
     };
   }, refusal);
-  await page.locator('[data-id="take-1"] .cover').focus();
-  await page.keyboard.press('Delete');
-  await page.getByText('Delete Checkout bug on small screens?').waitFor();
+  const bin = page.locator('[data-id="take-1"]').getByRole('button', { name: 'Delete' });
+  const question = page.getByText('Delete Checkout bug on small screens?');
+  await bin.press('Enter');
+  await question.waitFor();
   await page.keyboard.press('Enter');
+  await question.waitFor({ state: 'hidden' });
+  expect(await bin.evaluate((button) => button === document.activeElement)).toBe(true);
+
+  await bin.press('Enter');
+  const confirm = page.getByRole('dialog').getByRole('button', { name: 'Delete' });
+  await confirm.click();
   await page.getByText(refusal).waitFor();
-  await page.keyboard.press('Enter');
+  await confirm.click();
   await page
     .getByText('Deleted Checkout bug on small screens from this device. The online link was revoked.')
     .waitFor();

@@ -15,8 +15,7 @@ import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { formatDateTime, formatDuration } from '../format';
-import { BrandMark, Icon, IconButton, showSnack } from '../kit';
-import { EditableTitle } from '../kit/editable-title';
+import { BrandMark, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import { type ScreenProps, screens } from '../shell/screens';
 import { cardBeside, cardLayout, cardPlace, cardsBetween } from './card-layout';
@@ -94,19 +93,6 @@ export function LibraryGrid({ refresh, query, onOpen }: ScreenProps['library']) 
     },
     [onOpen],
   );
-  const rename = useCallback(
-    async (recording: RecordingView, title: string) => {
-      try {
-        const saved = await bridge().updateRecording(recording.id, { title });
-        if (!saved) throw new Error();
-        change((list) => list.map((other) => (other.id === saved.id ? saved : other)));
-      } catch (failure) {
-        showSnack(errorMessageOr(failure, t('couldNotSaveTitle')));
-        throw failure;
-      }
-    },
-    [t, change],
-  );
 
   return (
     <>
@@ -132,14 +118,7 @@ export function LibraryGrid({ refresh, query, onOpen }: ScreenProps['library']) 
       )}
       {recordings.length > 0 && !found.length && <p className="empty">{t('noRecordingsMatch')}</p>}
       {found.length > 0 && (
-        <Cards
-          recordings={found}
-          query={wanted}
-          onOpen={open}
-          onRename={rename}
-          onShare={setSharing}
-          onDelete={setDeleting}
-        />
+        <Cards recordings={found} query={wanted} onOpen={open} onShare={setSharing} onDelete={setDeleting} />
       )}
       {sharing && screens.share && (
         <screens.share
@@ -172,7 +151,6 @@ const DRAWN_BEYOND_PX = 480;
 
 type CardActions = {
   onOpen: (recording: RecordingView) => void;
-  onRename: (recording: RecordingView, title: string) => Promise<void>;
   onShare: (recording: RecordingView) => void;
   onDelete: (recording: RecordingView) => void;
 };
@@ -214,13 +192,11 @@ function Cards({ recordings, query, ...actions }: CardActions & { recordings: Re
 
   const { held, heldIndex, goTo, hold } = useHeldCard(grid, recordings, view.width > 0);
   const press = (event: KeyboardEvent<HTMLElement>) => {
-    const recording = recordings[heldIndex];
     const isOnCover = (event.target as HTMLElement).matches('.cover');
-    if (!recording || !isOnCover || event.altKey || event.ctrlKey || event.metaKey) return;
+    if (!held || !isOnCover || event.altKey || event.ctrlKey || event.metaKey) return;
     const next = cardBeside(event.key, heldIndex, layout, count, dir === 'rtl');
-    if (next !== null) goTo(next);
-    else if (event.key === 'Delete' || event.key === 'Backspace') actions.onDelete(recording);
-    else return;
+    if (next === null) return;
+    goTo(next);
     event.preventDefault();
   };
 
@@ -325,11 +301,13 @@ const Card = memo(function Card({ recording, start, top, width, height, ...actio
         )}
         <IconButton name="trash" className="danger" label={t('delete')} onClick={() => actions.onDelete(recording)} />
       </div>
-      <b className="recording-title" dir="auto" title={name}>
-        <EditableTitle value={name} onCommit={(typed) => actions.onRename(recording, typed)} />
-      </b>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the cover above is the button */}
+      <h2 className="recording-title" title={name} onClick={() => actions.onOpen(recording)}>
+        <bdi>{name}</bdi>
+      </h2>
       <p className="facts">
-        {formatDateTime(created_at)} · {formatDuration(duration_ms)}
+        {/* Nobody knows yet how long a film is that has only just come into the folder. */}
+        {[formatDateTime(created_at), duration_ms > 0 && formatDuration(duration_ms)].filter(Boolean).join(' · ')}
         {has_ai_notes && <Icon name="paragraph" size={14} label={t('notes')} />}
       </p>
       {(location_label || tags.length > 0) && (

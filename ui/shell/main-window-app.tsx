@@ -15,7 +15,6 @@ import {
   meetingChanged,
   onMeetingPages,
   openMeeting,
-  openRecording,
   recordingActive,
   recordingChanged,
 } from './main-window-state';
@@ -224,7 +223,7 @@ function Library({ state, mainWindow, screens }: PartProps) {
     { value: 'list', label: t('listView') },
     { value: 'grid', label: t('gridView') },
   ] as const;
-  const open = mainWindow.by(openRecording);
+  const open = mainWindow.openRecording;
   return (
     <div className="page">
       <div className="library-toolbar">

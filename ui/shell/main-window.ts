@@ -32,6 +32,7 @@ import {
   type Effect,
   goTo,
   type MainWindowState,
+  openRecording,
   recordingChanged,
   recordPressed,
   START,
@@ -295,6 +296,8 @@ export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
     /** For what no rule depends on: a search text, an open panel, a dismissed notice. */
     set: (changes: Partial<MainWindowState>) => take(changes),
     by,
+    /** The same function for each drawing, as thousands of cards may hold it. */
+    openRecording: by(openRecording),
     onboardingShown,
     finishOnboarding,
     pressRecord: () => take(recordPressed(state, onboardingShown())),
