@@ -8,11 +8,9 @@ import {
   useState,
 } from 'react';
 import { drawAnnotations, findAnnotationAt, visibleAnnotations } from '../../capture/drawing/annotations';
-import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';
-import { bridge } from '../bridge';
-import { ChoiceRow, classNames, Icon, swatch } from '../kit';
-import { createLatestSaver } from '../latest-saver';
+import { useDialogKeys } from '../dialog-keys';
+import { ChoiceRow, ConfirmDialog, classNames, Icon, swatch } from '../kit';
 import { useLocale } from '../locale';
 import { fitCanvas } from '../media/canvas';
 import {
@@ -28,35 +26,14 @@ import {
   normalizeHexColour,
   SHOW_FOR_OPTIONS,
 } from './annotation-edits';
+import type { OpenRecording, RecordingKeeper } from './open-recording';
 import type { CapturePlayerState } from './player';
 
 /** A field that opens under the pointer loses the focus to the press that opened it. */
 const BLUR_GUARD_MS = 250;
 
-type Outside = {
-  recording: RecordingView;
-  player: CapturePlayerState;
-  onSaved: () => void;
-};
-
 /** The drawings of a capture, and what the user has in hand: tool, colour, time, and the drawing last touched. */
-export function useCaptureAnnotations({ recording, player, onSaved }: Outside) {
-  const [drawings, setDrawings] = useState<Drawing[]>(recording.annotations);
-  const saved = useRef(onSaved);
-  saved.current = onSaved;
-  const [list] = useState(() =>
-    createLatestSaver(recording.annotations, {
-      show: setDrawings,
-      save: (annotations) => bridge().saveAnnotations(recording.id, annotations),
-      done: () => saved.current(),
-    }),
-  );
-  // Nobody else draws here; once the user has, a view that was read earlier must not take anything away.
-  const untouched = useRef(true);
-  useEffect(() => {
-    if (untouched.current) list.arrive(recording.annotations);
-  }, [list, recording.annotations]);
-
+export function useCaptureAnnotations({ annotations: drawings }: OpenRecording, keeper: RecordingKeeper) {
   const [tool, setTool] = useState<EditorTool>('pen');
   const [colour, setColour] = useState('#00C2FF');
   const [customColour, setCustomColour] = useState('#ff4b4b');
@@ -69,20 +46,13 @@ export function useCaptureAnnotations({ recording, player, onSaved }: Outside) {
     if (selectedColour && !isSwatch(selectedColour)) setCustomColour(selectedColour);
   }, [selectedColour]);
 
-  /** Every change builds on the list as it is now; the export, which shows the old drawings, gives way to the capture. */
-  const change = (next: (drawings: Drawing[]) => Drawing[]) => {
-    untouched.current = false;
-    player.showCapture();
-    list.change(next(list.current()));
-  };
+  /** A drawing that can't be saved disappears again. */
+  const change = (next: (drawings: Drawing[]) => Drawing[]) => void keeper.change('annotations', next).catch(() => {});
   const replace = (id: string, next: (drawing: Drawing) => Drawing) =>
     change((all) => all.map((drawing) => (drawing.id === id ? next(drawing) : drawing)));
 
   return {
     drawings,
-    /** Both are true also before the page has been drawn with them. */
-    latest: list.current,
-    saved: list.saved,
     tool,
     colour,
     customColour,
@@ -108,7 +78,6 @@ export function useCaptureAnnotations({ recording, player, onSaved }: Outside) {
       if (selected) replace(selected.id, (drawing) => ({ ...drawing, durationMs }));
     },
     clear() {
-      if (!list.current().length) return;
       select(null);
       change(() => []);
     },
@@ -125,14 +94,17 @@ type Label = { id: string | null; place: Point; startMs: number; text: string };
 
 /** Lies over the picture, shows the drawings of the moment and takes new ones. */
 export function DrawLayer({ player, annotations }: LayerProps) {
-  const { video, clock, source, showCapture } = player;
+  const { video, clock } = player;
   const { drawings, tool, selected, select, change, replace, add, look } = annotations;
   const canvas = useRef<HTMLCanvasElement>(null);
   // The pointer is faster than the page: what it draws goes onto the canvas without drawing the page anew.
   const inHand = useRef<InHand>({});
   const [label, setLabel] = useState<Label | null>(null);
+  /** Keeps what is typed into the open label, and closes it. */
+  const leaveLabel = useRef(() => {});
+  useEffect(() => () => leaveLabel.current(), []);
 
-  const shown = source.isExport ? [] : drawings.filter(({ id }) => id !== label?.id);
+  const shown = drawings.filter(({ id }) => id !== label?.id);
   usePainting(canvas, video, () => {
     const { stroke, dragged } = inHand.current;
     const all = dragged ? shown.map((drawing) => (drawing.id === dragged.id ? dragged : drawing)) : shown;
@@ -148,7 +120,7 @@ export function DrawLayer({ player, annotations }: LayerProps) {
   function press(event: PointerEvent<HTMLCanvasElement>) {
     if (event.button !== 0) return;
     event.currentTarget.setPointerCapture(event.pointerId);
-    showCapture();
+    leaveLabel.current();
     const point = pointAt(event);
     const nowMs = clock.time() * 1000;
     const hit = findAnnotationAt(visibleAnnotations(drawings, nowMs), point);
@@ -191,11 +163,10 @@ export function DrawLayer({ player, annotations }: LayerProps) {
     setLabel(opened);
   }
 
-  function commitLabel(typed: string) {
+  function commitLabel({ id, place, startMs }: Label, typed: string) {
     setLabel(null);
     const text = typed.trim();
-    if (!label || !text) return;
-    const { id, place, startMs } = label;
+    if (!text) return;
     const { color, durationMs } = look(startMs);
     if (id) replace(id, (drawing) => ({ ...drawing, text, color }));
     else add(newLabel(text, place, { color, startMs, durationMs }));
@@ -213,10 +184,12 @@ export function DrawLayer({ player, annotations }: LayerProps) {
       />
       {label && (
         <LabelField
+          key={`${label.place.x} ${label.place.y}`}
+          leave={leaveLabel}
           label={label}
           colour={annotations.colour}
           frameWidth={video?.videoWidth || 1280}
-          onCommit={commitLabel}
+          onCommit={(text) => commitLabel(label, text)}
           onCancel={() => setLabel(null)}
         />
       )}
@@ -269,6 +242,7 @@ function usePainting(
 
 type LabelFieldProps = {
   label: Label;
+  leave: RefObject<() => void>;
   colour: string;
   frameWidth: number;
   onCommit: (text: string) => void;
@@ -276,7 +250,7 @@ type LabelFieldProps = {
 };
 
 /** Stands where the label will stand, and looks like it. */
-function LabelField({ label, colour, frameWidth, onCommit, onCancel }: LabelFieldProps) {
+function LabelField({ label, leave, colour, frameWidth, onCommit, onCancel }: LabelFieldProps) {
   const { t } = useLocale();
   const [text, setText] = useState(label.text);
   const field = useRef<HTMLInputElement>(null);
@@ -293,13 +267,14 @@ function LabelField({ label, colour, frameWidth, onCommit, onCancel }: LabelFiel
     isOpen.current = false;
     act();
   };
+  leave.current = () => close(() => onCommit(text));
   const press = ({ key, nativeEvent }: KeyboardEvent) => {
     if (key === 'Enter' && !nativeEvent.isComposing) close(() => onCommit(text));
     if (key === 'Escape') close(onCancel);
   };
   const blur = () => {
     if (performance.now() - openedAt < BLUR_GUARD_MS) setTimeout(() => field.current?.focus());
-    else close(() => onCommit(text));
+    else leave.current();
   };
 
   return (
@@ -329,7 +304,8 @@ function LabelField({ label, colour, frameWidth, onCommit, onCancel }: LabelFiel
 
 export function AnnotationBar({ annotations }: { annotations: CaptureAnnotationsState }) {
   const { t } = useLocale();
-  const { tool, shownColour, customColour, showForMs } = annotations;
+  const [clearing, setClearing] = useState(false);
+  const { drawings, tool, shownColour, customColour, showForMs } = annotations;
   const { setTool, setCustomColour, pickColour, pickShowFor, clear } = annotations;
   const tools = [...ANNOTATION_TOOLS, { value: 'clear', name: 'Clear', icon: 'clear' } as const];
 
@@ -348,7 +324,11 @@ export function AnnotationBar({ annotations }: { annotations: CaptureAnnotations
           ),
           'aria-label': name,
         }))}
-        onChange={(choice) => (choice === 'clear' ? clear() : setTool(choice))}
+        onChange={(choice) => {
+          if (choice !== 'clear') setTool(choice);
+          else if (drawings.length > 1) setClearing(true);
+          else clear();
+        }}
       />
       <ChoiceRow
         className="swatches"
@@ -385,6 +365,27 @@ export function AnnotationBar({ annotations }: { annotations: CaptureAnnotations
         value={showForMs}
         options={SHOW_FOR_OPTIONS}
         onChange={pickShowFor}
+      />
+      {clearing && <ClearQuestion onClear={clear} onClose={() => setClearing(false)} />}
+    </div>
+  );
+}
+
+/** It stands among the tools, and nothing brings the drawings back. */
+function ClearQuestion({ onClear, onClose }: { onClear: () => void; onClose: () => void }) {
+  const { t } = useLocale();
+  const box = useDialogKeys(onClose);
+  return (
+    <div ref={box}>
+      <ConfirmDialog
+        title={t('deleteDrawings')}
+        confirmLabel={t('delete')}
+        cancelLabel={t('cancel')}
+        onConfirm={() => {
+          onClear();
+          onClose();
+        }}
+        onCancel={onClose}
       />
     </div>
   );

@@ -6,7 +6,6 @@ import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button, ChoiceRow, classNames, Icon, IconButton, showSnack } from '../kit';
 import { EditableTitle } from '../kit/editable-title';
-import { createLatestSaver } from '../latest-saver';
 import { LocationBadge } from '../library/location-badge';
 import { isAiFolder } from '../library/recording-texts';
 import { useLocale } from '../locale';
@@ -19,6 +18,7 @@ import { parseTranscriptParagraphs, type TranscriptParagraph } from '../transcri
 import { AnnotationBar, DrawLayer, useCaptureAnnotations } from './annotations';
 import { useCaptureExport } from './export';
 import { NarrationPanel, useNarration } from './narration';
+import { type OpenRecording, type RecordingKeeper, useOpenRecording } from './open-recording';
 import { CapturePlayer, type CapturePlayerState, useCapturePlayer } from './player';
 import { usePlayerMoment } from './player-clock';
 import { useCaptureTexts } from './texts';
@@ -33,30 +33,24 @@ export const CaptureEditor = (props: CaptureEditorProps) => <OneCapture key={pro
 
 type Panel = 'notes' | 'prose' | 'narration';
 
-function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorProps) {
+function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEditorProps) {
   const { t } = useLocale();
+  const [recording, keeper] = useOpenRecording(given, onChange);
   const [panel, setPanel] = useState<Panel>('notes');
   const [status, setStatus] = useState('');
   const [sharing, setSharing] = useState(false);
-  const newest = useRef(recording);
-  newest.current = recording;
-
-  const own = useRef<RecordingView | null>(null);
-  /** Views answer requests of different moments; of the drawings this page always knows the newest. */
-  const publish = (view: RecordingView) => {
-    own.current = { ...view, annotations: annotations.saved() };
-    onChange(own.current);
-  };
 
   const exporting = useCaptureExport(recording.id);
   useEffect(() => setStatus(exporting.status), [exporting.status]);
-  const player = useCapturePlayer(recording, exporting.count);
-  const annotations = useCaptureAnnotations({ recording, player, onSaved: () => publish(newest.current) });
+  const player = useCapturePlayer(recording);
+  const annotations = useCaptureAnnotations(recording, keeper);
   const narration = useNarration({ recordingId: recording.id, player, onStatus: setStatus });
-  const texts = useCaptureTexts({ recording, isNews: recording !== own.current, publish });
+  const texts = useCaptureTexts(recording, keeper);
   const shots = useShots(recording.id);
+  const openText = { notes: recording.notes, prose: recording.transcript, narration: '' }[panel];
+  const isUnreadable = openText === null && recording.textsWereRead;
 
-  const startExport = () => void exporting.start({ recording, drawings: annotations.latest(), t, onSaved: publish });
+  const startExport = () => void exporting.start({ recording, t, onSaved: onChange });
   useEffect(() => {
     if (!exportRef) return;
     exportRef.current = startExport;
@@ -67,20 +61,18 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
 
   const closeShare = () => {
     setSharing(false);
-    bridge()
-      .getRecording(recording.id)
-      .then(publish, () => {});
+    void keeper.refresh();
   };
 
   return (
     <div className="page">
       <header className="page-head">
         <IconButton variant="bare" name="back" iconSize={20} label={t('back')} onClick={onBack} />
-        <Title recording={recording} publish={publish} />
-        <Tags recording={recording} publish={publish} />
+        <Title recording={recording} keeper={keeper} />
+        <Tags recording={recording} keeper={keeper} />
         <span className="spacer" />
         {!isAiFolder(recording) && (
-          <Button variant="ghost" disabled={player.source.url === '' || exporting.running} onClick={startExport}>
+          <Button variant="ghost" disabled={!player.hasPicture || exporting.running} onClick={startExport}>
             <Icon name="export" />
             Export
           </Button>
@@ -119,7 +111,7 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
               />
               <ChoiceRow value={panel} onChange={setPanel} options={[{ value: 'narration', label: 'Narrate' }]} />
             </div>
-            {panel === 'notes' && texts.isLoaded.notes && (
+            {panel === 'notes' && recording.notes !== null && (
               <NoteThread
                 summary={texts.summary ?? ''}
                 showSummary={texts.summary !== null}
@@ -131,7 +123,10 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
                 onTogglePin={texts.togglePin}
               />
             )}
-            {panel === 'prose' && texts.isLoaded.transcript && <Transcript text={texts.transcript} player={player} />}
+            {panel === 'prose' && recording.transcript !== null && (
+              <Transcript text={texts.transcript} player={player} />
+            )}
+            {isUnreadable && <p className="panel-body quiet">{t('couldNotLoadText')}</p>}
             {panel === 'narration' && <NarrationPanel narration={narration} player={player} />}
             {status && (
               <p className="quiet" role="status">
@@ -157,57 +152,34 @@ function OneCapture({ recording, onChange, onBack, exportRef }: CaptureEditorPro
 
 // --- Title and tags -------------------------------------------------------------------------------------------------
 
-type HeadProps = { recording: RecordingView; publish: (view: RecordingView) => void };
+type HeadProps = { recording: OpenRecording; keeper: RecordingKeeper };
 
-function Title({ recording, publish }: HeadProps) {
+function Title({ recording: { title }, keeper }: HeadProps) {
   const { t } = useLocale();
-  const rename = async (title: string) => {
-    try {
-      const view = await bridge().updateRecording(recording.id, { title });
-      if (!view) throw new Error();
-      publish(view);
-    } catch (error) {
-      showSnack(errorMessageOr(error, t('couldNotSaveTitle')));
-      throw error;
-    }
-  };
-  return <EditableTitle value={recording.title} fallback={recording.title || undefined} onCommit={rename} />;
+  const rename = (typed: string) =>
+    keeper.change('title', () => typed).catch((error) => showSnack(errorMessageOr(error, t('couldNotSaveTitle'))));
+  return <EditableTitle value={title} fallback={title || undefined} onCommit={rename} />;
 }
 
-function Tags({ recording, publish }: HeadProps) {
+function Tags({ recording, keeper }: HeadProps) {
   const { t } = useLocale();
-  const { id } = recording;
-  const [tags, setTags] = useState(recording.tags);
+  const { tags } = recording;
   const [known, setKnown] = useState<string[]>([]);
   const [picking, setPicking] = useState(false);
   const suggestions = useSuggestedTags(recording);
 
-  const latest = useRef({ publish, t });
-  latest.current = { publish, t };
-  const [list] = useState(() =>
-    createLatestSaver(recording.tags, {
-      show: setTags,
-      save: async (next) => {
-        const view = await bridge().updateRecording(id, { tags: next });
-        if (!view) throw new Error();
-        return view;
-      },
-      done: (view) => latest.current.publish(view),
-      failed: (error) => showSnack(errorMessageOr(error, latest.current.t('couldNotSaveTags'))),
-    }),
-  );
-  useEffect(() => list.arrive(recording.tags), [list, recording.tags]);
-  const stored = recording.tags.join('\n');
+  const change = (make: (tags: string[]) => string[]) =>
+    void keeper.change('tags', make).catch((error) => showSnack(errorMessageOr(error, t('couldNotSaveTags'))));
   // biome-ignore lint/correctness/useExhaustiveDependencies: another list may have brought a new tag into the library
   useEffect(() => {
     bridge()
       .listTags()
       .then(setKnown, () => setKnown([]));
-  }, [stored]);
+  }, [tags]);
 
   const accept = (tag: string) => {
     const name = tag.trim();
-    if (name && !hasTag(list.current(), name)) list.change([...list.current(), name]);
+    if (name) change((list) => (hasTag(list, name) ? list : [...list, name]));
     suggestions.drop(tag);
   };
   return (
@@ -215,11 +187,13 @@ function Tags({ recording, publish }: HeadProps) {
       <TagChips
         leading={<LocationBadge label={recording.location_label} />}
         tags={tags}
-        onRemove={(tag) => list.change(withoutTag(list.current(), tag))}
+        onRemove={(tag) => change((list) => withoutTag(list, tag))}
         onAddClick={() => setPicking(true)}
       />
       <TagSuggestions tags={suggestions.tags.filter((tag) => !hasTag(tags, tag))} onAccept={accept} />
-      {picking && <TagModal tags={tags} known={known} onClose={() => setPicking(false)} onChange={list.change} />}
+      {picking && (
+        <TagModal tags={tags} known={known} onClose={() => setPicking(false)} onChange={(list) => change(() => list)} />
+      )}
     </>
   );
 }

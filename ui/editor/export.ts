@@ -122,7 +122,6 @@ const FAILED = 'Could not export this recording.';
 
 type Order = {
   recording: RecordingView;
-  drawings: readonly Drawing[];
   t: Translate;
   onSaved: (view: RecordingView) => void;
 };
@@ -130,8 +129,6 @@ type Order = {
 /** One export at a time. It goes on while the user looks at other pages, so it belongs to none of them. */
 function createExportDesk() {
   let state = { recordingId: '', status: '', running: false };
-  /** How often each recording has been exported since the window opened. */
-  const counts = new Map<string, number>();
   /** Who looks on, each with the recording whose page it is. */
   const watchers = new Map<() => void, string>();
   const take = (change: Partial<typeof state>) => {
@@ -139,7 +136,7 @@ function createExportDesk() {
     for (const watcher of watchers.keys()) watcher();
   };
 
-  async function exportOne({ recording: { id, quality }, drawings, t, onSaved }: Order) {
+  async function exportOne({ recording: { id, quality, annotations: drawings }, t, onSaved }: Order) {
     const [{ userId }, url] = await Promise.all([bridge().accountStatus(), bridge().playbackUrl(id, 'video')]);
     const onTime = (seconds: number) => {
       const status = t('exportingAt', { time: formatClock(seconds * 1000) });
@@ -152,7 +149,6 @@ function createExportDesk() {
     if ((await bridge().accountStatus()).userId !== userId) return '';
     const view = await bridge().saveExport(id, video, video.type);
     if (!view) throw new Error(FAILED);
-    counts.set(id, (counts.get(id) ?? 0) + 1);
     onSaved(view);
     if (![...watchers.values()].includes(id)) showSnack(t('exportedBucket'));
     return t('exportedBucket');
@@ -171,7 +167,6 @@ function createExportDesk() {
       take({ status, running: false });
     },
     state: () => state,
-    countOf: (recordingId: string) => counts.get(recordingId) ?? 0,
     watch(watcher: () => void, recordingId: string) {
       watchers.set(watcher, recordingId);
       return () => {
@@ -193,6 +188,5 @@ export function useCaptureExport(recordingId: string) {
     start: desk.start,
     running: state.running,
     status: state.recordingId === recordingId ? state.status : '',
-    count: desk.countOf(recordingId),
   };
 }

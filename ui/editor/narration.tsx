@@ -5,6 +5,7 @@ import { errorMessageOr } from '../error-text';
 import { formatClock } from '../format';
 import { Button, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
+import { stopTracks } from '../recorder/media-tracks';
 import type { CapturePlayerState } from './player';
 import { playNarration } from './player-sync';
 
@@ -20,10 +21,6 @@ type Take = {
 
 const atMs = (video: HTMLVideoElement) => Math.round(video.currentTime * 1000);
 const byStart = (sections: NarrationSection[]) => sections.toSorted((a, b) => a.startMs - b.startMs);
-
-function stopTracks(stream: MediaStream) {
-  for (const track of stream.getTracks()) track.stop();
-}
 
 /** How long a clip is, in milliseconds. Clips of a media recorder often don't say. */
 export async function probeAudioDuration(clip: Blob, fallbackMs: number): Promise<number> {
@@ -50,7 +47,7 @@ function finishedClip({ recorder, pieces }: Take): Promise<Blob> {
 type Outside = { recordingId: string; player: CapturePlayerState; onStatus: (status: string) => void };
 
 /** The user's voice over a finished capture, in sections that each belong to a place in the video. */
-export function useNarration({ recordingId, player: { video }, onStatus }: Outside) {
+export function useNarration({ recordingId, player: { video, seek }, onStatus }: Outside) {
   const { t } = useLocale();
   const [sections, setSections] = useState<NarrationSection[]>([]);
   const [narrating, setNarrating] = useState(false);
@@ -82,10 +79,13 @@ export function useNarration({ recordingId, player: { video }, onStatus }: Outsi
     if (!video || take.current) return;
     take.current = 'opening';
     voice?.pause();
+    let microphone: MediaStream | undefined;
     try {
-      const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+      microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
       // Somebody who has left the page meanwhile doesn't expect to be heard.
       if (!take.current) return stopTracks(microphone);
+      // A video that has ended is played from its beginning.
+      if (video.ended) seek(0);
       const recorder = new MediaRecorder(microphone);
       const startedAt = performance.now();
       const opened: Take = { recorder, microphone, startMs: atMs(video), pieces: [], startedAt, silentMs: 0 };
@@ -97,6 +97,7 @@ export function useNarration({ recordingId, player: { video }, onStatus }: Outsi
       recorder.start();
     } catch (error) {
       take.current = null;
+      stopTracks(microphone);
       onStatus(errorMessageOr(error, t('couldNotUseMic')));
       return;
     }
@@ -160,13 +161,14 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
             Stop
           </Button>
         ) : (
-          <Button disabled={player.source.url === ''} onClick={start}>
+          <Button disabled={player.url === ''} onClick={start}>
             <Icon name="mic" />
             Record
           </Button>
         )}
       </div>
-      {sections.length ? (
+      {!sections.length && !narrating && <p className="quiet">{t('noNarration')}</p>}
+      {sections.length > 0 && (
         <ul className="narration">
           {sections.map((section) => (
             <li key={section.id}>
@@ -185,8 +187,6 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
             </li>
           ))}
         </ul>
-      ) : (
-        <p className="quiet">{t('noNarration')}</p>
       )}
     </div>
   );

@@ -67,12 +67,13 @@ export function peaksOf(samples: ArrayLike<number>, count: number): number[] {
   });
 }
 
-/** Reads and decodes a whole file; null when that isn't possible, or the file is too large for it. */
-export async function loadWaveformPeaks(url: string, count = 96): Promise<number[] | null> {
+/** Reads and decodes a whole file; null when that isn't possible, the file is too large for it, or nobody waits. */
+export async function loadWaveformPeaks(url: string, count = 96, waiting?: AbortSignal): Promise<number[] | null> {
   if (!url) return null;
   const leaving = new AbortController();
+  const signal = AbortSignal.any([leaving.signal, ...(waiting ? [waiting] : [])]);
   try {
-    const answer = await fetch(mediaSource(url), { signal: leaving.signal });
+    const answer = await fetch(mediaSource(url), { signal });
     if (!answer.ok || Number(answer.headers.get('Content-Length')) > LARGEST_FILE) return null;
     const bytes = await answer.arrayBuffer();
     const context = new AudioContext({ sampleRate: DECODED_RATE });

@@ -34,6 +34,7 @@ export default {
   pushedOne: 'عناصر الفهرس المُرسلة إلى السحابة: {count}.',
   pushedMany: 'عناصر الفهرس المُرسلة إلى السحابة: {count}.',
   nothingToPush: 'لا جديد لإرساله. عناصر الفهرس الحالية موجودة في السحابة.',
+  pageFailed: 'تعذّر عرض هذه الصفحة.',
   couldNotPush: 'تعذّر إرسال عناصر الفهرس إلى السحابة.',
   couldNotDismiss: 'تعذّر إخفاء الإشعار.',
   couldNotStartMeetingRecording: 'تعذّر بدء تسجيل الاجتماع.',
@@ -424,7 +425,6 @@ export default {
   exporting: 'جارٍ التصدير…',
   showFor: 'مدة العرض',
   playbackSpeed: 'سرعة التشغيل',
-  recordingLocked: 'هذا التسجيل مقفل. سيُفتح عند فتح سلسلة مفاتيح حاسوبك.',
   customColor: 'لون مخصّص',
   markerTool: 'أداة التعليم',
   typeNote: 'اكتب ملاحظة',
@@ -441,6 +441,12 @@ export default {
   couldNotRemoveNarration: 'تعذّرت إزالة التعليق الصوتي.',
   exportedBucket: 'تم التصدير إلى حاوية التخزين.',
   exportingAt: 'جارٍ التصدير: {time}',
+  recordingMissing: 'ملف هذا التسجيل مفقود.',
+  recordingLocked: 'هذا التسجيل مقفل. سيُفتح عندما تُفتح سلسلة المفاتيح في جهازك.',
+  recordingDamaged: 'لا يمكن تشغيل هذا التسجيل. قد يكون ملفه تالفًا.',
+  couldNotLoadText: 'تعذّر تحميل هذا النص.',
+  deleteDrawings: 'هل تريد حذف كل الرسوم؟',
+  showPictureFrom: 'عرض الصورة من {host}',
 
   // Tags
   add: 'إضافة',

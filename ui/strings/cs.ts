@@ -34,6 +34,7 @@ export default {
   pushedOne: 'Do cloudu byla odeslána {count} položka.',
   pushedMany: 'Položky odeslané do cloudu: {count}.',
   nothingToPush: 'Není nic nového k odeslání. Stávající položky už v cloudu jsou.',
+  pageFailed: 'Tuto stránku se nepodařilo zobrazit.',
   couldNotPush: 'Položky se nepodařilo odeslat do cloudu.',
   couldNotDismiss: 'Oznámení se nepodařilo skrýt.',
   couldNotStartMeetingRecording: 'Nahrávání schůzky se nepodařilo spustit.',
@@ -435,7 +436,6 @@ export default {
   exporting: 'Exportuje se…',
   showFor: 'Zobrazit po dobu',
   playbackSpeed: 'Rychlost přehrávání',
-  recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',
   customColor: 'Vlastní barva',
   markerTool: 'Značka',
   typeNote: 'Napište poznámku',
@@ -452,6 +452,12 @@ export default {
   couldNotRemoveNarration: 'Tento mluvený komentář se nepodařilo odebrat.',
   exportedBucket: 'Exportováno do bucketu.',
   exportingAt: 'Exportuje se: {time}',
+  recordingMissing: 'Soubor této nahrávky chybí.',
+  recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',
+  recordingDamaged: 'Tuto nahrávku nelze přehrát. Její soubor může být poškozený.',
+  couldNotLoadText: 'Tento text se nepodařilo načíst.',
+  deleteDrawings: 'Smazat všechny kresby?',
+  showPictureFrom: 'Zobrazit obrázek z {host}',
 
   // Tags
   add: 'Přidat',

@@ -35,6 +35,7 @@ export default {
   pushedOne: '{count} Eintrag in die Cloud übertragen.',
   pushedMany: '{count} Einträge in die Cloud übertragen.',
   nothingToPush: 'Nichts Neues zu übertragen. Die vorhandenen Einträge sind bereits in der Cloud.',
+  pageFailed: 'Diese Seite konnte nicht angezeigt werden.',
   couldNotPush: 'Die Einträge konnten nicht in die Cloud übertragen werden.',
   couldNotDismiss: 'Der Hinweis konnte nicht ausgeblendet werden.',
   couldNotStartMeetingRecording: 'Die Meeting-Aufnahme konnte nicht gestartet werden.',
@@ -441,7 +442,6 @@ export default {
   exporting: 'Wird exportiert …',
   showFor: 'Anzeigedauer',
   playbackSpeed: 'Wiedergabegeschwindigkeit',
-  recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',
   customColor: 'Eigene Farbe',
   markerTool: 'Markierungswerkzeug',
   typeNote: 'Notiz eingeben',
@@ -459,6 +459,12 @@ export default {
   couldNotRemoveNarration: 'Der Sprachkommentar konnte nicht entfernt werden.',
   exportedBucket: 'In den Bucket exportiert.',
   exportingAt: 'Export: {time}',
+  recordingMissing: 'Die Datei dieser Aufnahme fehlt.',
+  recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',
+  recordingDamaged: 'Diese Aufnahme lässt sich nicht abspielen. Vielleicht ist ihre Datei beschädigt.',
+  couldNotLoadText: 'Dieser Text konnte nicht geladen werden.',
+  deleteDrawings: 'Alle Zeichnungen löschen?',
+  showPictureFrom: 'Bild von {host} zeigen',
 
   // Tags
   add: 'Hinzufügen',

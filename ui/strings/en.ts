@@ -58,6 +58,7 @@ export const en = {
   pushedOne: 'Pushed {count} record to the cloud.',
   pushedMany: 'Pushed {count} records to the cloud.',
   nothingToPush: 'Nothing new to push. Existing records are already in the cloud.',
+  pageFailed: 'This page could not be shown.',
   couldNotPush: 'Could not push records to the cloud.',
   couldNotDismiss: 'Could not dismiss the notice.',
   couldNotStartMeetingRecording: 'Could not start meeting recording.',
@@ -459,7 +460,6 @@ export const en = {
   // Followed by a choice of seconds.
   showFor: 'Show for',
   playbackSpeed: 'Playback speed',
-  recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",
   customColor: 'Custom color',
   markerTool: 'Marker tool',
   typeNote: 'Type a note',
@@ -476,6 +476,12 @@ export const en = {
   couldNotRemoveNarration: 'Could not remove that narration.',
   exportedBucket: 'Exported to the bucket.',
   exportingAt: 'Exporting {time}',
+  recordingMissing: 'The file of this recording is missing.',
+  recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",
+  recordingDamaged: 'This recording cannot be played. Its file may be damaged.',
+  couldNotLoadText: 'This text could not be loaded.',
+  deleteDrawings: 'Delete all drawings?',
+  showPictureFrom: 'Show the picture from {host}',
 
   // Tags
   add: 'Add',

@@ -35,6 +35,7 @@ export default {
   pushedOne: '{count} registro enviado a la nube.',
   pushedMany: '{count} registros enviados a la nube.',
   nothingToPush: 'No hay nada nuevo que enviar. Los registros existentes ya están en la nube.',
+  pageFailed: 'No se pudo mostrar esta página.',
   couldNotPush: 'No se han podido enviar los registros a la nube.',
   couldNotDismiss: 'No se ha podido descartar el aviso.',
   couldNotStartMeetingRecording: 'No se ha podido iniciar la grabación de la reunión.',
@@ -438,7 +439,6 @@ export default {
   exporting: 'Exportando…',
   showFor: 'Mostrar durante',
   playbackSpeed: 'Velocidad de reproducción',
-  recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando esté abierto el llavero de tu ordenador.',
   customColor: 'Color personalizado',
   markerTool: 'Herramienta de marcado',
   typeNote: 'Escribe una nota',
@@ -455,6 +455,12 @@ export default {
   couldNotRemoveNarration: 'No se ha podido quitar la narración.',
   exportedBucket: 'Exportado al bucket.',
   exportingAt: 'Exportando: {time}',
+  recordingMissing: 'Falta el archivo de esta grabación.',
+  recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando el llavero de tu equipo esté abierto.',
+  recordingDamaged: 'Esta grabación no se puede reproducir. Puede que su archivo esté dañado.',
+  couldNotLoadText: 'No se pudo cargar este texto.',
+  deleteDrawings: '¿Eliminar todos los dibujos?',
+  showPictureFrom: 'Mostrar la imagen de {host}',
 
   // Tags
   add: 'Añadir',

@@ -35,6 +35,7 @@ export default {
   pushedOne: '{count} fiche envoyée vers le cloud.',
   pushedMany: '{count} fiches envoyées vers le cloud.',
   nothingToPush: 'Rien de nouveau à envoyer. Les fiches existantes sont déjà dans le cloud.',
+  pageFailed: 'Impossible d’afficher cette page.',
   couldNotPush: 'Impossible d’envoyer les fiches vers le cloud.',
   couldNotDismiss: 'Impossible de masquer ce message.',
   couldNotStartMeetingRecording: 'Impossible de démarrer l’enregistrement de la réunion.',
@@ -443,8 +444,6 @@ export default {
   exporting: 'Exportation…',
   showFor: 'Afficher pendant',
   playbackSpeed: 'Vitesse de lecture',
-  recordingLocked:
-    'Cet enregistrement est verrouillé. Il s’ouvrira dès que le trousseau de votre ordinateur sera ouvert.',
   customColor: 'Couleur personnalisée',
   markerTool: 'Outil d’annotation',
   typeNote: 'Saisissez une note',
@@ -462,6 +461,13 @@ export default {
   couldNotRemoveNarration: 'Impossible de retirer ce commentaire audio.',
   exportedBucket: 'Exporté dans le bucket.',
   exportingAt: 'Exportation : {time}',
+  recordingMissing: 'Le fichier de cet enregistrement est introuvable.',
+  recordingLocked:
+    'Cet enregistrement est verrouillé. Il s’ouvrira dès que le trousseau de votre ordinateur sera ouvert.',
+  recordingDamaged: 'Impossible de lire cet enregistrement. Son fichier est peut-être endommagé.',
+  couldNotLoadText: 'Impossible de charger ce texte.',
+  deleteDrawings: 'Supprimer tous les dessins ?',
+  showPictureFrom: 'Afficher l’image de {host}',
 
   // Tags
   add: 'Ajouter',

@@ -35,6 +35,7 @@ export default {
   pushedOne: '{count} voce inviata al cloud.',
   pushedMany: '{count} voci inviate al cloud.',
   nothingToPush: 'Niente di nuovo da inviare. Le voci esistenti sono già nel cloud.',
+  pageFailed: 'Impossibile mostrare questa pagina.',
   couldNotPush: 'Impossibile inviare le voci al cloud.',
   couldNotDismiss: 'Impossibile nascondere l’avviso.',
   couldNotStartMeetingRecording: 'Impossibile avviare la registrazione della riunione.',
@@ -442,7 +443,6 @@ export default {
   exporting: 'Esportazione…',
   showFor: 'Mostra per',
   playbackSpeed: 'Velocità di riproduzione',
-  recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',
   customColor: 'Colore personalizzato',
   markerTool: 'Strumento di annotazione',
   typeNote: 'Scrivi una nota',
@@ -460,6 +460,12 @@ export default {
   couldNotRemoveNarration: 'Impossibile rimuovere il commento vocale.',
   exportedBucket: 'Esportato nel bucket.',
   exportingAt: 'Esportazione: {time}',
+  recordingMissing: 'Il file di questa registrazione non si trova.',
+  recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',
+  recordingDamaged: 'Impossibile riprodurre questa registrazione. Il file potrebbe essere danneggiato.',
+  couldNotLoadText: 'Impossibile caricare questo testo.',
+  deleteDrawings: 'Eliminare tutti i disegni?',
+  showPictureFrom: 'Mostra l’immagine da {host}',
 
   // Tags
   add: 'Aggiungi',

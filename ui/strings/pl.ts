@@ -35,6 +35,7 @@ export default {
   pushedOne: 'Wysłano do chmury {count} wpis.',
   pushedMany: 'Wpisy wysłane do chmury: {count}.',
   nothingToPush: 'Nie ma nic nowego do wysłania. Istniejące wpisy są już w chmurze.',
+  pageFailed: 'Nie udało się pokazać tej strony.',
   couldNotPush: 'Nie udało się wysłać wpisów do chmury.',
   couldNotDismiss: 'Nie udało się ukryć powiadomienia.',
   couldNotStartMeetingRecording: 'Nie udało się rozpocząć nagrywania spotkania.',
@@ -437,7 +438,6 @@ export default {
   exporting: 'Eksportowanie…',
   showFor: 'Pokazuj przez',
   playbackSpeed: 'Szybkość odtwarzania',
-  recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy baza kluczy komputera będzie otwarta.',
   customColor: 'Własny kolor',
   markerTool: 'Znacznik',
   typeNote: 'Wpisz notatkę',
@@ -454,6 +454,12 @@ export default {
   couldNotRemoveNarration: 'Nie udało się usunąć tej narracji.',
   exportedBucket: 'Wyeksportowano do bucketu.',
   exportingAt: 'Eksportowanie: {time}',
+  recordingMissing: 'Brakuje pliku tego nagrania.',
+  recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy pęk kluczy komputera będzie otwarty.',
+  recordingDamaged: 'Nie można odtworzyć tego nagrania. Jego plik może być uszkodzony.',
+  couldNotLoadText: 'Nie udało się wczytać tego tekstu.',
+  deleteDrawings: 'Usunąć wszystkie rysunki?',
+  showPictureFrom: 'Pokaż obraz z {host}',
 
   // Tags
   add: 'Dodaj',

@@ -35,6 +35,7 @@ export default {
   pushedOne: 'В облако отправлена {count} карточка.',
   pushedMany: 'Карточек отправлено в облако: {count}.',
   nothingToPush: 'Отправлять нечего. Все имеющиеся карточки уже в облаке.',
+  pageFailed: 'Не удалось показать эту страницу.',
   couldNotPush: 'Не удалось отправить карточки в облако.',
   couldNotDismiss: 'Не удалось скрыть уведомление.',
   couldNotStartMeetingRecording: 'Не удалось начать запись встречи.',
@@ -437,7 +438,6 @@ export default {
   exporting: 'Экспорт…',
   showFor: 'Показывать в течение',
   playbackSpeed: 'Скорость воспроизведения',
-  recordingLocked: 'Эта запись заблокирована. Она откроется, когда будет открыта связка ключей компьютера.',
   customColor: 'Свой цвет',
   markerTool: 'Маркер',
   typeNote: 'Введите заметку',
@@ -454,6 +454,12 @@ export default {
   couldNotRemoveNarration: 'Не удалось убрать эту озвучку.',
   exportedBucket: 'Экспортировано в бакет.',
   exportingAt: 'Экспорт: {time}',
+  recordingMissing: 'Файл этой записи отсутствует.',
+  recordingLocked: 'Эта запись заблокирована. Она откроется, когда будет открыто хранилище ключей компьютера.',
+  recordingDamaged: 'Эту запись нельзя воспроизвести. Возможно, её файл повреждён.',
+  couldNotLoadText: 'Не удалось загрузить этот текст.',
+  deleteDrawings: 'Удалить все рисунки?',
+  showPictureFrom: 'Показать изображение с {host}',
 
   // Tags
   add: 'Добавить',

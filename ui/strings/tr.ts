@@ -34,6 +34,7 @@ export default {
   pushedOne: '{count} katalog girdisi buluta gönderildi.',
   pushedMany: '{count} katalog girdisi buluta gönderildi.',
   nothingToPush: 'Gönderilecek yeni bir şey yok. Mevcut katalog girdileri zaten bulutta.',
+  pageFailed: 'Bu sayfa gösterilemedi.',
   couldNotPush: 'Katalog girdileri buluta gönderilemedi.',
   couldNotDismiss: 'Bildirim kapatılamadı.',
   couldNotStartMeetingRecording: 'Toplantı kaydı başlatılamadı.',
@@ -433,7 +434,6 @@ export default {
   exporting: 'Dışa aktarılıyor…',
   showFor: 'Gösterme süresi',
   playbackSpeed: 'Oynatma hızı',
-  recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',
   customColor: 'Özel renk',
   markerTool: 'İşaretleme aracı',
   typeNote: 'Not yazın',
@@ -450,6 +450,12 @@ export default {
   couldNotRemoveNarration: 'Seslendirme kaldırılamadı.',
   exportedBucket: 'Bulut deposuna aktarıldı.',
   exportingAt: 'Dışa aktarılıyor: {time}',
+  recordingMissing: 'Bu kaydın dosyası bulunamadı.',
+  recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',
+  recordingDamaged: 'Bu kayıt oynatılamıyor. Dosyası hasarlı olabilir.',
+  couldNotLoadText: 'Bu metin yüklenemedi.',
+  deleteDrawings: 'Tüm çizimler silinsin mi?',
+  showPictureFrom: '{host} adresindeki resmi göster',
 
   // Tags
   add: 'Ekle',

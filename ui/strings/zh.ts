@@ -34,6 +34,7 @@ export default {
   pushedOne: '已将 {count} 个条目推送到云端。',
   pushedMany: '已将 {count} 个条目推送到云端。',
   nothingToPush: '没有需要推送的新内容。现有条目都已在云端。',
+  pageFailed: '无法显示此页面。',
   couldNotPush: '无法将条目推送到云端。',
   couldNotDismiss: '无法关闭这条提示。',
   couldNotStartMeetingRecording: '无法开始录制会议。',
@@ -407,7 +408,6 @@ export default {
   exporting: '正在导出…',
   showFor: '显示时长',
   playbackSpeed: '播放速度',
-  recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可播放。',
   customColor: '自定义颜色',
   markerTool: '标记工具',
   typeNote: '输入笔记',
@@ -424,6 +424,12 @@ export default {
   couldNotRemoveNarration: '无法移除这段旁白。',
   exportedBucket: '已导出到存储桶。',
   exportingAt: '正在导出 {time}',
+  recordingMissing: '找不到此录制内容的文件。',
+  recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可查看。',
+  recordingDamaged: '无法播放此录制内容。文件可能已损坏。',
+  couldNotLoadText: '无法加载此文本。',
+  deleteDrawings: '删除所有绘图？',
+  showPictureFrom: '显示来自 {host} 的图片',
 
   // Tags
   add: '添加',

@@ -1,0 +1,101 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { createNotesTurns } from '../../ai/notes-turns';
+import type { MurriBridge } from '../../app/operations';
+import type { RecordingView } from '../../library/recording-view';
+import { bridge } from '../bridge';
+import { createRecordKeeper, type RecordKeeper } from '../record-keeper';
+
+/** A recording with its texts, each null until it has been read. */
+export type OpenRecording = RecordingView & {
+  transcript: string | null;
+  notes: string | null;
+  /** A text that is not there now could not be read. */
+  textsWereRead: boolean;
+};
+
+const inTurn = createNotesTurns();
+
+type Outside = { murri: MurriBridge; onChange: (view: RecordingView) => void };
+
+/** The open recording, as its page shows and changes it. */
+export function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
+  const { id } = first;
+  let told = first;
+
+  /** Without a sentence of its own, so that the screen tells in its words what could not be saved. */
+  const viewOf = async (saving: Promise<RecordingView | null>) => {
+    const view = await saving;
+    if (!view) throw new Error();
+    return view;
+  };
+  const keeper: RecordKeeper<OpenRecording> = createRecordKeeper<OpenRecording>(
+    {
+      ...first,
+      transcript: first.has_transcript ? null : '',
+      notes: first.has_ai_notes ? null : '',
+      textsWereRead: false,
+    },
+    {
+      parts: {
+        title: { save: (title) => viewOf(murri.updateRecording(id, { title })) },
+        tags: { save: (tags) => viewOf(murri.updateRecording(id, { tags })) },
+        annotations: {
+          async save(annotations) {
+            await murri.saveAnnotations(id, annotations);
+            return {};
+          },
+        },
+        transcript: {
+          read: () => murri.loadTranscript(id),
+          save: (transcript) => viewOf(murri.saveTranscript(id, transcript ?? '')),
+        },
+        notes: {
+          read: () => murri.loadAiNotes(id),
+          save: (notes) => viewOf(murri.saveAiNotes(id, notes ?? '')),
+        },
+      },
+      async readAll() {
+        const view: Partial<RecordingView> = await murri.getRecording(id).catch(() => ({}));
+        const { has_transcript, has_ai_notes } = { ...keeper.shown(), ...view };
+        const [transcript, notes] = await Promise.allSettled([
+          has_transcript ? murri.loadTranscript(id) : '',
+          has_ai_notes ? murri.loadAiNotes(id) : '',
+        ]);
+        return {
+          ...view,
+          // What could not be read stays as it was known.
+          ...(transcript.status === 'fulfilled' && { transcript: transcript.value }),
+          ...(notes.status === 'fulfilled' && { notes: notes.value }),
+          textsWereRead: true,
+        };
+      },
+      inTurn: (work) => inTurn(id, work),
+      onStored({ transcript, notes, textsWereRead, ...view }) {
+        told = view;
+        onChange(view);
+      },
+    },
+  );
+
+  return {
+    ...keeper,
+    /** A view from outside the page. It says by what it lacks that nobody writes the recording down any more. */
+    arrive(view: RecordingView) {
+      if (view !== told) void keeper.arrive({ transcribe_pending: undefined, transcribe_error: undefined, ...view });
+    },
+  };
+}
+
+export type RecordingKeeper = ReturnType<typeof keepRecording>;
+
+export function useOpenRecording(recording: RecordingView, onChange: (view: RecordingView) => void) {
+  const latest = useRef(onChange);
+  latest.current = onChange;
+  const [keeper] = useState(() =>
+    keepRecording(recording, { murri: bridge(), onChange: (view) => latest.current(view) }),
+  );
+  // What a list tells of a recording can be older than its last change.
+  useEffect(() => void keeper.refresh(), [keeper]);
+  useEffect(() => keeper.arrive(recording), [keeper, recording]);
+  return [useSyncExternalStore(keeper.watch, keeper.shown), keeper] as const;
+}

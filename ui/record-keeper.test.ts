@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { oneAfterAnother } from '../core/one-after-another';
+import { createRecordKeeper } from './record-keeper';
+
+type Film = { title: string; strokes: string[]; notes: string };
+
+/** A main process with one record; saves wait until they are let through, or refused. */
+function openStore() {
+  const stored: Film = { title: 'Tour', strokes: [], notes: 'start' };
+  const saves: { value: unknown; answer: (works?: boolean) => Promise<void> }[] = [];
+  const inTurn = oneAfterAnother();
+  const rest = () => new Promise((later) => setTimeout(later));
+  const save =
+    <Part extends keyof Film>(part: Part) =>
+    (value: Film[Part]) =>
+      new Promise<Partial<Film>>((saved, refused) => {
+        const answer = async (works = true) => {
+          if (works) stored[part] = value;
+          if (works) saved({});
+          else refused(new Error('The disk is full.'));
+          await rest();
+        };
+        saves.push({ value, answer });
+      });
+  const openPage = (first: Film = { ...stored }) => {
+    const told: Film[] = [];
+    const keeper = createRecordKeeper<Film>(first, {
+      parts: {
+        strokes: { save: save('strokes') },
+        notes: { read: async () => stored.notes, save: save('notes') },
+      },
+      readAll: async () => ({ ...stored }),
+      inTurn,
+      onStored: (film) => told.push(film),
+    });
+    const draw = (stroke: string) => keeper.change('strokes', (strokes) => [...strokes, stroke]);
+    return { keeper, draw, told };
+  };
+  return { stored, saves, openPage, rest };
+}
+
+test('quick changes build on each other, and only what could not be saved is gone again', async () => {
+  const { saves, openPage, rest } = openStore();
+  const { keeper, draw, told } = openPage();
+  const first = draw('a');
+  await rest();
+  const others = [draw('b'), draw('c')];
+  expect(keeper.shown().strokes).toEqual(['a', 'b', 'c']);
+  await saves[0]?.answer(false); // the next save takes the stroke along
+  expect(keeper.shown().strokes).toEqual(['a', 'b', 'c']);
+  await saves[1]?.answer();
+  await Promise.all([first, ...others]);
+  expect(saves.map(({ value }) => value)).toEqual([['a'], ['a', 'b', 'c']]);
+  expect(told).toMatchObject([{ strokes: ['a', 'b', 'c'] }]);
+
+  const lost = expect(draw('d')).rejects.toThrow('The disk is full.');
+  await rest();
+  await saves[2]?.answer(false);
+  await lost;
+  expect(keeper.shown().strokes).toEqual(['a', 'b', 'c']);
+});
+
+test('a change of a text is made to what others have written meanwhile', async () => {
+  const { stored, saves, openPage, rest } = openStore();
+  const { keeper } = openPage();
+  stored.notes = 'start and a summary';
+  void keeper.change('notes', (notes) => `${notes}, noted`);
+  expect(keeper.shown().notes).toBe('start, noted');
+  await rest();
+  await saves[0]?.answer();
+  expect(keeper.shown().notes).toBe('start and a summary, noted');
+});
+
+test('news that were read before a change do not take it away', async () => {
+  const { stored, saves, openPage, rest } = openStore();
+  const { keeper, draw } = openPage();
+  const readEarly = { ...stored, title: 'A tour' };
+  void draw('a');
+  await rest();
+  await saves[0]?.answer();
+  stored.title = readEarly.title;
+  const reading = keeper.arrive(readEarly);
+  expect(keeper.shown()).toMatchObject({ title: 'A tour', strokes: ['a'] });
+  await reading;
+  expect(keeper.shown()).toMatchObject({ title: 'A tour', strokes: ['a'] });
+});
+
+test('a page that is opened while the one before still saves goes on from there', async () => {
+  const { stored, saves, openPage, rest } = openStore();
+  const listed = { ...stored };
+  void openPage().draw('a');
+  await rest();
+  const { keeper, draw } = openPage(listed);
+  const opening = keeper.refresh();
+  void draw('b');
+  expect(keeper.shown().strokes).toEqual(['b']);
+  await saves[0]?.answer();
+  await opening;
+  await rest();
+  await saves[1]?.answer();
+  expect(stored.strokes).toEqual(['a', 'b']);
+  expect(keeper.shown().strokes).toEqual(['a', 'b']);
+});
