@@ -48,10 +48,13 @@ test('every module of the main process is loaded, and nothing else', async () =>
   ).toEqual([[[0]], 'TAVLO_SMOKE_OK 3 modules shell=7 platform=linux\n']);
 });
 
-test('all modules that fail are told, by name', async () => {
-  const [exits, text] = await checkBuild({ 'ai/z.js': 'throw "odd"', 'core/b.js': forbidden, 'core/c.js': '' });
+test('all modules that fail are told, by name, and packages that are missing', async () => {
+  const needs = JSON.stringify({ dependencies: { 'better-sqlite3': '*', 'left-out': '*' } });
+  const modules = { 'ai/z.js': 'throw "odd"', 'core/b.js': forbidden, 'core/c.js': '', 'package.json': needs };
+  const [exits, text] = await checkBuild(modules);
   expect(exits).toEqual([[1]]);
-  expect(text).toMatch(/^TAVLO_SMOKE_FAIL 2 module\(s\)\nb\.js: Error: must not be loaded\n.*\nz\.js: odd\n$/s);
+  expect(text).toMatch(/^TAVLO_SMOKE_FAIL 3 module\(s\)\nb\.js: Error: must not be loaded\n/);
+  expect(text).toMatch(/\nleft-out: .*\nz\.js: odd\n$/s);
 });
 
 test('a shell that never gets ready fails the check', async () => {

@@ -1,11 +1,11 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { moduleFolder } from '../core/folders';
 
 /**
- * A build can check itself instead of starting: every module of the main process is loaded once. That finds a missing
- * file or package without a window, the network or anybody's data.
+ * A build can check itself instead of starting: every module of the main process and every package that they need is
+ * loaded once. That finds what is missing without a window, the network or anybody's data.
  */
 
 const READY_LIMIT_MS = 60_000;
@@ -42,15 +42,35 @@ export function mainProcessModules(folder: string): string[] {
 
 export async function loadAll(folder: string, load: Load): Promise<Loaded> {
   const files = mainProcessModules(folder);
+  const failures = await failuresOf(files, (file) => load(join(folder, file)));
+  return { loaded: files.length - failures.length, failures };
+}
+
+async function failuresOf(names: string[], load: Load): Promise<Loaded['failures']> {
   const failures: Loaded['failures'] = [];
-  for (const file of files) {
+  for (const file of names) {
     try {
-      await load(join(folder, file));
+      await load(file);
     } catch (error) {
       failures.push({ file, error: (error instanceof Error && error.stack) || String(error) });
     }
   }
-  return { loaded: files.length - failures.length, failures };
+  return failures;
+}
+
+/** Many packages are loaded only when they are needed, so the modules do not miss them. */
+function neededPackages(folder: string): string[] {
+  const file = join(folder, 'package.json');
+  return existsSync(file) ? Object.keys(JSON.parse(readFileSync(file, 'utf8')).dependencies ?? {}) : [];
+}
+
+async function loadPackage(name: string, folder: string) {
+  // A build that lies in a checkout would find what it lacks there.
+  const own = join(folder, '..', 'node_modules');
+  if (existsSync(own) && !existsSync(join(own, name))) throw new Error('This package is not in the build.');
+  const { default: content } = await import(name);
+  // Its compiled part is looked at with the first database, and may have been made for another version of Node.
+  if (name === 'better-sqlite3') new content(':memory:').close();
 }
 
 /** Settles once the text is out: the program exits right after it. */
@@ -93,6 +113,7 @@ export async function run(shell: Shell, { folder = moduleFolder, load = loadModu
     loaded += result.loaded;
     failures.push(...result.failures);
   }
+  failures.push(...(await failuresOf(neededPackages(folder), (name) => loadPackage(name, folder))));
   if (failures.length === 0) {
     const { name, version, platform } = shell;
     return end(0, `TAVLO_SMOKE_OK ${loaded} modules ${name}=${version} platform=${platform}`);
