@@ -10,14 +10,17 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { workingFolder, writeWorkingFile } from './working-folder';
 
 let shared: string;
 beforeEach(() => {
   shared = mkdtempSync(join(tmpdir(), 'tavlo-working-'));
 });
-afterEach(() => rmSync(shared, { recursive: true, force: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(shared, { recursive: true, force: true });
+});
 
 test('an open folder of ours is closed to others and its content stays', () => {
   mkdirSync(join(shared, 'tavlo'));
@@ -26,6 +29,14 @@ test('an open folder of ours is closed to others and its content stays', () => {
   expect(workingFolder(shared)).toBe(join(shared, 'tavlo'));
   expect(lstatSync(join(shared, 'tavlo')).mode & 0o777).toBe(0o700);
   expect(readFileSync(join(shared, 'tavlo', 'rec-1'), 'utf8')).toBe('capture in progress');
+});
+
+test('names that somebody else has taken keep nobody from working', () => {
+  vi.stubEnv('XDG_CACHE_HOME', join(shared, 'home', '.cache'));
+  for (const name of ['tavlo', `tavlo-${process.getuid?.()}`]) writeFileSync(join(shared, name), '');
+  const folder = workingFolder(shared);
+  expect(folder).toContain(join(shared, 'home', '.cache', 'tavlo-'));
+  expect(workingFolder(shared)).toBe(folder);
 });
 
 test('a link planted under our name is not followed, as folder or as file', () => {

@@ -1,20 +1,24 @@
 import { randomUUID } from 'node:crypto';
 import { chmodSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
-import { tmpdir, userInfo } from 'node:os';
+import { homedir, tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { userError } from './user-error';
 
 /**
  * The folder for working files of the main process: `tavlo` in the system's temporary folder, which every user of the
- * machine can write to. If somebody else already holds that name, ours carries the user's id. Never empty the folder:
- * captures in progress lie there.
+ * machine can write to. If somebody else already holds that name, ours carries the user's id; if they hold that one too,
+ * it lies in the user's home, where nobody else can make folders. Never empty it: captures in progress lie there.
  */
 export function workingFolder(temporaryFolder = tmpdir()): string {
   const shared = join(temporaryFolder, 'tavlo');
   if (isOurs(shared)) return shared;
   const own = join(temporaryFolder, `tavlo-${process.getuid?.() ?? userInfo().username}`);
   if (isOurs(own)) return own;
+  const caches = process.env.XDG_CACHE_HOME || join(homedir(), '.cache');
+  mkdirSync(caches, { recursive: true, mode: 0o700 });
+  const atHome = join(caches, `tavlo${temporaryFolder.replaceAll(/[^\w]+/g, '-')}`);
+  if (isOurs(atHome)) return atHome;
   throw userError('WORKING_FOLDER_UNSAFE', `Tavlo cannot use the temporary folder ${own}: it belongs to another user.`);
 }
 
