@@ -28,14 +28,15 @@ export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
         // A database that does not answer must not become the one that the next start depends on.
         await dependents.testCatalogue(next.postgresUrl);
       }
-      const saved = settings.saveSettings(given);
+      const { secretStorageError } = settings.saveSettings(given);
       if (switchesCatalogue) await dependents.reconnectCatalogue();
       dependents.startCrashReports();
       dependents.publishAppConnections();
       if ('receiveFromPhone' in given) await dependents.applyPhoneReceiver(settings.current().receiveFromPhone);
       await dependents.applyGlobalHotkeys();
       dependents.refreshTrayMenu();
-      return saved;
+      // As they are by now: another change may have been saved while the database was opened.
+      return { ...settings.publicSettings(), ...(secretStorageError && { secretStorageError }) };
     },
 
     pickLocalBucket: async (caller) => {
