@@ -38,6 +38,8 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
   const { platform, shortcuts, state, recorder, showMainWindow, log = console.info } = parts;
   const registry = createRegistry();
   const controller = createCaptureHotkeyController();
+  /** Shortcuts are registered anew several times in a recording, and nobody wants to read of a clash each time. */
+  const announced = new Set<string>();
   let lastStatus: HotkeyStatus = { registered: {}, failed: {}, resolved: {} };
 
   const isMediaRecording = () => state.recorderPhase === 'recording' || state.recordingPaused;
@@ -83,9 +85,11 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
 
   /** Tells the user which shortcut another program holds. */
   function notifyHotkeyClash({ failed }: HotkeyStatus) {
-    const action = ACTIONS.find((name) => failed[name]?.reason === 'in-use');
-    if (!action) return;
-    const chord = displayAccelerator(failed[action]?.accelerator, platform);
+    const clashes = ACTIONS.flatMap((name) => (failed[name]?.reason === 'in-use' ? [failed[name].accelerator] : []));
+    const accelerator = clashes.find((one) => !announced.has(one));
+    if (!accelerator) return;
+    announced.add(accelerator);
+    const chord = displayAccelerator(accelerator, platform);
     try {
       const body = `Could not register ${chord}: in use by another app.`;
       parts.notifications.show({ title: 'Tavlo', body, iconPath: notificationIconPath() });

@@ -42,6 +42,10 @@ export function HotkeysCard({ settings, onSave, actions = ACTIONS }: HotkeysCard
     setRefusals({ ...refusals, [action]: refusal });
     if (!refusal) onSave(candidate);
   };
+  const reset = () => {
+    setRefusals({});
+    onSave(defaultStored);
+  };
   useKeyRecording(recording, choose, () => setRecording(null));
 
   return (
@@ -81,7 +85,7 @@ export function HotkeysCard({ settings, onSave, actions = ACTIONS }: HotkeysCard
         })}
       </div>
       <div className="row">
-        <Button variant="ghost" onClick={() => onSave(defaultStored)}>
+        <Button variant="ghost" onClick={reset}>
           {t('hotkeyReset')}
         </Button>
       </div>
