@@ -73,11 +73,13 @@ test('a second launch during a hidden start shows the one window, once there is 
 test.each([
   [true, 'hidden'],
   [false, 'minimized'],
-])('with a tray icon in sight: %s, closing leaves the window %s for good', (tray, left) => {
-  const { windows, createMainWindow } = start({ tray });
-  createMainWindow();
-  windows[0]?.drawn();
-  expect(windows[0]?.clickClose()).toBe(false);
-  vi.runAllTimers();
-  expect(windows[0]?.seen()).toBe(left);
+])('with a tray icon in sight: %s, closing and a hidden start leave the window %s for good', (tray, left) => {
+  for (const hidden of [false, true]) {
+    const { windows, createMainWindow } = start({ tray, hidden });
+    createMainWindow();
+    windows[0]?.drawn();
+    if (!hidden) expect(windows[0]?.clickClose()).toBe(false);
+    vi.runAllTimers();
+    expect(windows[0]?.seen()).toBe(left);
+  }
 });

@@ -1,9 +1,11 @@
-import type { PlatformName, Windows } from '../platform';
+import type { PlatformName, PlatformWindow, Windows } from '../platform';
 import type { AppState } from './app-state';
 import type { Bridge } from './bridge';
 
 /** A page that is slow to draw must not look like a program that did not start. */
 const REVEAL_AT_LATEST_MS = 2500;
+/** After a login the panel with the tray icons may come later than we do. */
+const TRAY_COMES_WITHIN_MS = 20_000;
 
 export type MainWindowParts = {
   platform: PlatformName;
@@ -41,6 +43,13 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     if (state.recordingLive) parts.resendLiveTranscript?.();
   }
 
+  /** Hidden without a tray icon, the window could only be reached by starting the program once more. */
+  function keepInReach(window: PlatformWindow) {
+    if (window.isDestroyed() || window.isVisible() || parts.trayIsShown()) return;
+    window.show({ focus: false });
+    window.minimize();
+  }
+
   function createMainWindow() {
     const window = windows.open({
       page: '/?view=main',
@@ -58,7 +67,10 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     let isSettled = state.suppressInitialShow && !wantedAtStart;
     state.suppressInitialShow = false;
     isStarting = false;
-    if (isSettled) settle();
+    if (isSettled) {
+      settle();
+      setTimeout(keepInReach, TRAY_COMES_WITHIN_MS, window).unref();
+    }
     const reveal = () => {
       if (isSettled || window.isDestroyed()) return;
       // Once only, or a window that the user has closed at once would come back.
