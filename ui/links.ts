@@ -1,11 +1,11 @@
-import { siteUrl } from '../resources/public-config.json';
+import { DEFAULT_SITE as BUILT_IN_SITE } from '../core/default-site';
 
 /** Values of the build, each with what holds when it is not set. */
 const build = (import.meta.env ?? {}) as Record<string, string | undefined>;
 const value = (name: string, otherwise: string) => build[name]?.trim() || otherwise;
 
 /** The maker's website, without a slash at its end. */
-export const DEFAULT_SITE = value('SITE_URL', siteUrl).replace(/\/+$/, '');
+export const DEFAULT_SITE = value('SITE_URL', BUILT_IN_SITE).replace(/\/+$/, '');
 
 /** Where short referral links lead. */
 export const REFERRAL_HOST = value('REFERRAL_HOST', 'tavlo.example');
