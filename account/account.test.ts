@@ -278,6 +278,17 @@ test('a recheck reports real changes only, and again when nobody could act on on
   expect(onStatus).toHaveBeenCalledTimes(2);
 });
 
+test('what the assistant connector answers is made fit for a page to draw', async () => {
+  await start();
+  await services.addPerson(person('ann'));
+  const { account } = open();
+  await account.signInWithPassword('ann@tavlo.test', PASSWORD);
+  const clients = [{ id: 'a', name: { first: 'Claude' } }, null, { name: 'without an id' }];
+  services.disturb({ path: '/me/mcp', status: 200, answer: { enabled: true, clients, audit: 'none' } });
+  const fit = { enabled: true, scope: 'cloud', clients: [{ id: 'a', name: '' }], audit: [] };
+  expect(await account.mcpCloudStatus()).toEqual(fit);
+});
+
 test('a shared file travels whole, from disk to the watch page', async () => {
   await start();
   await services.addPerson(person('ann'));

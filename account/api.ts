@@ -28,8 +28,8 @@ export type Referral = { code?: string; link?: string; friendsJoined?: number; f
 export type AssistantConnector = {
   enabled: boolean;
   scope: 'cloud' | 'device';
-  clients?: { id: string; name: string }[];
-  audit?: { at: string; action: string }[];
+  clients: { id: string; name: string }[];
+  audit: { at: string; action: string }[];
 };
 export type AssistantConnectorPatch = { enabled?: boolean; scope?: 'cloud' | 'device'; deviceLinked?: boolean };
 
@@ -169,9 +169,9 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
       return { referrals: false };
     },
 
-    mcpCloudStatus: () => adminFetch<AssistantConnector>('/me/mcp'),
-    mcpCloudPatch: (body: AssistantConnectorPatch) =>
-      adminFetch<AssistantConnector>('/me/mcp', { method: 'PATCH', body }),
+    mcpCloudStatus: async () => readConnector(await adminFetch('/me/mcp')),
+    mcpCloudPatch: async (body: AssistantConnectorPatch) =>
+      readConnector(await adminFetch('/me/mcp', { method: 'PATCH', body })),
     mcpCloudIssueToken: (name?: string) =>
       post<{ token?: string; error?: string }>('/me/mcp/tokens', { name: name || 'Assistant' }),
     mcpCloudRevoke: (id?: string) => post('/me/mcp/tokens/revoke', id ? { id } : {}),
@@ -253,6 +253,21 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
       });
       return `${base}/#${values}`;
     },
+  };
+}
+
+/** A page that draws this must never meet anything but texts. */
+function readConnector({ enabled, scope, clients, audit }: Record<string, unknown>): AssistantConnector {
+  const records = (value: unknown) =>
+    list<Record<string, unknown>>(value).filter((row) => typeof row === 'object' && row !== null);
+  return {
+    enabled: enabled === true,
+    scope: scope === 'device' ? 'device' : 'cloud',
+    clients: records(clients)
+      .map(({ id, name }) => ({ id: text(id), name: text(name) }))
+      // Taking back access without an id would take it from all.
+      .filter(({ id }) => id),
+    audit: records(audit).map(({ at, action }) => ({ at: text(at), action: text(action) })),
   };
 }
 

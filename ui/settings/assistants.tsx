@@ -14,7 +14,7 @@ export function BotConnectorCard() {
   const { t } = useLocale();
   const [connector, setConnector] = useState(OFF);
   const drawn = useRef(true);
-  const { enabled = false, scope, clients = [], audit = [] } = connector;
+  const { enabled, scope, clients, audit } = connector;
   const withDevice = scope === 'device';
 
   const refresh = async () => {

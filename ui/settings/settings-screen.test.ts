@@ -97,8 +97,9 @@ test('a sign-in in the browser can be given up, and a token is never lost', asyn
       new Promise((_, reject) => {
         standIn.answers.accountCancelBrowserAuth = () => reject(new Error('Sign-in was cancelled.'));
       });
-    standIn.answers.mcpCloudPatch = { enabled: true, scope: 'cloud' };
-    standIn.answers.mcpCloudStatus = { enabled: true, scope: 'cloud' };
+    const connector = { enabled: true, scope: 'cloud', clients: [], audit: [] };
+    standIn.answers.mcpCloudPatch = connector;
+    standIn.answers.mcpCloudStatus = connector;
     standIn.answers.mcpCloudIssueToken = { token: 'tvm_1' };
   });
   const add = page.getByRole('button', { name: 'Add account' });
