@@ -2,10 +2,11 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { closeServer } from '../account/oauth-loopback';
 import { adminWebUrl } from '../account/service-requests';
+import { isOwnConnection } from '../platform/own-connection';
 
 /**
  * The web console in the user's browser can see that Tavlo runs on this machine, and ask it to come to the front.
- * Nothing else is offered here, and to no other page.
+ * Nothing else is offered here, and to no other page or user of the machine.
  */
 
 export const PORT = 4351;
@@ -22,7 +23,8 @@ export async function startConsoleBridge({ port = PORT, onOpen, consoleAddress =
   const server = createServer(async (request, response) => {
     const { origin } = request.headers;
     const ofConsole = origin !== undefined && origin === originOf(consoleAddress());
-    response.writeHead(origin === undefined || ofConsole ? await answer(request, response, onOpen) : 403, {
+    const mayAsk = (origin === undefined || ofConsole) && isOwnConnection(request.socket);
+    response.writeHead(mayAsk ? await answer(request, response, onOpen) : 403, {
       'Access-Control-Allow-Methods': 'GET, POST, OPTIONS',
       'Access-Control-Allow-Headers': 'Content-Type',
       'Access-Control-Allow-Private-Network': 'true',
