@@ -6,6 +6,7 @@ import type { AppState } from './app-state';
 type Parts = {
   state: AppState;
   packaged: boolean;
+  environmentAtStart: NodeJS.ProcessEnv;
   platform: Pick<Platform, 'releaseInstanceLock' | 'stop' | 'dialogs'>;
   /** Ends our child processes and saves what is still in memory, without waiting for anything. */
   saveAtOnce: () => void;
@@ -69,7 +70,8 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
         if (tellSupervisor('restart')) return;
         // Who restarts the program wants to see it, however it was started before.
         const values = process.argv.slice(1).filter((value) => value !== HIDDEN_LAUNCH_ARG);
-        spawn(process.execPath, [...process.execArgv, ...values], { detached: true, stdio: 'ignore' }).unref();
+        const options = { detached: true, stdio: 'ignore', env: parts.environmentAtStart } as const;
+        spawn(process.execPath, [...process.execArgv, ...values], options).unref();
       });
     },
 

@@ -81,6 +81,8 @@ import { updateRequests } from './updates';
 
 // What the system's list of running programs shows.
 process.title = 'Tavlo';
+// A restarted program reads the files below anew: after an update they hold other addresses.
+const environmentAtStart = { ...process.env };
 loadEnvFile(checkoutEnvFile);
 ensureRunningApp({ packaged: isPackaged });
 const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
@@ -376,6 +378,7 @@ const recheck = { isOnline: platform.online, onStatus: changes.onAccountStatus }
 let forceQuitHandle: forceQuit.ForceQuitHandle | null = null;
 const leaving = createLeaving({
   state,
+  environmentAtStart,
   packaged: isPackaged,
   platform,
   saveAtOnce: () => {
@@ -538,6 +541,7 @@ function resumeUnfinishedWork() {
 }
 
 async function launch() {
+  carryOnAfterFailures();
   const readiness = platform.readiness();
   if (!readiness.ok) {
     await platform.dialogs.error('Tavlo could not start', readiness.sentence);
@@ -547,7 +551,6 @@ async function launch() {
   if (!(await platform.takeInstanceLock(userData, mainWindow.showMainWindow))) process.exit(0);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leaving.quitNormally());
   await runReadySequence();
-  carryOnAfterFailures();
 }
 
 launch().catch(leaving.failStartup);
