@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -166,6 +166,24 @@ test('files are chosen in the desktop’s own dialog where it has one', async ()
   expect(await dialogs.chooseFolder({ title: 'Library', startIn: '/tmp' })).toBe(null);
   expect(asked[0]?.[2]).toMatchObject({ multiple: true, filters: [['mp4', [[0, '*.[mM][pP]4']]]] });
   expect(asked[1]?.[2]).toMatchObject({ directory: true, current_folder: Buffer.from('/tmp\0') });
+});
+
+test('an error reaches the user by whatever this desktop has', async () => {
+  const NAME = 'org.freedesktop.Notifications';
+  const notified: unknown[][] = [];
+  const run = (...values: unknown[]) => [notified.push(values)];
+  const methods = { Notify: { takes: 'susssasa{sv}i', gives: 'u', run } };
+  await play(NAME, '/org/freedesktop/Notifications', { [NAME]: { methods } });
+  const folder = mkdtempSync(join(tmpdir(), 'tavlo-dialogs-'));
+  writeFileSync(join(folder, 'kdialog'), `#!/bin/sh\necho "$@" > ${folder}/shown\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', folder);
+  const { error } = createDialogs(own);
+  await error('Tavlo could not start', 'The disk is full.');
+  expect(readFileSync(join(folder, 'shown'), 'utf8')).toBe('--title Tavlo could not start --error The disk is full.\n');
+  rmSync(folder, { recursive: true });
+  await error('Tavlo could not start', 'The disk is full.');
+  expect(notified.map((values) => values.slice(3, 5))).toEqual([['Tavlo could not start', 'The disk is full.']]);
+  vi.unstubAllEnvs();
 });
 
 test('without a desktop, dialogs open all the same', async () => {

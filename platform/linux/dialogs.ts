@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { type ProgramResult, type StartedProgram, startProgram } from '../../core/run-program';
 import type { Dialogs, PlatformWindow } from '../index';
 import { type Bus, variant } from './bus';
+import { NOTIFICATIONS } from './notifications';
 
 const PORTAL = { to: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' };
 const CHOOSER = 'org.freedesktop.portal.FileChooser';
@@ -29,15 +30,27 @@ export function createDialogs(
 ): Dialogs & { close(): void } {
   const open = new Set<StartedProgram>();
 
-  async function zenity(values: string[], owner?: PlatformWindow | null): Promise<ProgramResult> {
+  function modalTo(owner?: PlatformWindow | null): string[] {
     const parent = owner?.isVisible() && xWindowOf(owner);
-    const over = parent ? ['--modal', `--attach=${parent}`] : [];
+    return parent ? ['--modal', `--attach=${parent}`] : [];
+  }
+
+  async function show(program: string, values: string[]): Promise<ProgramResult> {
     // A dialog that is cancelled ends with 1.
-    const box = startProgram('zenity', [...values, ...over], { expected: 'any' });
+    const box = startProgram(program, values, { expected: 'any' });
     open.add(box);
     const result = await box.ended;
     open.delete(box);
     return result;
+  }
+
+  /** In the first of the programs that is installed; null when none is. */
+  async function showFirst(boxes: [string, ...string[]][]): Promise<ProgramResult | null> {
+    for (const [program, ...values] of boxes) {
+      const result = await show(program, values);
+      if (!result.startError) return result;
+    }
+    return null;
   }
 
   async function choose(choice: Choice): Promise<string[]> {
@@ -48,28 +61,39 @@ export function createDialogs(
 
   async function chooseInZenity({ title, folder, several, extensions = [], startIn, over }: Choice): Promise<string[]> {
     const patterns = extensions.flatMap((extension) => [`*.${extension}`, `*.${extension.toUpperCase()}`]);
-    const { stdout } = await zenity(
-      [
-        '--file-selection',
-        `--title=${title}`,
-        ...(folder ? ['--directory'] : []),
-        ...(several ? ['--multiple', '--separator=\n'] : []),
-        ...(startIn ? [`--filename=${startIn}/`] : []),
-        ...(patterns.length ? [`--file-filter=${patterns.join(' ')}`] : []),
-      ],
-      over,
-    );
+    const { stdout } = await show('zenity', [
+      '--file-selection',
+      `--title=${title}`,
+      ...(folder ? ['--directory'] : []),
+      ...(several ? ['--multiple', '--separator=\n'] : []),
+      ...(startIn ? [`--filename=${startIn}/`] : []),
+      ...(patterns.length ? [`--file-filter=${patterns.join(' ')}`] : []),
+      ...modalTo(over),
+    ]);
     return stdout.split('\n').filter(Boolean);
   }
 
   return {
     async error(title, text, over) {
       console.error(`${title}: ${text}`);
-      await zenity(['--error', `--title=${title}`, `--text=${text}`, '--no-markup', '--width=420'], over);
+      const shown = await showFirst([
+        ['zenity', '--error', `--title=${title}`, `--text=${text}`, '--no-markup', '--width=420', ...modalTo(over)],
+        ['kdialog', '--title', title, '--error', text],
+        ['xmessage', '-center', '-title', title, text],
+      ]);
+      if (shown) return;
+      // A notification at least stays until it has been read.
+      const body = ['Tavlo', 0, '', title, text, [], {}, 0];
+      await sessionBus.call({ ...NOTIFICATIONS, member: 'Notify', signature: 'susssasa{sv}i', body }).catch(() => {});
     },
     async ask({ title, text, agree, over }) {
-      const values = ['--question', `--title=${title}`, `--text=${text}`, '--no-markup', `--ok-label=${agree}`];
-      return (await zenity([...values, '--cancel-label=Cancel', '--width=420'], over)).status === 0;
+      const inZenity = [`--title=${title}`, `--text=${text}`, '--no-markup', '--width=420', ...modalTo(over)];
+      const answer = await showFirst([
+        ['zenity', '--question', ...inZenity, `--ok-label=${agree}`, '--cancel-label=Cancel'],
+        ['kdialog', '--title', title, '--yesno', text, '--yes-label', agree, '--no-label', 'Cancel'],
+        ['xmessage', '-center', '-title', title, '-buttons', `${agree}:0,Cancel:1`, text],
+      ]);
+      return answer?.status === 0;
     },
     async chooseFolder(options) {
       return (await choose({ ...options, folder: true }))[0] ?? null;

@@ -2,7 +2,7 @@ import { pathToFileURL } from 'node:url';
 import type { NotificationOptions, Notifications, Unsubscribe } from '../index';
 import { type Bus, variant } from './bus';
 
-const SERVICE = {
+export const NOTIFICATIONS = {
   to: 'org.freedesktop.Notifications',
   path: '/org/freedesktop/Notifications',
   interface: 'org.freedesktop.Notifications',
@@ -21,7 +21,7 @@ export function createNotifications(bus: Bus): Notifications & { start(): Promis
   let subscriptions: Unsubscribe[] = [];
 
   async function learnMarkup() {
-    const answer = await bus.call({ ...SERVICE, member: 'GetCapabilities' }).catch(() => [[]]);
+    const answer = await bus.call({ ...NOTIFICATIONS, member: 'GetCapabilities' }).catch(() => [[]]);
     markup = (answer[0] as string[]).includes('body-markup');
   }
 
@@ -29,7 +29,7 @@ export function createNotifications(bus: Bus): Notifications & { start(): Promis
     if (!running) await learnMarkup();
     const buttons = actions.flatMap((label, index) => [String(index), label]);
     const [id] = await bus.call({
-      ...SERVICE,
+      ...NOTIFICATIONS,
       member: 'Notify',
       signature: 'susssasa{sv}i',
       body: [
@@ -61,10 +61,10 @@ export function createNotifications(bus: Bus): Notifications & { start(): Promis
           member: 'ListActivatableNames',
         })
         .catch(() => [[]]);
-      startable = (names[0] as string[]).includes(SERVICE.to);
-      const { to: from, interface: interfaceName } = SERVICE;
+      startable = (names[0] as string[]).includes(NOTIFICATIONS.to);
+      const { to: from, interface: interfaceName } = NOTIFICATIONS;
       subscriptions = [
-        bus.watchName(SERVICE.to, (owner) => {
+        bus.watchName(NOTIFICATIONS.to, (owner) => {
           running = owner !== null;
           // What an ended service showed is gone, and it will never tell.
           if (!owner) shown.clear();
@@ -100,7 +100,7 @@ export function createNotifications(bus: Bus): Notifications & { start(): Promis
         close: () => {
           void sending.then((id) => {
             if (id === null || !shown.has(id)) return;
-            bus.call({ ...SERVICE, member: 'CloseNotification', signature: 'u', body: [id] }).catch(() => {});
+            bus.call({ ...NOTIFICATIONS, member: 'CloseNotification', signature: 'u', body: [id] }).catch(() => {});
           });
         },
       };
