@@ -19,7 +19,7 @@ export type Unsubscribe = () => void;
 
 // --- Pictures -------------------------------------------------------------------------------------------------------
 
-/** A decoded picture. `empty` pictures come from files that are missing or do not decode. */
+/** `empty` pictures come from files that are missing or hold none. One that is damaged further in fails when it is used. */
 export type Picture = {
   readonly empty: boolean;
   readonly size: Size;

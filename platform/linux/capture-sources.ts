@@ -1,4 +1,3 @@
-import type { Sharp } from 'sharp';
 import type { XClient, XComposite } from 'x11';
 import type { Capture, CaptureSource, CaptureSourcePreview, Picture, Rectangle, Size } from '../index';
 import { type DisplayWatch, toPoints } from './displays';
@@ -173,7 +172,7 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     words.slice(at, at + size * size).forEach((word, index) => {
       pixels.writeUInt32BE(((word << 8) | (word >>> 24)) >>> 0, index * 4);
     });
-    return pictureOf(await rawPicture(pixels, { width: size, height: size })).catch(() => null);
+    return rawPicture(pixels, { width: size, height: size });
   }
 
   return {
@@ -218,9 +217,9 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
 
 const wordsOf = (data: Buffer) => Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));
 
-async function rawPicture(pixels: Buffer, { width, height }: Size): Promise<Sharp> {
+async function rawPicture(pixels: Buffer, { width, height }: Size): Promise<Picture> {
   const { default: sharp } = await import('sharp');
-  return sharp(pixels, { raw: { width, height, channels: 4 } });
+  return pictureOf(sharp(pixels, { raw: { width, height, channels: 4 } }), { width, height });
 }
 
 /** Pixels as the X server gives them: blue, green, red and one byte that means nothing. Never made larger. */
@@ -237,5 +236,5 @@ async function pictureOfPixels(pixels: Buffer, from: Size, to: Size): Promise<Pi
     data[at + 2] = blue;
     data[at + 3] = 255;
   }
-  return pictureOf(await rawPicture(data, info));
+  return rawPicture(data, info);
 }

@@ -55,7 +55,7 @@ test('the bin keeps every file with the place it came from', async () => {
   expect(readdirSync(join(home, 'Trash', 'info'))).toHaveLength(2);
 });
 
-test('pictures keep their shape, and a damaged one is empty', async () => {
+test('pictures keep their shape, and a damaged one is none', async () => {
   const red = await sharp({ create: { width: 400, height: 200, channels: 3, background: 'red' } })
     .png()
     .toBuffer();
@@ -67,7 +67,8 @@ test('pictures keep their shape, and a damaged one is empty', async () => {
     width: 10,
     height: 10,
   });
-  expect((await pictures.fromBytes(red.subarray(0, 300))).empty).toBe(true);
+  await expect((await pictures.fromBytes(red.subarray(0, 300))).jpeg(80)).rejects.toThrow();
+  expect((await pictures.fromBytes(Buffer.from('encrypted'))).empty).toBe(true);
   expect((await pictures.fromFile(join(folder, 'none.png'))).empty).toBe(true);
 });
 

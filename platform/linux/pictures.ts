@@ -1,5 +1,5 @@
 import type { Sharp } from 'sharp';
-import type { Picture, Pictures } from '../index';
+import type { Picture, Pictures, Size } from '../index';
 
 /** Loaded at the first picture: its native part takes a while, and start-up needs none of it. */
 const loadSharp = async () => (await import('sharp')).default;
@@ -13,34 +13,44 @@ const NOTHING: Picture = {
   pixels: async () => Buffer.alloc(0),
 };
 
-export async function pictureOf(read: Sharp): Promise<Picture> {
-  const sharp = await loadSharp();
-  const { data, info } = await read.toColourspace('srgb').raw().toBuffer({ resolveWithObject: true });
-  const { width, height, channels } = info;
-  const pixels = () => sharp(data, { raw: { width, height, channels } });
+/**
+ * A picture that is read when it is written: then it gets its final size on the way, and is never in memory as a whole.
+ * A small file can hold one of a gigabyte.
+ */
+export function pictureOf(source: Sharp, size: Size): Picture {
+  const read = () => source.clone().toColourspace('srgb');
   return {
     empty: false,
-    size: { width, height },
-    // With one side given, the other follows from the shape of the picture.
-    resize: ({ width: wide, height: high }) =>
-      pictureOf(pixels().resize({ width: side(wide), height: side(high), fit: wide && high ? 'fill' : 'inside' })),
+    size,
+    async resize(wanted) {
+      const to = sizeWithin(size, wanted);
+      return pictureOf(source.clone().resize({ ...to, fit: 'fill' }), to);
+    },
     jpeg: (quality) =>
-      pixels()
+      read()
         .flatten({ background: '#ffffff' })
         .jpeg({ quality: Math.min(100, Math.max(1, Math.round(quality))) })
         .toBuffer(),
-    png: () => pixels().png().toBuffer(),
-    pixels: () => pixels().ensureAlpha().raw().toBuffer(),
+    png: () => read().png().toBuffer(),
+    pixels: () => read().ensureAlpha().raw().toBuffer(),
   };
 }
 
-const side = (length: number | undefined) => (length === undefined ? undefined : Math.max(1, Math.round(length)));
+/** With one side given, the other follows from the shape of the picture. */
+function sizeWithin({ width, height }: Size, wanted: Partial<Size>): Size {
+  const wide = wanted.width ?? ((wanted.height ?? height) / height) * width;
+  const high = wanted.height ?? (wide / width) * height;
+  return { width: Math.max(1, Math.round(wide)), height: Math.max(1, Math.round(high)) };
+}
 
-/** Pictures that have been decoded whole, so that a damaged file is known to be one from the start. */
 export function createPictures(): Pictures {
-  const read = async (source: string | Uint8Array) => {
+  async function read(file: string | Uint8Array): Promise<Picture> {
     const sharp = await loadSharp();
-    return pictureOf(sharp(source).autoOrient()).catch(() => NOTHING);
-  };
+    const source = sharp(file).autoOrient();
+    return source.metadata().then(
+      ({ autoOrient }) => pictureOf(source, autoOrient),
+      () => NOTHING,
+    );
+  }
   return { fromFile: read, fromBytes: read };
 }
