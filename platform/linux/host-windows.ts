@@ -254,7 +254,7 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
     X.ChangeProperty(0, id, WM_CLASS, STRING, 8, 'tavlo\0Tavlo\0');
     set(atoms._NET_WM_PID, CARDINAL, [process.pid]);
     set(atoms.WM_PROTOCOLS, ATOM, [atoms.WM_DELETE_WINDOW, atoms.WM_TAKE_FOCUS]);
-    set(WM_HINTS, WM_HINTS, [3, 1, NORMAL_STATE, 0, 0, 0, 0, 0, 0]);
+    set(WM_HINTS, WM_HINTS, [3, 0, NORMAL_STATE, 0, 0, 0, 0, 0, 0]);
     if (options.undecorated) set(atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, [2, 0, 0, 0, 0]);
 
     function setSizeHints() {
@@ -401,7 +401,7 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
         }
       } else if (name === 'ClientMessage' && event.message_type === atoms.WM_PROTOCOLS) {
         if (event.data[0] === atoms.WM_DELETE_WINDOW) tell.closeAsked();
-        if (event.data[0] === atoms.WM_TAKE_FOCUS && child) X.SetInputFocus(child, FOCUS_FOLLOWS_POINTER, () => true);
+        if (event.data[0] === atoms.WM_TAKE_FOCUS) X.SetInputFocus(child || id, FOCUS_FOLLOWS_POINTER, () => true);
       }
     }
 

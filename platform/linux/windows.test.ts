@@ -154,6 +154,19 @@ test('a window that refuses to close is hidden, works on unseen and comes back a
   expect(platform.windows.all()).toEqual([]);
 });
 
+test('a click leaves the keyboard where it is', async () => {
+  const { window } = open();
+  const focus: string[] = [];
+  await soon(() => expect(window.isFocused()).toBe(true));
+  for (const event of ['focus', 'blur'] as const) window.on(event, () => focus.push(event));
+  await window.evaluate(`for (const name of ['focus', 'blur']) addEventListener(name, () => heard.push(name))`);
+  for (let click = 0; click < 5; click += 1) await point('mousemove', 300 + click * 20, 200, 'click', 1, 'sleep', 0.1);
+  await soon(async () => expect(await window.evaluate('heard')).toContain('down 280'));
+  expect(await window.evaluate('heard.filter((one) => !/move|down/.test(one))')).toEqual([]);
+  expect(focus).toEqual([]);
+  window.destroy();
+});
+
 test('a page is seen even when the window manager has lost the request to show its browser window', async () => {
   const kept = await soon(() => run('xdotool', ['search', '--name', '^tavlo.localhost_/window/']));
   for (const id of kept.stdout.trim().split('\n')) await run('xdotool', ['windowunmap', '--sync', id]);
