@@ -72,12 +72,10 @@ export function createFileDrag(link: XLink) {
       X.SendEvent(requestor, 0, 0, done, () => true);
     }
 
-    /** The innermost window on the way down that takes drops. */
-    async function targetAt(x: number, y: number): Promise<Target | null> {
+    /** The first window that takes drops, on the way down to where a click would go. */
+    async function targetUnderPointer(): Promise<Target | null> {
       for (let window = root; ; ) {
-        const { child } = await reply<{ child: number }>((answered) =>
-          X.TranslateCoordinates(root, window, x, y, answered),
-        );
+        const { child } = await reply<{ child: number }>((answered) => X.QueryPointer(window, answered));
         if (!child) return null;
         const { data } = await reply<{ data: Buffer }>((answered) =>
           X.GetProperty(0, child, atoms.XdndAware, 0, 0, 1, answered),
@@ -97,7 +95,7 @@ export function createFileDrag(link: XLink) {
         );
         const { rootX: x, rootY: y } = pointer;
         if (!(pointer.keyMask & FIRST_BUTTON)) break;
-        const now = await targetAt(x, y).catch(() => null);
+        const now = await targetUnderPointer().catch(() => null);
         if (now?.window !== over?.window) {
           if (over) say(over, atoms.XdndLeave, 0);
           over = now;
