@@ -61,6 +61,11 @@ export function keepPageInPlace({ frameless }: PageStart, link: PageLink) {
     ) {
       event.preventDefault();
     }
+    // Where the window manager leaves this one to the program, the browser would close the page and not our window.
+    if (event.altKey && event.key === 'F4') {
+      event.preventDefault();
+      if (!frameless) window.close();
+    }
   });
 
   if (frameless) {
