@@ -17,6 +17,7 @@ const DRAWS_WITHIN_MS = 120;
 const BOUNDS_ARE_FRESH_MS = 8;
 
 const ATOMS = [
+  '_NET_CLIENT_LIST',
   '_NET_CLIENT_LIST_STACKING',
   '_NET_WM_ICON',
   '_NET_WM_NAME',
@@ -76,8 +77,11 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
 
   async function listWindows(on: Screen): Promise<Found[]> {
     const { atoms, root } = on;
-    const stacked = wordsOf(await property(on, root, atoms._NET_CLIENT_LIST_STACKING, 4_096));
-    const all = await Promise.all(stacked.reverse().map((id) => describe(on, id)));
+    const listOf = async (name: number) => wordsOf(await property(on, root, name, 4_096));
+    const stacked = await listOf(atoms._NET_CLIENT_LIST_STACKING);
+    // Some window managers know no order until a window has been raised.
+    const found = stacked.length > 0 ? stacked : await listOf(atoms._NET_CLIENT_LIST);
+    const all = await Promise.all(found.reverse().map((id) => describe(on, id)));
     return all.filter((one) => one !== null);
   }
 
