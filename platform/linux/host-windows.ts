@@ -376,6 +376,8 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
       }
       if (event.wid !== id) return;
       if (name === 'ConfigureNotify') {
+        // A hidden window is where it was; the window manager only puts away its frame.
+        if (!mapped && !free) return;
         const { x, y, width, height, rawData } = event;
         // An event from the window manager counts from the screen's corner, one from the X server from the frame's.
         const fromManager = (rawData[0] ?? 0) & 0x80;
@@ -429,6 +431,8 @@ export async function createHostWindows(link: XLink, { noticeText }: { noticeTex
           if (focus) X.DeleteProperty(id, atoms._NET_WM_USER_TIME);
           else set(atoms._NET_WM_USER_TIME, CARDINAL, [0]);
           applyShape();
+          // Window managers leave a window that they let go where its frame was.
+          if (placed) X.ConfigureWindow(id, { ...bounds });
           mapped = true;
           X.MapWindow(id);
           placed = true;
