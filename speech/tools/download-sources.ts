@@ -6,6 +6,13 @@ import { INSTALL_TIMEOUT_MESSAGE } from './run-tool';
 export const DOWNLOAD_SOURCES = {
   speechModels: 'https://huggingface.co/ggerganov/whisper.cpp/resolve/main',
   speechTools: 'https://github.com/ggml-org/whisper.cpp/releases/download/v1.8.2',
+  speakerTools: 'https://github.com/k2-fsa/sherpa-onnx/releases/download/v1.13.8',
+  speakerSegmentation: 'https://github.com/k2-fsa/sherpa-onnx/releases/download/speaker-segmentation-models',
+  // Misspelt by its maker.
+  speakerEmbeddings: 'https://github.com/k2-fsa/sherpa-onnx/releases/download/speaker-recongition-models',
+  nemotronTools: 'https://github.com/NVIDIA/NeMo-Speech.cpp/releases/download/v0.2.0',
+  nemotronModels:
+    'https://huggingface.co/nvidia/Nemotron-3-Diarization/resolve/f667ed73aee57d40cc39428eb768b4fd87a0a29e',
 };
 
 export type DownloadSources = typeof DOWNLOAD_SOURCES;

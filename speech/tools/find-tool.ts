@@ -44,6 +44,12 @@ export function findBinaryIn(folder: string, names: string[], minBytes = MIN_WHI
   return (inOrder.find(({ size }) => size >= minBytes) ?? inOrder[0])?.path ?? '';
 }
 
+/** A file in a folder or below it, of any size; '' for none. */
+export function findFileIn(folder: string, name: string): string {
+  for (const file of filesBelow(folder)) if (file.name === name) return file.path;
+  return '';
+}
+
 /** The first of the names in the first folder that has one; '' for none. */
 export function findExactly(folders: string[], names: string[]): string {
   return folders.flatMap((folder) => names.map((name) => join(folder, name))).find(existsSync) ?? '';

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
-import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { fileDigest } from '../../core/download';
 import { userError } from '../../core/user-error';
+import { downloadModel } from './download-model';
 import { DOWNLOAD_SOURCES, type DownloadSources, follow } from './download-sources';
 import { findBinaryIn, toolNames } from './find-tool';
 import { INSTALL_TIMEOUT_MESSAGE, runTool } from './run-tool';
-import type { SpeechModel } from './speech-models';
 import { placeLibraries, placeProgramFile } from './tool-files';
 import type { SpeechToolStatus, Toolchain } from './toolchain';
 
@@ -72,7 +72,8 @@ export function createInstall({
     if (!existsSync(model)) {
       const address = `${sources.speechModels}/${basename(model)}?download=true`;
       const onPercent = (percent: number) => report(percent * 0.7);
-      await downloadModel(address, model, toolchain.model(modelId), { onPercent, signal, silenceLimitMs });
+      const proof = { ...toolchain.model(modelId), mark: MODEL_MARK };
+      await downloadModel(address, model, proof, { onPercent, signal, silenceLimitMs });
     }
     if (platform === 'win32' && !toolchain.cliPath()) {
       report(75);
@@ -112,39 +113,6 @@ export function createInstall({
       return status.ready ? status : install(onProgress);
     },
   };
-}
-
-type Following = Parameters<typeof follow>[2];
-
-/** Downloads a model beside its place and moves it there once it is whole: a file there is never looked at again. */
-async function downloadModel(address: string, path: string, { bytes, sha256 }: SpeechModel, following: Following) {
-  const part = `${path}.part`;
-  await mkdir(dirname(path), { recursive: true });
-  try {
-    await follow(address, part, { ...following, resume: sha256 !== undefined });
-  } catch (error) {
-    // A recording needs the room.
-    if ((error as { code?: string }).code === 'DISK_FULL') await rm(part, { force: true });
-    throw error;
-  }
-  const isWhole = sha256
-    ? (await stat(part)).size === bytes && (await fileDigest(part, following?.signal)) === sha256
-    : (await firstBytes(part, MODEL_MARK.length)) === MODEL_MARK;
-  if (!isWhole) {
-    await rm(part);
-    throw userError('WRONG_CHECKSUM', 'The download of Tavlo AI did not match its checksum, so it was not installed.');
-  }
-  await rename(part, path);
-}
-
-async function firstBytes(path: string, length: number): Promise<string> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length);
-    return buffer.toString('latin1', 0, bytesRead);
-  } finally {
-    await file.close();
-  }
 }
 
 /** Unpacks an archive with the means of Windows. */

@@ -1,5 +1,5 @@
 import { chmodSync, copyFileSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 
 const isSharedLibrary = (name: string) => /\.(dll|dylib|metallib|so(\.\d+)*)$/i.test(name);
 
@@ -23,4 +23,11 @@ export function placeProgramFile(source: string, target: string): void {
 /** The libraries first: half an install must not look like a whole one. */
 export function placeLibraries(from: string, to: string): void {
   for (const name of sharedLibrariesIn(from)) placeProgramFile(join(from, name), join(to, name));
+}
+
+/** The environment for a tool whose libraries lie in these folders. */
+export function libraryEnvironment(folders: string[], inherited: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const variables = ['PATH', 'DYLD_LIBRARY_PATH', 'DYLD_FALLBACK_LIBRARY_PATH', 'LD_LIBRARY_PATH'];
+  const extended = variables.map((name) => [name, [...folders, inherited[name]].filter(Boolean).join(delimiter)]);
+  return { ...inherited, ...Object.fromEntries(extended) };
 }

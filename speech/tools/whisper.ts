@@ -1,8 +1,9 @@
-import { delimiter, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { agentExecutable } from './agent-copy';
 import { createInstall, type InstallOutside } from './install-tools';
 import { runTool, type ToolRun } from './run-tool';
 import { type Machine, type RuntimeBudget, thisMachine, threadBudget, threadEnv } from './runtime-budget';
+import { libraryEnvironment } from './tool-files';
 import { createToolchain, type ToolchainOutside } from './toolchain';
 
 type Outside = Omit<ToolchainOutside, 'canBuildTools'> & Omit<InstallOutside, 'toolchain'>;
@@ -18,19 +19,8 @@ export function createWhisper(outside: Outside) {
   /** What to run in the place of a speech tool, and with which environment: see `agentExecutable`. */
   function agentFor(tool: string, { threads }: Pick<RuntimeBudget, 'threads'> = budget()) {
     const program = agentExecutable(tool, join(toolchain.folder, 'bin', 'agent'), platform);
-    const folders = [dirname(program), dirname(tool)];
-    const before = (path?: string) => [...folders, path].filter(Boolean).join(delimiter);
-    const inherited = toolchain.spawnEnv();
-    return {
-      program,
-      environment: {
-        ...inherited,
-        ...threadEnv({ threads }),
-        DYLD_LIBRARY_PATH: before(inherited.DYLD_LIBRARY_PATH),
-        LD_LIBRARY_PATH: before(inherited.LD_LIBRARY_PATH),
-        PATH: before(inherited.PATH),
-      },
-    };
+    const withLibraries = libraryEnvironment([dirname(program), dirname(tool)], toolchain.spawnEnv());
+    return { program, environment: { ...withLibraries, ...threadEnv({ threads }) } };
   }
 
   return {
