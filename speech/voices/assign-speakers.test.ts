@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { assignSpeakers } from './assign-speakers';
+import { remapTurnsByDuration } from './talk-time';
+
+const turn = (startMs: number, endMs: number, speaker: number) => ({ startMs, endMs, speaker });
+
+test.each([
+  ['the longer share', [turn(0, 400, 0), turn(400, 1000, 1)], 2],
+  ['the earlier of two equal shares', [turn(500, 1000, 3), turn(0, 500, 1)], 4],
+  ['nobody who only borders on it', [turn(1000, 2000, 0)], 7],
+  ['nobody where there are no turns', [], 7],
+])('a segment goes to %s', (_, turns, speaker) => {
+  expect(assignSpeakers([{ startMs: 0, endMs: 1000, text: 'Hello.', speaker: 7 }], turns)).toMatchObject([{ speaker }]);
+});
+
+const talking = (...seconds: number[]) => seconds.map((length, speaker) => turn(0, length * 1000, speaker));
+
+test.each([
+  ['the one who talks longest comes first', talking(10, 90), [1, 0]],
+  ['a third voice stays with a twentieth of the time', talking(60, 35, 5), [0, 1, 2]],
+  ['with less it counts as the main talker', talking(60, 35.1, 4.9), [0, 1, 0]],
+  ['a fourth always does', talking(20, 30, 25, 25), [0, 0, 1, 2]],
+  ['turns without length stay as they are', talking(0, 0, 0), [0, 1, 2]],
+])('%s', (_, turns, speakers) => {
+  expect(remapTurnsByDuration(turns).map(({ speaker }) => speaker)).toEqual(speakers);
+});

@@ -1,0 +1,151 @@
+import { copyFile, mkdir, readdir, rename } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { userError } from '../../core/user-error';
+import * as litePipeline from '../../summarise/lite-pipeline';
+import { downloadModel } from '../tools/download-model';
+import { findExactly, findFileIn, searchPath } from '../tools/find-tool';
+import { runTool } from '../tools/run-tool';
+import { libraryEnvironment } from '../tools/tool-files';
+import type { SpeakerTurn } from '../transcript-segment';
+import { fetchArchive, fetchPackage, placeSpeakerTool } from './install-speaker-tool';
+import {
+  bumpedClusterThreshold,
+  clusterThreshold,
+  expectedAttendees,
+  implausibleSpeakerCount,
+  sherpaNumClusters,
+} from './speaker-count';
+import {
+  type DiarizeOptions,
+  type EngineOutside,
+  type OnPercent,
+  type SpeakerEngine,
+  timeLimitFor,
+} from './speaker-engine';
+import { remapTurnsByDuration, turnDurationStats } from './talk-time';
+import { parseTurns } from './turn-formats';
+
+const TOOL = 'sherpa-onnx-offline-speaker-diarization';
+const SEGMENTATION_ARCHIVE = 'sherpa-onnx-pyannote-segmentation-3-0.tar.bz2';
+const SEGMENTATION_MODEL = 'model.onnx';
+const EMBED_NAME = 'wespeaker_en_voxceleb_resnet34_LM.onnx';
+const MOST_THREADS = 4;
+
+/** Finds where somebody speaks with one model and compares the voices with another. */
+export function createSherpa(outside: EngineOutside): SpeakerEngine {
+  const { userData, resourcesPath, vendor, sources, platform, environment, machine } = outside;
+  const folder = join(userData, 'diarize');
+  const tool = platform === 'win32' ? `${TOOL}.exe` : TOOL;
+  const segmentationFolder = join(folder, 'models', 'segmentation');
+  const embeddingPath = join(folder, 'models', EMBED_NAME);
+  const vendorFolders = (name: string) => (vendor ? [join(vendor, 'diarize', name)] : []);
+  const firstIn = (folders: string[], name: string) =>
+    folders.reduce((found, place) => found || findFileIn(place, name), '');
+
+  const files = () => ({
+    cli:
+      firstIn([join(folder, 'bin'), join(resourcesPath, 'diarize', 'bin'), ...vendorFolders('bin')], tool) ||
+      findExactly(searchPath(environment.PATH), [tool]),
+    model: '',
+    segmentation: firstIn([segmentationFolder, ...vendorFolders('models')], SEGMENTATION_MODEL),
+    embedding: findExactly([dirname(embeddingPath), ...vendorFolders('models')], [EMBED_NAME]),
+  });
+
+  /** One run of the tool, or two where a faster way of computing is there but fails. */
+  async function listen(wav: string, threshold: number, onPercent: OnPercent, options: DiarizeOptions) {
+    const { cli, segmentation, embedding } = files();
+    const clusters = sherpaNumClusters(options);
+    const run = async (runtime: string[]) => {
+      const values = [
+        `--segmentation.pyannote-model=${segmentation}`,
+        `--embedding.model=${embedding}`,
+        ...runtime,
+        `--clustering.cluster-threshold=${threshold}`,
+        ...(clusters ? [`--clustering.num-clusters=${clusters}`] : []),
+        wav,
+      ];
+      const { stdout, stderr } = await runTool(cli, values, {
+        environment: libraryEnvironment([dirname(cli)], environment),
+        onPercent,
+        signal: options.signal,
+        ...(await timeLimitFor(wav)),
+      });
+      return parseTurns(`${stdout}\n${stderr}`);
+    };
+    if (!litePipeline.enabled(environment)) return run([]);
+
+    const cpus = Math.max(1, Math.min(MOST_THREADS, options.cpuCount ?? machine().cpuCount));
+    const threads = options.threads ?? cpus;
+    const withProvider = (provider: string) =>
+      run([
+        `--segmentation.num-threads=${threads}`,
+        `--embedding.num-threads=${threads}`,
+        `--segmentation.pyannote-window-shift-ratio=${options.shiftRatio ?? 1}`,
+        `--segmentation.provider=${provider}`,
+        `--embedding.provider=${provider}`,
+      ]);
+    if (options.provider || platform !== 'darwin') return withProvider(options.provider ?? 'cpu');
+    try {
+      return await withProvider('coreml');
+    } catch (error) {
+      options.signal?.throwIfAborted();
+      console.warn('tavlo: sherpa CoreML failed, retrying with cpu', (error as Error).message);
+      return withProvider('cpu');
+    }
+  }
+
+  async function turns(wav: string, onPercent: OnPercent, options: DiarizeOptions): Promise<SpeakerTurn[]> {
+    onPercent(1);
+    const threshold = options.clusterThreshold ?? clusterThreshold(environment);
+    const expected = expectedAttendees(options);
+    const found = await listen(wav, threshold, onPercent, options);
+    const { unique } = turnDurationStats(found);
+    if (sherpaNumClusters(options) || !implausibleSpeakerCount(unique, expected)) return remapTurnsByDuration(found);
+
+    const retryThreshold = bumpedClusterThreshold(threshold);
+    const reason = { unique, expected, threshold, retryThreshold };
+    console.warn('tavlo: diarize implausible speaker count, retrying', reason);
+    return remapTurnsByDuration(await listen(wav, retryThreshold, onPercent, options));
+  }
+
+  return {
+    folder,
+    files,
+    turns,
+    incompleteMessage: 'Speaker labels did not install completely.',
+
+    async install(from, scratch, report) {
+      const reportTools = (percent: number) => report(percent, 'Downloading speaker tools');
+      const reportModels = (percent: number) => report(percent, 'Downloading Tavlo AI');
+      reportTools(2);
+      const tools = await fetchPackage(sources.speakerTools, from, scratch, (percent) => reportTools(percent * 0.35));
+      report(40, 'Installing speaker tools');
+      placeSpeakerTool(tools, tool, join(folder, 'bin'));
+
+      reportModels(45);
+      const model = await fetchArchive(
+        `${sources.speakerSegmentation}/${SEGMENTATION_ARCHIVE}`,
+        join(scratch, SEGMENTATION_ARCHIVE),
+        (percent) => reportModels(45 + percent * 0.2),
+      );
+      await placeSegmentationModel(findFileIn(model, SEGMENTATION_MODEL), segmentationFolder);
+
+      reportModels(70);
+      if (findExactly([dirname(embeddingPath)], [EMBED_NAME])) return;
+      const onPercent = (percent: number) => reportModels(70 + percent * 0.28);
+      await downloadModel(`${sources.speakerEmbeddings}/${EMBED_NAME}`, embeddingPath, {}, { onPercent });
+    },
+  };
+}
+
+/** The model last: once it is there, what belongs to it must be there too. */
+async function placeSegmentationModel(model: string, folder: string) {
+  if (!model) throw userError('INSTALL_INCOMPLETE', 'The segmentation model download was incomplete.');
+  const from = dirname(model);
+  const beside = (await readdir(from)).filter((name) => /\.(onnx|data|json|txt)$/i.test(name));
+  await mkdir(folder, { recursive: true });
+  for (const name of [...beside.filter((name) => name !== SEGMENTATION_MODEL), SEGMENTATION_MODEL]) {
+    await copyFile(join(from, name), join(folder, `${name}.new`));
+    await rename(join(folder, `${name}.new`), join(folder, name));
+  }
+}

@@ -1,0 +1,56 @@
+import { stat } from 'node:fs/promises';
+import { BYTES_PER_SAMPLE, SAMPLE_RATE } from '../pcm';
+import type { DownloadSources } from '../tools/download-sources';
+import type { ToolRun } from '../tools/run-tool';
+import type { Machine } from '../tools/runtime-budget';
+import type { SpeakerTurn } from '../transcript-segment';
+import type { SpeakerHints } from './speaker-count';
+import type { SpeakerPackage } from './speaker-packages';
+
+const SHORTEST_LIMIT_MS = 10 * 60_000;
+
+export type OnPercent = (percent: number) => void;
+
+/** What is known of the recording, and for once other settings than the machine's own. */
+export type DiarizeOptions = SpeakerHints & {
+  clusterThreshold?: number;
+  provider?: string;
+  threads?: number;
+  cpuCount?: number;
+  shiftRatio?: number;
+  signal?: AbortSignal;
+};
+
+/** The paths of a tool and its models; empty for what is missing or not needed. */
+export type SpeakerFiles = { cli: string; model: string; segmentation: string; embedding: string };
+
+/** One of the two ways to tell voices apart. */
+export type SpeakerEngine = {
+  folder: string;
+  files: () => SpeakerFiles;
+  /** Brings the tool and the models that are missing. `scratch` is there and is removed afterwards. */
+  install: (from: SpeakerPackage, scratch: string, report: (percent: number, label: string) => void) => Promise<void>;
+  incompleteMessage: string;
+  turns: (wav: string, onPercent: OnPercent, options: DiarizeOptions) => Promise<SpeakerTurn[]>;
+};
+
+export type EngineOutside = {
+  userData: string;
+  resourcesPath: string;
+  /** Where a checkout has tools and models of its own. */
+  vendor?: string;
+  sources: DownloadSources;
+  platform: string;
+  architecture: string;
+  environment: NodeJS.ProcessEnv;
+  machine: () => Machine;
+};
+
+/** A tool that hangs must not hold up the end of a meeting; one that works may take long over a long recording. */
+export async function timeLimitFor(wav: string): Promise<Pick<ToolRun, 'limitMs' | 'limitMessage'>> {
+  const audioMs = ((await stat(wav)).size / BYTES_PER_SAMPLE / SAMPLE_RATE) * 1000;
+  return {
+    limitMs: Math.max(SHORTEST_LIMIT_MS, 2 * audioMs),
+    limitMessage: 'Telling the speakers apart took too long.',
+  };
+}
