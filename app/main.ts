@@ -56,9 +56,10 @@ import { needsSoftwareGpu } from '../platform/mac-intel';
 import { ensureRunningApp } from '../platform/mac-privacy-plist';
 import { applicationDataFolder, videosFolder } from '../platform/system-folders';
 import { speechRequests } from '../speech/speech-requests';
-import { checkoutTools } from '../speech/tools/checkout-tools';
+import { checkoutSpeakerTools, checkoutTools } from '../speech/tools/checkout-tools';
 import { createFirstModels, type ToolEvent } from '../speech/tools/first-models';
 import { createWhisper } from '../speech/tools/whisper';
+import { createDiarize } from '../speech/voices/diarize';
 import { coreRequests } from './app-requests';
 import { createAppState } from './app-state';
 import { createBridge } from './bridge';
@@ -272,11 +273,16 @@ const mainWindow = createMainWindowKeeper({
 // --- Speech -----------------------------------------------------------------------------------------------------------
 
 const whisper = createWhisper({ userData, resourcesPath: resourcesFolder, ...(isPackaged ? {} : checkoutTools()) });
+const diarize = createDiarize({
+  userData,
+  resourcesPath: resourcesFolder,
+  ...(isPackaged ? {} : checkoutSpeakerTools()),
+});
 const sendToolEvent = (...event: ToolEvent) => {
   for (const window of [state.mainWindow, state.toolbarWindow, state.overlayWindow]) bridge.push(window, ...event);
 };
-const ensureFirstModels = createFirstModels({ whisper, send: sendToolEvent });
-const captureReadiness = createCaptureReadiness({ whisper, send: sendToolEvent });
+const ensureFirstModels = createFirstModels({ whisper, speakerTools: diarize, send: sendToolEvent });
+const captureReadiness = createCaptureReadiness({ whisper, speakerTools: diarize, send: sendToolEvent });
 
 // --- Capture ----------------------------------------------------------------------------------------------------------
 
@@ -433,7 +439,7 @@ bridge.handleChannel('account-list', () => account.listAccounts());
 bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
 bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(libraryRequests({ recordings, edits, settings: settings.current }));
-bridge.handle(speechRequests({ whisper, push: bridge.push }));
+bridge.handle(speechRequests({ whisper, diarize, push: bridge.push }));
 bridge.handle(captures.requests);
 bridge.listen(captures.listeners);
 const attachFile = createAttachFile({

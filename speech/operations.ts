@@ -2,10 +2,11 @@ import { request, subscription } from '../core/operation';
 import type { ToolsFailure } from './tools/first-models';
 import type { InstallProgress } from './tools/install-tools';
 import type { LiveCaptureStatus, SpeechToolStatus } from './tools/toolchain';
+import type { DiarizeStatus } from './voices/diarize';
 
 export const speechOperations = {
-  diarizeInstall: request<unknown[], unknown>('diarize-install'),
-  diarizeStatus: request<unknown[], unknown>('diarize-status'),
+  diarizeInstall: request<[], DiarizeStatus>('diarize-install'),
+  diarizeStatus: request<[], DiarizeStatus>('diarize-status'),
   whisperInstall: request<[], SpeechToolStatus>('whisper-install'),
   whisperStatus: request<[], LiveCaptureStatus>('whisper-status'),
   onDiarizeProgress: subscription<[progress: InstallProgress]>('diarize-progress'),

@@ -2,11 +2,14 @@ import type { Push, RequestHandlers } from '../core/operation';
 import type { PlatformWindow } from '../platform';
 import type { speechOperations } from './operations';
 import type { Whisper } from './tools/whisper';
+import type { Diarize } from './voices/diarize';
 
-type Parts = { whisper: Whisper; push: Push<typeof speechOperations, PlatformWindow> };
+type Parts = { whisper: Whisper; diarize: Diarize; push: Push<typeof speechOperations, PlatformWindow> };
 
-export function speechRequests({ whisper, push }: Parts) {
+export function speechRequests({ whisper, diarize, push }: Parts) {
   return {
+    diarizeStatus: () => diarize.status(),
+    diarizeInstall: (window) => diarize.install((progress) => push(window, 'onDiarizeProgress', progress)),
     whisperStatus: () => whisper.liveCaptureStatus(),
     whisperInstall: (window) => whisper.install((progress) => push(window, 'onWhisperProgress', progress)),
   } satisfies RequestHandlers<typeof speechOperations, PlatformWindow>;

@@ -4,7 +4,7 @@ const FALLBACK = 'Could not transcribe this recording. Try again in a moment.';
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
 const ABOUT_TOOLS =
   /whisper-cli|Intel Macs|cannot download|not ready yet|did not install|Tavlo AI|no speech|missing ffmpeg|ffmpeg is not/i;
-const FROM_THE_SYSTEM = /ENOENT|EACCES|EPERM|spawn /i;
+const FROM_THE_SYSTEM = /ENOENT|ENOSPC|EACCES|EPERM|spawn /i;
 const FROM_THE_CODE = /\bat .*? \(|statusCode|ECONNREFUSED|ECONNRESET/i;
 
 export function stripRemotePrefix(message: string): string {

@@ -16,3 +16,8 @@ export function checkoutTools(environment = process.env) {
     ...(useTestModel && { useTestModel, sources: sourcesAt(environment.TAVLO_TEST_MODEL_HUB ?? '') }),
   };
 }
+
+/** The same for the tools that tell speakers apart: those for tests know only synthetic voices. */
+export const checkoutSpeakerTools = (environment = process.env) => ({
+  vendor: join(checkoutFolder, environment.TAVLO_TEST_MODELS === '1' ? 'tests/speaker-tools' : 'vendor'),
+});
