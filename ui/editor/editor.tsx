@@ -158,7 +158,11 @@ function Title({ recording: { title }, keeper }: HeadProps) {
   const { t } = useLocale();
   const rename = (typed: string) =>
     keeper.change('title', () => typed).catch((error) => showSnack(errorMessageOr(error, t('couldNotSaveTitle'))));
-  return <EditableTitle value={title} fallback={title || undefined} onCommit={rename} />;
+  return (
+    <h1>
+      <EditableTitle value={title} fallback={title || undefined} onCommit={rename} />
+    </h1>
+  );
 }
 
 function Tags({ recording, keeper }: HeadProps) {

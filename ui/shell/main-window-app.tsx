@@ -226,6 +226,7 @@ function Library({ state, mainWindow, screens }: PartProps) {
   const open = mainWindow.openRecording;
   return (
     <div className="page">
+      <h1 className="only-read-aloud">{t('captures')}</h1>
       <div className="library-toolbar">
         <div className="search-field">
           <input
