@@ -1,4 +1,5 @@
 import type { Settings } from '../../core/settings-values';
+import { bridge } from '../bridge';
 import { ChoiceRow, swatch } from '../kit';
 import { LanguageSelect, useLocale } from '../locale';
 import { SettingsCard, type SettingsCardProps, Toggle } from './card';
@@ -107,9 +108,11 @@ export function RecordingCard({ settings, change }: SettingsCardProps) {
   );
 }
 
+/** Nothing opens Tavlo at login on Linux. */
 export function OpenAtLoginCard({ settings, change }: SettingsCardProps) {
   const { t } = useLocale();
   const opens = settings.openAtLogin !== false;
+  if (bridge().platform === 'linux') return null;
   return (
     <SettingsCard
       title={t('openAtLogin')}
