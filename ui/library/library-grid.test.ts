@@ -67,3 +67,19 @@ test('a recording is deleted only on purpose, and once its link could be revoked
   expect(await page.evaluate(() => document.activeElement?.closest('article')?.dataset.id)).toBe('take-2');
   expect(errors).toEqual([]);
 });
+
+test('an answer that cannot be drawn costs one page and not the window', async () => {
+  const { page } = await pages.open({}, { query: 'recordings=6' });
+  await page.evaluate(() => {
+    const { listRecordings } = standIn.answers;
+    standIn.answers.listRecordings = () => {
+      standIn.answers.listRecordings = listRecordings;
+      return [{ id: 'odd', title: 7 }];
+    };
+    window.dispatchEvent(new Event('focus'));
+  });
+  await page.getByText('This page could not be shown.').waitFor();
+  expect(await page.getByRole('button', { name: 'Capture', exact: true }).isEnabled()).toBe(true);
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect.poll(() => page.locator('.recording-card').count()).toBe(6);
+});

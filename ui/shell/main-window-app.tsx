@@ -1,7 +1,7 @@
-import { Suspense, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
-import { classNames, IconButton } from '../kit';
+import { classNames, IconButton, showSnack } from '../kit';
 import { type Translate, useLocale } from '../locale';
 import { accountReplaced, firstScreen } from './account-rules';
 import { Banners } from './banners';
@@ -19,6 +19,7 @@ import {
   recordingChanged,
 } from './main-window-state';
 import { isProcessingCard } from './processing-card';
+import { Screen } from './screen';
 import { screens as ownScreens, type Screens } from './screens';
 import { SignInScreen } from './sign-in-screen';
 import { TopBar } from './top-bar';
@@ -52,7 +53,11 @@ export function MainWindowApp({ screens = ownScreens }: { screens?: Screens }) {
     case 'sign-in':
       return <SignInScreen account={account} onAccountChange={mainWindow.accountArrived} />;
     case 'application':
-      return <Application state={withPageOf(screens, state)} mainWindow={mainWindow} screens={screens} />;
+      return (
+        <Screen>
+          <Application state={withPageOf(screens, state)} mainWindow={mainWindow} screens={screens} />
+        </Screen>
+      );
   }
 }
 
@@ -76,21 +81,26 @@ function Application({ state, mainWindow, screens }: PartProps) {
   const guidingCapture = tourSpot === 'record' && state.setupOpen;
   const wide = ['library', 'editor', 'meeting-editor'].includes(page) || livePageShown(state);
   const stage = classNames('stage', wide && 'wide', tourSpot === 'meetings' && 'above-tour');
+  /** A dialog that can't be drawn is closed, so that the window can be used. */
+  const closing = (changes: Partial<MainWindowState>) => () => {
+    mainWindow.set(changes);
+    showSnack(t('pageFailed'));
+  };
 
   return (
     <>
       <div className="app">
         <TopBar state={state} mainWindow={mainWindow} screens={screens} />
         <main className={stage} inert={tourSpot !== null && tourSpot !== 'meetings'}>
-          <Suspense>
+          <Screen onFailed={goOn}>
             {screens.higherModelOffer && <screens.higherModelOffer />}
             {screens.localAiFailed && <screens.localAiFailed onTryTavloAi={() => mainWindow.by(goTo)('settings')} />}
-          </Suspense>
+          </Screen>
           <Banners state={state} mainWindow={mainWindow} />
           <Pane key={paneOf(state)} state={state} mainWindow={mainWindow} screens={screens} />
         </main>
       </div>
-      <Suspense>
+      <Screen onFailed={goOn}>
         {screens.ask && (
           <div inert={tourSpot !== null}>
             <screens.ask
@@ -105,10 +115,10 @@ function Application({ state, mainWindow, screens }: PartProps) {
         )}
         {screens.onDeviceDownload && <screens.onDeviceDownload />}
         {screens.afterRecordingAd && <screens.afterRecordingAd {...adAudience(state)} />}
-      </Suspense>
+      </Screen>
       {tourSpot && <div className="tour-dim" />}
-      <Suspense>
-        {screens.onboarding && mainWindow.onboardingShown() && !state.live && (
+      {screens.onboarding && mainWindow.onboardingShown() && !state.live && (
+        <Screen onFailed={mainWindow.finishOnboarding}>
           <screens.onboarding
             guidingCapture={guidingCapture}
             onDone={mainWindow.finishOnboarding}
@@ -116,21 +126,28 @@ function Application({ state, mainWindow, screens }: PartProps) {
               mainWindow.set(step ? { tourSpot: step.highlight, page: step.page } : { tourSpot: null })
             }
           />
-        )}
-        {screens.recordingSetup && state.setupOpen && !state.live && (
+        </Screen>
+      )}
+      {screens.recordingSetup && state.setupOpen && !state.live && (
+        <Screen onFailed={closing({ setupOpen: false })}>
           <screens.recordingSetup
             guided={guidingCapture}
             onCancel={() => mainWindow.set({ setupOpen: false })}
             onStarted={mainWindow.captureStarted}
           />
-        )}
-        {screens.share && state.shareOpen && recording && (
+        </Screen>
+      )}
+      {screens.share && state.shareOpen && recording && (
+        <Screen onFailed={closing({ shareOpen: false })}>
           <screens.share recording={recording} onClose={mainWindow.closeShare} />
-        )}
-      </Suspense>
+        </Screen>
+      )}
     </>
   );
 }
+
+/** Without what only adds to the window. */
+const goOn = () => {};
 
 const adAudience = (state: MainWindowState) => ({
   completedCaptures: state.account?.completedCaptures ?? 0,
@@ -148,7 +165,7 @@ function Pane({ state, mainWindow, screens }: PartProps) {
   if (page === 'settings') {
     return (
       <div className="pane">
-        <Suspense>
+        <Screen>
           {screens.settings && (
             <screens.settings
               account={account}
@@ -157,7 +174,7 @@ function Pane({ state, mainWindow, screens }: PartProps) {
               onSettingsChange={({ database }) => mainWindow.set({ cloudCatalogue: database === 'postgres' })}
             />
           )}
-        </Suspense>
+        </Screen>
         {!livePageShown(state) && <Agenda state={state} mainWindow={mainWindow} screens={screens} />}
       </div>
     );
@@ -165,7 +182,7 @@ function Pane({ state, mainWindow, screens }: PartProps) {
   if (livePageShown(state)) {
     return (
       <div className="pane">
-        <Suspense>
+        <Screen>
           {screens.liveCapture && (
             <screens.liveCapture
               meeting={state.liveMeeting}
@@ -184,13 +201,13 @@ function Pane({ state, mainWindow, screens }: PartProps) {
               onScreenshot={mainWindow.takeScreenshot}
             />
           )}
-        </Suspense>
+        </Screen>
       </div>
     );
   }
   return (
     <div className="pane">
-      <Suspense>
+      <Screen>
         {page === 'library' && <Library state={state} mainWindow={mainWindow} screens={screens} />}
         {page === 'editor' && recording && screens.editor && (
           <screens.editor
@@ -209,7 +226,7 @@ function Pane({ state, mainWindow, screens }: PartProps) {
             onBack={() => go('meetings')}
           />
         )}
-      </Suspense>
+      </Screen>
       <Agenda state={state} mainWindow={mainWindow} screens={screens} />
     </div>
   );
@@ -268,7 +285,7 @@ function Agenda({ state, mainWindow, screens }: PartProps) {
   const shown = state.page === 'meetings';
   return (
     <div hidden={!shown}>
-      <Suspense>
+      <Screen>
         <screens.meetings
           {...adAudience(state)}
           refresh={state.refresh}
@@ -282,7 +299,7 @@ function Agenda({ state, mainWindow, screens }: PartProps) {
           showAd={shown}
           onOpen={mainWindow.by(openMeeting)}
         />
-      </Suspense>
+      </Screen>
     </div>
   );
 }
