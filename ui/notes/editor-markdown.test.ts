@@ -39,6 +39,7 @@ test('text in two formats keeps the one that a note can show', () => {
 });
 
 test.each([
+  ['5 * 3 * 2 is *a lot*', ['text 5 * 3 * 2 is ', 'italic a lot']],
   ['**a** `**b**`', ['bold a', 'text  ', 'code **b**']],
   ['an ![x](murri://media/?path=a) here', ['text an ', 'image x', 'text  here']],
   ['![x](note-shots/a.png) [y](javascript:z)', ['text ![x](note-shots/a.png) [y](javascript:z)']],

@@ -2,8 +2,10 @@
 
 const image = String.raw`!\[[^\]\n]*\]\((?:https?:\/\/|murri:\/\/|data:)[^\s)]*\)`;
 const code = '`[^`\\n]+`';
-const bold = String.raw`\*\*[^*\n]+\*\*|__[^_\n]+__`;
-const italic = String.raw`\*[^*\n]+\*`;
+/** Without a blank at either end: "5 * 3 * 2" is a sum. */
+const without = (sign: string) => String.raw`[^${sign}\s](?:[^${sign}\n]*[^${sign}\s])?`;
+const bold = String.raw`\*\*${without('*')}\*\*|__${without('_')}__`;
+const italic = String.raw`\*${without('*')}\*`;
 const link = String.raw`\[[^\]\n]+\]\((?:https?:\/\/|mailto:|murri:\/\/)[^\s)]+\)`;
 
 /** What is more than plain text within a line; at each place the first that fits. */
