@@ -1,5 +1,7 @@
-import { Fragment, type ReactNode } from 'react';
+import { Fragment, type ReactNode, useState } from 'react';
 import { mediaSource } from '../../library/media/media-url';
+import { Icon } from '../kit';
+import { useLocale } from '../locale';
 import { NameHighlighter } from '../people/name-highlighter';
 import { type NoteToken, noteBlocks, noteTokens, readNoteBlock } from './note-text';
 
@@ -80,6 +82,19 @@ export function renderNoteToken({ kind, text, target }: NoteToken) {
   }
 }
 
-const NoteImage = ({ text, target }: { text: string; target: string }) => (
-  <img src={mediaSource(target)} alt={text} loading="lazy" />
-);
+/**
+ * A picture from the web is fetched only when somebody wants to see it: its address may say what stands in the notes, and
+ * its server learns who reads them.
+ */
+function NoteImage({ text, target }: { text: string; target: string }) {
+  const { t } = useLocale();
+  const [wanted, setWanted] = useState(false);
+  if (wanted || !/^https?:/i.test(target)) return <img src={mediaSource(target)} alt={text} loading="lazy" />;
+  const host = URL.canParse(target) ? new URL(target).host : target;
+  return (
+    <button type="button" className="web-picture" title={target} onClick={() => setWanted(true)}>
+      <Icon name="view" size={16} />
+      {t('showPictureFrom', { host })}
+    </button>
+  );
+}
