@@ -1,7 +1,20 @@
 import { isLive, stopTracks } from './media-tracks';
-import { nextFrame } from './start-steps';
 
 const PICTURE_WAIT_MS = 4000;
+const LONGEST_BETWEEN_LOOKS_MS = 250;
+
+/** The next displayed frame, or a moment later: a window that nobody sees may get none. */
+function nextFrame(): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(done, LONGEST_BETWEEN_LOOKS_MS);
+    const frame = requestAnimationFrame(done);
+    function done() {
+      clearTimeout(timer);
+      cancelAnimationFrame(frame);
+      resolve();
+    }
+  });
+}
 
 /** Opens a camera and waits until it delivers a picture; none when it cannot be had. */
 export async function openCameraPreview(deviceId = ''): Promise<MediaStream | null> {

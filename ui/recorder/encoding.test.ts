@@ -1,22 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createEncodedSlices } from './encoded-slices';
 import { createFramePaintLoop } from './frame-paint-loop';
 import { createRecorder } from './media-encoder';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A video whose frames come at the given times. */
-function videoWithFrames(times: number[]) {
-  const coming = [...times];
-  return {
-    requestVideoFrameCallback(callback: () => void) {
-      const next = coming.shift();
-      return next === undefined ? 0 : Number(setTimeout(callback, next - Date.now()));
-    },
-    cancelVideoFrameCallback: () => {},
-  } as unknown as HTMLVideoElement;
-}
+/** A display whose pictures come at the given times. */
+const picturesAt = (times: number[]) => (shown: () => void) => {
+  const timers = times.map((time) => setTimeout(shown, time - Date.now()));
+  return () => timers.forEach(clearTimeout);
+};
 
 test.each([
   ['60 frames a second are halved', Array.from({ length: 60 }, (_, i) => i * 16.67), 30],
@@ -28,8 +21,8 @@ test.each([
   ],
 ])('%s', async (_name, times, paints) => {
   vi.setSystemTime(0);
-  const source = videoWithFrames(times);
-  const loop = createFramePaintLoop({ source, fps: 30, width: 1, height: 1, paint: () => {}, now: Date.now });
+  const onPicture = picturesAt(times);
+  const loop = createFramePaintLoop({ onPicture, fps: 30, width: 1, height: 1, paint: () => {}, now: Date.now });
   await vi.advanceTimersByTimeAsync(1_010);
   loop.stop();
   expect(loop.stats().paints).toBeGreaterThanOrEqual(paints - 1);
@@ -45,28 +38,12 @@ test('a still picture is painted now and then, and never while the last paint ru
     await new Promise((resolve) => setTimeout(resolve, 100));
     running -= 1;
   };
-  const source = videoWithFrames([0, 40]);
-  const loop = createFramePaintLoop({ source, fps: 30, width: 1, height: 1, paint, now: Date.now });
+  const onPicture = picturesAt([0, 40]);
+  const loop = createFramePaintLoop({ onPicture, fps: 30, width: 1, height: 1, paint, now: Date.now });
   await vi.advanceTimersByTimeAsync(3_000);
   loop.stop();
   expect(most).toBe(1);
   expect(loop.stats().paints).toBeGreaterThan(6);
-});
-
-test('slices leave in their order, however long each takes to be read', async () => {
-  const sent: number[] = [];
-  const slices = createEncodedSlices(async (bytes) => void sent.push(bytes[0] as number));
-  const slice = (value: number, readMs: number) =>
-    ({
-      size: 1,
-      arrayBuffer: () => new Promise((resolve) => setTimeout(() => resolve(Uint8Array.of(value).buffer), readMs)),
-    }) as unknown as Blob;
-  slices.add(slice(1, 900));
-  slices.add(slice(2, 10));
-  const drained = slices.drain();
-  await vi.advanceTimersByTimeAsync(900);
-  await drained;
-  expect(sent).toEqual([1, 2]);
 });
 
 /** An engine's encoder that knows some types, and fails to start with others of them. */

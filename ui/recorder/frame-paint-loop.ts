@@ -1,7 +1,7 @@
 /** When the next frame of a recording is painted. */
 
-/** A frame may come this much early and still count for its place. */
-const SLACK_MS = 1;
+/** A frame may come this part of its time early and still count for its place. */
+const SLACK = 0.5;
 /** Without a new picture for so long the last one is painted again: a page that nobody sees may not be told of any. */
 const SILENCE_MS = 250;
 const ENOUGH_PAINTS = 48;
@@ -18,29 +18,26 @@ export type PaintStats = {
   warned: boolean;
 };
 
-type VideoSource = Partial<Pick<HTMLVideoElement, 'requestVideoFrameCallback' | 'cancelVideoFrameCallback'>>;
-
 export type FramePaintLoopOptions = {
-  source: VideoSource;
+  /** Calls back with every new picture until it is unsubscribed. */
+  onPicture: (shown: () => void) => () => void;
   fps: number;
   /** For the warning. */
   width: number;
   height: number;
   paint: () => void | Promise<void>;
-  shouldStop?: () => boolean;
   now?: () => number;
 };
 
 export type FramePaintLoop = ReturnType<typeof createFramePaintLoop>;
 
-/** Paints with the pictures of a video, at most so many times a second and never two at once. */
+/** Paints with the pictures of a display, at most so many times a second and never two at once. */
 export function createFramePaintLoop({
-  source,
+  onPicture,
   fps,
   width,
   height,
   paint,
-  shouldStop = () => false,
   now = () => performance.now(),
 }: FramePaintLoopOptions) {
   const interval = 1000 / Math.max(1, fps);
@@ -56,7 +53,6 @@ export function createFramePaintLoop({
   // A frame that comes late takes its place in the grid all the same, and does not cost the next one its own.
   let due: number | null = null;
   let isStopped = false;
-  let frameRequest: number | undefined;
   let silenceTimer: ReturnType<typeof setTimeout> | undefined;
   let ticker: ReturnType<typeof setInterval> | undefined;
 
@@ -64,15 +60,13 @@ export function createFramePaintLoop({
     isStopped = true;
     clearTimeout(silenceTimer);
     clearInterval(ticker);
-    if (frameRequest !== undefined) source.cancelVideoFrameCallback?.(frameRequest);
-    frameRequest = undefined;
+    unsubscribe();
   }
 
   async function tick() {
     if (isStopped) return;
-    if (shouldStop()) return stop();
     const start = now();
-    if (stats.busy || (due !== null && start < due - SLACK_MS)) {
+    if (stats.busy || (due !== null && start < due - SLACK * interval)) {
       stats.skipped += 1;
       return;
     }
@@ -86,7 +80,7 @@ export function createFramePaintLoop({
     }
     stats.busy = false;
     count(now() - start);
-    if (source.requestVideoFrameCallback) listenForSilence();
+    listenForSilence();
   }
 
   function count(paintMs: number) {
@@ -109,17 +103,8 @@ export function createFramePaintLoop({
     }, SILENCE_MS);
   }
 
-  function nextFrame() {
-    frameRequest = source.requestVideoFrameCallback?.(() => {
-      void tick();
-      if (!isStopped) nextFrame();
-    });
-  }
-
-  if (source.requestVideoFrameCallback) {
-    nextFrame();
-    listenForSilence();
-  } else ticker = setInterval(tick, Math.round(interval));
+  const unsubscribe = onPicture(() => void tick());
+  listenForSilence();
 
   return { stop, stats: (): PaintStats => ({ ...stats }) };
 }

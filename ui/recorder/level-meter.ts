@@ -4,9 +4,8 @@ const EVERY_MS = 50;
 const TRANSFORM_SIZE = 512;
 const SMOOTHING = 0.55;
 
-/** Tells how loud a stream is, as bars to be drawn. */
-export function createLevelMeter(context: AudioContext, stream: MediaStream, onLevels: (bars: number[]) => void) {
-  const source = context.createMediaStreamSource(stream);
+/** Tells how loud a part of an audio graph is, as bars to be drawn. */
+export function createLevelMeter(context: AudioContext, source: AudioNode, onLevels: (bars: number[]) => void) {
   const analyser = context.createAnalyser();
   analyser.fftSize = TRANSFORM_SIZE;
   analyser.smoothingTimeConstant = SMOOTHING;
@@ -21,7 +20,8 @@ export function createLevelMeter(context: AudioContext, stream: MediaStream, onL
   return {
     stop() {
       clearInterval(timer);
-      for (const node of [source, analyser, silence]) node.disconnect();
+      source.disconnect(analyser);
+      for (const node of [analyser, silence]) node.disconnect();
     },
   };
 }

@@ -27,12 +27,28 @@ export function watchDeviceChanges(changed: () => void): Unsubscribe {
   return () => devices?.removeEventListener('devicechange', changed);
 }
 
-/** Every track of a take, so that none stays open after it. */
-export function createHeldTracks() {
+/** What a take has opened. Once it is over, whatever opens late is closed at once. */
+export function createHoldings() {
   let tracks = new Set<MediaStreamTrack>();
+  let ends: (() => void)[] = [];
+  let isReleased = false;
+
+  function run(end: () => void) {
+    try {
+      end();
+    } catch (error) {
+      console.warn('tavlo: a part of the recorder did not end', error);
+    }
+  }
+
   return {
     hold(stream: MediaStream | null | undefined) {
-      for (const track of stream?.getTracks() ?? []) tracks.add(track);
+      if (isReleased) stopTracks(stream);
+      else for (const track of stream?.getTracks() ?? []) tracks.add(track);
+    },
+    atEnd(end: () => void) {
+      if (isReleased) run(end);
+      else ends.push(end);
     },
     /** Stops one that another has replaced. */
     drop(track: MediaStreamTrack | null | undefined) {
@@ -43,9 +59,15 @@ export function createHeldTracks() {
     forgetEnded() {
       tracks = new Set([...tracks].filter(isLive));
     },
-    stopAll() {
+    release() {
+      isReleased = true;
+      const latestFirst = ends.reverse();
+      ends = [];
+      for (const end of latestFirst) run(end);
       for (const track of tracks) track.stop();
       tracks.clear();
     },
   };
 }
+
+export type Holdings = ReturnType<typeof createHoldings>;

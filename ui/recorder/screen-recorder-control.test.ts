@@ -20,8 +20,26 @@ const blocked = {
   skipMic: true,
 } as CapturePreflight;
 
+function whenSaid() {
+  let settle = (_error?: string) => {};
+  const said = new Promise<void>((resolve, reject) => {
+    settle = (error) => (error ? reject(new Error(error)) : resolve());
+  });
+  return {
+    said,
+    say(error?: string) {
+      settle(error);
+      return vi.advanceTimersByTimeAsync(0);
+    },
+  };
+}
+
 /** A recorder whose takes start when the test says so. */
-function openRecorder(config: Partial<RecorderConfig> = {}, answers: Partial<Record<keyof MurriBridge, unknown>> = {}) {
+function openRecorder(
+  config: Partial<RecorderConfig> = {},
+  answers: Partial<Record<keyof MurriBridge, unknown>> = {},
+  { isSlow = false } = {},
+) {
   const calls: string[] = [];
   const statuses: RecorderStatus[] = [];
   const listeners: Record<string, (...values: never[]) => void> = {};
@@ -37,42 +55,42 @@ function openRecorder(config: Partial<RecorderConfig> = {}, answers: Partial<Rec
     },
   });
 
-  const takes: { host: TakeHost; start: (error?: string) => Promise<unknown>; take: Take }[] = [];
+  const takes: {
+    host: TakeHost;
+    ready: (error?: string) => Promise<unknown>;
+    start: (error?: string) => Promise<unknown>;
+  }[] = [];
   createScreenRecorderControl({
     murri,
     transcribingText: (percent) => `Transcribing ${percent}%`,
-    openCamera: async () => null,
     createTake(host) {
       let session = '';
-      let settle = (_error?: string) => {};
+      const [prepared, started] = [whenSaid(), whenSaid()];
+      takes.push({ host, ready: prepared.say, start: started.say });
+      if (!isSlow) void prepared.say();
       const note = (name: string) => () => void calls.push(`take.${name}`);
-      const take = {
+      return {
         sessionId: () => session,
-        start: () =>
-          new Promise<void>((resolve, reject) => {
-            settle = (error) => {
-              if (error) return reject(new Error(error));
-              session = 'one';
-              host.wentLive();
-              resolve();
-            };
-          }),
+        prepare: () => prepared.said,
+        async start() {
+          calls.push('take.start');
+          await started.said;
+          session = 'one';
+          host.wentLive();
+        },
         stop: note('stop'),
         pause: note('pause'),
         resume: note('resume'),
         freeze: async () => {},
         drain: async () => {},
-        save: async () => answers.finishRecording as RecordingView,
+        save: async () => {
+          calls.push('take.save');
+          return answers.finishRecording as RecordingView;
+        },
         release: note('release'),
         cancel: async () => note('cancel')(),
         noteSnapshot: async () => {},
       } satisfies Take;
-      const start = (error?: string) => {
-        settle(error);
-        return vi.advanceTimersByTimeAsync(0);
-      };
-      takes.push({ host, start, take });
-      return take;
     },
   }).begin();
   const hear = (name: keyof MurriBridge, value: unknown) => listeners[name]?.(value as never);
@@ -98,7 +116,7 @@ test('the recorder counts to the start, tells its time without the pauses and cl
   expect(recorder.statuses.map(({ phase, count }) => `${phase} ${count}`).slice(1)).toEqual(
     [3, 2, 1, 0].map((count) => `countdown ${count}`),
   );
-  expect(recorder.takes).toHaveLength(0);
+  expect(recorder.calls).not.toContain('take.start');
   await afterSeconds(0.1);
   await recorder.takes[0]?.start();
   await afterSeconds(2);
@@ -139,16 +157,35 @@ test('on macOS a failure about the screen permission shows the way to the settin
   expect(recorder.status()).toMatchObject({ phase: 'error', preflight: { settingsPane: 'screen', skipMic: false } });
 });
 
+test('the word to begin waits until everything is open', async () => {
+  const recorder = openRecorder({}, {}, { isSlow: true });
+  await afterSeconds(6);
+  expect(recorder.status()).toMatchObject({ phase: 'countdown', count: 1 });
+  await recorder.takes[0]?.ready();
+  expect(recorder.status()).toMatchObject({ phase: 'countdown', count: 0 });
+  await afterSeconds(1);
+  expect(recorder.calls).toContain('take.start');
+});
+
+test('what cannot be opened ends the countdown at once', async () => {
+  const recorder = openRecorder({}, {}, { isSlow: true });
+  await afterSeconds(1);
+  await recorder.takes[0]?.ready('Capture did not start.');
+  await afterSeconds(10);
+  expect(recorder.status()).toMatchObject({ phase: 'error', error: 'Capture did not start.' });
+  expect(recorder.calls).not.toContain('take.start');
+});
+
 test.each([
   ['during the countdown', 2],
   ['while it starts', 4],
-])('a cancel %s closes the recorder without a take', async (_name, seconds) => {
+])('a cancel %s closes the recorder and every device', async (_name, seconds) => {
   const recorder = openRecorder();
   await afterSeconds(seconds);
   await recorder.control({ action: 'cancel-start' });
+  expect(recorder.calls.slice(-3)).toEqual(['take.release', 'take.cancel', 'abortRecorder']);
   await afterSeconds(10);
-  expect(recorder.calls).toContain('abortRecorder');
-  expect(recorder.takes.length).toBe(seconds === 4 ? 1 : 0);
+  expect(recorder.calls.includes('take.start')).toBe(seconds === 4);
 });
 
 test('a stop before anything is recorded drops the session first, and then the recorder', async () => {
@@ -169,6 +206,19 @@ test('a take that cannot be saved does not keep the recorder open for ever', asy
   expect(recorder.calls).not.toContain('abortRecorder');
   await recorder.control({ action: 'stop' });
   expect(recorder.calls).toContain('abortRecorder');
+});
+
+test('a take that could not be saved is saved once more, and not left for another', async () => {
+  const answers: Record<string, unknown> = {};
+  const recorder = openRecorder({}, answers);
+  await afterSeconds(4);
+  await recorder.takes[0]?.start();
+  await recorder.control({ action: 'stop' });
+  expect(recorder.status()).toMatchObject({ phase: 'error' });
+  answers.finishRecording = { id: 'one' };
+  await recorder.control({ action: 'retry' });
+  expect(recorder.takes).toHaveLength(1);
+  expect(recorder.calls).toContain('recorderDone');
 });
 
 test('the transcription of an earlier recording does not disturb the countdown', async () => {

@@ -33,8 +33,12 @@ export type SaveFacts = Pick<ClockSnapshot, 'durationMs' | 'stopAt'> & { source?
 export type Take = {
   /** Empty until the main process has opened a session. */
   sessionId: () => string;
-  /** Fails with a sentence for the user. Ended quietly when somebody stopped the take meanwhile. */
-  start: (camera: MediaStream | null) => Promise<void>;
+  /**
+   * Opens everything that the take needs, so that it can begin at once. Fails with a sentence for the user. Ended quietly
+   * when somebody stopped the take meanwhile, as its start is.
+   */
+  prepare: () => Promise<void>;
+  start: () => Promise<void>;
   /** Nothing that still arrives is kept after this. */
   stop: () => void;
   pause: () => void;

@@ -1,0 +1,79 @@
+import { type DrawingContext, drawAnnotations, drawWebcamBubble, type Stroke } from '../../capture/drawing/annotations';
+import type { Point } from '../../platform';
+import { createPictureCopy } from './picture-copy';
+import { hexToRgba, type ZoomFrame } from './zoom-follower';
+
+const BACKGROUND = '#E8F0FF';
+const LEAST_ZOOM = 0.004;
+const CLICK_RADIUS = 0.04;
+const CLICK_FILL = 0.16;
+
+/** Everything that lies over the picture of the display. */
+export type Layers = {
+  zoom: ZoomFrame;
+  clickColour: string;
+  strokes: readonly Stroke[];
+  face: VideoFrame | null;
+  facePlace: Point | null;
+  /** The face that the user sees on the screen is in the picture of the display as well. */
+  isFaceInDisplay: boolean;
+};
+
+export const isZoomed = ({ scale }: ZoomFrame) => Math.abs(scale - 1) > LEAST_ZOOM;
+
+export type FrameComposer = ReturnType<typeof createFrameComposer>;
+
+/** Puts one frame after the other together on a canvas. */
+export function createFrameComposer(width: number, height: number) {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d', {
+    alpha: false,
+    willReadFrequently: true,
+  }) as OffscreenCanvasRenderingContext2D;
+  const copyDisplay = createPictureCopy();
+  const copyFace = createPictureCopy();
+
+  return {
+    canvas,
+    /** The frames may be closed as soon as this has been called. */
+    async compose(display: VideoFrame, layers: Layers) {
+      const { zoom, strokes, isFaceInDisplay, facePlace } = layers;
+      const [picture, face] = await Promise.all([copyDisplay(display), layers.face && copyFace(layers.face)]);
+      const drawFace = () => face && drawWebcamBubble(context, face, width, height, facePlace);
+
+      context.resetTransform();
+      context.fillStyle = BACKGROUND;
+      context.fillRect(0, 0, width, height);
+      context.save();
+      if (isZoomed(zoom)) {
+        const [x, y] = [zoom.x * width, zoom.y * height];
+        context.translate(x, y);
+        context.scale(zoom.scale, zoom.scale);
+        context.translate(-x, -y);
+      }
+      // Of a picture that becomes much smaller, the quick way leaves out parts of letters.
+      context.imageSmoothingQuality = picture.width > 2 * width ? 'high' : 'low';
+      context.drawImage(picture, 0, 0, width, height);
+      drawAnnotations(context, strokes, width, height);
+      drawClicks(context, layers);
+      // There it must be covered, and comes closer with everything else.
+      if (isFaceInDisplay) drawFace();
+      context.restore();
+      if (!isFaceInDisplay) drawFace();
+    },
+  };
+}
+
+function drawClicks(context: DrawingContext, { zoom, clickColour }: Layers) {
+  const { width, height } = context.canvas;
+  const radius = CLICK_RADIUS * Math.min(width, height);
+  for (const { u, v, fade } of zoom.clicks) {
+    context.beginPath();
+    context.arc(u * width, v * height, radius, 0, 2 * Math.PI);
+    context.fillStyle = hexToRgba(clickColour, CLICK_FILL * fade);
+    context.fill();
+    context.strokeStyle = hexToRgba(clickColour, fade);
+    context.lineWidth = Math.max(4, 0.14 * radius);
+    context.stroke();
+  }
+}

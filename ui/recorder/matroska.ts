@@ -1,0 +1,130 @@
+/** A Matroska file in pieces. It can be played up to wherever it ends, so that a crash loses only what was not written. */
+
+export const PICTURE = 1;
+export const SOUND = 2;
+
+export type Block = { track: typeof PICTURE | typeof SOUND; atMs: number; isKey: boolean; data: Uint8Array };
+
+export type PictureTrack = { codec: string; config: Uint8Array | null; width: number; height: number };
+
+/** The format's own names. */
+const ID = {
+  EBML: 0x1a45dfa3,
+  DocType: 0x4282,
+  DocTypeVersion: 0x4287,
+  DocTypeReadVersion: 0x4285,
+  Segment: 0x18538067,
+  Info: 0x1549a966,
+  TimestampScale: 0x2ad7b1,
+  MuxingApp: 0x4d80,
+  WritingApp: 0x5741,
+  Tracks: 0x1654ae6b,
+  TrackEntry: 0xae,
+  TrackNumber: 0xd7,
+  TrackUID: 0x73c5,
+  TrackType: 0x83,
+  FlagLacing: 0x9c,
+  CodecID: 0x86,
+  CodecPrivate: 0x63a2,
+  CodecDelay: 0x56aa,
+  SeekPreRoll: 0x56bb,
+  Video: 0xe0,
+  PixelWidth: 0xb0,
+  PixelHeight: 0xba,
+  Audio: 0xe1,
+  SamplingFrequency: 0xb5,
+  Channels: 0x9f,
+  Cluster: 0x1f43b675,
+  Timestamp: 0xe7,
+  SimpleBlock: 0xa3,
+} as const;
+
+const MS_IN_NS = 1_000_000;
+const OPUS_RATE = 48_000;
+/** Until an Opus decoder that starts in the middle is right. */
+const OPUS_SETTLES_MS = 80;
+const LENGTH_UNKNOWN = Uint8Array.of(1, 255, 255, 255, 255, 255, 255, 255);
+
+const bigEndian = (value: number, bytes: number) =>
+  Uint8Array.from({ length: bytes }, (_, index) => Math.floor(value / 256 ** (bytes - 1 - index)) % 256);
+
+function bytesOf(content: Uint8Array | number | string): Uint8Array {
+  if (typeof content === 'string') return new TextEncoder().encode(content);
+  if (typeof content === 'number') return bigEndian(content, 8);
+  return content;
+}
+
+function joined(parts: Uint8Array[]): Uint8Array {
+  const whole = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const part of parts) {
+    whole.set(part, at);
+    at += part.length;
+  }
+  return whole;
+}
+
+const idBytes = (name: keyof typeof ID) => bigEndian(ID[name], Math.ceil(Math.log2(ID[name]) / 8));
+
+function element(name: keyof typeof ID, ...contents: (Uint8Array | number | string)[]): Uint8Array {
+  const content = joined(contents.map(bytesOf));
+  // The highest bit of a length tells that it has four bytes.
+  return joined([idBytes(name), bigEndian(2 ** 28 + content.length, 4), content]);
+}
+
+function float(value: number): Uint8Array {
+  const bytes = new Uint8Array(8);
+  new DataView(bytes.buffer).setFloat64(0, value);
+  return bytes;
+}
+
+const track = (number: number, codec: string, ...more: Uint8Array[]) =>
+  element(
+    'TrackEntry',
+    element('TrackNumber', number),
+    element('TrackUID', number),
+    element('TrackType', number), // pictures are 1 and sounds 2 there too
+    element('FlagLacing', 0),
+    element('CodecID', codec),
+    ...more,
+  );
+
+/** The sound is Opus in stereo, and `opusHead` what its encoder says of it. */
+export function matroskaHead({ codec, config, width, height }: PictureTrack, opusHead: Uint8Array): Uint8Array {
+  const { buffer, byteOffset } = opusHead;
+  const samplesBeforeStart = new DataView(buffer, byteOffset).getUint16(10, true);
+  return joined([
+    element('EBML', element('DocType', 'matroska'), element('DocTypeVersion', 4), element('DocTypeReadVersion', 2)),
+    idBytes('Segment'),
+    LENGTH_UNKNOWN,
+    element('Info', element('TimestampScale', MS_IN_NS), element('MuxingApp', 'Tavlo'), element('WritingApp', 'Tavlo')),
+    element(
+      'Tracks',
+      track(
+        PICTURE,
+        codec,
+        ...(config ? [element('CodecPrivate', config)] : []),
+        element('Video', element('PixelWidth', width), element('PixelHeight', height)),
+      ),
+      track(
+        SOUND,
+        'A_OPUS',
+        element('CodecPrivate', opusHead),
+        element('CodecDelay', Math.round((samplesBeforeStart / OPUS_RATE) * 1000 * MS_IN_NS)),
+        element('SeekPreRoll', OPUS_SETTLES_MS * MS_IN_NS),
+        element('Audio', element('SamplingFrequency', float(OPUS_RATE)), element('Channels', 2)),
+      ),
+    ),
+  ]);
+}
+
+/** All blocks within half a minute, in their order. */
+export function matroskaPiece(blocks: Block[]): Uint8Array {
+  const startMs = Math.max(0, Math.round(blocks[0]?.atMs ?? 0));
+  const written = blocks.map(({ track, atMs, isKey, data }) => {
+    const head = Uint8Array.of(0x80 + track, 0, 0, isKey ? 0x80 : 0);
+    new DataView(head.buffer).setInt16(1, Math.round(atMs) - startMs);
+    return element('SimpleBlock', head, data);
+  });
+  return element('Cluster', element('Timestamp', startMs), ...written);
+}

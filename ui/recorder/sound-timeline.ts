@@ -1,0 +1,110 @@
+import { createInterpolation, REACH } from './interpolation';
+
+/** Every rate that Opus does not know would be turned into this one anyway. */
+export const SOUND_RATE = 48_000;
+export const CHANNELS = 2;
+
+const LENGTH = 8 * SOUND_RATE;
+/** Samples of a piece that the next one is joined to. */
+const KEPT = 2 * REACH + 1;
+const LONGEST_PIECE = SOUND_RATE;
+
+/** So much cannot come from a clock: something is missing. */
+const GAP = 0.06 * SOUND_RATE;
+/** Whatever lies less far from its place stays as it is. */
+const NEARLY = 0.002 * SOUND_RATE;
+/** What the time of a single piece says is uncertain by a few milliseconds. */
+const TRUST = 0.05;
+const BACK_WITHIN = 2 * SOUND_RATE;
+/** Nobody hears that a sound runs so much faster or slower for a while. */
+const MOST_STRETCH = 0.004;
+
+type Source = {
+  sampleRate: number;
+  valueAt: ReturnType<typeof createInterpolation>;
+  /** Where the next sample that it delivers belongs. */
+  next: number;
+  /** How far the sound has come. */
+  written: number;
+  /** By how much `next` is too early. */
+  late: number;
+  /** The samples that those to come are joined to. */
+  last: Float32Array[];
+};
+
+/**
+ * Lays the sounds of several devices over each other, each at the time at which it was taken. Their clocks differ from
+ * the computer's, and a busy computer loses some of what they deliver: counting samples would let them run away from the
+ * picture.
+ */
+export function createSoundTimeline(startMs: number) {
+  const placeOf = (atMs: number) => (atMs * SOUND_RATE) / 1000;
+  const sum = Array.from({ length: CHANNELS }, () => new Float32Array(LENGTH));
+  const sources = new Map<string, Source>();
+  let taken = Math.round(placeOf(startMs));
+
+  function sourceFor(name: string, sampleRate: number, place: number): Source {
+    const known = sources.get(name);
+    if (known?.sampleRate === sampleRate && Math.abs(place - known.next) <= GAP) return known;
+    const next = Math.round(place);
+    const valueAt =
+      known?.sampleRate === sampleRate ? known.valueAt : createInterpolation(Math.min(1, SOUND_RATE / sampleRate));
+    const last = Array.from({ length: CHANNELS }, () => new Float32Array(KEPT));
+    const source = {
+      sampleRate,
+      valueAt,
+      next,
+      written: Math.ceil(next - (REACH * SOUND_RATE) / sampleRate),
+      late: 0,
+      last,
+    };
+    sources.set(name, source);
+    return source;
+  }
+
+  return {
+    /** Answers until when this device has been heard: the last few samples wait for those that come after them. */
+    add(name: string, planes: Float32Array[], sampleRate: number, atMs: number): number {
+      const place = placeOf(atMs);
+      const source = sourceFor(name, sampleRate, place);
+      source.late += (place - source.next - source.late) * TRUST;
+      const pull = Math.abs(source.late) < NEARLY ? 0 : source.late / BACK_WITHIN;
+      const step = (SOUND_RATE / sampleRate) * (1 + Math.max(-MOST_STRETCH, Math.min(MOST_STRETCH, pull)));
+      const start = source.next - KEPT * step;
+      const given = planes[0]?.length ?? 0;
+      const end = Math.floor(start + (given + KEPT - REACH) * step);
+      sum.forEach((channel, number) => {
+        const samples = new Float32Array(KEPT + given);
+        samples.set(source.last[number] as Float32Array);
+        samples.set((planes[number] ?? planes[0]) as Float32Array, KEPT);
+        source.last[number] = samples.slice(given);
+        const from = Math.max(source.written, taken);
+        for (let at = from; at < Math.min(end, taken + LENGTH); at += 1) {
+          const slot = at % LENGTH;
+          channel[slot] = (channel[slot] as number) + source.valueAt(samples, (at - start) / step);
+        }
+      });
+      source.written = Math.max(source.written, end);
+      source.next += given * step;
+      return (source.written * 1000) / SOUND_RATE;
+    },
+
+    /** The next piece of what was heard before a time; nothing is added to it any more. Null when all of it is taken. */
+    take(untilMs: number): { atMs: number; planes: Float32Array<ArrayBuffer>[] } | null {
+      const length = Math.min(LONGEST_PIECE, Math.round(placeOf(untilMs)) - taken);
+      if (length <= 0) return null;
+      const start = taken;
+      taken += length;
+      const planes = sum.map((channel) => {
+        const piece = new Float32Array(length);
+        for (let index = 0; index < length; index += 1) {
+          const slot = (start + index) % LENGTH;
+          piece[index] = channel[slot] as number;
+          channel[slot] = 0;
+        }
+        return piece;
+      });
+      return { atMs: (start * 1000) / SOUND_RATE, planes };
+    },
+  };
+}

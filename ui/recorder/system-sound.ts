@@ -1,0 +1,39 @@
+import { isLive, stopTracks, watchDeviceChanges } from './media-tracks';
+import { listMediaDevices } from './microphone';
+
+/** Every kind of improvement for voices would spoil music. */
+const AS_IT_IS = { echoCancellation: false, noiseSuppression: false, autoGainControl: false, channelCount: 2 };
+const TRY_EVERY_MS = 1000;
+
+/** The system sound must never pass for a microphone. */
+export const isSystemSound = ({ kind, label }: Pick<MediaDeviceInfo, 'kind' | 'label'>, name: string) =>
+  name !== '' && kind === 'audioinput' && label.includes(name);
+
+/**
+ * Opens what the speakers play where that lies on an input device of its own, whose name the main process tells. On a busy
+ * computer the browser hears late of that device, so that it is tried until it is there or nobody wants it any more.
+ */
+export async function openSystemSound(deviceName: string, isWanted: () => boolean): Promise<MediaStreamTrack | null> {
+  while (isWanted()) {
+    const found = (await listMediaDevices()).find((device) => isSystemSound(device, deviceName));
+    const audio = { ...AS_IT_IS, deviceId: { exact: found?.deviceId ?? '' } };
+    const stream = found ? await navigator.mediaDevices.getUserMedia({ audio }).catch(() => null) : null;
+    const track = stream?.getAudioTracks().find(isLive);
+    if (track && isWanted()) return track;
+    stopTracks(stream);
+    await deviceChange();
+  }
+  return null;
+}
+
+function deviceChange(): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(done, TRY_EVERY_MS);
+    const unwatch = watchDeviceChanges(done);
+    function done() {
+      clearTimeout(timer);
+      unwatch();
+      resolve();
+    }
+  });
+}

@@ -1,0 +1,174 @@
+import { type Block, matroskaHead, matroskaPiece, PICTURE, SOUND } from './matroska';
+import { createSoundTimeline, SOUND_RATE } from './sound-timeline';
+import { readTrack } from './track-reader';
+import { type EncoderOptions, encodeSound, openPictureEncoder, openSoundEncoder } from './warm-encoders';
+
+/** A crash takes no more with it than what came since the last piece. */
+const PIECE_EVERY_MS = 500;
+/** Players jump from one to the next. */
+const KEY_PICTURE_EVERY_MS = 5000;
+/** A computer that is too slow leaves pictures out instead of filling its memory. */
+const MOST_PICTURES_WAITING = 8;
+const SOUNDS_WAITING = 100;
+const SOUND_EVERY_MS = 100;
+/** A device that has not delivered by then has nothing to say. */
+const SOUND_ARRIVES_WITHIN_MS = 2000;
+
+export type TakeEncoder = Awaited<ReturnType<typeof createTakeEncoder>>;
+
+type TakeEncoderOptions = EncoderOptions & {
+  onPiece: (piece: Uint8Array) => void;
+  /** Until then everything is kept. */
+  canWrite: () => boolean;
+};
+
+/** Time that belongs to the take. A pause ends a stretch; the next one goes on at its `startMs` of recorded time. */
+type Stretch = { from: number; to: number; startMs: number; hasPicture: boolean };
+
+/**
+ * Encodes a take and hands it over as a file in pieces. Pictures and sounds have their place by the time at which they
+ * were taken, on the clock of `performance.now`, whatever happened to them on their way.
+ */
+export async function createTakeEncoder(options: TakeEncoderOptions) {
+  const { width, height, onPiece, canWrite } = options;
+  let blocks: Block[] = [];
+  let hasHead = false;
+
+  function keep(track: Block['track'], chunk: EncodedVideoChunk | EncodedAudioChunk) {
+    const data = new Uint8Array(chunk.byteLength);
+    chunk.copyTo(data);
+    blocks.push({ track, atMs: chunk.timestamp / 1000, isKey: chunk.type === 'key', data });
+  }
+
+  /** Sound comes later than pictures, and a file tells everything in its order. */
+  function write(untilMs = blocks.findLast(({ track }) => track === SOUND)?.atMs ?? 0) {
+    const ready = blocks.filter(({ atMs }) => atMs <= untilMs).sort((a, b) => a.atMs - b.atMs);
+    if (ready.length === 0 || !canWrite()) return;
+    blocks = blocks.filter(({ atMs }) => atMs > untilMs);
+    if (!hasHead)
+      onPiece(matroskaHead({ codec: pictures.name, config: pictures.config, width, height }, sounds.config));
+    hasHead = true;
+    onPiece(matroskaPiece(ready));
+  }
+
+  const pictures = await openPictureEncoder(options, (chunk) => keep(PICTURE, chunk));
+  const sounds = await openSoundEncoder(options, (chunk) => keep(SOUND, chunk));
+
+  // --- Time ---------------------------------------------------------------------------------------------------------
+
+  const stretches: Stretch[] = [];
+  const current = () => stretches.findLast(({ to }) => to === Number.POSITIVE_INFINITY);
+
+  function startStretch(from: number) {
+    const before = stretches.at(-1);
+    const startMs = before ? before.startMs + before.to - before.from : 0;
+    stretches.push({ from, to: Number.POSITIVE_INFINITY, startMs, hasPicture: false });
+  }
+
+  function endStretch(to: number) {
+    const stretch = current();
+    if (stretch) stretch.to = to;
+  }
+
+  // --- Sound --------------------------------------------------------------------------------------------------------
+
+  let timeline: ReturnType<typeof createSoundTimeline> | null = null;
+  let soundFrames = 0;
+  /** Until when each track has been heard. */
+  const heard = new Map<MediaStreamTrack, number>();
+  const timers: ReturnType<typeof setInterval>[] = [];
+  const readers = new Map<string, () => void>();
+
+  const heardByAll = () =>
+    Math.max(performance.now() - SOUND_ARRIVES_WITHIN_MS, Math.min(performance.now(), ...heard.values()));
+
+  /** Encodes what was heard before a time, as far as it belongs to the take. */
+  function encodeSounds(until: number) {
+    for (let piece = timeline?.take(until); piece; piece = timeline?.take(until)) {
+      const { atMs, planes } = piece;
+      const frameAt = (time: number) => Math.max(0, Math.round(((time - atMs) * SOUND_RATE) / 1000));
+      for (const { from, to } of stretches) {
+        const part = planes.map((plane) => plane.subarray(frameAt(from), frameAt(to)));
+        encodeSound(sounds.encoder, part, (soundFrames * 1000) / SOUND_RATE);
+        soundFrames += part[0]?.length ?? 0;
+      }
+    }
+  }
+
+  /** Another track of the same name takes the place of the one before. It may come at any time. */
+  function listen(name: string, track: MediaStreamTrack) {
+    readers.get(name)?.();
+    heard.set(track, performance.now());
+    const end = readTrack<AudioData>({
+      track,
+      waiting: SOUNDS_WAITING,
+      take(data, takenAt) {
+        const { numberOfFrames, numberOfChannels, sampleRate } = data;
+        const planes = Array.from({ length: numberOfChannels }, (_, planeIndex) => {
+          const plane = new Float32Array(numberOfFrames);
+          data.copyTo(plane, { planeIndex, format: 'f32-planar' });
+          return plane;
+        });
+        data.close();
+        heard.set(track, timeline?.add(name, planes, sampleRate, takenAt) ?? takenAt);
+      },
+      ended: () => heard.delete(track),
+    });
+    readers.set(name, end);
+  }
+
+  // --- Pictures -----------------------------------------------------------------------------------------------------
+
+  let lastPictureMs = -1;
+  let lastKeyMs = Number.NEGATIVE_INFINITY;
+
+  /** The first picture of a stretch stands for the moment before it as well. */
+  function addPicture(frame: VideoFrame, takenAt: number) {
+    const stretch = current();
+    const { encoder } = pictures;
+    if (!stretch || encoder.state !== 'configured' || encoder.encodeQueueSize > MOST_PICTURES_WAITING) return;
+    const passed = stretch.hasPicture ? takenAt - stretch.from : 0;
+    stretch.hasPicture = true;
+    const atMs = Math.max(lastPictureMs + 1, stretch.startMs + passed);
+    lastPictureMs = atMs;
+    const keyFrame = atMs - lastKeyMs >= KEY_PICTURE_EVERY_MS;
+    if (keyFrame) lastKeyMs = atMs;
+    const timed = new VideoFrame(frame, { timestamp: Math.round(atMs * 1000) });
+    encoder.encode(timed, { keyFrame });
+    timed.close();
+  }
+
+  function close() {
+    for (const timer of timers) clearInterval(timer);
+    for (const end of readers.values()) end();
+    for (const { encoder } of [pictures, sounds]) if (encoder.state !== 'closed') encoder.close();
+  }
+
+  return {
+    mime: pictures.mime,
+    listen,
+    addPicture,
+    close,
+
+    begin(at: number) {
+      timeline = createSoundTimeline(at);
+      startStretch(at);
+      timers.push(setInterval(() => encodeSounds(heardByAll()), SOUND_EVERY_MS));
+      timers.push(setInterval(write, PIECE_EVERY_MS));
+    },
+    pause: endStretch,
+    resume(at: number) {
+      if (!current()) startStretch(at);
+    },
+
+    /** Settles when everything up to this moment has been handed over. */
+    async end(at: number) {
+      endStretch(at);
+      while (heardByAll() < at) await new Promise((resolve) => setTimeout(resolve, 10));
+      encodeSounds(at);
+      await Promise.allSettled([pictures.encoder.flush(), sounds.encoder.flush()]);
+      write(Number.POSITIVE_INFINITY);
+      close();
+    },
+  };
+}

@@ -1,0 +1,170 @@
+import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
+import { keepAudioContextRunning } from './audio-graph';
+import { type AudioMix, createAudioMix } from './audio-mix';
+import { NO_SYSTEM_SOUND } from './display-capture';
+import { createLevelMeter } from './level-meter';
+import { startMicSpeechFeed } from './live-audio-feeds';
+import { type Holdings, isLive, liveAudioTrack, watchTrackEnd } from './media-tracks';
+import { describeStreamMic, listMediaDevices, micConstraints, openMicWithFallback } from './microphone';
+import type { SpeechSegmenter } from './speech-segmenter';
+import type { StartSteps } from './start-steps';
+import { isSystemSound, openSystemSound } from './system-sound';
+import type { TakeHost } from './take';
+
+const NO_MICROPHONE = 'Microphone did not start. Recording without it.';
+const MICROPHONE_LOST = 'Microphone disconnected';
+/** Nobody listens while the take runs, so that a busy computer may take its time. */
+const GRAPH_LATENCY_S = 0.1;
+
+type TakeSoundOptions = {
+  host: TakeHost;
+  config: Pick<RecorderConfig, 'mic' | 'micDeviceId' | 'systemAudio'>;
+  holdings: Holdings;
+  isStopping: () => boolean;
+  /** Empty before the take has begun. */
+  sessionId: () => string;
+  /** Called with each track that is to be recorded; a new one of the same name replaces the one before. */
+  record: (name: 'microphone' | 'system', track: MediaStreamTrack) => void;
+  onSystemSoundLost: () => void;
+};
+
+export type TakeSound = ReturnType<typeof createTakeSound>;
+
+/** What a take hears: the microphone and what the speakers play, either of which may come late, go and come back. */
+export function createTakeSound(options: TakeSoundOptions) {
+  const { host, config, holdings, isStopping, sessionId, record } = options;
+  const { murri, clock, log } = host;
+  let context: AudioContext | undefined;
+  let mix: AudioMix | undefined;
+  let microphone: MediaStream | null = null;
+  let systemTrack: MediaStreamTrack | null = null;
+  let segmenter: SpeechSegmenter | undefined;
+  let isPaused = false;
+  /** Goes up with every pause and resume, so that a late step of a pause sees that the take goes on. */
+  let pauses = 0;
+
+  async function open(steps: StartSteps, systemSoundDevice: string) {
+    const settings = await murri.getSettings().catch(() => null);
+    const constraints = micConstraints(config.micDeviceId, settings?.micNoiseSuppression !== false);
+    const listDevices = async () =>
+      (await listMediaDevices()).filter((device) => !isSystemSound(device, systemSoundDevice));
+    if (config.systemAudio && systemSoundDevice) {
+      void openSystemSound(systemSoundDevice, () => !isStopping()).then(addSystemSound);
+    }
+    microphone = await openMicrophone(steps, constraints, listDevices);
+
+    const graph = new AudioContext({ latencyHint: GRAPH_LATENCY_S });
+    context = graph;
+    holdings.atEnd(() => void graph.close().catch(() => {}));
+    holdings.atEnd(keepAudioContextRunning(graph, () => !isStopping()));
+    if (graph.state === 'suspended') await steps.local('audioCtx.resume', graph.resume());
+    mix = createAudioMix({
+      context: graph,
+      microphone: {
+        stream: microphone,
+        constraints,
+        listDevices,
+        isStopping,
+        onDrop: () => host.setNotice(MICROPHONE_LOST),
+        onRestore: () => host.clearNotice(MICROPHONE_LOST),
+        onGap(phase, at) {
+          if (sessionId()) void murri.recordMicGap?.(sessionId(), phase, at).catch(() => {});
+        },
+        onSwap(stream) {
+          holdings.forgetEnded();
+          takeMicrophone(stream);
+          if (sessionId()) listenForSpeech();
+        },
+      },
+    });
+    holdings.atEnd(mix.disconnect);
+    takeMicrophone(microphone);
+    if (systemTrack) mix.addSystemSound(systemTrack);
+  }
+
+  async function openMicrophone(
+    steps: StartSteps,
+    constraints: MediaTrackConstraints,
+    listDevices: Parameters<typeof listMediaDevices>[0],
+  ): Promise<MediaStream | null> {
+    if (!config.mic) {
+      log('mic-unavailable', { reason: 'disabled' });
+      return null;
+    }
+    const openOne = (wanted: MediaStreamConstraints) => navigator.mediaDevices.getUserMedia(wanted);
+    const stream = await steps.device('getUserMedia-mic', openMicWithFallback(openOne, constraints, listDevices));
+    holdings.hold(stream);
+    if (stream === undefined) host.setNotice(NO_MICROPHONE);
+    const about = await describeStreamMic(stream, listDevices);
+    if (about?.label) {
+      const { label, bluetooth, sampleRate, latency, groupMates, inputs } = about;
+      log('mic-attached', { label, bluetooth: bluetooth ? 1 : 0, sampleRate, latency, groupMates, inputs });
+    } else {
+      const otherwise = stream ? 'no-live-track' : 'getUserMedia-failed';
+      log('mic-unavailable', { reason: stream === undefined ? 'timeout' : otherwise });
+    }
+    return stream ?? null;
+  }
+
+  function takeMicrophone(stream: MediaStream | null) {
+    microphone = stream;
+    holdings.hold(stream);
+    const track = liveAudioTrack(stream);
+    if (track) record('microphone', track);
+  }
+
+  function addSystemSound(track: MediaStreamTrack | null) {
+    if (!track) return;
+    holdings.hold(new MediaStream([track]));
+    systemTrack = track;
+    record('system', track);
+    mix?.addSystemSound(track);
+    host.clearNotice(NO_SYSTEM_SOUND);
+    holdings.atEnd(watchTrackEnd(track, options.onSystemSoundLost));
+  }
+
+  function listenForSpeech() {
+    if (!context || !microphone) return;
+    segmenter?.flush();
+    segmenter?.stop();
+    segmenter = startMicSpeechFeed(murri, context, microphone, sessionId(), () => clock.liveMs());
+    if (isPaused) segmenter.pause();
+  }
+
+  return {
+    open,
+    /** For a display whose sound comes with its picture. */
+    addSystemSound,
+    hasSystemSound: () => isLive(systemTrack),
+    dropSystemSound: () => mix?.dropSystemSound(),
+
+    /** The take has begun: from now on the user sees how loud it is, and it is noted when somebody speaks. */
+    begin() {
+      if (!context || !mix) return;
+      const meter = createLevelMeter(context, mix.node, (levels) => {
+        if (!isPaused) murri.publishVoiceLevels?.(levels);
+      });
+      holdings.atEnd(meter.stop);
+      listenForSpeech();
+    },
+    pause() {
+      isPaused = true;
+      pauses += 1;
+      const pause = pauses;
+      segmenter?.pause();
+      setTimeout(() => {
+        if (pause === pauses) segmenter?.flush();
+      });
+    },
+    resume() {
+      pauses += 1;
+      isPaused = false;
+      segmenter?.resume();
+    },
+    end() {
+      pauses += 1;
+      segmenter?.flush();
+      segmenter?.stop();
+    },
+  };
+}

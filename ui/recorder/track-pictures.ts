@@ -1,0 +1,56 @@
+import { readTrack } from './track-reader';
+
+/** A few, so that a busy moment of the page costs no picture. */
+const WAITING = 4;
+/** Engines stand in with a picture of this size for a display that they don't get. */
+const NOTHING_PX = 2;
+
+export type TrackPicture = { frame: VideoFrame; takenAt: number };
+export type TrackPictures = ReturnType<typeof createTrackPictures>;
+
+/** The pictures of a display or a camera as they are taken. A video element would draw each of them, for nobody. */
+export function createTrackPictures() {
+  let latest: TrackPicture | null = null;
+  const listeners = new Set<() => void>();
+  let unfollow = () => {};
+
+  function take(frame: VideoFrame, takenAt: number) {
+    if (frame.displayWidth <= NOTHING_PX || frame.displayHeight <= NOTHING_PX) return frame.close();
+    latest?.frame.close();
+    latest = { frame, takenAt };
+    for (const listener of [...listeners]) listener();
+  }
+
+  function onPicture(listener: () => void): () => void {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  }
+
+  return {
+    onPicture,
+    /** Closed with the next one. Whoever holds several makes the engine stop capturing. */
+    latest: () => latest,
+    follow(track: MediaStreamTrack) {
+      unfollow();
+      unfollow = readTrack({ track, waiting: WAITING, take });
+    },
+    /** The next picture that was taken after a moment. */
+    takenAfter(momentMs: number): Promise<TrackPicture> {
+      return new Promise((resolve) => {
+        const end = onPicture(look);
+        function look() {
+          if (!latest || latest.takenAt <= momentMs) return;
+          end();
+          resolve(latest);
+        }
+        look();
+      });
+    },
+    stop() {
+      unfollow();
+      listeners.clear();
+      latest?.frame.close();
+      latest = null;
+    },
+  };
+}
