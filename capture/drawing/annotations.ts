@@ -1,11 +1,12 @@
 import type { RecordingAnnotation } from '../../library/recording-view';
 import type { Point } from '../../platform';
 
-export { drawLogoWatermark, makeWatermarkSprite, preloadLogo } from './logo-watermark';
 /**
  * Drawings over a recorded picture: what they are, how they look and what lies under a point. The overlay, the recorder
  * and the editor share all of it, so that a drawing is the same wherever it is seen.
  */
+
+export { drawLogoWatermark, makeWatermarkSprite, preloadLogo } from './logo-watermark';
 export { drawWebcamBubble, webcamBubbleRect } from './webcam-bubble';
 
 /** A canvas of a page, or one that no page shows. */

@@ -57,7 +57,7 @@ export function LiveCaptureView(props: LiveCaptureProps) {
 /** The recorder only names what is missing; here is room to say what that means. */
 const noticeText = (notice: string) =>
   notice === 'System audio unavailable'
-    ? 'System audio unavailable — microphone capture is still running. Check Screen Recording / system audio permissions if you expected computer audio in this take.'
+    ? 'System audio unavailable — the recording goes on without it. Check Screen Recording / system audio permissions if you expected computer audio in this take.'
     : notice;
 
 function ProcessingHead({ processingTitle, phase, transcribePercent }: LiveCaptureProps) {
