@@ -12,13 +12,13 @@ import { savedAccountId } from '../account/session-record';
 import { createUnlock } from '../account/unlock';
 import { createWorkspaceConnections } from '../account/workspace-connections';
 import { workspaceRequests } from '../account/workspace-requests';
-import { createNotesTurns } from '../ai/notes-turns';
 import { createTavloAiSync } from '../ai/tavlo-ai-sync';
 import { createCaptureReadiness } from '../capture/capture-readiness';
 import { createCaptures } from '../capture/captures';
 import { removeStoredStaging } from '../capture/saving/move-into-library';
 import { interfaceFolder, isPackaged, resourcesFolder } from '../core/folders';
 import { inBackground } from '../core/in-background';
+import { createTurns } from '../core/one-after-another';
 import { endRunningPrograms } from '../core/run-program';
 import { resolveUserDataPath } from '../core/user-data';
 import { appVersion } from '../core/version';
@@ -210,7 +210,7 @@ const scan = createLibraryScan({
   readPlainBytes: encryptedStorage.readPlainBytes,
   userId: binding.libraryUserId,
 });
-const inNotesTurn = createNotesTurns();
+const inNotesTurn = createTurns();
 const recordings = createRecordings({
   catalogue,
   connection,

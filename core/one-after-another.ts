@@ -10,3 +10,20 @@ export function oneAfterAnother() {
     return result;
   };
 }
+
+/**
+ * The same for many records, each with its own queue: an edit builds on what the one before has stored. The main process
+ * and every window have their own turns.
+ */
+export function createTurns() {
+  const turns = new Map<string, Promise<unknown>>();
+  return function inTurn<Result>(record: string, work: () => Promise<Result>): Promise<Result> {
+    const turn = (turns.get(record) ?? Promise.resolve()).then(work, work);
+    turns.set(record, turn);
+    const leave = () => {
+      if (turns.get(record) === turn) turns.delete(record);
+    };
+    turn.then(leave, leave);
+    return turn;
+  };
+}

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createNotesTurns } from '../../ai/notes-turns';
+import { createTurns } from '../../core/one-after-another';
 import { writeStateFile } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import type { Picture } from '../../platform';
@@ -38,7 +38,7 @@ function stampOf(elapsedMs: number): string {
 export function createLiveNotes({ running, state, bridge, ...screen }: Outside) {
   const numbers = new WeakMap<CaptureSession, number>();
   /** Snapshots and notes of one capture reach the disk in the order in which they came. */
-  const inTurn = createNotesTurns();
+  const inTurn = createTurns();
 
   const notedSession = (): FoundSession | null =>
     running.findLiveSession() ?? adoptAiSession(running.sessions, undefined);

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
-import { createNotesTurns } from '../../ai/notes-turns';
 import type { MurriBridge } from '../../app/operations';
+import { createTurns } from '../../core/one-after-another';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { createRecordKeeper, type RecordKeeper } from '../record-keeper';
@@ -13,7 +13,7 @@ export type OpenRecording = RecordingView & {
   textsWereRead: boolean;
 };
 
-const inTurn = createNotesTurns();
+const inTurn = createTurns();
 
 type Outside = { murri: MurriBridge; onChange: (view: RecordingView) => void };
 
