@@ -16,7 +16,8 @@ import { type MainFrame, PAGE_START, type PageFrame, type PageStart, type Window
 import { createBrowserPages } from './browser-pages';
 import { captureFlags, grantCapture } from './capture-grant';
 import { type DisplayWatch, toPoints } from './displays';
-import type { Host, HostWindows } from './host-windows';
+import type { Host } from './host-window';
+import type { HostWindows } from './host-windows';
 import { createPagePointer } from './page-pointer';
 import { loadWindowIcon } from './window-icon';
 import { createWindowPage } from './window-page';
@@ -309,7 +310,7 @@ export function createEngine({
         capture?.end();
         page.close();
         line.remove();
-        host.destroy();
+        hosts.destroy(host);
         tell('closed');
         listeners.clear();
       },
@@ -336,7 +337,7 @@ export function createEngine({
         if (!destroyed) host.setAbove(level !== 'none');
       },
       raise() {
-        if (!destroyed && visible) host.raise();
+        if (!destroyed && visible) hosts.raise(host);
       },
       setClickThrough(on) {
         // Pages say it again at every move of the pointer.

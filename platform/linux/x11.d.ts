@@ -64,6 +64,9 @@ declare module 'x11' {
     min_keycode: number;
     max_keycode: number;
     max_request_length: number;
+    /** All ids that this connection gives out are the first one with some of these bits set. */
+    resource_base: number;
+    resource_mask: number;
   };
   export type XExtension = { majorOpcode: number; firstEvent: number };
   export type XShape = XExtension & {

@@ -1,0 +1,34 @@
+import type { XClient } from 'x11';
+import { atom, reply } from './x-link';
+
+/** Names that every X server knows by the same number. */
+export const ATOM = 4;
+export const CARDINAL = 6;
+export const STRING = 31;
+export const WM_HINTS = 35;
+export const WM_NAME = 39;
+export const WM_NORMAL_HINTS = 40;
+export const WM_SIZE_HINTS = 41;
+export const WM_CLASS = 67;
+
+const MOST_WORDS = 4_096;
+
+/** The server's numbers for these names. */
+export async function atomsFor<Name extends string>(X: XClient, names: readonly Name[]): Promise<Record<Name, number>> {
+  const pairs = await Promise.all(names.map(async (name) => [name, await atom(X, name)] as const));
+  return Object.fromEntries(pairs) as Record<Name, number>;
+}
+
+/** What a window says about itself; nothing when it says nothing, or is gone. */
+export async function readProperty(X: XClient, id: number, name: number, words = MOST_WORDS): Promise<Buffer> {
+  try {
+    const { data } = await reply<{ data: Buffer }>((answered) => X.GetProperty(0, id, name, 0, 0, words, answered));
+    return data;
+  } catch {
+    return Buffer.alloc(0);
+  }
+}
+
+/** A property that is a list of numbers. */
+export const wordsOf = (data: Buffer): number[] =>
+  Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));
