@@ -151,6 +151,13 @@ export const toPoints = ({ x, y, width, height }: Rectangle, scale: number): Rec
   height: Math.round(height / scale),
 });
 
+export const toPixels = ({ x, y, width, height }: Rectangle, scale: number): Rectangle => ({
+  x: Math.round(x * scale),
+  y: Math.round(y * scale),
+  width: Math.max(1, Math.round(width * scale)),
+  height: Math.max(1, Math.round(height * scale)),
+});
+
 /** The desktop's own setting; 96 dots per inch mean one pixel for each point. */
 export function scaleOf(resources: string, environment: NodeJS.ProcessEnv = {}): number {
   const dots = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? 96);

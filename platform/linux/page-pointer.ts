@@ -1,3 +1,4 @@
+import type { Displays, Rectangle } from '../index';
 import type { PointerInput } from './host-windows';
 import type { BrowserPage } from './page-browser';
 
@@ -5,6 +6,7 @@ const DOUBLE_CLICK_MS = 400;
 const DOUBLE_CLICK_REACH = 5;
 const MOST_MOVES_UNDER_WAY = 16;
 const WHEEL_STEP = 100;
+const FOLLOW_MS = 33;
 const BUTTON_NAMES: Record<number, string> = { 1: 'left', 2: 'middle', 3: 'right' };
 
 /** From the state that X11 tells to the bits that the browser wants. */
@@ -50,5 +52,37 @@ export function createPagePointer(page: () => BrowserPage | null, scale: number)
         clickCount: lastPress.clicks,
       });
     }
+  };
+}
+
+/** Tells a page where the pointer is while its window lets clicks through, and hears nothing of it by itself. */
+export function followPointer({
+  displays,
+  bounds,
+  give,
+}: {
+  displays: Pick<Displays, 'pointer'>;
+  /** Where the window lies; null while it need not know. */
+  bounds: () => Rectangle | null;
+  /** Takes a place in the window, in points. */
+  give: (x: number, y: number) => void;
+}) {
+  let told = '';
+  const timer = setInterval(() => {
+    const area = bounds();
+    if (!area) return;
+    const pointer = displays.pointer();
+    const [x, y] = [pointer.x - area.x, pointer.y - area.y];
+    const place = `${x} ${y}`;
+    if (place === told || x < 0 || y < 0 || x >= area.width || y >= area.height) return;
+    told = place;
+    give(x, y);
+  }, FOLLOW_MS);
+  return {
+    /** The page doesn't know any more. */
+    tellAgain() {
+      told = '';
+    },
+    stop: () => clearInterval(timer),
   };
 }

@@ -1,142 +1,141 @@
+import { randomBytes } from 'node:crypto';
+import type { PlatformWindow, WindowOptions } from '../index';
 import { ORIGIN } from '../origin';
-import type { DevToolsEvent } from './devtools-pipe';
-import type { BrowserPage } from './page-browser';
+import { PAGE_START, type PageStart, type WindowWish } from '../page-frames';
+import { grantCapture } from './capture-grant';
+import type { WindowParts } from './engine-window';
+import type { Host } from './host-window';
+import type { PointerInput } from './host-windows';
+import { createLastingPage } from './lasting-page';
+import { createPagePointer, followPointer } from './page-pointer';
+import { createPageTraffic } from './page-traffic';
 
-/** A page that has drawn nothing this long after loading has nothing to draw. */
-const DRAWS_WITHIN_MS = 300;
-/** A page that keeps crashing is not loaded again for ever. */
-const MOST_CRASHES = 3;
-const CRASHES_COUNT_FOR_MS = 60_000;
-
-export type WindowPageOptions = {
-  path: string;
-  take(): Promise<BrowserPage>;
-  /** Runs in every document of the window before its own code. */
-  script(): Promise<string>;
-  /** Loaded again after a crash, as if nothing had been. */
-  comesBack: boolean;
-  /** The browser window to show. */
-  onTaken(page: BrowserPage): void;
+type Around = {
+  window: () => PlatformWindow;
+  host: Host;
+  /** Behind the page's own colours, as 0xRRGGBB. */
+  background: () => number;
+  /** Whether the page hears of the pointer only by us. */
+  isClickThrough: () => boolean;
   onDrawn(): void;
   onCrash(): void;
-  /** The page cannot be had (any more). */
-  onEnd(): void;
-  onOutsideAddress(address: string): void;
-  onEvent(event: DevToolsEvent): void;
-  log(text: string, error: unknown): void;
 };
 
-/** What a window shows: takes a page from the browser, prepares it, and replaces it when it crashes. */
-export function createWindowPage(options: WindowPageOptions) {
-  let page: BrowserPage | null = null;
-  let closed = false;
-  let drawn = false;
-  let crashes: number[] = [];
-  let settleLoading = (_loaded: boolean) => {};
-  let loading: Promise<boolean> = Promise.resolve(false);
-  let socketOpened = () => {};
+export type WindowPage = ReturnType<typeof createWindowPage>;
 
-  async function load() {
-    const socketOpen = new Promise<void>((resolve) => {
-      socketOpened = resolve;
-    });
-    loading = new Promise((resolve) => {
-      settleLoading = async (loaded) => {
-        // What is sent right after loading must find the page's socket open.
-        if (loaded) await socketOpen;
-        resolve(loaded);
-      };
-    });
-    let taken: BrowserPage;
-    try {
-      taken = await options.take();
-    } catch (error) {
-      settleLoading(false);
-      if (closed) return;
-      options.log('tavlo: window', error);
-      options.onEnd();
-      return;
+/** The page in a window, and everything that the two have to do with each other. */
+export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { window, host, ...around }: Around) {
+  const { displays, hosts, storage, log } = parts;
+  const { bridge = 'none', transparent = false, frameless = false } = wanted;
+  const { scale } = displays;
+  const token = randomBytes(24).toString('base64url');
+  let shapeIsGiven = false;
+
+  const received = createPageTraffic({ window, bridge, traffic: parts.traffic, grant, log });
+  const line = parts.origin.addPage({ token, window, received, connected: () => page.socketOpened() });
+  const capture =
+    wanted.captureSource &&
+    grantCapture(wanted.captureSource, { windowName: parts.captureName, monitors: displays.monitors(), hosts });
+  const alone = capture?.ownBrowser;
+  const page = createLastingPage({
+    path: wanted.page,
+    comesBack: !capture,
+    take: () => (alone ? parts.pages.takeAlone(alone) : parts.pages.take()),
+    script,
+    onTaken({ xWindow }) {
+      host.hold(xWindow);
+      paint();
+    },
+    onDrawn() {
+      follower?.tellAgain();
+      around.onDrawn();
+    },
+    onCrash() {
+      host.release();
+      around.onCrash();
+    },
+    onEnd: () => window().destroy(),
+    onOutsideAddress: parts.openAddress,
+    onEvent: storage.heard,
+    log,
+  });
+  const givePointer = createPagePointer(page.current, scale);
+  const follower = transparent
+    ? followPointer({
+        displays,
+        bounds: () => (window().isVisible() && around.isClickThrough() ? window().bounds() : null),
+        give: (x, y) => void givePointer({ kind: 'move', x: x * scale, y: y * scale, button: 0, state: 0 }),
+      })
+    : null;
+
+  /** Runs in the page before its own code. */
+  async function script(): Promise<string> {
+    const { e2eRecording, bridgeScript } = parts;
+    const start: PageStart = { token, bridge, platform: 'linux', e2eRecording, transparent, frameless };
+    const stored = alone ? await storage.copyScript() : '';
+    if (alone) page.quietly('DOMStorage.enable');
+    return `if (top === self && location.origin === ${JSON.stringify(ORIGIN)}) {
+      ${stored}
+      self.${PAGE_START} = ${JSON.stringify(start)};
+      ${bridgeScript}
+    }`;
+  }
+
+  /** Light or dark, and what is seen behind the page's own colours. */
+  function paint() {
+    const theme = parts.theme();
+    const features = [{ name: 'prefers-color-scheme', value: theme === 'system' ? '' : theme }];
+    page.quietly('Emulation.setEmulatedMedia', { features });
+    const colour = around.background();
+    const color = { r: colour >> 16, g: (colour >> 8) & 0xff, b: colour & 0xff, a: 1 };
+    page.quietly('Emulation.setDefaultBackgroundColorOverride', { color });
+  }
+
+  function grant(wish: WindowWish): unknown {
+    switch (wish.name) {
+      case 'open':
+        return parts.openAddress(wish.address);
+      case 'shape':
+        return shapeIsGiven ? null : host.setBoxes(wish.boxes);
+      case 'cursor':
+        return host.setCursor(wish.cursor);
+      case 'drag':
+        return host.drag();
+      case 'focus':
+        return window().focus();
+      case 'close':
+        return window().close();
+      case 'error':
+        return parts.reportError(window(), Object.assign(new Error(wish.message), { stack: wish.stack }));
+      case 'permission':
+        return parts.mayUse(window(), wish.permission);
+      case 'capture':
+        return capture?.begin() ?? null;
+      case 'captured':
+        return capture?.end();
     }
-    if (closed) return taken.close();
-    page = taken;
-    taken.listen(heard, crashed);
-    options.onTaken(taken);
-    try {
-      const source = await options.script();
-      await Promise.all([
-        taken.send('Page.enable'),
-        taken.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-        taken.send('Inspector.enable'),
-        taken.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-        // Whatever else fails to keep a page in its place, no other document loads in one of our windows.
-        taken.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
-      ]);
-      taken.go(options.path);
-    } catch (error) {
-      // Otherwise the crash that caused this has been seen to already.
-      if (closed || page !== taken) return;
-      options.log('tavlo: window page', error);
-      crashed();
-    }
   }
 
-  function heard(event: DevToolsEvent) {
-    const { method } = event;
-    if (method === 'Page.lifecycleEvent') {
-      const { name } = event.params as { name: string };
-      if (name === 'firstContentfulPaint') tellDrawn();
-      if (name === 'load') {
-        settleLoading(true);
-        setTimeout(tellDrawn, DRAWS_WITHIN_MS);
-      }
-    } else if (method === 'Fetch.requestPaused') {
-      const { requestId, request } = event.params as { requestId: string; request: { url: string } };
-      if (request.url.startsWith(`${ORIGIN}/`)) return quietly('Fetch.continueRequest', { requestId });
-      quietly('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-      options.onOutsideAddress(request.url);
-    } else if (method === 'Page.javascriptDialogOpening') {
-      // The interface asks its questions itself; what is left are pages that ask whether they may be closed.
-      quietly('Page.handleJavaScriptDialog', { accept: true });
-    } else if (method === 'Inspector.targetCrashed') crashed();
-    else options.onEvent(event);
-  }
-
-  function tellDrawn() {
-    if (drawn || closed) return;
-    drawn = true;
-    options.onDrawn();
-  }
-
-  function crashed() {
-    if (closed || !page) return;
-    page.close();
-    page = null;
-    settleLoading(false);
-    options.onCrash();
-    if (closed) return;
-    crashes = [...crashes, Date.now()].filter((at) => Date.now() - at < CRASHES_COUNT_FOR_MS);
-    if (options.comesBack && crashes.length <= MOST_CRASHES) void load();
-    else options.onEnd();
-  }
-
-  async function send<Reply>(method: string, values?: object): Promise<Reply> {
-    if (!page) throw new Error('The window has no page.');
-    return page.send<Reply>(method, values);
-  }
-  const quietly = (method: string, values?: object) => void send(method, values).catch(() => {});
-
-  void load();
   return {
-    current: () => page,
-    send,
-    quietly,
-    loaded: () => loading,
-    socketOpened: () => socketOpened(),
+    /** Its storage is that of the shared browser. */
+    isShared: !alone,
+    loaded: page.loaded,
+    evaluate: page.evaluate,
+    photograph: page.photograph,
+    paint,
+    send: (channel: string, values: unknown[]) => line.send({ kind: 'event', channel, values }),
+    givePointer: (input: PointerInput) => void givePointer(input),
+    /** The window begins or ends to let clicks through. */
+    pointerChanged: () => follower?.tellAgain(),
+    /** Whether the program says what is seen of a see-through page, in place of the page. */
+    setShapeIsGiven(given: boolean) {
+      shapeIsGiven = given;
+    },
     close() {
-      closed = true;
-      settleLoading(false);
-      page?.close();
-      page = null;
+      follower?.stop();
+      capture?.end();
+      page.close();
+      line.remove();
     },
   };
 }
