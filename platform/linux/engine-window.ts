@@ -1,9 +1,11 @@
 import type {
+  Display,
   PagePermission,
   PageTraffic,
   PlatformWindow,
   Point,
   Rectangle,
+  Size,
   WindowEvent,
   WindowOptions,
 } from '../index';
@@ -19,6 +21,8 @@ import { createWindowPage } from './window-page';
 /** What is seen until a page has drawn. */
 const LIGHT = 0xffffff;
 const DARK = 0x141625;
+/** The largest that desktops draw around a window, in points. */
+const FRAME = { width: 10, height: 42 };
 
 export type Theme = 'light' | 'dark' | 'system';
 
@@ -90,6 +94,10 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
     onCrash: () => tell('page-crashed'),
   });
 
+  const forgetDisplays = displays.onChange(() =>
+    host.setMinimum(minimumOn(displays.nearestTo(window.bounds()), wanted, scale)),
+  );
+
   const window: PlatformWindow = {
     id,
     isDestroyed: () => destroyed,
@@ -125,6 +133,7 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
       if (destroyed) return;
       destroyed = true;
       visible = false;
+      forgetDisplays();
       storage.remove(window);
       page.close();
       hosts.destroy(host);
@@ -191,8 +200,10 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
 }
 
 function hostOptions(wanted: WindowOptions, background: number, displays: DisplayWatch): HostOptions {
-  const { frameless = false, transparent = false, floating = 'none', listed = true, position, size } = wanted;
+  const { frameless = false, transparent = false, floating = 'none', listed = true, position } = wanted;
   const { scale } = displays;
+  const display = position ? displays.nearestTo(position) : displays.primary();
+  const size = frameless ? wanted.size : smallerThan(display, wanted.size);
   return {
     bounds: toPixels({ ...(position ?? centre(displays.primary().workArea, size)), ...size }, scale),
     placed: position !== undefined,
@@ -203,10 +214,22 @@ function hostOptions(wanted: WindowOptions, background: number, displays: Displa
     undecorated: frameless,
     above: floating !== 'none',
     listed,
-    minimum: wanted.minimumSize ? toPixels({ x: 0, y: 0, ...wanted.minimumSize }, scale) : null,
+    minimum: minimumOn(display, wanted, scale),
     resizable: wanted.resizable ?? true,
     transparent,
   };
+}
+
+/** With its frame, or its lower edge is out of reach. */
+function smallerThan({ workArea }: Display, { width, height }: Size): Size {
+  return {
+    width: Math.min(width, workArea.width - FRAME.width),
+    height: Math.min(height, workArea.height - FRAME.height),
+  };
+}
+
+function minimumOn(display: Display, { minimumSize }: WindowOptions, scale: number): Size | null {
+  return minimumSize ? toPixels({ x: 0, y: 0, ...smallerThan(display, minimumSize) }, scale) : null;
 }
 
 /** `#RRGGBB`. A see-through colour is none: the page lies on the usual one. */

@@ -1,5 +1,5 @@
 import { eventMask, type XEvent } from 'x11';
-import type { Rectangle } from '../index';
+import type { Rectangle, Size } from '../index';
 import type { HostEvents, HostOptions, HostState, Screen } from './host-windows';
 import { createWindowKeyboard } from './window-keyboard';
 import { createManagerTalk } from './window-manager';
@@ -25,7 +25,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
   const window: HostState = { id, free, bounds: { ...options.bounds }, child: 0, mapped: false };
   let placed = options.placed;
   let minimized = false;
-  let above = options.above;
+  let { above, minimum } = options;
 
   const { StructureNotify = 0, FocusChange = 0, PropertyChange = 0 } = eventMask;
   const { x, y, width, height } = window.bounds;
@@ -127,7 +127,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     const resized = wanted.width !== bounds.width || wanted.height !== bounds.height;
     placed = true;
     if (!free && window.mapped) {
-      if (!options.resizable) manager.setSizes(wanted, { placed });
+      if (!options.resizable) manager.setSizes(wanted, { placed, minimum });
       X.ConfigureWindow(id, { ...wanted });
       return;
     }
@@ -163,7 +163,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
 
     show({ focus: wantsFocus }: { focus: boolean }) {
       if (!window.mapped) {
-        manager.setSizes(window.bounds, { placed });
+        manager.setSizes(window.bounds, { placed, minimum });
         manager.setStates({ above, focus: wantsFocus });
         // Window managers leave a window that they let go where its frame was.
         if (placed) X.ConfigureWindow(id, { ...window.bounds });
@@ -181,6 +181,10 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     place,
     raise,
 
+    setMinimum(size: Size | null) {
+      minimum = size;
+      if (window.mapped) manager.setSizes(window.bounds, { placed, minimum });
+    },
     setTitle: manager.setTitle,
     setIcon: manager.setIcon,
     setBackground: (pixel: number) => X.ChangeWindowAttributes(id, { backgroundPixel: pixel }),

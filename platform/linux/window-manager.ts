@@ -53,10 +53,9 @@ export function createManagerTalk({ X, root, atoms }: Screen, id: number, option
     setOpacity: (value: number) => set(atoms._NET_WM_WINDOW_OPACITY, CARDINAL, [Math.round(value * 0xffff_ffff)]),
 
     /** Without a place of its own, the manager finds one. */
-    setSizes({ width, height }: Size, { placed }: { placed: boolean }) {
-      const { resizable, minimum } = options;
-      const least = resizable ? (minimum ?? { width: 1, height: 1 }) : { width, height };
-      const most = resizable ? NO_LIMIT : { width, height };
+    setSizes({ width, height }: Size, { placed, minimum }: { placed: boolean; minimum: Size | null }) {
+      const least = options.resizable ? (minimum ?? { width: 1, height: 1 }) : { width, height };
+      const most = options.resizable ? NO_LIMIT : { width, height };
       const flags = (placed ? GIVEN_POSITION : 0) | SIZES_AND_GRAVITY;
       const sizes = [least.width, least.height, most.width, most.height];
       set(WM_NORMAL_HINTS, WM_SIZE_HINTS, [flags, ...zeros(4), ...sizes, ...zeros(8), STATIC_GRAVITY]);

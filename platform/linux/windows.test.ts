@@ -154,6 +154,15 @@ test('a window that refuses to close is hidden, works on unseen and comes back a
   expect(platform.windows.all()).toEqual([]);
 });
 
+test('a window too large for the screen gets the room that there is', async () => {
+  const large = { width: 1300, height: 900 };
+  const { window } = open({ position: undefined, size: large, minimumSize: large });
+  await soon(() => expect(window.isFocused()).toBe(true));
+  const { x, y, width, height } = window.bounds();
+  expect([x >= 0, y >= 0, x + width <= 1280, y + height <= 800]).toEqual([true, true, true, true]);
+  window.destroy();
+});
+
 test('a click leaves the keyboard where it is', async () => {
   const { window } = open();
   const focus: string[] = [];
