@@ -1,5 +1,6 @@
 import type { RequestHandlers } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
+import { withTimeout } from '../core/time-limit';
 import type { PlatformWindow } from '../platform';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
@@ -23,6 +24,9 @@ type Outside = {
 };
 
 export type AccountChanges = ReturnType<typeof createAccountChanges>;
+
+/** The window opens with the workspace's connections in place, unless the service takes its time. */
+const CONNECTIONS_WAIT_MS = 1_000;
 
 const NOT_BOUND = 'Tavlo could not open the files of this account. Check that your disk has space, then sign in again.';
 
@@ -63,7 +67,7 @@ export function createAccountChanges(outside: Outside) {
     });
     const status = await upToDate(given);
     if (status.signedIn && binding.isBound(status.userId)) {
-      await connections.applyWorkspaceConnectionsQuiet();
+      await withTimeout(connections.applyWorkspaceConnectionsQuiet(), CONNECTIONS_WAIT_MS);
       void outside.syncTavloAiFromServer();
     }
     const view = await unlock.withUnlock(status);

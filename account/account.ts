@@ -52,8 +52,7 @@ export function createAccount({
     packaged,
     now,
   });
-  const { status, statusSoon, lastStatusReachedServer, listAccounts, recheckAccount, startRecheck, stopRecheck } =
-    reader;
+  const { status, statusSoon, listAccounts, recheckAccount, startRecheck, stopRecheck } = reader;
   return {
     configure: store.configure,
     signedInUserId: store.signedInUserId,
@@ -62,7 +61,6 @@ export function createAccount({
     ...tokens,
     status,
     statusSoon,
-    lastStatusReachedServer,
     listAccounts,
     recheckAccount,
     startRecheck,

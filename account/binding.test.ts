@@ -61,7 +61,6 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
     },
     statusSoon: () => account.status(),
     keyringOpened: async () => {},
-    lastStatusReachedServer: () => true,
     pushCompletedCaptures: async (count: unknown) => void session.pushed.push(count as number),
     signOut: () => {
       session.user = remembered.shift() ?? '';
@@ -338,7 +337,7 @@ test('captures are counted once for the computer and the account', async () => {
   expect((await unlock.refreshUnlock()).completedCaptures).toBe(5);
   expect([settings.current().completedCaptures, session.pushed]).toEqual([5, []]);
   unlock.noteCompletedCapture();
-  expect([settings.current().completedCaptures, session.pushed]).toEqual([6, [6]]);
+  await vi.waitFor(() => expect([settings.current().completedCaptures, session.pushed]).toEqual([6, [6]]));
   settings.saveSettings({ completedCaptures: -1 });
   expect((await unlock.refreshUnlock()).completedCaptures).toBe(5);
 });

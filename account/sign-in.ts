@@ -49,7 +49,7 @@ export function createSignIn(outside: Outside) {
   async function enter(session: PackedSession): Promise<AccountStatus> {
     store.claimSession();
     await store.rememberSession(session);
-    return reader.status();
+    return reader.statusSoon();
   }
 
   async function apply(session: PackedSession): Promise<AccountStatus> {
@@ -79,7 +79,11 @@ export function createSignIn(outside: Outside) {
     throw userError('SIGN_IN_UNFINISHED', 'Browser sign-in did not finish. Try again.');
   }
 
+  /** Ends the sign-in whose browser has come back while the service is asked who that is. */
+  let giveUpFinishing = () => {};
+
   async function signInThroughBrowser(authorizeUrl: string): Promise<AccountStatus> {
+    giveUpFinishing();
     const confirmed = new Map<CallbackPayload, PackedSession>();
     const returned = await listenForCode({
       port: returnPort,
@@ -94,7 +98,11 @@ export function createSignIn(outside: Outside) {
         return outside.confirmAccount(session.user.email);
       },
     });
-    return apply(confirmed.get(returned) ?? (await sessionFromReturn(returned)));
+    const givenUp = new Promise<never>((_, reject) => {
+      giveUpFinishing = () => reject(userError('SIGN_IN_CANCELLED', 'Sign-in was cancelled.'));
+    });
+    givenUp.catch(() => {}); // it may come when nobody waits any more
+    return apply(confirmed.get(returned) ?? (await Promise.race([sessionFromReturn(returned), givenUp])));
   }
 
   /** Whose tokens these are, the service itself must say: anybody can write another name into them. */
@@ -140,7 +148,10 @@ export function createSignIn(outside: Outside) {
     signUpWithBrowser: () => signInThroughBrowser(consolePage('/signup')),
 
     /** The waiting sign-in then ends as cancelled. */
-    cancelBrowserAuth: () => cancelListen(returnPort),
+    async cancelBrowserAuth() {
+      giveUpFinishing();
+      await cancelListen(returnPort);
+    },
 
     async switchAccount(userId: string): Promise<AccountStatus> {
       const wanted = String(userId ?? '').trim();
@@ -153,7 +164,7 @@ export function createSignIn(outside: Outside) {
         store.claimSession();
         await store.activate(wanted);
       }
-      const status = await reader.status();
+      const status = await reader.statusSoon();
       if (store.session()?.user.id === wanted) return status;
       // The service no longer takes this sign-in, and it is forgotten by now.
       await store.activate(before);

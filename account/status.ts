@@ -1,4 +1,4 @@
-import { setTimeout as after } from 'node:timers/promises';
+import { withTimeout } from '../core/time-limit';
 import type { AccountStatus, AgeStatus, RememberedAccount } from './account-status';
 import {
   type AccountUser,
@@ -14,7 +14,7 @@ export const SECOND_FACTOR_NEEDED =
   'This account uses an authenticator app. Sign in from the Tavlo app console and enter the code.';
 
 const RECHECK_INTERVAL_MS = 60_000;
-/** How long a window may stay empty because the account service takes its time. */
+/** How long a user may wait because the account service takes its time. */
 const SOON_MS = 1_000;
 
 /** What a recheck found; skipped when it could not tell, or when a sign-in or sign-out overtook it. */
@@ -41,7 +41,6 @@ const NEVER_REPORTED = { epoch: -1, fingerprint: '' };
 type Finding = { status: AccountStatus; reachedServer: boolean };
 
 export function createAccountStatus({ store, tokens, readProfile, nameFromUser }: Outside) {
-  let lastStatusReachedServer = true;
   /** The status last reported, which any sign-in, switch or sign-out makes worth reporting again. */
   let lastReported = NEVER_REPORTED;
   /** What the service said last, for times when it says nothing. */
@@ -62,7 +61,9 @@ export function createAccountStatus({ store, tokens, readProfile, nameFromUser }
     return { signedIn: false, configured: store.isConfigured(), ...extra, accounts: accounts() };
   }
 
-  function describe({ user }: { user: AccountUser }, profile: Record<string, unknown>): AccountStatus {
+  /** Without a profile only what this computer knows; how many captures there are is then left open. */
+  function describe({ user }: { user: AccountUser }, answered: Record<string, unknown> | null): AccountStatus {
+    const profile = answered ?? {};
     const captures = Number(profile.completedCaptures);
     const secretStorageError = store.secretStorageError();
     return {
@@ -72,7 +73,7 @@ export function createAccountStatus({ store, tokens, readProfile, nameFromUser }
       email: user.email,
       displayName: fullNameOf(profile) || nameFromUser(user),
       avatar: user.user_metadata.avatar_url,
-      completedCaptures: Number.isFinite(captures) && captures > 0 ? Math.floor(captures) : 0,
+      ...(answered && { completedCaptures: Number.isFinite(captures) && captures > 0 ? Math.floor(captures) : 0 }),
       birthMonth: typeof profile.birthMonth === 'number' ? profile.birthMonth : null,
       birthYear: typeof profile.birthYear === 'number' ? profile.birthYear : null,
       ageStatus: ['adult', 'minor'].includes(String(profile.ageStatus)) ? (profile.ageStatus as AgeStatus) : 'unknown',
@@ -108,7 +109,7 @@ export function createAccountStatus({ store, tokens, readProfile, nameFromUser }
         // Best effort: the next status tries again.
         store.updateUser(session.user.id, { full_name: fullName, display_name: fullName }).catch(() => {});
       }
-      return { status: describe(session, profile ?? {}), reachedServer: profile !== null };
+      return { status: describe(session, profile), reachedServer: profile !== null };
     } catch (error) {
       if (overtaken()) return null;
       const message = error instanceof Error ? error.message : String(error);
@@ -136,27 +137,24 @@ export function createAccountStatus({ store, tokens, readProfile, nameFromUser }
     async status(): Promise<AccountStatus> {
       for (;;) {
         const found = await findOut();
-        if (!found) continue;
-        lastStatusReachedServer = found.reachedServer;
-        return found.status;
+        if (found) return found.status;
       }
     },
 
     /**
-     * For a window that shows nothing until it knows: when the service takes its time, the saved sign-in answers for it,
-     * and the next recheck brings what is different.
+     * For whoever should not wait for a service that takes its time: the saved sign-in answers for it then, and the next
+     * recheck brings what is different.
      */
     async statusSoon(): Promise<AccountStatus> {
       const exact = account.status();
-      const soon = await Promise.race([exact, after(SOON_MS, null, { ref: false })]);
-      if (soon || !(await store.hasCachedSession())) return exact;
-      const session = store.session();
+      const soon = await withTimeout(exact, SOON_MS);
+      const session = soon || !(await store.hasCachedSession()) ? null : store.session();
       if (!session) return exact;
       lastReported = NEVER_REPORTED;
-      return describe(session, lastProfile?.userId === session.user.id ? lastProfile.profile : {});
+      const profile = lastProfile?.userId === session.user.id ? lastProfile.profile : {};
+      const { completedCaptures: _, ...status } = describe(session, profile);
+      return status;
     },
-
-    lastStatusReachedServer: () => lastStatusReachedServer,
 
     async listAccounts(): Promise<RememberedAccount[]> {
       await store.hydrateBag();
@@ -166,7 +164,6 @@ export function createAccountStatus({ store, tokens, readProfile, nameFromUser }
     async recheckAccount({ isOnline, onStatus }: RecheckOptions = {}): Promise<Recheck> {
       if (isOnline && !(await isOnline())) return { skipped: true };
       const found = await findOut();
-      if (found) lastStatusReachedServer = found.reachedServer;
       if (!found?.reachedServer) return { skipped: true };
       const { status } = found;
       const report = { epoch: store.epoch(), fingerprint: fingerprintOf(status) };

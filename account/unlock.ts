@@ -11,10 +11,7 @@ import { mergeCompletedCaptures, parseCompletedCaptures } from './completed-capt
 import type { accountOperations } from './operations';
 
 export type UnlockParts = {
-  account: Pick<
-    Account,
-    'status' | 'hasCachedSession' | 'signedInUserId' | 'lastStatusReachedServer' | 'pushCompletedCaptures'
-  >;
+  account: Pick<Account, 'status' | 'hasCachedSession' | 'signedInUserId' | 'pushCompletedCaptures'>;
   binding: Pick<Binding, 'isBound' | 'onLibraryMismatch'>;
   settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
   state: AccountState;
@@ -50,9 +47,9 @@ export function createUnlock(parts: UnlockParts) {
     const here = parseCompletedCaptures(settings.current().completedCaptures);
     const merged = mergeCompletedCaptures(here, status.completedCaptures);
     if (merged !== here) saveCompletedCaptures(merged);
-    // Without an answer from the service its count reads as 0, and ours could take the place of a larger one.
-    const known = status.signedIn && account.lastStatusReachedServer();
-    if (known && merged > parseCompletedCaptures(status.completedCaptures)) void account.pushCompletedCaptures(merged);
+    // Not knowing the account's count, ours could take the place of a larger one.
+    const atService = status.completedCaptures;
+    if (atService !== undefined && merged > atService) void account.pushCompletedCaptures(merged);
     return merged;
   }
 
@@ -91,9 +88,8 @@ export function createUnlock(parts: UnlockParts) {
 
     /** One more capture is finished; meetings do not count. */
     noteCompletedCapture() {
-      const completedCaptures = parseCompletedCaptures(settings.current().completedCaptures) + 1;
-      saveCompletedCaptures(completedCaptures);
-      if (account.signedInUserId()) void account.pushCompletedCaptures(completedCaptures);
+      saveCompletedCaptures(parseCompletedCaptures(settings.current().completedCaptures) + 1);
+      // The status brings the account's count, and ours goes there when it is the larger one.
       void unlock.broadcastAccountStatus();
     },
   };

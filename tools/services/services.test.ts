@@ -115,6 +115,19 @@ test('an abandoned browser sign-in ends as cancelled', async () => {
   second.catch(() => {});
   await account.cancelBrowserAuth();
   await expect(second).rejects.toMatchObject({ code: 'SIGN_IN_CANCELLED' });
+
+  // The browser is back, but the service never says who it is.
+  await services.addPerson({ email: 'cleo@tavlo.test', password: 'correct horse' });
+  const speakAgain = services.disturb({ path: '/auth/oauth/handoff', silent: true });
+  const third = account.signInWithBrowser();
+  third.catch(() => {});
+  await page.getByLabel('Email').fill('cleo@tavlo.test');
+  await page.getByLabel('Password').fill('correct horse');
+  await page.getByRole('button', { name: 'Sign in' }).click();
+  await page.getByRole('heading', { name: "You're signed in" }).waitFor();
+  await account.cancelBrowserAuth();
+  await expect(third).rejects.toMatchObject({ code: 'SIGN_IN_CANCELLED' });
+  speakAgain();
 });
 
 test('a recovery key is given out only for the code from the inbox', async () => {
