@@ -175,7 +175,7 @@ export function createSignIn(outside: Outside) {
     async signOut(): Promise<AccountStatus> {
       store.claimSession();
       const next = await store.rememberSession(null);
-      return next ? reader.status() : reader.signedOut();
+      return next ? reader.statusSoon() : reader.signedOut();
     },
   };
 }
