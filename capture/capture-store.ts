@@ -9,6 +9,7 @@ import { createCaptureEnds } from './running/capture-ends';
 import { createCapturesSettled } from './running/captures-settled';
 import { createLiveNotes } from './running/live-notes';
 import { createRunningCaptures, type LiveLane } from './running/running-captures';
+import { createStaging } from './running/staging-folder';
 import { createCaptureNotes } from './saving/capture-notes';
 import { createLibraryMoves } from './saving/move-into-library';
 import { createCaptureRecovery } from './saving/recover-captures';
@@ -31,6 +32,8 @@ export type CaptureStoreParts = {
   bridge: { push: CapturePush };
   notifications: Pick<Notifications, 'show'>;
   settings: () => StorageSettings;
+  /** Where captures grow until they are in the library. */
+  stagingFolder: string;
   library: CaptureLibrary;
 
   relay: Pick<RecorderRelay, 'broadcastRecorderStatus'>;
@@ -48,11 +51,12 @@ export type CaptureStore = ReturnType<typeof createCaptureStore>;
 
 /** Keeps what recorders send, and brings it into the library. It opens and closes no window. */
 export function createCaptureStore(parts: CaptureStoreParts) {
-  const { state, bridge, settings, after, neighbours } = parts;
+  const { state, bridge, settings, recorderIsUp, after, neighbours } = parts;
   const { catalogue, recordings, libraryContext, protectAtRest, inNotesTurn } = parts.library;
 
-  const settled = createCapturesSettled({ recorderIsUp: parts.recorderIsUp });
-  const running = createRunningCaptures({ libraryContext, relay: parts.relay, live: parts.live });
+  const staging = createStaging(parts.stagingFolder);
+  const settled = createCapturesSettled({ recorderIsUp });
+  const running = createRunningCaptures({ staging, libraryContext, relay: parts.relay, live: parts.live });
   const liveNotes = createLiveNotes({
     running,
     state,
@@ -60,13 +64,36 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     captureRecordedScreenStill: parts.captureRecordedScreenStill,
     flashCaptureEdges: parts.flashCaptureEdges,
   });
-  const ends = createCaptureEnds({ running, settled, state, bridge, notifications: parts.notifications, neighbours });
 
   const moves = createLibraryMoves({ catalogue, recordings, settings });
   const notes = createCaptureNotes({ catalogue, recordings, inNotesTurn, state, bridge });
+  const recovery = createCaptureRecovery({
+    staging,
+    running,
+    settled,
+    moves,
+    notes,
+    recordings,
+    libraryContext,
+    state,
+    bridge,
+    recorderIsUp,
+    after,
+  });
+  const ends = createCaptureEnds({
+    staging,
+    running,
+    settled,
+    recovery,
+    state,
+    bridge,
+    notifications: parts.notifications,
+    neighbours,
+  });
   const { finishRecording } = createSaveCapture({
     running,
     settled,
+    ends,
     moves,
     notes,
     catalogue,
@@ -75,18 +102,14 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     protectAtRest,
     after,
   });
-  const recovery = createCaptureRecovery({
-    running,
-    settled,
-    moves,
-    notes,
-    catalogue,
-    recordings,
-    libraryContext,
-    state,
-    bridge,
-    after,
-  });
 
-  return { settled, running, liveNotes, ends, notes, finishRecording, recovery };
+  return {
+    settled,
+    running,
+    liveNotes,
+    ends,
+    notes,
+    finishRecording,
+    recovery,
+  };
 }

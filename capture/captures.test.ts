@@ -63,6 +63,7 @@ beforeAll(async () => {
     bridge,
     packaged: false,
     settings: () => ({ ...recorded.settings(), quality: 'balanced' }) as Settings,
+    stagingFolder: join(app.userDataFolder, 'staging'),
     iconPath: () => '',
     hotkeys: () => hotkeys,
     mainWindow: { showMainWindow: refresh, syncMainRecorderUi: refresh },

@@ -34,6 +34,7 @@ export type CapturesParts = {
   bridge: { push: CapturePush };
   packaged: boolean;
   settings: () => Settings;
+  stagingFolder: string;
   iconPath: () => string;
   hotkeys: () => RecorderHotkeys;
   mainWindow: {
@@ -69,6 +70,7 @@ export function createCaptures(parts: CapturesParts) {
     bridge,
     notifications: platform.notifications,
     settings,
+    stagingFolder: parts.stagingFolder,
     library: parts.library,
     relay,
     recorderIsUp: () => gate.isOpening() || state.recordingLive || state.toolbarWindow !== null,

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { type CaptureLibrary, type CaptureStoreParts, createCaptureStore } from '../capture/capture-store';
 import { NO_NEIGHBOURS } from '../capture/neighbours';
 import { NO_LIVE_LANE } from '../capture/running/running-captures';
-import { removeStoredStaging } from '../capture/saving/move-into-library';
 import { type AfterCapture, NOTHING_AFTER_CAPTURE } from '../capture/saving/save-capture';
 import { createCatalogue } from '../library/catalogue/catalogue';
 import { createMp4Jobs } from '../library/media/mp4-jobs';
@@ -54,10 +53,11 @@ export async function startCaptures(places: Places, given: Given = {}) {
     recordings,
     settings,
     libraryContext: () => ({ accountId, folder: places.library }),
-    removeStaging: removeStoredStaging,
+    removeStaging: (id) => store.recovery.removeStoredStaging(id),
     onUpdated: ({ id }) => told.push(['converted', id]),
   });
   const store = createCaptureStore({
+    stagingFolder: join(places.folder, 'staging'),
     state: { mainWindow: null },
     bridge: { push: (_window, name, ...values) => void told.push([name, values[0]]) },
     notifications: {

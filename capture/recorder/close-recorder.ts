@@ -38,8 +38,7 @@ export type CloseRecorder = ReturnType<typeof createCloseRecorder>;
 export function createCloseRecorder(parts: Outside) {
   const { state, bridge, hotkeys, relay, escapeKey, running, ends, neighbours } = parts;
 
-  /** `unexpectedly` when nobody had asked for it: the user then hears what became of the recording. */
-  function closeRecorderWindows({ unexpectedly = false } = {}) {
+  function closeRecorderWindows() {
     state.webcamPreviewOn = false;
     state.meetingToolbarConcealed = false;
     parts.grant.dropGrant();
@@ -50,7 +49,7 @@ export function createCloseRecorder(parts: Outside) {
     escapeKey.syncCancelStartEscape('');
     escapeKey.armDrawEscape(false);
     parts.windows.closeWindows();
-    void ends.recorderClosed({ unexpectedly });
+    void ends.recorderClosed();
   }
 
   function notifyRecordingCancelled() {

@@ -113,7 +113,7 @@ export function createOpenRecorder(parts: Outside) {
       ...motion,
       quality,
     };
-    windows.createToolbar(config, () => closing.closeRecorderWindows({ unexpectedly: true }));
+    windows.createToolbar(config, closing.closeRecorderWindows);
     if (!(await windows.waitForToolbar())) {
       throw userError('RECORDER_NOT_LOADED', 'The recorder window did not open. Quit Tavlo and try again.');
     }

@@ -7,13 +7,15 @@ import type { Notifications } from '../../platform';
 import { notificationIconPath } from '../../platform/icons';
 import type { Neighbours } from '../neighbours';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
+import type { CaptureRecovery } from '../saving/recover-captures';
 import { awaitSessionQueue } from './await-screenshots';
+import type { SessionFate } from './capture-fate';
 import type { CapturesSettled } from './captures-settled';
 import { liveAiEntries } from './find-capture';
 import type { CaptureSession, FoundSession } from './running-capture';
 import type { RunningCaptures } from './running-captures';
 import { reportedLiveMs, sizeOf } from './screen-staging';
-import { removeStagingFolder } from './staging-folder';
+import type { Staging } from './staging-folder';
 
 /** Pieces that are still on their way when a capture is called off. */
 const CHAIN_LIMIT_MS = 250;
@@ -23,8 +25,10 @@ const INTERRUPTED_AI_CAPTURE =
 const INTERRUPTED_CAPTURE = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
 
 type Outside = {
+  staging: Pick<Staging, 'remove'>;
   running: RunningCaptures;
   settled: Pick<CapturesSettled, 'storing'>;
+  recovery: Pick<CaptureRecovery, 'recoverOrphanScreenStagingDirs' | 'recoverBeforeQuitting' | 'isWaiting'>;
   state: Pick<RecorderState, 'mainWindow'>;
   bridge: { push: CapturePush };
   notifications: Pick<Notifications, 'show'>;
@@ -34,7 +38,8 @@ type Outside = {
 export type CaptureEnds = ReturnType<typeof createCaptureEnds>;
 
 /** What becomes of captures that end without being saved by their recorder. */
-export function createCaptureEnds({ running, settled, state, bridge, notifications, neighbours }: Outside) {
+export function createCaptureEnds(parts: Outside) {
+  const { running, settled, recovery, state, bridge, neighbours } = parts;
   const { sessions } = running;
   const hasMedia = ({ staging }: CaptureSession) => sizeOf(staging) > 0;
 
@@ -43,7 +48,7 @@ export function createCaptureEnds({ running, settled, state, bridge, notificatio
   function notifyInterrupted(text: string, folder: string) {
     console.log('tavlo:', text, folder);
     quietly(() => bridge.push(state.mainWindow, 'onRecorderStatus', { phase: 'error', error: text }));
-    quietly(() => notifications.show({ title: 'Tavlo', body: text, iconPath: notificationIconPath() }));
+    quietly(() => parts.notifications.show({ title: 'Tavlo', body: text, iconPath: notificationIconPath() }));
   }
 
   const notifyAiStagingKept = (folder: string) => notifyInterrupted(INTERRUPTED_AI_CAPTURE, folder);
@@ -58,7 +63,7 @@ export function createCaptureEnds({ running, settled, state, bridge, notificatio
     // The media goes before the rest, so that nothing can be recovered of a removal that is cut off.
     if (session.dir && existsSync(session.dir)) {
       await rm(session.staging, { force: true });
-      await removeStagingFolder(session.dir);
+      await parts.staging.remove(session.dir);
     }
   }
 
@@ -73,6 +78,15 @@ export function createCaptureEnds({ running, settled, state, bridge, notificatio
       running.dropSession(id);
       notifyAiStagingKept(session.dir);
     } else await deleteSession({ id, session });
+  }
+
+  /** What a recorder has left goes into the library at once. Where that fails, the user hears that it is not lost. */
+  async function bringIn(left: CaptureSession[]) {
+    const recorded = left.filter(hasMedia);
+    if (recorded.length === 0) return;
+    await recovery.recoverOrphanScreenStagingDirs();
+    const waiting = recorded.find(recovery.isWaiting);
+    if (waiting) notifyInterrupted(INTERRUPTED_CAPTURE, waiting.dir);
   }
 
   async function salvage({ id, session }: FoundSession, reason: string) {
@@ -108,8 +122,10 @@ export function createCaptureEnds({ running, settled, state, bridge, notificatio
     async discardUnstartedSessions(): Promise<void> {
       for (const [id, session] of [...sessions]) {
         if (running.fateOf('called-off', session) === 'untouched') continue;
+        // Encoders begin before the recording does, and what they send until then is nothing that anybody wants back.
+        const hadBegun = reportedLiveMs(session.timing) > 0;
         await withTimeout(session.queue, CHAIN_LIMIT_MS);
-        const fate = running.fateOf('called-off', session, hasMedia(session));
+        const fate = running.fateOf('called-off', session, hadBegun && hasMedia(session));
         if (fate === 'left') {
           running.leaveForRecovery(session);
           if (session.ai) notifyAiStagingKept(session.dir);
@@ -128,21 +144,27 @@ export function createCaptureEnds({ running, settled, state, bridge, notificatio
     },
 
     /** To call whenever the windows of a recorder have closed, before another one opens. */
-    async recorderClosed({ unexpectedly = false } = {}): Promise<void> {
-      const fates = [...sessions].map(([id, session]) => ({
-        id,
-        session,
-        fate: running.fateOf('recorder-closed', session),
-      }));
+    async recorderClosed(): Promise<void> {
+      const open = [...sessions].map(([id, session]) => ({ id, session }));
+      const withFate = (fate: SessionFate) =>
+        open.filter(({ session }) => running.fateOf('recorder-closed', session) === fate);
+      const [left, toSave] = [withFate('left'), withFate('saved')];
       running.endRecorder();
-      for (const { session, fate } of fates) {
-        if (fate !== 'left') continue;
+      for (const { session } of left) running.leaveForRecovery(session);
+      for (const found of toSave) await settled.storing(() => salvage(found, 'stop'));
+      await bringIn(left.map(({ session }) => session));
+    },
+
+    bringIn,
+
+    /** While the program is quitting: what still runs ends here, and comes into the library if that is quick. */
+    async leaveBeforeQuitting(): Promise<void> {
+      for (const session of sessions.values()) {
+        if (running.fateOf('recorder-closed', session) === 'untouched') continue;
         running.leaveForRecovery(session);
-        if (unexpectedly && hasMedia(session)) notifyInterrupted(INTERRUPTED_CAPTURE, session.dir);
+        await withTimeout(session.queue, CHAIN_LIMIT_MS);
       }
-      for (const { id, session, fate } of fates) {
-        if (fate === 'saved') await settled.storing(() => salvage({ id, session }, 'stop'));
-      }
+      await recovery.recoverBeforeQuitting();
     },
   };
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isStagingFolder, mayRecover, type SessionEvent, type SessionFacts, sessionFate } from './capture-fate';
+import { mayRecover, type SessionEvent, type SessionFacts, sessionFate } from './capture-fate';
+import { isStagingFolder } from './staging-folder';
 
 const screen: SessionFacts = { recorder: 2 };
 const take: SessionFacts = { recorder: 2, ai: true };

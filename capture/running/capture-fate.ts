@@ -1,4 +1,3 @@
-import { basename, dirname, resolve } from 'node:path';
 import type { CaptureSession } from './running-capture';
 
 /**
@@ -58,20 +57,4 @@ export function sessionFate(
 /** Whether the recovery may take the staging folder of a session; a closed meeting waits for the user's retry. */
 export function mayRecover(session: SessionFacts | undefined): boolean {
   return !session || Boolean(session.closing && !session.ending && !session.meeting);
-}
-
-const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
-const STAGING_NAME = new RegExp(`^(rec|ai|meeting)-(${UUID})$`, 'i');
-
-export type StagingKind = 'rec' | 'ai' | 'meeting';
-
-/** The session id in the name of a staging folder; empty text for any other name. */
-export function stagingId(kind: StagingKind, name: string): string {
-  const [, found, id = ''] = STAGING_NAME.exec(name) ?? [];
-  return found === kind ? id : '';
-}
-
-/** Only these folders are ever removed with all that they hold: a session can also work in a folder of the library. */
-export function isStagingFolder(workingFolder: string, folder: string): boolean {
-  return dirname(resolve(folder)) === resolve(workingFolder) && STAGING_NAME.test(basename(folder));
 }

@@ -7,7 +7,7 @@ import type { PlatformWindow } from '../../platform';
 import { mergeRanges } from '../../speech/speech-ranges';
 import { type RecorderLogEvent, writeRecorderLog } from '../recorder/recorder-log';
 import type { RecorderRelay } from '../recorder/recorder-relay';
-import { type SessionFacts, type StagingKind, sessionFate } from './capture-fate';
+import { type SessionFacts, sessionFate } from './capture-fate';
 import { adoptAiSession, findLiveSession, resolveMeetingSession, resolveScreenSession } from './find-capture';
 import type { CaptureSession, FoundSession, SessionMap } from './running-capture';
 import {
@@ -21,7 +21,7 @@ import {
   withMicGap,
   writeJson,
 } from './screen-staging';
-import { createStagingFolder, removeStagingFolder } from './staging-folder';
+import type { Staging, StagingKind } from './staging-folder';
 
 export type BeginRequest = { mime?: string; quality?: string; width?: number; height?: number };
 export type BegunRecording = { id: string; staging: string };
@@ -49,6 +49,7 @@ export const NO_LIVE_LANE: LiveLane = {
 };
 
 type Outside = {
+  staging: Pick<Staging, 'create' | 'remove'>;
   /** Whose library is in use. */
   libraryContext: () => { accountId: string };
   /** To the recorder's windows and the main window. */
@@ -65,7 +66,7 @@ const TO_EXISTING_FILE = constants.O_WRONLY | constants.O_APPEND;
 export type RunningCaptures = ReturnType<typeof createRunningCaptures>;
 
 /** The running captures: how they begin, and how what the recorders send gets to the disk. */
-export function createRunningCaptures({ libraryContext, relay, live }: Outside) {
+export function createRunningCaptures({ staging: folders, libraryContext, relay, live }: Outside) {
   const sessions: SessionMap = new Map();
   const timingSavedAt = new WeakMap<CaptureSession, number>();
   /** Recorders never overlap, so that counting their ends tells one opening from the next. */
@@ -90,7 +91,7 @@ export function createRunningCaptures({ libraryContext, relay, live }: Outside) 
     prepare: (place: { id: string; dir: string }) => Promise<Omit<CaptureSession, 'dir' | 'recorder' | 'queue'>>,
   ): Promise<FoundSession> {
     const id = randomUUID();
-    const dir = await createStagingFolder(kind, id, libraryContext().accountId);
+    const dir = await folders.create(kind, id, libraryContext().accountId);
     try {
       const prepared = await prepare({ id, dir });
       if (asking.recorder !== recorder || asking.window?.isDestroyed()) {
@@ -103,7 +104,7 @@ export function createRunningCaptures({ libraryContext, relay, live }: Outside) 
       sessions.set(id, session);
       return { id, session };
     } catch (error) {
-      await removeStagingFolder(dir).catch(() => {});
+      await folders.remove(dir).catch(() => {});
       throw error;
     }
   }

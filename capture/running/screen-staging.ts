@@ -1,9 +1,8 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { readJsonRecord, writeStateFile } from '../../core/state-file';
-import { workingFolder } from '../../core/working-folder';
 import { statOf } from '../../library/folders';
-import { stagingId } from './capture-fate';
+import { stagingId } from './staging-folder';
 
 /** The staging folder of a screen capture: what is in it, and how long the capture is when only that folder is left. */
 
@@ -37,7 +36,6 @@ export type StagingEntry = {
   timing: Partial<TimingCheckpoint> | null;
 };
 
-export const recStagingRoot = (temporaryFolder?: string): string => workingFolder(temporaryFolder);
 export const parseRecStagingId = (name: string): string => stagingId('rec', name);
 export const videoWebmPath = (folder: string): string => join(folder, 'video.webm');
 export const metaPath = (folder: string): string => join(folder, 'meta.json');

@@ -1,29 +1,59 @@
 import { readFileSync, statSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { workingFolder, writeWorkingFile } from '../../core/working-folder';
-import { isStagingFolder, type StagingKind } from './capture-fate';
+
+export type StagingKind = 'rec' | 'ai' | 'meeting';
+
+const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
+const STAGING_NAME = new RegExp(`^(rec|ai|meeting)-(${UUID})$`, 'i');
+
+/** The session id in the name of a staging folder; empty text for any other name. */
+export function stagingId(kind: StagingKind, name: string): string {
+  const [, found, id = ''] = STAGING_NAME.exec(name) ?? [];
+  return found === kind ? id : '';
+}
+
+/** Only these folders are ever removed with all that they hold: a session can also work in a folder of the library. */
+export function isStagingFolder(root: string, folder: string): boolean {
+  return dirname(resolve(folder)) === resolve(root) && STAGING_NAME.test(basename(folder));
+}
 
 /** Tells the recovery whose capture a folder holds, and which copy of the program is still at work on it. */
 type StagingOwner = { accountId: string; pid: number };
 
 const ownerPath = (folder: string) => join(folder, 'owner.json');
 
-/** The folder in which a capture grows until its media is safe in the library. */
-export async function createStagingFolder(kind: StagingKind, id: string, accountId: string): Promise<string> {
-  const folder = join(workingFolder(), `${kind}-${id}`);
-  await mkdir(folder, { mode: 0o700 });
-  const owner: StagingOwner = { accountId, pid: process.pid };
-  writeWorkingFile(ownerPath(folder), JSON.stringify(owner));
-  return folder;
-}
+export type Staging = ReturnType<typeof createStaging>;
 
-/** Removes a staging folder with all that it holds, and no other folder, whatever the caller believes it to be. */
-export async function removeStagingFolder(folder: string): Promise<void> {
-  if (!folder || !isStagingFolder(workingFolder(), folder)) return;
-  // A last checkpoint may be written into it meanwhile.
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+/**
+ * The folders in which captures grow until their media is safe in the library. They lie in the user's own data: the
+ * system's temporary folder is emptied at each start of the computer, and may be kept in memory.
+ */
+export function createStaging(root: string) {
+  /** Earlier versions staged in the temporary folder. */
+  const roots = () => [root, workingFolder()];
+
+  return {
+    roots,
+
+    async create(kind: StagingKind, id: string, accountId: string): Promise<string> {
+      const folder = join(root, `${kind}-${id}`);
+      await mkdir(root, { recursive: true, mode: 0o700 });
+      await mkdir(folder, { mode: 0o700 });
+      const owner: StagingOwner = { accountId, pid: process.pid };
+      writeWorkingFile(ownerPath(folder), JSON.stringify(owner));
+      return folder;
+    },
+
+    /** Removes a staging folder with all that it holds, and no other folder, whatever the caller believes it to be. */
+    async remove(folder: string): Promise<void> {
+      if (!folder || !roots().some((one) => isStagingFolder(one, folder))) return;
+      // A last checkpoint may be written into it meanwhile.
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
 }
 
 /** Whether the capture is another account's, or another running copy of the program is still at work on it. */

@@ -1,6 +1,6 @@
 import { execFileSync, type StdioOptions } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -20,7 +20,7 @@ function newFolder(below = systemFolder) {
 }
 
 beforeEach(() => {
-  // The staging folders lie there; no test may see those of another.
+  // Earlier versions staged there; no test may see those of another.
   process.env.TMPDIR = newFolder();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -138,5 +138,30 @@ test('a recovery whose row cannot be stored is made up for later, without a seco
   await store.recovery.recoverOrphanScreenStagingDirs();
   expect(readdirSync(join(library, 'videos'))).toHaveLength(1);
   expect(await catalogue.all('SELECT duration_ms FROM recordings')).toEqual([{ duration_ms: 5_000 }]);
+  await catalogue.close();
+});
+
+test('a database that stores a row and is gone before it says so costs no video', async () => {
+  const [folder, library] = [newFolder(), newFolder()];
+  const dir = stage(ids[0], { 'video.webm': 'x'.repeat(64), 'timing.json': '{"liveMs":5000}' });
+  const { store, catalogue, recordings } = await startCaptures({ folder, library });
+  const sizes = async () => (await recordings.listRecordings()).map(({ size_bytes }) => size_bytes);
+  const { run } = catalogue;
+  const gone = () => Promise.reject(new Error('Connection terminated'));
+  const stored = vi.spyOn(catalogue, 'run').mockImplementation(async (...statement) => {
+    await run(...statement);
+    lookup.mockImplementation(gone);
+    return gone();
+  });
+  const lookup = vi.spyOn(catalogue, 'get');
+  await store.recovery.recoverOrphanScreenStagingDirs();
+  for (const spy of [stored, lookup]) spy.mockRestore();
+  await store.recovery.recoverOrphanScreenStagingDirs();
+  expect(await sizes()).toEqual([64]);
+
+  // Earlier versions put the video back all the same.
+  renameSync(join(library, 'videos', readdirSync(join(library, 'videos'))[0] ?? ''), join(dir, 'video.webm'));
+  await store.recovery.recoverOrphanScreenStagingDirs();
+  expect(await sizes()).toEqual([64]);
   await catalogue.close();
 });

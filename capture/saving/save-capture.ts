@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import { inBackground } from '../../core/in-background';
 import { withTimeout } from '../../core/time-limit';
@@ -10,6 +9,7 @@ import type { Recordings } from '../../library/recordings';
 import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../../library/storage';
 import { writeRecorderLog } from '../recorder/recorder-log';
 import type { StopSource } from '../recorder/recorder-messages';
+import type { CaptureEnds } from '../running/capture-ends';
 import type { CapturesSettled } from '../running/captures-settled';
 import { resolveScreenSession } from '../running/find-capture';
 import type { CaptureSession } from '../running/running-capture';
@@ -69,6 +69,7 @@ const CHAIN_LIMIT_BEFORE_JOBS_MS = 10_000;
 type Outside = {
   running: RunningCaptures;
   settled: Pick<CapturesSettled, 'storing'>;
+  ends: Pick<CaptureEnds, 'bringIn'>;
   moves: LibraryMoves;
   notes: Pick<CaptureNotes, 'moveNotes'>;
   catalogue: Pick<Catalogue, 'get'>;
@@ -83,7 +84,7 @@ export type SaveCapture = ReturnType<typeof createSaveCapture>;
 
 /** Turns a screen capture that has stopped into a recording of the library. */
 export function createSaveCapture(parts: Outside) {
-  const { running, settled, moves, notes, catalogue, recordings, settings, after } = parts;
+  const { running, settled, ends, moves, notes, catalogue, recordings, settings, after } = parts;
   const saves = new Map<string, Promise<RecordingView | null>>();
 
   async function moveToLibrary(id: string, session: CaptureSession, request: FinishRequest): Promise<CaptureRow> {
@@ -91,7 +92,7 @@ export function createSaveCapture(parts: Outside) {
     if (sizeOf(session.staging) === 0) {
       throw userError('RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.');
     }
-    if (!isSameDisk(session.dir, settings().localBucket)) {
+    if (!moves.isSameDisk(session.dir)) {
       await withTimeout(session.queue, CHAIN_LIMIT_BEFORE_COPY_MS);
     }
     const row: UnplacedRow = {
@@ -206,18 +207,11 @@ export function createSaveCapture(parts: Outside) {
           // The recorder can have gone away while its capture failed to be saved.
           if (running.sessions.has(id) && !running.isOpenRecorder({ window: null, recorder: session.recorder ?? 0 })) {
             running.leaveForRecovery(session);
+            void ends.bringIn([session]);
           }
         });
       saves.set(id, saved);
       return saved;
     },
   };
-}
-
-function isSameDisk(one: string, other: string): boolean {
-  try {
-    return statSync(one).dev === statSync(other).dev;
-  } catch {
-    return false;
-  }
 }
