@@ -65,7 +65,7 @@ test('two people share a computer, and one of them opens her encrypted recording
 
   const home = await computers.add('home');
   cpSync(office.videos, home.videos, { recursive: true });
-  home.start();
+  const homeClosed = home.start();
   await home.click('Sign in');
   await signIn(home, ann);
   await home.click('Settings');
@@ -78,5 +78,18 @@ test('two people share a computer, and one of them opens her encrypted recording
   await home.shows('Recovery finished. This device can open your encrypted files.');
   await home.click('Captures');
   await home.click('film');
-  await home.until(() => home.evaluate(`document.querySelector('video')?.videoWidth === 64`));
+  const filmIsShown = () => home.evaluate(`document.querySelector('video')?.videoWidth === 64`);
+  await home.until(filmIsShown);
+
+  // With automatic login the keyring is locked at the start, and something else opens it later.
+  await home.click('Settings');
+  await home.click('Miscellaneous');
+  void home.click('Quit app');
+  await homeClosed;
+  await home.session.loginWithoutPassword();
+  home.start();
+  await home.shows('Sign in');
+  await home.session.openKeyring();
+  await home.click('film');
+  await home.until(filmIsShown);
 }, 300_000);

@@ -58,6 +58,7 @@ export async function openComputers() {
       return {
         ...program,
         home,
+        session: bus,
         videos: join(home, 'Videos'),
         addressOpened,
         /** Fills in the sign-in page that the program has opened. */

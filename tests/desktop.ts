@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import type { Bus } from '../platform/linux/bus';
+import { type Bus, createBus, variant } from '../platform/linux/bus';
 import { startServer } from './display';
 
 const runFile = promisify(execFile);
@@ -42,6 +42,8 @@ export async function startDisplay() {
   };
 }
 
+export const LOGIN_KEYRING = '/org/freedesktop/secrets/collection/login';
+
 /** A D-Bus bus of the test's own, where the desktop's services can be started or played. */
 export async function startBus() {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-bus-'));
@@ -54,6 +56,9 @@ export async function startBus() {
     DBUS_SESSION_BUS_ADDRESS: `unix:path=${socket}`,
   };
   let daemon: ChildProcess;
+  let keyring: ChildProcess | null = null;
+  /** The password of the keyring, as it comes out of `unlockKeyring`. */
+  const password = '\n';
   const bus = {
     socket,
     environment,
@@ -66,12 +71,35 @@ export async function startBus() {
     },
     /** The real keyring, open, in the background until the bus ends. */
     async unlockKeyring() {
-      const keyring = spawn('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
+      const unlocking = spawn('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
         env: environment,
         stdio: ['pipe', 'ignore', 'ignore'],
       });
-      keyring.stdin.end('\n');
-      await once(keyring, 'exit');
+      unlocking.stdin.end(password);
+      await once(unlocking, 'exit');
+    },
+    /** The next login, one without a password: the keyring is there, and locked until `openKeyring`. */
+    async loginWithoutPassword() {
+      await bus.kill();
+      await bus.start();
+      keyring = spawn('gnome-keyring-daemon', ['--foreground', '--components=secrets'], {
+        env: environment,
+        stdio: 'ignore',
+      });
+    },
+    /** As when another program has had the user open it. */
+    async openKeyring() {
+      const caller = createBus(socket);
+      const ask = (name: string, member: string, signature: string, body: unknown[]) => {
+        const to = { to: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets' };
+        return caller.call({ ...to, interface: name, member, signature, body }).catch(() => null);
+      };
+      const open = () => ask('org.freedesktop.Secret.Service', 'OpenSession', 'sv', ['plain', variant('s', '')]);
+      const [, session] = (await eventually(open)) ?? [];
+      const secret = [session, Buffer.alloc(0), Buffer.from(password), 'text/plain'];
+      const internal = 'org.gnome.keyring.InternalUnsupportedGuiltRiddenInterface';
+      await ask(internal, 'UnlockWithMasterPassword', 'o(oayays)', [LOGIN_KEYRING, secret]);
+      caller.close();
     },
     /** The bus goes away at once; `start` brings it back. */
     async kill() {
@@ -79,6 +107,7 @@ export async function startBus() {
       rmSync(socket, { force: true });
     },
     async stop() {
+      if (keyring) await end(keyring);
       await end(daemon);
       rmSync(folder, { recursive: true, force: true });
     },
