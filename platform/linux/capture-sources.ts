@@ -2,14 +2,12 @@ import type { XClient, XComposite } from 'x11';
 import type { Capture, CaptureSource, CaptureSourcePreview, Picture, Rectangle, Size } from '../index';
 import { type DisplayWatch, toPoints } from './displays';
 import { pictureOf } from './pictures';
-import { atom, reply, type XLink } from './x-link';
+import { reply, type XLink } from './x-link';
+import { atomsFor, readProperty, WM_CLASS, WM_NAME, wordsOf } from './x-properties';
 
-const CLASS = 67;
-const NAME = 39;
 const VIEWABLE = 2;
 const PIXELS = 2;
 const AUTOMATIC = 0;
-const MOST_TITLE_WORDS = 1_024;
 const MOST_ICON_WORDS = 300_000;
 const ICON_SIZE = 32;
 /** A covered window draws itself anew when it gets a picture of its own. */
@@ -47,9 +45,7 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     const display = await link.open();
     if (!display) return null;
     const { client: X } = display;
-    const atoms = Object.fromEntries(
-      await Promise.all(ATOMS.map(async (name) => [name, await atom(X, name)] as const)),
-    ) as Screen['atoms'];
+    const atoms = await atomsFor(X, ATOMS);
     const composite = await reply<XComposite>((answered) => X.require('composite', answered)).catch(() => null);
     return { X, root: display.screen[0]?.root ?? 0, atoms, composite };
   }
@@ -58,11 +54,7 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     return opened;
   };
 
-  const property = ({ X }: Screen, id: number, name: number, words = MOST_TITLE_WORDS) =>
-    reply<{ data: Buffer }>((answered) => X.GetProperty(0, id, name, 0, 0, words, answered)).then(
-      ({ data }) => data,
-      () => Buffer.alloc(0),
-    );
+  const property = ({ X }: Screen, id: number, name: number, words?: number) => readProperty(X, id, name, words);
 
   function listScreens(): Found[] {
     const monitors = displays.monitors();
@@ -91,8 +83,8 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
       readBounds(on, id),
       property(on, id, atoms._NET_WM_WINDOW_TYPE),
       property(on, id, atoms._NET_WM_NAME),
-      property(on, id, NAME),
-      property(on, id, CLASS),
+      property(on, id, WM_NAME),
+      property(on, id, WM_CLASS),
       property(on, id, atoms._NET_WM_PID),
     ]);
     const name = title.toString() || oldTitle.toString('latin1');
@@ -218,8 +210,6 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     },
   };
 }
-
-const wordsOf = (data: Buffer) => Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));
 
 async function rawPicture(pixels: Buffer, { width, height }: Size): Promise<Picture> {
   const { default: sharp } = await import('sharp');

@@ -2,6 +2,7 @@ import { eventMask, type XClient, type XEvent, type XRandr } from 'x11';
 import { userError } from '../../core/user-error';
 import type { Display, Displays, Point, Rectangle } from '../index';
 import { atom, reply, type XLink } from './x-link';
+import { readProperty, wordsOf } from './x-properties';
 
 const FIRST_BUTTON = 0x100;
 /** Somebody who follows the pointer asks many times a second; everybody else gets a place this old at most. */
@@ -10,6 +11,7 @@ const RESTING_MS = 250;
 const FOLLOWED_FOR_MS = 1_000;
 const CHANGES_SETTLE_MS = 200;
 const RESOURCES = 23;
+const MOST_RESOURCE_WORDS = 65_536;
 
 export type Monitor = { atom: number; name: string; primary: boolean; pixels: Rectangle };
 
@@ -35,13 +37,7 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
   const workAreaAtom = await atom(X, '_NET_WORKAREA');
   const randr = await reply<XRandr>((answered) => X.require('randr', answered)).catch(() => null);
 
-  const property = (name: number) =>
-    reply<{ data: Buffer }>((answered) => X.GetProperty(0, root, name, 0, 0, 65_536, answered)).then(
-      ({ data }) => data,
-      () => Buffer.alloc(0),
-    );
-
-  const scale = scaleOf((await property(RESOURCES)).toString('latin1'), environment);
+  const scale = scaleOf((await readProperty(X, root, RESOURCES, MOST_RESOURCE_WORDS)).toString('latin1'), environment);
 
   let monitors: Monitor[] = [];
   let displays: Display[] = [];
@@ -50,16 +46,8 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
   async function read() {
     const found = randr ? await readMonitors(X, randr, root).catch(() => []) : [];
     monitors = found.length > 0 ? found : [{ atom: 0, name: 'screen', primary: true, pixels: whole }];
-    const data = await property(workAreaAtom);
-    const free: Rectangle =
-      data.length >= 16
-        ? {
-            x: data.readUInt32LE(0),
-            y: data.readUInt32LE(4),
-            width: data.readUInt32LE(8),
-            height: data.readUInt32LE(12),
-          }
-        : whole;
+    const [x, y, width, height] = wordsOf(await readProperty(X, root, workAreaAtom));
+    const free = x !== undefined && y !== undefined && width && height ? { x, y, width, height } : whole;
     displays = monitors.map(({ atom: id, name, primary, pixels }) => ({
       id: String(id),
       name,

@@ -3,6 +3,7 @@ import type { MenuItem } from '../index';
 import { showPopupMenu } from './popup-menu';
 import { rgba } from './status-notifier';
 import { atom, reply, type XLink } from './x-link';
+import { readProperty, wordsOf } from './x-properties';
 
 const REQUEST_DOCK = 0;
 const SMALLEST = 16;
@@ -63,10 +64,7 @@ export function createDockedIcon(
     const owner = await reply<number>((answered) => client.GetSelectionOwner(atoms.selection, answered));
     const screen = display.screen[0];
     if (!owner || !screen) return;
-    const wish = await reply<{ data: Buffer }>((answered) =>
-      client.GetProperty(0, owner, atoms.visual, 0, 0, 1, answered),
-    ).catch(() => ({ data: Buffer.alloc(0) }));
-    const visual = wish.data.length >= 4 ? wish.data.readUInt32LE(0) : 0;
+    const [visual = 0] = wordsOf(await readProperty(client, owner, atoms.visual));
     const transparent = Boolean(screen.depths[32]?.[visual]);
     // The panel's announcement and the wish for an icon can come together.
     if (window || !wanted) return;

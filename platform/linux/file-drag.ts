@@ -1,12 +1,12 @@
 import { pathToFileURL } from 'node:url';
 import type { XClient, XEvent } from 'x11';
-import { atom, reply, type XLink } from './x-link';
+import { reply, type XLink } from './x-link';
+import { ATOM, atomsFor, readProperty, wordsOf } from './x-properties';
 
 const PROTOCOL = 5;
 const FIRST_BUTTON = 0x100;
 const STEP_MS = 16;
 const TAKES_WITHIN_MS = 10_000;
-const ATOM = 4;
 
 const ATOMS = [
   'XdndActionCopy',
@@ -34,9 +34,7 @@ export function createFileDrag(link: XLink) {
     if (!display || paths.length === 0) return false;
     const X: XClient = display.client;
     const root = display.screen[0]?.root ?? 0;
-    const atoms = Object.fromEntries(
-      await Promise.all(ATOMS.map(async (name) => [name, await atom(X, name)] as const)),
-    ) as Record<(typeof ATOMS)[number], number>;
+    const atoms = await atomsFor(X, ATOMS);
     const list = Buffer.from(paths.map((path) => `${pathToFileURL(path).href}\r\n`).join(''));
 
     const source = X.AllocID();
@@ -77,12 +75,8 @@ export function createFileDrag(link: XLink) {
       for (let window = root; ; ) {
         const { child } = await reply<{ child: number }>((answered) => X.QueryPointer(window, answered));
         if (!child) return null;
-        const { data } = await reply<{ data: Buffer }>((answered) =>
-          X.GetProperty(0, child, atoms.XdndAware, 0, 0, 1, answered),
-        );
-        if (data.length >= 4) {
-          return { window: child, version: Math.min(PROTOCOL, data.readUInt32LE(0)), accepts: false, asked: false };
-        }
+        const [version] = wordsOf(await readProperty(X, child, atoms.XdndAware));
+        if (version) return { window: child, version: Math.min(PROTOCOL, version), accepts: false, asked: false };
         window = child;
       }
     }
