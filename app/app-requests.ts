@@ -1,14 +1,13 @@
 import { statSync } from 'node:fs';
 import { userError } from '../core/user-error';
 import type { Clipboard, Openers } from '../platform';
-import { openInChrome } from '../platform/browser';
-import { externalLinkAllowed } from '../platform/link-policy';
+import { externalLinkAllowed, openInChrome } from '../platform/links';
 import type { BridgeHandlers } from './bridge';
 
 type Parts = {
   version: string;
   clipboard: Pick<Clipboard, 'writeText'>;
-  openers: Pick<Openers, 'openFolder' | 'revealFile'>;
+  openers: Pick<Openers, 'openAddress' | 'openFolder' | 'revealFile'>;
   quit: () => unknown;
   restart: () => unknown;
 };
@@ -22,7 +21,7 @@ export function coreRequests({ version, clipboard, openers, quit, restart }: Par
     getVersion: () => version,
 
     openLink: (_caller, address) => {
-      if (externalLinkAllowed(address)) openInChrome(address);
+      if (externalLinkAllowed(address)) openInChrome(address, openers);
     },
 
     copyText: async (_caller, text) => {

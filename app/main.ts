@@ -47,10 +47,10 @@ import { configure as configureStorage, setAccountApi } from '../library/storage
 import { createAttachFile } from '../meetings/attach-file';
 import { nameFromUser, resolveMemberDisplayName } from '../meetings/member-name';
 import { createPlatform } from '../platform';
-import * as browser from '../platform/browser';
 import { envFlag } from '../platform/content-protection';
 import * as forceQuit from '../platform/force-quit';
 import { appIcon, trayIcon } from '../platform/icons';
+import { openInChrome } from '../platform/links';
 import { launchHidden, syncLoginItem } from '../platform/login-item';
 import { needsSoftwareGpu } from '../platform/mac-intel';
 import { ensureRunningApp } from '../platform/mac-privacy-plist';
@@ -94,7 +94,6 @@ const version = appVersion();
 const platform = createPlatform();
 const state = createAppState();
 const bridge = createBridge();
-browser.configure({ openAddress: platform.openers.openAddress });
 oauthLoopback.configure({
   openInBrowser: platform.openers.openAddress,
   noBrowserOpened: (address) => void changes.showSignInAddress(address),
@@ -126,7 +125,7 @@ const applyLoginItem = (openAtLogin: boolean) =>
   syncLoginItem({
     openAtLogin,
     platform: platform.name,
-    set: platform.loginItem.set,
+    set: platform.loginItem?.set,
     command: [process.execPath, ...process.argv.slice(1, 2)],
   });
 
@@ -431,7 +430,7 @@ bridge.handle(updateRequests({ version }));
 bridge.handle(
   accountRequests({
     account,
-    openInBrowser: browser.openInChrome,
+    openInBrowser: (address) => openInChrome(address, platform.openers),
     binding: { ...changes, withUnlock: unlock.withUnlock, clearLibraryMismatch: binding.clearLibraryMismatch },
   }),
 );
@@ -478,7 +477,7 @@ async function runReadySequence() {
   state.suppressInitialShow = launchHidden({
     args: process.argv,
     platform: platform.name,
-    openedHidden: platform.loginItem.openedHidden,
+    openedHidden: () => platform.loginItem?.openedHidden() ?? false,
   });
   applyLoginItem(settings.current().openAtLogin);
   await binding.bindAccount(savedAccountId(secrets.readJsonSecret('murri-account.bin')));

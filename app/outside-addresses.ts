@@ -1,7 +1,6 @@
 import { mediaPathOf } from '../library/media/media-url';
 import type { Openers } from '../platform';
-import { openInChrome } from '../platform/browser';
-import { externalLinkAllowed } from '../platform/link-policy';
+import { externalLinkAllowed } from '../platform/links';
 
 type Parts = {
   /** Our own origin, as pages see it. */
@@ -18,8 +17,8 @@ export function createOutsideAddresses({ origin, mediaAllowed, openers }: Parts)
     const mediaPath = mediaPathOf(address, origin);
     if (mediaPath) {
       if (mediaAllowed(mediaPath)) openers.revealFile(mediaPath).catch(failed);
-    } else if (address.startsWith('mailto:')) {
+    } else if (address.startsWith('mailto:') || externalLinkAllowed(address)) {
       openers.openAddress(address).catch(failed);
-    } else if (externalLinkAllowed(address)) openInChrome(address);
+    }
   };
 }

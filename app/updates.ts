@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { DEFAULT_SITE } from '../core/default-site';
 import { userError } from '../core/user-error';
-import { externalLinkAllowed } from '../platform/link-policy';
+import { externalLinkAllowed } from '../platform/links';
 import { linuxDownloadKey } from '../platform/linux-distro';
 import type { BridgeHandlers } from './bridge';
 

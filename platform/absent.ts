@@ -31,7 +31,6 @@ export function createAbsentPlatform(name: PlatformName): Platform {
     start: refuse,
     browserStarted: refuse,
     stop: nothing,
-    loginItem: { set: nothing, openedHidden: () => false },
     origin: { address: '', serve: nothing },
     windows: {
       open: fail,

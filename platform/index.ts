@@ -372,8 +372,8 @@ export type Platform = {
   browserStarted(): Promise<void>;
   /** Ends the browser and every service, synchronously, for exits that cannot wait. */
   stop(): void;
-  /** Whether the program is started at login, and how it was started now. */
-  loginItem: {
+  /** Whether the program is started at login, and how it was started now. Not every system has such a thing. */
+  loginItem?: {
     set(options: { openAtLogin: boolean; hidden: boolean; command: string[] }): void;
     openedHidden(): boolean;
   };

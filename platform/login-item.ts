@@ -23,7 +23,7 @@ type LoginItem = {
   openAtLogin: boolean;
   platform: PlatformName;
   /** The system's login item; none where it has no such thing. */
-  set?: Platform['loginItem']['set'];
+  set?: NonNullable<Platform['loginItem']>['set'];
   /** How the program is started. */
   command: string[];
 };

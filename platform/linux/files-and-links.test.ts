@@ -6,7 +6,6 @@ import sharp from 'sharp';
 import { afterAll, expect, test, vi } from 'vitest';
 import { eventually } from '../../tests/desktop';
 import { createBus } from './bus';
-import { createLoginItem } from './login-item';
 import { createOpeners, moveToBin } from './openers';
 import { createPictures } from './pictures';
 
@@ -70,16 +69,4 @@ test('pictures keep their shape, and a damaged one is none', async () => {
   await expect((await pictures.fromBytes(red.subarray(0, 300))).jpeg(80)).rejects.toThrow();
   expect((await pictures.fromBytes(Buffer.from('encrypted'))).empty).toBe(true);
   expect((await pictures.fromFile(join(folder, 'none.png'))).empty).toBe(true);
-});
-
-test('the desktop starts the program at login with exactly the command given', () => {
-  const autostart = join(folder, 'autostart');
-  const item = createLoginItem({ folder: autostart, launchedWith: ['node', '--open-as-hidden'] });
-  expect(item.openedHidden()).toBe(true);
-  item.set({ openAtLogin: true, hidden: true, command: ['/opt/my apps/tavlo', '100% $HOME'] });
-  expect(readFileSync(join(autostart, 'tavlo.desktop'), 'utf8')).toContain(
-    'Exec="/opt/my apps/tavlo" "100%% \\\\$HOME" "--open-as-hidden"\n',
-  );
-  item.set({ openAtLogin: false, hidden: true, command: [] });
-  expect(readdirSync(autostart)).toEqual([]);
 });

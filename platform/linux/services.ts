@@ -2,7 +2,6 @@ import type { Capture, Platform, PlatformWindow } from '../index';
 import { createBus, sessionBusSocket, systemBusSocket } from './bus';
 import { createClipboard } from './clipboard';
 import { createDialogs } from './dialogs';
-import { createLoginItem } from './login-item';
 import { createMediaAccess } from './media-access';
 import { createNotifications } from './notifications';
 import { createOpeners } from './openers';
@@ -16,15 +15,7 @@ import { createXLink } from './x-link';
 
 type Services = Pick<
   Platform,
-  | 'pictures'
-  | 'dialogs'
-  | 'notifications'
-  | 'shortcuts'
-  | 'clipboard'
-  | 'openers'
-  | 'secureStorage'
-  | 'power'
-  | 'loginItem'
+  'pictures' | 'dialogs' | 'notifications' | 'shortcuts' | 'clipboard' | 'openers' | 'secureStorage' | 'power'
 > & {
   createTray(options: Parameters<Platform['createTray']>[0]): ReturnType<typeof createTray>;
   capture: Pick<Capture, 'openSystemSound' | 'access' | 'askForAccess' | 'openPrivacySettings'>;
@@ -59,7 +50,6 @@ export function createServices(windows: { xWindowOf?: (window: PlatformWindow) =
     openers: createOpeners(sessionBus),
     secureStorage,
     power,
-    loginItem: createLoginItem(),
     createTray: (options) => {
       tray = createTray({ sessionBus, x }, options);
       return tray;
