@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
-import { linuxPackageFormat } from '../platform/linux-distro';
+import { linuxPackageFormat } from '../platform/linux/linux-distro';
 import { check, downloadPage, newer, releaseFromPage } from './updates';
 
 afterEach(() => vi.unstubAllEnvs());

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { DEFAULT_SITE } from '../core/default-site';
 import { userError } from '../core/user-error';
 import { externalLinkAllowed } from '../platform/links';
-import { linuxDownloadKey } from '../platform/linux-distro';
+import { linuxDownloadKey } from '../platform/linux/linux-distro';
 import type { BridgeHandlers } from './bridge';
 
 /** The program does not update itself: it reads on the download page whether there is something newer, and where. */

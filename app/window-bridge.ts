@@ -1,9 +1,9 @@
 /** Runs in every page of ours before the page's own code, and gives it its way into the main process. */
-import { MEETING_PROMPT_CHANNELS, PAGE_START, type PageStart } from '../platform/page-frames';
-import { createPageLink, type PageLink } from '../platform/page-link';
-import { keepPageInPlace } from '../platform/page-manners';
-import { askBeforeCapture } from '../platform/page-media';
-import { reportShape } from '../platform/page-shape';
+import { MEETING_PROMPT_CHANNELS, PAGE_START, type PageStart } from '../platform/pages/page-frames';
+import { createPageLink, type PageLink } from '../platform/pages/page-link';
+import { keepPageInPlace } from '../platform/pages/page-manners';
+import { askBeforeCapture } from '../platform/pages/page-media';
+import { reportShape } from '../platform/pages/page-shape';
 import { operations } from './operations';
 
 type Anything = (...values: unknown[]) => unknown;

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyContentProtection } from './content-protection';
 import { externalLinkAllowed, openInChrome } from './links';
 import { launchHidden, syncLoginItem } from './login-item';
-import { ensureRunningApp, runningAppInfoPlist } from './mac-privacy-plist';
+import { ensureRunningApp, runningAppInfoPlist } from './macos/mac-privacy-plist';
 
 let folder: string;
 beforeEach(() => {

@@ -1,5 +1,5 @@
 import { type Browser, chromium } from 'playwright-core';
-import { findBrowser } from '../platform/linux/find-browser';
+import { findBrowser } from '../platform/linux/browser/find-browser';
 
 /** The browser that the program itself would use, without a window. */
 export function openBrowser(args: string[] = []): Promise<Browser> {

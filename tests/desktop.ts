@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { type Bus, createBus, variant } from '../platform/linux/bus';
+import { type Bus, createBus, variant } from '../platform/linux/desktop/bus';
 import { startServer } from './display';
 
 const runFile = promisify(execFile);

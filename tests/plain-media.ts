@@ -1,5 +1,5 @@
 import { createMediaServer } from '../library/media/serve-media';
-import { createPictures } from '../platform/linux/pictures';
+import { createPictures } from '../platform/linux/desktop/pictures';
 
 /** Serves the files of a folder to pages as the program does, for nobody in particular and with nothing encrypted. */
 export function servePlainMedia(folder: string, library = folder) {

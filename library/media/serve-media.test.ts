@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { createPictures } from '../../platform/linux/pictures';
+import { createPictures } from '../../platform/linux/desktop/pictures';
 import { standInStorage } from '../../tests/secure-storage';
 import { createStorageEncrypted } from '../encryption/storage-encrypted';
 import { buildRangeSpec } from './byte-range';

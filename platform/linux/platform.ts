@@ -1,17 +1,17 @@
 import { networkInterfaces } from 'node:os';
 import { userError } from '../../core/user-error';
 import type { Displays, Origin, OriginAnswer, OriginRequest, Platform, StartOptions, Windows } from '../index';
-import { createOriginServer, ORIGIN } from '../origin';
-import { createCaptureSources } from './capture-sources';
-import { createDisplays, type DisplayWatch } from './displays';
-import { createEngine, type Engine } from './engine';
-import { createFileDrag } from './file-drag';
-import { findBrowser } from './find-browser';
-import { createHostWindows } from './host-windows';
+import { createOriginServer, ORIGIN } from '../pages/origin';
+import { findBrowser } from './browser/find-browser';
+import { createWebWindow } from './browser/web-window';
+import { createCaptureSources } from './capture/capture-sources';
+import { createServices } from './desktop/services';
 import { createInstanceLock } from './instance-lock';
-import { createServices } from './services';
-import { createWebWindow } from './web-window';
-import { createXLink } from './x-link';
+import { createEngine, type Engine } from './windows/engine';
+import { createFileDrag } from './windows/file-drag';
+import { createHostWindows } from './windows/host-windows';
+import { createDisplays, type DisplayWatch } from './x11/displays';
+import { createXLink } from './x11/x-link';
 
 type Running = {
   engine: Engine;

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { findBrowser } from '../../platform/linux/find-browser';
+import { findBrowser } from '../../platform/linux/browser/find-browser';
 
 /** The browser with one window and nothing of ours: on `address`, with a profile of its own. */
 export function openBareWindow(

@@ -7,7 +7,7 @@ import { createPlaintextReadStream } from '../../library/encryption/encrypted-st
 import { createStorageEncrypted } from '../../library/encryption/storage-encrypted';
 import { mediaUrl } from '../../library/media/media-url';
 import { createMediaServer } from '../../library/media/serve-media';
-import { createPictures } from '../../platform/linux/pictures';
+import { createPictures } from '../../platform/linux/desktop/pictures';
 import { standInStorage } from '../../tests/secure-storage';
 import { type Extent, type Figure, inTurn, timed } from './measure';
 

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { createXLink, reply } from '../../platform/linux/x-link';
+import { createXLink, reply } from '../../platform/linux/x11/x-link';
 import { openBareWindow } from './bare-window';
 import { type Extent, type Figure, inTurn, timed } from './measure';
 import { openProgram } from './running-program';

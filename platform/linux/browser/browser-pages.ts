@@ -1,0 +1,174 @@
+import { copyFileSync, mkdirSync, readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import { userError } from '../../../core/user-error';
+import { findBrowsers, type InstalledBrowser } from './find-browser';
+import { type BrowserPage, type PageBrowser, type PageBrowserOptions, startPageBrowser } from './page-browser';
+
+const SHARED_PROFILE = 'browser';
+const LONE_PROFILE = 'capture-browser';
+const NEXT_SPARE_AFTER_MS = 1_500;
+
+export type BrowserPages = {
+  /** Brings the browser up ahead of the first window. */
+  start(): Promise<void>;
+  take(): Promise<BrowserPage>;
+  /** A page in a browser process of its own, which ends with the page. */
+  takeAlone(flags: string[]): Promise<BrowserPage>;
+  stop(): void;
+};
+
+type Launch = Pick<PageBrowserOptions, 'flags' | 'onCrash' | 'beforeLastCloses'> & { profile: string };
+
+/**
+ * The browser's windows. One process draws them all, save for a recorder that needs a browser with flags of its own. An
+ * empty window is always kept ready, because a new one takes the browser a third of a second.
+ */
+export function createBrowserPages({
+  userDataFolder,
+  flags: sharedFlags,
+  ...parts
+}: Pick<PageBrowserOptions, 'hosts' | 'origin' | 'setup' | 'flags' | 'onStray' | 'log'> & {
+  userDataFolder: string;
+}): BrowserPages {
+  const { log } = parts;
+  const installed = findBrowsers();
+  const running = new Set<PageBrowser>();
+  let shared: Promise<PageBrowser> | null = null;
+  let spare: Promise<BrowserPage> | null = null;
+  let preparing: NodeJS.Timeout | undefined;
+  let lastAloneEnded: Promise<void> = Promise.resolve();
+  let stopped = false;
+
+  /** The first of the installed browsers that does start. */
+  async function launch({ profile, onCrash, ...options }: Launch): Promise<PageBrowser> {
+    if (stopped) throw new Error('The program is ending.');
+    const [program] = installed;
+    if (!program) throw userError('NO_BROWSER', 'Tavlo needs the Chromium browser, which is not installed.');
+    const browser = startPageBrowser({
+      ...parts,
+      ...options,
+      installed: program,
+      profileFolder: join(profilesFolder(program, userDataFolder), profile),
+      onCrash() {
+        running.delete(browser);
+        log('tavlo: the browser ended unexpectedly');
+        onCrash();
+      },
+    });
+    running.add(browser);
+    try {
+      await browser.started;
+      return browser;
+    } catch (error) {
+      running.delete(browser);
+      if (stopped || installed.length === 1) throw error;
+      log(`tavlo: ${program.program} does not start, so the next browser is tried`, error);
+      if (installed[0] === program) installed.shift();
+      return launch({ profile, onCrash, ...options });
+    }
+  }
+
+  function launchShared(): Promise<PageBrowser> {
+    const launched = launch({
+      profile: SHARED_PROFILE,
+      flags: sharedFlags,
+      onCrash() {
+        shared = null;
+        spare = null;
+      },
+      async beforeLastCloses() {
+        keepSpare();
+        await spare?.catch(() => {});
+      },
+    });
+    launched.catch(() => {
+      if (shared === launched) shared = null;
+    });
+    return launched;
+  }
+
+  async function openShared(): Promise<BrowserPage> {
+    shared ??= launchShared();
+    return (await shared).openPage();
+  }
+
+  function keepSpare() {
+    if (stopped || spare) return;
+    const opening = openShared();
+    spare = opening;
+    opening.catch((error) => {
+      if (spare !== opening) return;
+      spare = null;
+      if (!stopped) log('tavlo: spare window', error);
+    });
+  }
+
+  return {
+    async start() {
+      keepSpare();
+      await shared;
+    },
+
+    async take() {
+      const ready = spare;
+      spare = null;
+      try {
+        // A spare window that failed or crashed says nothing about the next one.
+        const page = await ready?.catch(() => null);
+        if (page && !page.isLost()) return page;
+        page?.close();
+        // The browser can end while it opens one, and is there again for the next.
+        return await openShared().catch(openShared);
+      } finally {
+        // Not before: the next one would take its time from the page that somebody waits for.
+        clearTimeout(preparing);
+        if (!stopped) preparing = setTimeout(keepSpare, NEXT_SPARE_AFTER_MS);
+      }
+    },
+
+    async takeAlone(flags) {
+      // Two browsers cannot use one profile, and the last one may still be writing.
+      await lastAloneEnded;
+      if (installed[0]) shareDeviceIds(profilesFolder(installed[0], userDataFolder));
+      const end = async () => {
+        running.delete(browser);
+        lastAloneEnded = browser.end();
+      };
+      const browser = await launch({ profile: LONE_PROFILE, flags, onCrash() {}, beforeLastCloses: end });
+      return browser.openPage().catch((error) => {
+        void end();
+        throw error;
+      });
+    },
+
+    stop() {
+      stopped = true;
+      clearTimeout(preparing);
+      for (const browser of running) browser.stop();
+    },
+  };
+}
+
+/** A snap may not write to the hidden folders of the user's home, but has one of its own there. */
+export function profilesFolder({ isSnap }: InstalledBrowser, userDataFolder: string): string {
+  return isSnap ? join(homedir(), 'snap', 'chromium', 'common', 'tavlo', basename(userDataFolder)) : userDataFolder;
+}
+
+/**
+ * Each profile of the browser gives microphones and cameras ids of its own. A recorder is told which one the user chose
+ * in another window, so it must know them by the same ids.
+ */
+function shareDeviceIds(profiles: string) {
+  const [from, to] = [SHARED_PROFILE, LONE_PROFILE].map((profile) => join(profiles, profile, 'Default')) as [
+    string,
+    string,
+  ];
+  mkdirSync(to, { recursive: true, mode: 0o700 });
+  try {
+    const files = readdirSync(from).filter((file) => file.startsWith('MediaDeviceSalts'));
+    for (const file of files) copyFileSync(join(from, file), join(to, file));
+  } catch {
+    // Without them the recorder opens the default devices.
+  }
+}

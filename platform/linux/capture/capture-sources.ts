@@ -1,0 +1,234 @@
+import type { XClient, XComposite } from 'x11';
+import type { Capture, CaptureSource, CaptureSourcePreview, Picture, Rectangle, Size } from '../../index';
+import { pictureOf } from '../desktop/pictures';
+import { type DisplayWatch, toPoints } from '../x11/displays';
+import { reply, type XLink } from '../x11/x-link';
+import { atomsFor, readProperty, WM_CLASS, WM_NAME, wordsOf } from '../x11/x-properties';
+
+const VIEWABLE = 2;
+const PIXELS = 2;
+const AUTOMATIC = 0;
+const MOST_ICON_WORDS = 300_000;
+const ICON_SIZE = 32;
+/** A covered window draws itself anew when it gets a picture of its own. */
+const DRAWS_WITHIN_MS = 120;
+const BOUNDS_ARE_FRESH_MS = 8;
+
+const ATOMS = [
+  '_NET_CLIENT_LIST',
+  '_NET_CLIENT_LIST_STACKING',
+  '_NET_WM_ICON',
+  '_NET_WM_NAME',
+  '_NET_WM_PID',
+  '_NET_WM_WINDOW_TYPE',
+  '_NET_WM_WINDOW_TYPE_DESKTOP',
+  '_NET_WM_WINDOW_TYPE_DOCK',
+] as const;
+
+type Screen = {
+  X: XClient;
+  root: number;
+  atoms: Record<(typeof ATOMS)[number], number>;
+  composite: XComposite | null;
+};
+type Found = CaptureSource & { xWindow: number };
+
+/**
+ * Screens and windows that can be recorded. Uses a connection of its own, so that pictures of whole screens hold
+ * nothing else up.
+ */
+export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<Capture, 'sources' | 'windowBounds'> {
+  let opened: Promise<Screen | null> | null = null;
+  const places = new Map<number, { bounds: Rectangle | null; readAt: number }>();
+
+  async function open(): Promise<Screen | null> {
+    const display = await link.open();
+    if (!display) return null;
+    const { client: X } = display;
+    const atoms = await atomsFor(X, ATOMS);
+    const composite = await reply<XComposite>((answered) => X.require('composite', answered)).catch(() => null);
+    return { X, root: display.screen[0]?.root ?? 0, atoms, composite };
+  }
+  const screen = () => {
+    opened ??= open();
+    return opened;
+  };
+
+  const property = ({ X }: Screen, id: number, name: number, words?: number) => readProperty(X, id, name, words);
+
+  function listScreens(): Found[] {
+    const monitors = displays.monitors();
+    return monitors.map(({ atom: id }, index) => ({
+      id: `screen:${id}`,
+      kind: 'screen',
+      title: monitors.length > 1 ? `Screen ${index + 1}` : 'Entire screen',
+      displayId: String(id),
+      xWindow: 0,
+    }));
+  }
+
+  async function listWindows(on: Screen): Promise<Found[]> {
+    const { atoms, root } = on;
+    const listOf = async (name: number) => wordsOf(await property(on, root, name, 4_096));
+    const stacked = await listOf(atoms._NET_CLIENT_LIST_STACKING);
+    // Some window managers know no order until a window has been raised.
+    const found = stacked.length > 0 ? stacked : await listOf(atoms._NET_CLIENT_LIST);
+    const all = await Promise.all(found.reverse().map((id) => describe(on, id)));
+    return all.filter((one) => one !== null);
+  }
+
+  async function describe(on: Screen, id: number): Promise<Found | null> {
+    const { atoms } = on;
+    const [bounds, kinds, title, oldTitle, names, process] = await Promise.all([
+      readBounds(on, id),
+      property(on, id, atoms._NET_WM_WINDOW_TYPE),
+      property(on, id, atoms._NET_WM_NAME),
+      property(on, id, WM_NAME),
+      property(on, id, WM_CLASS),
+      property(on, id, atoms._NET_WM_PID),
+    ]);
+    const name = title.toString() || oldTitle.toString('latin1');
+    const isPanel = wordsOf(kinds).some((kind) =>
+      [atoms._NET_WM_WINDOW_TYPE_DESKTOP, atoms._NET_WM_WINDOW_TYPE_DOCK].includes(kind),
+    );
+    if (!bounds || !name || isPanel) return null;
+    const program = names.toString('latin1').split('\0')[1];
+    const [processId] = wordsOf(process);
+    return {
+      id: `window:${id}`,
+      kind: 'window',
+      title: name,
+      xWindow: id,
+      ...(program && { program }),
+      ...(processId && { processId }),
+    };
+  }
+
+  /** Where the content of a window lies; null when it is gone, hidden or minimised. */
+  async function readBounds({ X, root }: Screen, id: number): Promise<Rectangle | null> {
+    try {
+      const [{ mapState }, size, corner] = await Promise.all([
+        reply<Record<string, number>>((answered) => X.GetWindowAttributes(id, answered)),
+        reply<Size>((answered) => X.GetGeometry(id, answered)),
+        reply<{ destX: number; destY: number }>((answered) => X.TranslateCoordinates(id, root, 0, 0, answered)),
+      ]);
+      const { width, height } = size;
+      const bounds = toPoints({ x: corner.destX, y: corner.destY, width, height }, displays.scale);
+      const seen = mapState === VIEWABLE ? bounds : null;
+      places.set(id, { bounds: seen, readAt: Date.now() });
+      return seen;
+    } catch {
+      places.set(id, { bounds: null, readAt: Date.now() });
+      return null;
+    }
+  }
+
+  async function drawingOf({ X, root, composite }: Screen, source: Found, size: Size): Promise<Picture | null> {
+    const monitor = displays.monitors().find(({ atom: id }) => source.displayId === String(id));
+    let drawable = root;
+    let area = monitor?.pixels;
+    let pixmap = 0;
+    try {
+      if (source.kind === 'window') {
+        const { width, height } = await reply<Size>((answered) => X.GetGeometry(source.xWindow, answered));
+        area = { x: 0, y: 0, width, height };
+        drawable = source.xWindow;
+        if (composite) {
+          pixmap = X.AllocID();
+          composite.NameWindowPixmap(source.xWindow, pixmap);
+          drawable = pixmap;
+        }
+      }
+      if (!area) return null;
+      const { x, y, width, height } = area;
+      const image = await reply<{ depth: number; data: Buffer }>((answered) =>
+        X.GetImage(PIXELS, drawable, x, y, width, height, 0xffff_ffff, answered),
+      );
+      if (image.depth !== 24 && image.depth !== 32) return null;
+      return await pictureOfPixels(image.data, { width, height }, size);
+    } catch {
+      return null;
+    } finally {
+      if (pixmap) X.FreePixmap(pixmap);
+    }
+  }
+
+  async function iconOf(on: Screen, id: number): Promise<Picture | null> {
+    const words = wordsOf(await property(on, id, on.atoms._NET_WM_ICON, MOST_ICON_WORDS));
+    let best: { size: number; at: number } | null = null;
+    for (let at = 0; at + 2 < words.length; at += 2 + (words[at] ?? 0) * (words[at + 1] ?? 0)) {
+      const size = words[at] ?? 0;
+      if (size !== words[at + 1] || size === 0) break;
+      const better = !best || (best.size < ICON_SIZE ? size > best.size : size >= ICON_SIZE && size < best.size);
+      if (better) best = { size, at: at + 2 };
+    }
+    if (!best) return null;
+    const { size, at } = best;
+    const pixels = Buffer.alloc(size * size * 4);
+    words.slice(at, at + size * size).forEach((word, index) => {
+      pixels.writeUInt32BE(((word << 8) | (word >>> 24)) >>> 0, index * 4);
+    });
+    return rawPicture(pixels, { width: size, height: size });
+  }
+
+  return {
+    async sources({ kinds, thumbnailSize, icons }) {
+      const on = await screen();
+      if (!on) return [];
+      const screens = kinds.includes('screen') ? listScreens() : [];
+      const windows = kinds.includes('window') ? await listWindows(on) : [];
+      const wanted = thumbnailSize && thumbnailSize.width > 0 && thumbnailSize.height > 0 ? thumbnailSize : null;
+      const { composite } = on;
+      // With a picture of its own, a window can be read even where others cover it.
+      const apart = wanted && composite ? windows : [];
+      for (const { xWindow } of apart) composite?.RedirectWindow(xWindow, AUTOMATIC);
+      if (apart.length > 0) await new Promise((resolve) => setTimeout(resolve, DRAWS_WITHIN_MS));
+      const previews: CaptureSourcePreview[] = [];
+      // One after another: each can be a picture of a whole screen.
+      for (const source of [...screens, ...windows]) {
+        const { xWindow, ...described } = source;
+        previews.push({
+          ...described,
+          thumbnail: wanted && (await drawingOf(on, source, wanted)),
+          icon: icons && xWindow ? await iconOf(on, xWindow) : null,
+        });
+      }
+      for (const { xWindow } of apart) composite?.UnredirectWindow(xWindow);
+      return previews;
+    },
+
+    windowBounds(sourceId) {
+      const id = Number(/^window:(\d+)/.exec(sourceId)?.[1]);
+      if (!id) return null;
+      const known = places.get(id);
+      // Nobody can wait here: this answer is the last known one, the next is fresh.
+      if (!known || Date.now() - known.readAt >= BOUNDS_ARE_FRESH_MS) {
+        places.set(id, { bounds: known?.bounds ?? null, readAt: Date.now() });
+        void screen().then((on) => on && readBounds(on, id));
+      }
+      return known?.bounds ?? null;
+    },
+  };
+}
+
+async function rawPicture(pixels: Buffer, { width, height }: Size): Promise<Picture> {
+  const { default: sharp } = await import('sharp');
+  return pictureOf(sharp(pixels, { raw: { width, height, channels: 4 } }), { width, height });
+}
+
+/** Pixels as the X server gives them: blue, green, red and one byte that means nothing. Never made larger. */
+async function pictureOfPixels(pixels: Buffer, from: Size, to: Size): Promise<Picture> {
+  const { default: sharp } = await import('sharp');
+  const options = { raw: { ...from, channels: 4, premultiplied: true } } as const;
+  const { data, info } = await sharp(pixels, options)
+    .resize({ ...to, fit: 'inside', withoutEnlargement: true })
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  for (let at = 0; at < data.length; at += 4) {
+    const blue = data[at] ?? 0;
+    data[at] = data[at + 2] ?? 0;
+    data[at + 2] = blue;
+    data[at + 3] = 255;
+  }
+  return rawPicture(data, info);
+}

@@ -1,0 +1,64 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { eventually, startBus } from '../../../tests/desktop';
+import { createBus, sessionBusSocket } from './bus';
+
+let daemon: Awaited<ReturnType<typeof startBus>>;
+beforeAll(async () => {
+  daemon = await startBus();
+});
+afterAll(() => daemon.stop());
+
+const PLAYER = 'org.example.Player';
+
+test('calls fail, and listeners live on, when the bus goes away and comes back', async () => {
+  const caller = createBus(daemon.socket);
+  const service = createBus(daemon.socket);
+  const owners: (string | null)[] = [];
+  const played: unknown[] = [];
+  caller.watchName(PLAYER, (owner) => owners.push(owner));
+  caller.on({ interface: PLAYER, member: 'Played' }, ({ body }) => played.push(body[0]));
+  const player = service.serve('/player', {
+    [PLAYER]: {
+      methods: {
+        Play: { takes: 's', gives: 's', run: (name: string) => [`now ${name}`] },
+        Stop: { run: () => undefined },
+      },
+      signals: { Played: 's' },
+    },
+  });
+  const takeName = () =>
+    service.call({
+      to: 'org.freedesktop.DBus',
+      path: '/',
+      interface: 'org.freedesktop.DBus',
+      member: 'RequestName',
+      signature: 'su',
+      body: [PLAYER, 0],
+    });
+  const play = (member = 'Play') =>
+    caller.call({ to: PLAYER, path: '/player', interface: PLAYER, member, signature: 's', body: ['a tune'] });
+
+  await takeName();
+  expect(await play()).toEqual(['now a tune']);
+  await expect(play('Rewind')).rejects.toMatchObject({ code: 'org.freedesktop.DBus.Error.UnknownMethod' });
+
+  await daemon.kill();
+  await expect(play()).rejects.toMatchObject({ code: 'BUS_UNAVAILABLE' });
+  expect(owners.at(-1)).toBe(null);
+
+  await daemon.start();
+  await takeName();
+  expect(await eventually(() => owners.at(-1))).toMatch(/^:/);
+  player.emit(PLAYER, 'Played', 'a tune');
+  expect(await eventually(() => played.length)).toBe(1);
+  caller.close();
+  service.close();
+});
+
+test.each([
+  ['unix:path=/run/user/1000/bus,guid=1f', '/run/user/1000/bus'],
+  ['tcp:host=localhost,port=1;unix:abstract=/tmp/dbus-X%20Y,guid=1f', '\0/tmp/dbus-X Y'],
+  ['', null],
+])('the address %j means the socket %j', (address, socket) => {
+  expect(sessionBusSocket({ DBUS_SESSION_BUS_ADDRESS: address })).toBe(socket);
+});

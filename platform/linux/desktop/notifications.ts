@@ -1,0 +1,116 @@
+import { pathToFileURL } from 'node:url';
+import type { NotificationOptions, Notifications, Unsubscribe } from '../../index';
+import { type Bus, variant } from './bus';
+
+export const NOTIFICATIONS = {
+  to: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  interface: 'org.freedesktop.Notifications',
+};
+const CLICKED = 'default';
+const NORMAL = 1;
+const CRITICAL = 2;
+
+/** Notifications through whichever notification service the desktop runs. */
+export function createNotifications(bus: Bus): Notifications & { start(): Promise<void>; close(): void } {
+  const shown = new Map<number, NotificationOptions>();
+  let running = false;
+  let startable = false;
+  /** Whether the service reads the text as markup, which a meeting's name must not become. */
+  let markup = false;
+  let subscriptions: Unsubscribe[] = [];
+
+  async function learnMarkup() {
+    const answer = await bus.call({ ...NOTIFICATIONS, member: 'GetCapabilities' }).catch(() => [[]]);
+    markup = (answer[0] as string[]).includes('body-markup');
+  }
+
+  async function send({ title, body, iconPath, actions = [], silent, onClick }: NotificationOptions): Promise<number> {
+    if (!running) await learnMarkup();
+    const buttons = actions.flatMap((label, index) => [String(index), label]);
+    const [id] = await bus.call({
+      ...NOTIFICATIONS,
+      member: 'Notify',
+      signature: 'susssasa{sv}i',
+      body: [
+        'Tavlo',
+        0,
+        iconPath ?? '',
+        title,
+        markup ? escaped(body) : body,
+        onClick ? [CLICKED, '', ...buttons] : buttons,
+        {
+          // A question stays until it is answered; everything else goes when the desktop thinks fit.
+          urgency: variant('y', actions.length ? CRITICAL : NORMAL),
+          'suppress-sound': variant('b', silent ?? false),
+          ...(iconPath && { 'image-path': variant('s', pathToFileURL(iconPath).href) }),
+        },
+        actions.length ? 0 : -1,
+      ],
+    });
+    return id as number;
+  }
+
+  return {
+    async start() {
+      const names = await bus
+        .call({
+          to: 'org.freedesktop.DBus',
+          path: '/',
+          interface: 'org.freedesktop.DBus',
+          member: 'ListActivatableNames',
+        })
+        .catch(() => [[]]);
+      startable = (names[0] as string[]).includes(NOTIFICATIONS.to);
+      const { to: from, interface: interfaceName } = NOTIFICATIONS;
+      subscriptions = [
+        bus.watchName(NOTIFICATIONS.to, (owner) => {
+          running = owner !== null;
+          // What an ended service showed is gone, and it will never tell.
+          if (!owner) shown.clear();
+          else void learnMarkup();
+        }),
+        bus.on({ from, interface: interfaceName, member: 'ActionInvoked' }, ({ body: [id, action] }) => {
+          const options = shown.get(id as number);
+          if (action === CLICKED) options?.onClick?.();
+          else options?.onAction?.(Number(action));
+        }),
+        bus.on({ from, interface: interfaceName, member: 'NotificationClosed' }, ({ body: [id] }) => {
+          const options = shown.get(id as number);
+          shown.delete(id as number);
+          options?.onClose?.();
+        }),
+      ];
+    },
+
+    available: () => running || startable,
+
+    show(options) {
+      const sending = send(options).then(
+        (id) => {
+          shown.set(id, options);
+          return id;
+        },
+        (error) => {
+          console.warn('tavlo: notification', error);
+          return null;
+        },
+      );
+      return {
+        close: () => {
+          void sending.then((id) => {
+            if (id === null || !shown.has(id)) return;
+            bus.call({ ...NOTIFICATIONS, member: 'CloseNotification', signature: 'u', body: [id] }).catch(() => {});
+          });
+        },
+      };
+    },
+
+    close() {
+      for (const unsubscribe of subscriptions) unsubscribe();
+      shown.clear();
+    },
+  };
+}
+
+const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');

@@ -1,0 +1,161 @@
+import { eventMask, type XDisplay, type XEvent } from 'x11';
+import type { MenuItem, Point } from '../../index';
+import { reply } from '../x11/x-link';
+
+const PADDING = 6;
+const ROW_HEIGHT = 28;
+const SEPARATOR_HEIGHT = 9;
+const TEXT_LEFT = 32;
+const TEXT_RIGHT = 24;
+const TICK_LEFT = 12;
+
+const BACKGROUND = 0xffffff;
+const BORDER = 0xc9cede;
+const CHOSEN = 0xe6ecff;
+const TEXT = '#1b1d2a';
+const TEXT_OFF = '#9a9eb0';
+
+const DIRECT_COLOUR_DEPTH = 24;
+const ESCAPE_KEY = 9;
+
+type Label = { width: number; height: number; pixels: Buffer };
+type Row = { item: MenuItem; top: number; height: number; label: Label | null; tick: Label | null };
+
+/** A menu at the pointer for panels that only hold an icon. Settled once it has closed. */
+export async function showPopupMenu(display: XDisplay, items: MenuItem[], at: Point): Promise<void> {
+  const { client } = display;
+  const screen = display.screen[0];
+  if (!screen || screen.root_depth !== DIRECT_COLOUR_DEPTH || !items.length) return;
+
+  const rows = await layOut(items);
+  const last = rows.at(-1);
+  const width = TEXT_LEFT + TEXT_RIGHT + Math.max(...rows.map(({ label }) => label?.width ?? 0));
+  const height = (last ? last.top + last.height : 0) + PADDING;
+  const beside = (from: number, length: number, end: number) =>
+    from + length > end ? Math.max(0, from - length) : from;
+
+  const window = client.AllocID();
+  const context = client.AllocID();
+  client.CreateWindow(
+    window,
+    screen.root,
+    beside(at.x + 1, width, screen.pixel_width),
+    beside(at.y + 1, height, screen.pixel_height),
+    width,
+    height,
+    0,
+    0,
+    1,
+    0,
+    { overrideRedirect: true, backgroundPixel: BACKGROUND, eventMask: eventMask.KeyPress ?? 0 },
+  );
+  client.CreateGC(context, window, {});
+
+  /** The server keeps the picture as the window's background and repaints it alone. */
+  const draw = (chosen: Row | undefined) => {
+    const picture = client.AllocID();
+    client.CreatePixmap(picture, window, DIRECT_COLOUR_DEPTH, width, height);
+    const pixels = paint(rows, chosen, width, height);
+    client.PutImage(2, picture, context, width, height, 0, 0, 0, DIRECT_COLOUR_DEPTH, pixels);
+    client.ChangeWindowAttributes(window, { backgroundPixmap: picture });
+    client.ClearArea(window, 0, 0, 0, 0, 0);
+    client.FreePixmap(picture);
+  };
+  draw(undefined);
+  client.MapWindow(window);
+  client.RaiseWindow(window);
+
+  const pointerEvents = ['ButtonPress', 'ButtonRelease', 'PointerMotion'].reduce(
+    (mask, name) => mask | (eventMask[name] ?? 0),
+    0,
+  );
+  const grabbed = await reply<number>((answered) =>
+    client.GrabPointer(window, 0, pointerEvents, 1, 1, 0, 0, 0, answered),
+  );
+  client.GrabKeyboard(window, 0, 0, 1, 1, () => true);
+
+  const choice = await new Promise<MenuItem | null>((resolve) => {
+    if (grabbed !== 0) return resolve(null);
+    let chosen: Row | undefined;
+    const heard = (event: XEvent) => {
+      if (event.wid !== window) return;
+      const inside = event.x >= 0 && event.x < width;
+      const row = rows.find(({ top, height: high }) => inside && event.y >= top && event.y < top + high);
+      const under = row && row.item.kind !== 'separator' && row.item.enabled !== false ? row : undefined;
+      const finish = (item: MenuItem | null) => {
+        client.off('event', heard);
+        resolve(item);
+      };
+      if (event.name === 'MotionNotify' && under !== chosen) {
+        chosen = under;
+        draw(chosen);
+      }
+      // The button that opened the menu is released outside it, which must not close it again.
+      if (event.name === 'ButtonPress' && !row) finish(null);
+      if (event.name === 'ButtonRelease' && under) finish(under.item);
+      if (event.name === 'KeyPress' && event.keycode === ESCAPE_KEY) finish(null);
+    };
+    client.on('event', heard);
+  });
+  client.UngrabPointer(0);
+  client.UngrabKeyboard(0);
+  client.DestroyWindow(window);
+  client.FreeGC(context);
+  if (choice && choice.kind !== 'separator') choice.choose?.();
+}
+
+async function layOut(items: MenuItem[]): Promise<Row[]> {
+  const labels = await Promise.all(
+    items.map((item) => (item.kind === 'separator' ? null : write(item.label, item.enabled !== false))),
+  );
+  const tick = items.some((item) => item.kind !== 'separator' && item.checked) ? await write('✓', true) : null;
+  let top = PADDING;
+  return items.map((item, index) => {
+    const height = item.kind === 'separator' ? SEPARATOR_HEIGHT : ROW_HEIGHT;
+    const checked = item.kind !== 'separator' && item.checked;
+    const row = { item, top, height, label: labels[index] ?? null, tick: checked ? tick : null };
+    top += height;
+    return row;
+  });
+}
+
+async function write(text: string, enabled: boolean): Promise<Label> {
+  const sharp = (await import('sharp')).default;
+  const safe = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+  const marked = `<span foreground="${enabled ? TEXT : TEXT_OFF}">${safe}</span>`;
+  const { data, info } = await sharp({ text: { text: marked, font: 'sans 10', dpi: 96, rgba: true } })
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return { width: info.width, height: info.height, pixels: data };
+}
+
+function paint(rows: Row[], chosen: Row | undefined, width: number, height: number): Buffer {
+  const pixels = Buffer.alloc(width * height * 4);
+  const fill = (left: number, top: number, wide: number, high: number, colour: number) => {
+    for (let y = top; y < top + high; y += 1) {
+      for (let x = left; x < left + wide; x += 1) pixels.writeUInt32LE(colour, (y * width + x) * 4);
+    }
+  };
+  const place = ({ width: wide, height: high, pixels: letters }: Label, left: number, row: Row) => {
+    const top = row.top + Math.floor((row.height - high) / 2);
+    for (let at = 0; at < wide * high; at += 1) {
+      const to = ((top + Math.floor(at / wide)) * width + left + (at % wide)) * 4;
+      const opacity = (letters[at * 4 + 3] ?? 0) / 255;
+      // The server wants blue first.
+      for (const [from, channel] of [2, 1, 0].entries()) {
+        const under = pixels[to + from] ?? 0;
+        pixels[to + from] = Math.round(under + ((letters[at * 4 + channel] ?? 0) - under) * opacity);
+      }
+    }
+  };
+
+  fill(0, 0, width, height, BORDER);
+  fill(1, 1, width - 2, height - 2, BACKGROUND);
+  for (const row of rows) {
+    if (row === chosen) fill(4, row.top, width - 8, row.height, CHOSEN);
+    if (row.item.kind === 'separator') fill(10, row.top + 4, width - 20, 1, BORDER);
+    if (row.label) place(row.label, TEXT_LEFT, row);
+    if (row.tick) place(row.tick, TICK_LEFT, row);
+  }
+  return pixels;
+}

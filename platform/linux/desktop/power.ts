@@ -1,0 +1,151 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { XScreenSaver } from 'x11';
+import type { Power, Unsubscribe } from '../../index';
+import { reply, type XLink } from '../x11/x-link';
+import type { Bus } from './bus';
+
+type PowerEvent = Parameters<Power['on']>[0];
+
+const LOGIN = { to: 'org.freedesktop.login1', path: '/org/freedesktop/login1' };
+const LOGIN_MANAGER = 'org.freedesktop.login1.Manager';
+const LOGIN_SESSION = 'org.freedesktop.login1.Session';
+
+/** Each desktop says in its own name that its lock screen came or went. */
+const LOCK_SCREENS = ['org.freedesktop', 'org.gnome', 'org.cinnamon', 'org.mate', 'org.xfce'];
+
+const SCREEN_SAVER = {
+  to: 'org.freedesktop.ScreenSaver',
+  path: '/org/freedesktop/ScreenSaver',
+  interface: 'org.freedesktop.ScreenSaver',
+};
+
+export function createPower({
+  sessionBus,
+  systemBus,
+  x,
+  suppliesFolder = '/sys/class/power_supply',
+}: {
+  sessionBus: Bus;
+  systemBus: Bus;
+  x: XLink;
+  suppliesFolder?: string;
+}): Power & { start(): Promise<void>; close(): void } {
+  const listeners = new Set<{ event: PowerEvent; listener: () => void }>();
+  let subscriptions: Unsubscribe[] = [];
+  let locked = false;
+
+  const tell = (event: PowerEvent) => {
+    for (const one of [...listeners]) if (one.event === event) one.listener();
+  };
+
+  /** Lock screen and login session often tell the same thing twice. */
+  const tellLocked = (now: boolean) => {
+    if (now === locked) return;
+    locked = now;
+    tell(now ? 'lock' : 'unlock');
+  };
+
+  return {
+    async start() {
+      subscriptions = [
+        systemBus.on({ from: LOGIN.to, interface: LOGIN_MANAGER, member: 'PrepareForSleep' }, ({ body }) =>
+          tell(body[0] ? 'suspend' : 'resume'),
+        ),
+        ...LOCK_SCREENS.map((desktop) =>
+          sessionBus.on({ interface: `${desktop}.ScreenSaver`, member: 'ActiveChanged' }, ({ body }) =>
+            tellLocked(body[0] === true),
+          ),
+        ),
+      ];
+      // Desktops start programs outside the login session, so it is asked for by name rather than by process.
+      const session = await systemBus
+        .call({
+          ...LOGIN,
+          interface: LOGIN_MANAGER,
+          member: 'GetSession',
+          signature: 's',
+          body: [process.env.XDG_SESSION_ID ?? 'auto'],
+        })
+        .catch(() => null);
+      if (!session) return;
+      subscriptions.push(
+        systemBus.on(
+          {
+            from: LOGIN.to,
+            path: session[0] as string,
+            interface: 'org.freedesktop.DBus.Properties',
+            member: 'PropertiesChanged',
+            first: LOGIN_SESSION,
+          },
+          ({ body }) => {
+            const { LockedHint: hint } = body[1] as { LockedHint?: boolean };
+            if (hint !== undefined) tellLocked(hint);
+          },
+        ),
+      );
+    },
+
+    on(event, listener) {
+      const one = { event, listener };
+      listeners.add(one);
+      return () => {
+        listeners.delete(one);
+      };
+    },
+
+    keepDisplayAwake(reason) {
+      // The desktop and the X server each blank the display by a clock of their own.
+      const inhibited = sessionBus
+        .call({ ...SCREEN_SAVER, member: 'Inhibit', signature: 'ss', body: ['Tavlo', reason] })
+        .catch(() => null);
+      const suspended = x
+        .open()
+        .then(
+          (display) => display && reply<XScreenSaver>((answered) => display.client.require('screen-saver', answered)),
+        )
+        .then((saver) => {
+          saver?.Suspend(true);
+          return saver;
+        })
+        .catch(() => null);
+      let held = true;
+      return () => {
+        if (!held) return;
+        held = false;
+        void suspended.then((saver) => saver?.Suspend(false));
+        void inhibited.then((cookie) => {
+          if (!cookie) return;
+          sessionBus.call({ ...SCREEN_SAVER, member: 'UnInhibit', signature: 'u', body: cookie }).catch(() => {});
+        });
+      };
+    },
+
+    onBattery() {
+      const read = (supply: string, file: string) => {
+        try {
+          return readFileSync(join(suppliesFolder, supply, file), 'utf8').trim();
+        } catch {
+          return '';
+        }
+      };
+      let supplies: string[] = [];
+      try {
+        supplies = readdirSync(suppliesFolder);
+      } catch {
+        return false;
+      }
+      // Mice and headsets have batteries too, but say that they are a device's.
+      return supplies.some(
+        (supply) =>
+          read(supply, 'type') === 'Battery' &&
+          read(supply, 'scope') !== 'Device' &&
+          read(supply, 'status') === 'Discharging',
+      );
+    },
+
+    close() {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    },
+  };
+}

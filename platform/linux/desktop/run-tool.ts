@@ -1,0 +1,12 @@
+import { type ProgramResult, runProgram } from '../../../core/run-program';
+
+export type RunTool = (program: string, values: string[], options?: { limitMs?: number }) => Promise<ProgramResult>;
+
+/** Runs one of the system's small tools; a missing one answers like a tool that did not work. */
+export const runTool: RunTool = (program, values, { limitMs = 5_000 } = {}) =>
+  runProgram(program, values, {
+    limitMs,
+    expected: 'any',
+    // Some answers are read by their words.
+    environment: { ...process.env, LC_ALL: 'C.UTF-8' },
+  });

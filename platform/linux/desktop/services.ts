@@ -1,0 +1,72 @@
+import type { Capture, Platform, PlatformWindow } from '../../index';
+import { createMediaAccess } from '../capture/media-access';
+import { createSystemSound } from '../capture/system-sound';
+import { createXLink } from '../x11/x-link';
+import { createBus, sessionBusSocket, systemBusSocket } from './bus';
+import { createClipboard } from './clipboard';
+import { createDialogs } from './dialogs';
+import { createNotifications } from './notifications';
+import { createOpeners } from './openers';
+import { createPictures } from './pictures';
+import { createPower } from './power';
+import { createSecureStorage } from './secure-storage';
+import { createShortcuts } from './shortcuts';
+import { createTray } from './tray';
+
+type Services = Pick<
+  Platform,
+  'pictures' | 'dialogs' | 'notifications' | 'shortcuts' | 'clipboard' | 'openers' | 'secureStorage' | 'power'
+> & {
+  createTray(options: Parameters<Platform['createTray']>[0]): ReturnType<typeof createTray>;
+  capture: Pick<Capture, 'openSystemSound' | 'access' | 'askForAccess' | 'openPrivacySettings'>;
+  /** Once it settles, secure storage and notifications know whether they are available. */
+  start(): Promise<void>;
+  close(): void;
+};
+
+/**
+ * What the system itself offers, over one connection to each bus. The connection to the display is not the windows'
+ * own: a window reports to each connection just the events that were last asked for there.
+ */
+export function createServices(windows: { xWindowOf?: (window: PlatformWindow) => number | null } = {}): Services {
+  const sessionBus = createBus(sessionBusSocket());
+  const systemBus = createBus(systemBusSocket());
+  const x = createXLink();
+  const dialogs = createDialogs(sessionBus, windows);
+  const notifications = createNotifications(sessionBus);
+  const shortcuts = createShortcuts(x);
+  const clipboard = createClipboard(x);
+  const secureStorage = createSecureStorage(sessionBus);
+  const power = createPower({ sessionBus, systemBus, x });
+  const sound = createSystemSound();
+  let tray: ReturnType<typeof createTray> | null = null;
+
+  return {
+    pictures: createPictures(),
+    dialogs,
+    notifications,
+    shortcuts,
+    clipboard,
+    openers: createOpeners(sessionBus),
+    secureStorage,
+    power,
+    createTray: (options) => {
+      tray = createTray({ sessionBus, x }, options);
+      return tray;
+    },
+    capture: { ...createMediaAccess(), openSystemSound: sound.openSystemSound },
+    async start() {
+      void power.start();
+      await Promise.all([secureStorage.start(), notifications.start()]);
+      // Nobody waits for this one.
+      void sound.removeStale();
+    },
+    close() {
+      tray?.remove();
+      clipboard.close();
+      sound.close();
+      for (const service of [dialogs, notifications, shortcuts, secureStorage, power]) service.close();
+      for (const connection of [sessionBus, systemBus, x]) connection.close();
+    },
+  };
+}

@@ -1,0 +1,232 @@
+import type { XDisplay, XEvent } from 'x11';
+import { oneAfterAnother } from '../../../core/one-after-another';
+import type { Shortcuts } from '../../index';
+import { reply, type XLink } from '../x11/x-link';
+
+const SHIFT = 1;
+const CAPS_LOCK = 2;
+const CONTROL = 4;
+const ALT = 8;
+const SUPER = 64;
+const CHORD_MODIFIERS = SHIFT | CONTROL | ALT | SUPER;
+
+/** Num Lock sits on this modifier nearly everywhere, but the keyboard map has the last word. */
+const USUAL_NUM_LOCK = 16;
+const NUM_LOCK_KEY = 0xff7f;
+
+const KEYBOARD_CHANGE_SETTLES_MS = 200;
+
+const MODIFIERS: Record<string, number> = {
+  shift: SHIFT,
+  control: CONTROL,
+  ctrl: CONTROL,
+  commandorcontrol: CONTROL,
+  alt: ALT,
+  option: ALT,
+  super: SUPER,
+  command: SUPER,
+  meta: SUPER,
+};
+
+/** X names of the keys that are not a character; the second is the one on the number pad. */
+const NAMED_KEYS: Record<string, number[]> = {
+  escape: [0xff1b],
+  enter: [0xff0d, 0xff8d],
+  plus: [0x2b, 0xffab],
+  space: [0x20],
+  up: [0xff52],
+  down: [0xff54],
+  left: [0xff51],
+  right: [0xff53],
+  tab: [0xff09],
+  backspace: [0xff08],
+  delete: [0xffff],
+  insert: [0xff63],
+  home: [0xff50],
+  end: [0xff57],
+  pageup: [0xff55],
+  pagedown: [0xff56],
+  printscreen: [0xff61],
+};
+
+/** Keycodes by place on the keyboard, row by row. */
+const PLACES = new Map(
+  (
+    [
+      [10, '1234567890-='],
+      [24, 'QWERTYUIOP[]'],
+      [38, "ASDFGHJKL;'"],
+      [51, '\\ZXCVBNM,./'],
+    ] as const
+  ).flatMap(([first, keys]) => [...keys].map((key, index) => [key, first + index] as const)),
+);
+
+export type Chord = { modifiers: number; key: string };
+
+export function readChord(chord: string): Chord | null {
+  const names = chord
+    .split('+')
+    .map((name) => name.trim())
+    .filter(Boolean);
+  const key = names.pop();
+  if (!key || MODIFIERS[key.toLowerCase()]) return null;
+  const bits = names.map((name) => MODIFIERS[name.toLowerCase()]);
+  if (bits.some((bit) => !bit)) return null;
+  return { modifiers: bits.reduce<number>((all, bit) => all | (bit ?? 0), 0), key: key.toLowerCase() };
+}
+
+/**
+ * The keys that carry a name in this keyboard map, which lists for each key its symbols in the order layout, shift
+ * level. A letter or sign that no key gives without Shift (Latin letters in a Cyrillic layout, digits in a French one)
+ * means the key at its usual place, which is also how the settings record it.
+ */
+export function keycodesFor(key: string, keymap: number[][], firstKeycode: number): number[] {
+  const character = key.length === 1 ? key.codePointAt(0) : undefined;
+  const functionKey = /^f(\d{1,2})$/.exec(key)?.[1];
+  const wanted = functionKey
+    ? [0xffbe + Number(functionKey) - 1]
+    : character === undefined
+      ? (NAMED_KEYS[key] ?? [])
+      : [character < 0x100 ? character : 0x1000000 + character];
+  for (const unshifted of [0, 2]) {
+    const found = keymap.flatMap((symbols, index) =>
+      wanted.includes(symbols[unshifted] ?? 0) ? [firstKeycode + index] : [],
+    );
+    if (found.length) return found;
+  }
+  const place = PLACES.get(key.toUpperCase());
+  return place ? [place] : [];
+}
+
+type Entry = Chord & { pressed: () => void; keycodes: number[]; held: boolean };
+type Keyboard = { keymap: number[][]; firstKeycode: number; numLock: number };
+
+/** System-wide shortcuts through key grabs on the root window. */
+export function createShortcuts(x: XLink): Shortcuts & { close(): void } {
+  const entries = new Map<string, Entry>();
+  let listening: XDisplay | null = null;
+  let keyboard: Keyboard | null = null;
+  let keyboardChange: NodeJS.Timeout | undefined;
+  let lastRelease = { keycode: 0, time: 0 };
+  // Grabs answer late. One after another, a chord that is given up and taken again keeps its last state.
+  const next = oneAfterAnother();
+
+  async function listen(): Promise<XDisplay | null> {
+    const display = await x.open();
+    if (display && display !== listening) {
+      listening = display;
+      keyboard = null;
+      display.client.on('event', heard);
+    }
+    return display;
+  }
+
+  function heard(event: XEvent) {
+    const { name, keycode, time, buttons: state } = event;
+    if (name === 'KeyRelease') lastRelease = { keycode, time };
+    if (name === 'KeyPress') {
+      // A key held down repeats as a release and a press at the same moment.
+      if (lastRelease.keycode === keycode && lastRelease.time === time) return;
+      const entry = [...entries.values()].find(
+        (one) => one.held && one.keycodes.includes(keycode) && one.modifiers === (state & CHORD_MODIFIERS),
+      );
+      entry?.pressed();
+    }
+    if (name === 'MappingNotify') {
+      clearTimeout(keyboardChange);
+      keyboardChange = setTimeout(() => void next(followKeyboard), KEYBOARD_CHANGE_SETTLES_MS);
+    }
+  }
+
+  async function readKeyboard({ client, min_keycode: first, max_keycode: end }: XDisplay): Promise<Keyboard> {
+    const keymap = await reply<number[][]>((answered) => client.GetKeyboardMapping(first, end - first + 1, answered));
+    const modifiers = await reply<number[][]>((answered) => client.GetModifierMapping(answered));
+    const index = modifiers.findIndex((keycodes) =>
+      keycodes.some((keycode) => keymap[keycode - first]?.includes(NUM_LOCK_KEY)),
+    );
+    return { keymap, firstKeycode: first, numLock: index < 0 ? USUAL_NUM_LOCK : 1 << index };
+  }
+
+  /** Every grab of an entry: a grab counts for one exact state of the locks. */
+  function grabsOf({ keycodes, modifiers }: Entry, { numLock }: Keyboard) {
+    const locks = [0, CAPS_LOCK, numLock, CAPS_LOCK | numLock];
+    return keycodes.flatMap((keycode) => locks.map((lock) => ({ keycode, modifiers: modifiers | lock })));
+  }
+
+  async function take(entry: Entry): Promise<boolean> {
+    const display = await listen();
+    if (!display) return false;
+    keyboard ??= await readKeyboard(display);
+    entry.keycodes = keycodesFor(entry.key, keyboard.keymap, keyboard.firstKeycode);
+    const root = display.screen[0]?.root ?? 0;
+    const grabs = grabsOf(entry, keyboard).map(({ keycode, modifiers }) =>
+      reply<unknown>((answered) =>
+        display.client.GrabKey(root, 0, modifiers, keycode, 1, 1, (error) => answered(error, null)),
+      ),
+    );
+    const refused = (await Promise.allSettled(grabs)).some(({ status }) => status === 'rejected');
+    entry.held = grabs.length > 0 && !refused;
+    if (refused) giveUp(entry);
+    return entry.held;
+  }
+
+  function giveUp(entry: Entry) {
+    entry.held = false;
+    const root = listening?.screen[0]?.root ?? 0;
+    if (!keyboard) return;
+    for (const { keycode, modifiers } of grabsOf(entry, keyboard))
+      listening?.client.UngrabKey(root, keycode, modifiers);
+  }
+
+  /**
+   * After a change of layout the same letters can sit on other keys. Most changes are none for us (typing on a second
+   * keyboard is one), and a grab that is given up even for a moment would miss a press.
+   */
+  async function followKeyboard() {
+    if (!listening || !keyboard) return;
+    const changed = await readKeyboard(listening);
+    const moved = [...entries.values()].filter(
+      ({ key, keycodes }) =>
+        changed.numLock !== keyboard?.numLock ||
+        keycodesFor(key, changed.keymap, changed.firstKeycode).join() !== keycodes.join(),
+    );
+    for (const entry of moved) giveUp(entry);
+    keyboard = changed;
+    for (const entry of moved) await take(entry);
+  }
+
+  const idOf = (chord: string) => {
+    const read = readChord(chord);
+    return read && `${read.modifiers} ${read.key}`;
+  };
+
+  function unregister(id: string | null) {
+    const entry = id ? entries.get(id) : undefined;
+    if (!id || !entry) return;
+    entries.delete(id);
+    void next(async () => giveUp(entry));
+  }
+
+  return {
+    async register(chord, pressed) {
+      const read = readChord(chord);
+      const id = idOf(chord);
+      if (!read || !id || entries.has(id)) return false;
+      const entry: Entry = { ...read, pressed, keycodes: [], held: false };
+      entries.set(id, entry);
+      const held = await next(async () => entries.get(id) === entry && (await take(entry))).catch(() => false);
+      if (!held && entries.get(id) === entry) entries.delete(id);
+      return held;
+    },
+    isRegistered: (chord) => entries.get(idOf(chord) ?? '')?.held ?? false,
+    unregister: (chord) => unregister(idOf(chord)),
+    unregisterAll: () => {
+      for (const id of [...entries.keys()]) unregister(id);
+    },
+    close: () => {
+      clearTimeout(keyboardChange);
+      entries.clear();
+      listening?.client.off('event', heard);
+    },
+  };
+}

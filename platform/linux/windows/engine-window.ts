@@ -1,0 +1,246 @@
+import type {
+  Display,
+  PagePermission,
+  PageTraffic,
+  PlatformWindow,
+  Point,
+  Rectangle,
+  Size,
+  WindowEvent,
+  WindowOptions,
+} from '../../index';
+import type { OriginServer } from '../../pages/origin';
+import type { BrowserPages } from '../browser/browser-pages';
+import { type DisplayWatch, toPixels, toPoints } from '../x11/displays';
+import type { Host } from './host-window';
+import type { HostOptions, HostWindows } from './host-windows';
+import type { PageStorage } from './page-storage';
+import { loadWindowIcon } from './window-icon';
+import { createWindowPage } from './window-page';
+
+/** What is seen until a page has drawn. */
+const LIGHT = 0xffffff;
+const DARK = 0x141625;
+/** The largest that desktops draw around a window, in points. */
+const FRAME = { width: 10, height: 42 };
+
+export type Theme = 'light' | 'dark' | 'system';
+
+/** What all windows share. */
+export type WindowParts = {
+  hosts: HostWindows;
+  displays: DisplayWatch;
+  origin: OriginServer;
+  pages: BrowserPages;
+  storage: PageStorage;
+  traffic: PageTraffic;
+  /** Makes the page's side of the bridge. */
+  bridgeScript: string;
+  e2eRecording: boolean;
+  /** The name of whatever window is captured. */
+  captureName: string;
+  theme(): Theme;
+  openAddress(address: string): void;
+  mayUse(window: PlatformWindow, permission: PagePermission): Promise<boolean>;
+  reportError(window: PlatformWindow, error: Error): void;
+  log(text: string, error?: unknown): void;
+};
+
+export type EngineWindow = { window: PlatformWindow; host: Host; applyTheme(): void };
+
+/** One of Tavlo's windows: a page of the browser in an X window of our own. */
+export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions): EngineWindow {
+  const { hosts, displays, storage, log } = parts;
+  const { focusable = true } = wanted;
+  const { scale } = displays;
+  const listeners = new Set<{ event: WindowEvent; listener: () => void }>();
+  let decideClose = () => true;
+  let visible = false;
+  let destroyed = false;
+  let clickThrough = false;
+  let background = colourOf(wanted.background) ?? (parts.theme() === 'dark' ? DARK : LIGHT);
+
+  function tell(event: WindowEvent) {
+    for (const one of [...listeners]) {
+      if (one.event !== event) continue;
+      try {
+        one.listener();
+      } catch (error) {
+        log(`tavlo: window ${event}`, error);
+      }
+    }
+  }
+
+  const host = hosts.create(hostOptions(wanted, background, displays), {
+    move: () => tell('move'),
+    resize: () => tell('resize'),
+    focus: (on) => tell(on ? 'focus' : 'blur'),
+    minimize: (on) => tell(on ? 'minimize' : 'restore'),
+    closeAsked: () => window.close(),
+    pointer: (input) => page.givePointer(input),
+  });
+  if (wanted.opacity !== undefined) host.setOpacity(wanted.opacity);
+  if (wanted.iconPath) {
+    void loadWindowIcon(wanted.iconPath).then((icon) => {
+      if (icon && !destroyed) host.setIcon(icon);
+    });
+  }
+  const page = createWindowPage(parts, wanted, {
+    window: () => window,
+    host,
+    background: () => background,
+    isClickThrough: () => clickThrough,
+    onDrawn: () => tell('ready-to-show'),
+    onCrash: () => tell('page-crashed'),
+  });
+
+  const forgetDisplays = displays.onChange(() =>
+    host.setMinimum(minimumOn(displays.nearestTo(window.bounds()), wanted, scale)),
+  );
+
+  const window: PlatformWindow = {
+    id,
+    isDestroyed: () => destroyed,
+    isVisible: () => visible,
+    isMinimized: host.isMinimized,
+    isFocused: host.isFocused,
+    show({ focus = true } = {}) {
+      if (destroyed) return;
+      const wasVisible = visible;
+      visible = true;
+      host.show({ focus: focus && focusable });
+      if (!wasVisible) tell('show');
+    },
+    hide() {
+      if (destroyed || !visible) return;
+      visible = false;
+      host.hide();
+      tell('hide');
+    },
+    focus() {
+      if (!destroyed && visible && focusable) host.focus();
+    },
+    minimize() {
+      if (!destroyed && visible) host.minimize();
+    },
+    restore() {
+      if (!destroyed && visible) host.focus();
+    },
+    close() {
+      if (!destroyed && decideClose()) window.destroy();
+    },
+    destroy() {
+      if (destroyed) return;
+      destroyed = true;
+      visible = false;
+      forgetDisplays();
+      storage.remove(window);
+      page.close();
+      hosts.destroy(host);
+      tell('closed');
+      listeners.clear();
+    },
+    mayClose(decide) {
+      decideClose = decide;
+    },
+    bounds: () => toPoints(host.bounds(), scale),
+    setBounds(bounds) {
+      if (!destroyed) host.place(toPixels({ ...window.bounds(), ...bounds }, scale));
+    },
+    setTitle(title) {
+      if (!destroyed) host.setTitle(title);
+    },
+    setBackground(colour) {
+      background = colourOf(colour) ?? background;
+      if (destroyed) return;
+      host.setBackground(background);
+      page.paint();
+    },
+    setOpacity(opacity) {
+      if (!destroyed) host.setOpacity(Math.min(1, Math.max(0, opacity)));
+    },
+    setFloating(level) {
+      if (!destroyed) host.setAbove(level !== 'none');
+    },
+    raise() {
+      if (!destroyed && visible) hosts.raise(host);
+    },
+    setClickThrough(on) {
+      // Pages say it again at every move of the pointer.
+      if (on === clickThrough) return;
+      clickThrough = on;
+      page.pointerChanged();
+      if (!destroyed) host.setClickThrough(on);
+    },
+    setShape(boxes) {
+      page.setShapeIsGiven(boxes !== null);
+      if (destroyed || !boxes) return;
+      const inPixels = boxes.map((box) => toPixels(box, scale));
+      host.setBoxes(inPixels.flatMap(({ x, y, width, height }) => [x, y, width, height]));
+    },
+    // X11 cannot leave a window out of a picture of the screen.
+    setHiddenFromCapture: () => {},
+    on(event, listener) {
+      const one = { event, listener };
+      listeners.add(one);
+      return () => {
+        listeners.delete(one);
+      };
+    },
+    loaded: page.loaded,
+    send(channel, values) {
+      if (!destroyed) page.send(channel, values);
+    },
+    capturePage: page.photograph,
+    evaluate: page.evaluate,
+  };
+  if (page.isShared) storage.add(window);
+  if (wanted.visible) window.show();
+  return { window, host, applyTheme: page.paint };
+}
+
+function hostOptions(wanted: WindowOptions, background: number, displays: DisplayWatch): HostOptions {
+  const { frameless = false, transparent = false, floating = 'none', listed = true, position } = wanted;
+  const { scale } = displays;
+  const display = position ? displays.nearestTo(position) : displays.primary();
+  const size = frameless ? wanted.size : smallerThan(display, wanted.size);
+  return {
+    bounds: toPixels({ ...(position ?? centre(displays.primary().workArea, size)), ...size }, scale),
+    placed: position !== undefined,
+    title: wanted.title,
+    background,
+    // Window managers move, cover and number what they manage; these windows have their exact place above all.
+    free: frameless && (floating !== 'none' || transparent || !listed),
+    undecorated: frameless,
+    above: floating !== 'none',
+    listed,
+    minimum: minimumOn(display, wanted, scale),
+    resizable: wanted.resizable ?? true,
+    transparent,
+  };
+}
+
+/** With its frame, or its lower edge is out of reach. */
+function smallerThan({ workArea }: Display, { width, height }: Size): Size {
+  return {
+    width: Math.min(width, workArea.width - FRAME.width),
+    height: Math.min(height, workArea.height - FRAME.height),
+  };
+}
+
+function minimumOn(display: Display, { minimumSize }: WindowOptions, scale: number): Size | null {
+  return minimumSize ? toPixels({ x: 0, y: 0, ...smallerThan(display, minimumSize) }, scale) : null;
+}
+
+/** `#RRGGBB`. A see-through colour is none: the page lies on the usual one. */
+function colourOf(text: string | undefined): number | null {
+  const digits = /^#([0-9a-f]{6})$/i.exec(text ?? '')?.[1];
+  return digits ? Number.parseInt(digits, 16) : null;
+}
+
+function centre(area: Rectangle, { width, height }: { width: number; height: number }): Point {
+  return {
+    x: Math.round(area.x + Math.max(0, area.width - width) / 2),
+    y: Math.round(area.y + Math.max(0, area.height - height) / 2),
+  };
+}

@@ -1,0 +1,228 @@
+import { eventMask, type XEvent } from 'x11';
+import type { Rectangle, Size } from '../../index';
+import { reply } from '../x11/x-link';
+import { ATOM } from '../x11/x-properties';
+import type { HostEvents, HostOptions, HostState, Screen } from './host-windows';
+import { createWindowKeyboard } from './window-keyboard';
+import { createManagerTalk } from './window-manager';
+import { createWindowShape } from './window-shape';
+
+const INPUT_OUTPUT = 1;
+const ABOVE = 0;
+const FIRST_BUTTON = 0x100;
+const FROM_MANAGER = 0x80;
+const DRAG_STEP_MS = 8;
+
+type Pointer = { rootX: number; rootY: number; keyMask: number };
+
+export type Host = ReturnType<typeof createHostWindow>;
+
+/** One window of ours, around one of the browser's. */
+export function createHostWindow(screen: Screen, options: HostOptions, tell: HostEvents) {
+  const { X, root, atoms, browserWindows } = screen;
+  const { free, transparent } = options;
+  const id = X.AllocID();
+  const window: HostState = { id, free, bounds: { ...options.bounds }, child: 0, mapped: false };
+  let placed = options.placed;
+  let minimized = false;
+  let { above, minimum } = options;
+
+  const { StructureNotify = 0, FocusChange = 0, PropertyChange = 0 } = eventMask;
+  const { x, y, width, height } = window.bounds;
+  X.CreateWindow(id, root, x, y, width, height, 0, 0, INPUT_OUTPUT, 0, {
+    backgroundPixel: options.background,
+    overrideRedirect: free,
+    eventMask: StructureNotify | FocusChange | PropertyChange,
+  });
+  const manager = createManagerTalk(screen, id, options);
+  const keyboard = createWindowKeyboard(screen, window, tell.focus);
+  const shape = createWindowShape(screen, window, { transparent, pointer: tell.pointer });
+  manager.setTitle(options.title);
+
+  /** Pages place their menus by the position that such an event tells them. */
+  function tellPlace() {
+    const { child, bounds } = window;
+    if (!child) return;
+    const event = { name: 'ConfigureNotify', wid: child, wid1: child, aboveSibling: 0, ...bounds, borderWidth: 0 };
+    X.SendEvent(child, 0, StructureNotify, { ...event, overrideRedirect: true });
+  }
+
+  function moved(now: Rectangle) {
+    const { bounds: before, child } = window;
+    const resized = now.width !== before.width || now.height !== before.height;
+    const shifted = now.x !== before.x || now.y !== before.y;
+    if (!resized && !shifted) return;
+    window.bounds = now;
+    if (resized && child) X.ConfigureWindow(child, { x: 0, y: 0, width: now.width, height: now.height });
+    tellPlace();
+    shape.moved({ resized });
+    if (shifted) tell.move();
+    if (resized) tell.resize();
+  }
+
+  async function heardPlace({ x, y, width, height, rawData }: XEvent) {
+    // A hidden window is where it was; the window manager only puts away its frame.
+    if (!window.mapped && !free) return;
+    // An event from the window manager counts from the screen's corner, one from the X server from the frame's.
+    if (free || (rawData[0] ?? 0) & FROM_MANAGER) return moved({ x, y, width, height });
+    const corner = await reply<{ destX: number; destY: number }>((answered) =>
+      X.TranslateCoordinates(id, root, 0, 0, answered),
+    );
+    moved({ x: corner.destX, y: corner.destY, width, height });
+  }
+
+  async function heardState() {
+    const now = await manager.isMinimized();
+    if (now === minimized || !window.mapped) return;
+    minimized = now;
+    tell.minimize(now);
+  }
+
+  /** What the browser wants for its own window has to be done with ours. */
+  function heardWish({ message_type: type, data: [action = 0, state = 0] }: XEvent) {
+    if (free || type !== atoms._NET_WM_STATE || state !== atoms._NET_WM_STATE_FULLSCREEN) return;
+    manager.changeState(state, action);
+    X.ChangeProperty(0, window.child, atoms._NET_WM_STATE, ATOM, 32, action === 1 ? [state] : []);
+  }
+
+  async function heard(event: XEvent) {
+    const { name, wid } = event;
+    shape.heard(event);
+    if (window.child && wid === window.child && name === 'ClientMessage') return heardWish(event);
+    if (wid !== id) return;
+    if (name === 'ConfigureNotify') return heardPlace(event);
+    if (name === 'FocusIn' || name === 'FocusOut') return keyboard.heard(event);
+    if (name === 'PropertyNotify' && event.atom === atoms.WM_STATE) return heardState();
+    if (name === 'ClientMessage' && event.message_type === atoms.WM_PROTOCOLS) {
+      if (event.data[0] === atoms.WM_DELETE_WINDOW) tell.closeAsked();
+      if (event.data[0] === atoms.WM_TAKE_FOCUS) keyboard.take();
+    }
+  }
+
+  function raise() {
+    X.ConfigureWindow(id, { stackMode: ABOVE });
+    shape.raised();
+  }
+
+  function hide() {
+    if (!window.mapped) return;
+    keyboard.giveBack();
+    window.mapped = false;
+    minimized = false;
+    X.UnmapWindow(id);
+    // Window managers forget a window for good only after this event.
+    const { SubstructureNotify = 0, SubstructureRedirect = 0 } = eventMask;
+    const gone = { name: 'UnmapNotify', event: root, wid: id, fromConfigure: false };
+    if (!free) X.SendEvent(root, 0, SubstructureNotify | SubstructureRedirect, gone);
+    shape.shown();
+  }
+
+  async function focus() {
+    if (free) return keyboard.borrow();
+    if (!(await manager.activate())) keyboard.take();
+  }
+
+  function place(wanted: Rectangle) {
+    const { bounds } = window;
+    const resized = wanted.width !== bounds.width || wanted.height !== bounds.height;
+    placed = true;
+    if (!free && window.mapped) {
+      if (!options.resizable) manager.setSizes(wanted, { placed, minimum });
+      X.ConfigureWindow(id, { ...wanted });
+      return;
+    }
+    if (resized && (wanted.x !== bounds.x || wanted.y !== bounds.y)) shape.forget();
+    X.ConfigureWindow(id, { ...wanted });
+    moved(wanted);
+  }
+
+  return {
+    id,
+    bounds: () => window.bounds,
+    isMinimized: () => minimized,
+    isFocused: keyboard.isFocused,
+    /** Windows that no window manager keeps above the others. */
+    floats: () => free && above && window.mapped,
+    heard: (event: XEvent) => void heard(event).catch(() => {}),
+
+    /** Shows a browser window inside this one. */
+    hold(browserWindow: number) {
+      const { width, height } = window.bounds;
+      window.child = browserWindow;
+      browserWindows.putInto(browserWindow, id);
+      // What appears of a see-through window shows what was there before until the page has drawn it, and no colour.
+      if (transparent) for (const one of [id, browserWindow]) X.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
+      X.ConfigureWindow(browserWindow, { x: 0, y: 0, width, height }, () => true);
+      tellPlace();
+      if (keyboard.isFocused()) keyboard.take();
+    },
+    /** The browser window is gone, ours stays. */
+    release() {
+      window.child = 0;
+    },
+
+    show({ focus: wantsFocus }: { focus: boolean }) {
+      if (!window.mapped) {
+        manager.setSizes(window.bounds, { placed, minimum });
+        manager.setStates({ above, focus: wantsFocus });
+        // Window managers leave a window that they let go where its frame was.
+        if (placed) X.ConfigureWindow(id, { ...window.bounds });
+        placed = true;
+        window.mapped = true;
+        shape.shown();
+        X.MapWindow(id);
+        if (free) raise();
+      }
+      if (wantsFocus) void focus().catch(() => {});
+    },
+    hide,
+    focus: () => void focus().catch(() => {}),
+    minimize: manager.minimize,
+    place,
+    raise,
+
+    setMinimum(size: Size | null) {
+      minimum = size;
+      if (window.mapped) manager.setSizes(window.bounds, { placed, minimum });
+    },
+    setTitle: manager.setTitle,
+    setIcon: manager.setIcon,
+    setBackground: (pixel: number) => X.ChangeWindowAttributes(id, { backgroundPixel: pixel }),
+    setOpacity(value: number) {
+      manager.setOpacity(value);
+      shape.setOpacity(value);
+    },
+    setAbove(on: boolean) {
+      above = on;
+      if (free && on) raise();
+      else if (window.mapped) manager.changeState(atoms._NET_WM_STATE_ABOVE, on ? 1 : 0);
+    },
+    setClickThrough(on: boolean) {
+      if (on) keyboard.giveBack();
+      shape.setClickThrough(on);
+    },
+    setBoxes: shape.setBoxes,
+    setCursor: shape.setCursor,
+
+    /** Moves the window with the pointer until the first button is up. */
+    async drag() {
+      const pointer = () => reply<Pointer>((answered) => X.QueryPointer(root, answered));
+      const start = await pointer();
+      const from = window.bounds;
+      for (let at = start; window.mapped && at.keyMask & FIRST_BUTTON; at = await pointer()) {
+        const wanted = { ...from, x: from.x + at.rootX - start.rootX, y: from.y + at.rootY - start.rootY };
+        if (wanted.x !== window.bounds.x || wanted.y !== window.bounds.y) place(wanted);
+        await new Promise((resolve) => setTimeout(resolve, DRAG_STEP_MS));
+      }
+    },
+
+    destroy() {
+      keyboard.giveBack();
+      window.mapped = false;
+      // The browser's window must outlive ours, or the browser takes its end for an accident.
+      if (window.child) browserWindows.putAway(window.child);
+      shape.destroy();
+      X.DestroyWindow(id);
+    },
+  };
+}

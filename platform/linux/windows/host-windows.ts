@@ -1,0 +1,154 @@
+import { eventMask, type XClient, type XEvent, type XShape } from 'x11';
+import { userError } from '../../../core/user-error';
+import type { Rectangle, Size } from '../../index';
+import { nameForCapture } from '../capture/capture-name';
+import { createCursors } from '../x11/x-cursors';
+import { reply, type XLink } from '../x11/x-link';
+import { atomsFor } from '../x11/x-properties';
+import { type BrowserWindows, watchBrowserWindows } from './browser-windows';
+import { createHostWindow, type Host } from './host-window';
+
+/**
+ * Each of Tavlo's windows is an X window of our own with the browser's window inside it. So title, icon, state and the
+ * close button are ours, hiding and showing take no time and the page never notices, and a browser that crashes leaves
+ * the window standing. Everything here is in pixels of the screen.
+ */
+
+const ATOMS = [
+  'WM_PROTOCOLS',
+  'WM_DELETE_WINDOW',
+  'WM_TAKE_FOCUS',
+  'WM_STATE',
+  'WM_CHANGE_STATE',
+  'UTF8_STRING',
+  '_MOTIF_WM_HINTS',
+  '_NET_ACTIVE_WINDOW',
+  '_NET_SUPPORTING_WM_CHECK',
+  '_NET_WM_CM_S0',
+  '_NET_WM_ICON',
+  '_NET_WM_NAME',
+  '_NET_WM_PID',
+  '_NET_WM_STATE',
+  '_NET_WM_STATE_ABOVE',
+  '_NET_WM_STATE_FULLSCREEN',
+  '_NET_WM_STATE_SKIP_PAGER',
+  '_NET_WM_STATE_SKIP_TASKBAR',
+  '_NET_WM_USER_TIME',
+  '_NET_WM_WINDOW_OPACITY',
+] as const;
+
+const RAISE_AFTER_MS = 100;
+
+/** What all of our windows stand on. */
+export type Screen = {
+  X: XClient;
+  root: number;
+  atoms: Record<(typeof ATOMS)[number], number>;
+  shape: XShape | null;
+  browserWindows: BrowserWindows;
+  cursorFor(name: string): number;
+};
+
+export type HostOptions = {
+  bounds: Rectangle;
+  /** Without a place of its own, the window manager finds one. */
+  placed: boolean;
+  title: string;
+  background: number;
+  /** Outside the window manager: no frame, above everything, on every workspace. */
+  free: boolean;
+  undecorated: boolean;
+  above: boolean;
+  listed: boolean;
+  minimum: Size | null;
+  resizable: boolean;
+  transparent: boolean;
+};
+
+export type PointerInput = { kind: 'press' | 'release' | 'move'; x: number; y: number; button: number; state: number };
+
+export type HostEvents = {
+  move(): void;
+  resize(): void;
+  focus(on: boolean): void;
+  minimize(on: boolean): void;
+  /** The user asks the window manager to close the window. */
+  closeAsked(): void;
+  /** The pointer over a see-through part of a window that takes the mouse there. */
+  pointer(input: PointerInput): void;
+};
+
+/** What the parts of one window all have to know. `child` is the browser's window, 0 without one. */
+export type HostState = {
+  readonly id: number;
+  readonly free: boolean;
+  bounds: Rectangle;
+  child: number;
+  mapped: boolean;
+};
+
+export type HostWindows = Awaited<ReturnType<typeof createHostWindows>>;
+
+export async function createHostWindows(link: XLink, { noticeText }: { noticeText: string }) {
+  const display = await link.open();
+  if (!display) throw userError('NO_DISPLAY', 'Tavlo cannot reach the graphical desktop.');
+  const { client: X, resource_base: firstId, resource_mask: idBits } = display;
+  const root = display.screen[0]?.root ?? 0;
+  const isOurs = (id: number) => (id & ~idBits) === firstId;
+  const screen: Screen = {
+    X,
+    root,
+    atoms: await atomsFor(X, ATOMS),
+    shape: await reply<XShape>((answered) => X.require('shape', answered)).catch(() => null),
+    browserWindows: await watchBrowserWindows(X, root, { noticeText, isOurs }),
+    cursorFor: createCursors(X),
+  };
+  /** In the order in which they are raised. */
+  const hosts = new Set<Host>();
+  let raising: NodeJS.Timeout | undefined;
+
+  /** Free windows have no window manager that keeps them above the others. */
+  function raiseFreeWindowsSoon() {
+    raising ??= setTimeout(() => {
+      raising = undefined;
+      for (const host of hosts) if (host.floats()) host.raise();
+    }, RAISE_AFTER_MS);
+  }
+
+  function heard(event: XEvent) {
+    const { name, wid } = event;
+    screen.browserWindows.heard(event);
+    // Menus and tips of other programs are free windows as well, and belong above ours.
+    const restacked = (name === 'ConfigureNotify' && wid === root) || (name === 'MapNotify' && event.event === root);
+    if (restacked && !event.overrideRedirect) raiseFreeWindowsSoon();
+    for (const host of hosts) host.heard(event);
+  }
+  X.on('event', heard);
+  X.ChangeWindowAttributes(root, { eventMask: eventMask.SubstructureNotify ?? 0 });
+
+  return {
+    create(options: HostOptions, tell: HostEvents): Host {
+      const host = createHostWindow(screen, options, tell);
+      hosts.add(host);
+      return host;
+    },
+    destroy(host: Host) {
+      hosts.delete(host);
+      host.destroy();
+    },
+    raise(host: Host) {
+      host.raise();
+      hosts.delete(host);
+      hosts.add(host);
+    },
+
+    catchBrowserWindow: screen.browserWindows.catch,
+    hideNotices: screen.browserWindows.hideNotices,
+    nameForCapture: (id: number, name: string) => nameForCapture(X, id, name),
+
+    close() {
+      clearTimeout(raising);
+      X.off('event', heard);
+    },
+  };
+}

@@ -1,0 +1,88 @@
+import type { Displays, Rectangle } from '../../index';
+import type { BrowserPage } from '../browser/page-browser';
+import type { PointerInput } from './host-windows';
+
+const DOUBLE_CLICK_MS = 400;
+const DOUBLE_CLICK_REACH = 5;
+const MOST_MOVES_UNDER_WAY = 16;
+const WHEEL_STEP = 100;
+const FOLLOW_MS = 33;
+const BUTTON_NAMES: Record<number, string> = { 1: 'left', 2: 'middle', 3: 'right' };
+
+/** From the state that X11 tells to the bits that the browser wants. */
+const heldButtons = (state: number) => (state & 0x100 ? 1 : 0) | (state & 0x200 ? 4 : 0) | (state & 0x400 ? 2 : 0);
+const modifiers = (state: number) =>
+  (state & 0x8 ? 1 : 0) | (state & 0x4 ? 2 : 0) | (state & 0x40 ? 4 : 0) | (state & 0x1 ? 8 : 0);
+
+/** Gives a page the pointer where the X server does not: over its see-through parts. */
+export function createPagePointer(page: () => BrowserPage | null, scale: number) {
+  let lastPress = { at: 0, x: 0, y: 0, clicks: 0 };
+  let movesUnderWay = 0;
+
+  return async ({ kind, x, y, button, state }: PointerInput) => {
+    const values = { x: x / scale, y: y / scale, modifiers: modifiers(state), buttons: heldButtons(state) };
+    const send = (more: object) =>
+      page()
+        ?.send('Input.dispatchMouseEvent', { ...values, ...more })
+        .catch(() => {});
+
+    if (kind === 'move') {
+      const held = [1, 2, 3].find((one) => state & (0x80 << one));
+      // A page that is busy misses some moves rather than falling behind the pointer, but a line needs them all.
+      if (!held && movesUnderWay >= MOST_MOVES_UNDER_WAY) return;
+      movesUnderWay += 1;
+      await send({ type: 'mouseMoved', button: BUTTON_NAMES[held ?? 0] ?? 'none' });
+      movesUnderWay -= 1;
+    } else if (button >= 4 && button <= 7) {
+      // The wheel is made of buttons: up, down, left and right.
+      const step = button % 2 === 0 ? -WHEEL_STEP : WHEEL_STEP;
+      const sideways = button > 5;
+      if (kind === 'press') {
+        await send({ type: 'mouseWheel', deltaX: sideways ? step : 0, deltaY: sideways ? 0 : step });
+      }
+    } else {
+      if (kind === 'press') {
+        const near = Math.hypot(x - lastPress.x, y - lastPress.y) < DOUBLE_CLICK_REACH * scale;
+        const again = near && Date.now() - lastPress.at < DOUBLE_CLICK_MS;
+        lastPress = { at: Date.now(), x, y, clicks: again ? lastPress.clicks + 1 : 1 };
+      }
+      await send({
+        type: kind === 'press' ? 'mousePressed' : 'mouseReleased',
+        button: BUTTON_NAMES[button] ?? 'none',
+        clickCount: lastPress.clicks,
+      });
+    }
+  };
+}
+
+/** Tells a page where the pointer is while its window lets clicks through, and hears nothing of it by itself. */
+export function followPointer({
+  displays,
+  bounds,
+  give,
+}: {
+  displays: Pick<Displays, 'pointer'>;
+  /** Where the window lies; null while it need not know. */
+  bounds: () => Rectangle | null;
+  /** Takes a place in the window, in points. */
+  give: (x: number, y: number) => void;
+}) {
+  let told = '';
+  const timer = setInterval(() => {
+    const area = bounds();
+    if (!area) return;
+    const pointer = displays.pointer();
+    const [x, y] = [pointer.x - area.x, pointer.y - area.y];
+    const place = `${x} ${y}`;
+    if (place === told || x < 0 || y < 0 || x >= area.width || y >= area.height) return;
+    told = place;
+    give(x, y);
+  }, FOLLOW_MS);
+  return {
+    /** The page doesn't know any more. */
+    tellAgain() {
+      told = '';
+    },
+    stop: () => clearInterval(timer),
+  };
+}

@@ -1,0 +1,141 @@
+import { randomBytes } from 'node:crypto';
+import type { PlatformWindow, WindowOptions } from '../../index';
+import { ORIGIN } from '../../pages/origin';
+import { PAGE_START, type PageStart, type WindowWish } from '../../pages/page-frames';
+import { grantCapture } from '../capture/capture-grant';
+import type { WindowParts } from './engine-window';
+import type { Host } from './host-window';
+import type { PointerInput } from './host-windows';
+import { createLastingPage } from './lasting-page';
+import { createPagePointer, followPointer } from './page-pointer';
+import { createPageTraffic } from './page-traffic';
+
+type Around = {
+  window: () => PlatformWindow;
+  host: Host;
+  /** Behind the page's own colours, as 0xRRGGBB. */
+  background: () => number;
+  /** Whether the page hears of the pointer only by us. */
+  isClickThrough: () => boolean;
+  onDrawn(): void;
+  onCrash(): void;
+};
+
+export type WindowPage = ReturnType<typeof createWindowPage>;
+
+/** The page in a window, and everything that the two have to do with each other. */
+export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { window, host, ...around }: Around) {
+  const { displays, hosts, storage, log } = parts;
+  const { bridge = 'none', transparent = false, frameless = false } = wanted;
+  const { scale } = displays;
+  const token = randomBytes(24).toString('base64url');
+  let shapeIsGiven = false;
+
+  const received = createPageTraffic({ window, bridge, traffic: parts.traffic, grant, log });
+  const line = parts.origin.addPage({ token, window, received, connected: () => page.socketOpened() });
+  const capture =
+    wanted.captureSource &&
+    grantCapture(wanted.captureSource, { windowName: parts.captureName, monitors: displays.monitors(), hosts });
+  const alone = capture?.ownBrowser;
+  const page = createLastingPage({
+    path: wanted.page,
+    comesBack: !capture,
+    take: () => (alone ? parts.pages.takeAlone(alone) : parts.pages.take()),
+    script,
+    onTaken({ xWindow }) {
+      host.hold(xWindow);
+      paint();
+    },
+    onDrawn() {
+      follower?.tellAgain();
+      around.onDrawn();
+    },
+    onCrash() {
+      host.release();
+      around.onCrash();
+    },
+    onEnd: () => window().destroy(),
+    onOutsideAddress: parts.openAddress,
+    onEvent: storage.heard,
+    log,
+  });
+  const givePointer = createPagePointer(page.current, scale);
+  const follower = transparent
+    ? followPointer({
+        displays,
+        bounds: () => (window().isVisible() && around.isClickThrough() ? window().bounds() : null),
+        give: (x, y) => void givePointer({ kind: 'move', x: x * scale, y: y * scale, button: 0, state: 0 }),
+      })
+    : null;
+
+  /** Runs in the page before its own code. */
+  async function script(): Promise<string> {
+    const { e2eRecording, bridgeScript } = parts;
+    const start: PageStart = { token, bridge, platform: 'linux', e2eRecording, transparent, frameless };
+    const stored = alone ? await storage.copyScript() : '';
+    if (alone) page.quietly('DOMStorage.enable');
+    return `if (top === self && location.origin === ${JSON.stringify(ORIGIN)}) {
+      ${stored}
+      self.${PAGE_START} = ${JSON.stringify(start)};
+      ${bridgeScript}
+    }`;
+  }
+
+  /** Light or dark, and what is seen behind the page's own colours. */
+  function paint() {
+    const theme = parts.theme();
+    const features = [{ name: 'prefers-color-scheme', value: theme === 'system' ? '' : theme }];
+    page.quietly('Emulation.setEmulatedMedia', { features });
+    const colour = around.background();
+    const color = { r: colour >> 16, g: (colour >> 8) & 0xff, b: colour & 0xff, a: 1 };
+    page.quietly('Emulation.setDefaultBackgroundColorOverride', { color });
+  }
+
+  function grant(wish: WindowWish): unknown {
+    switch (wish.name) {
+      case 'open':
+        return parts.openAddress(wish.address);
+      case 'shape':
+        return shapeIsGiven ? null : host.setBoxes(wish.boxes);
+      case 'cursor':
+        return host.setCursor(wish.cursor);
+      case 'drag':
+        return host.drag();
+      case 'focus':
+        return window().focus();
+      case 'close':
+        return window().close();
+      case 'error':
+        return parts.reportError(window(), Object.assign(new Error(wish.message), { stack: wish.stack }));
+      case 'permission':
+        return parts.mayUse(window(), wish.permission);
+      case 'capture':
+        return capture?.begin() ?? null;
+      case 'captured':
+        return capture?.end();
+    }
+  }
+
+  return {
+    /** Its storage is that of the shared browser. */
+    isShared: !alone,
+    loaded: page.loaded,
+    evaluate: page.evaluate,
+    photograph: page.photograph,
+    paint,
+    send: (channel: string, values: unknown[]) => line.send({ kind: 'event', channel, values }),
+    givePointer: (input: PointerInput) => void givePointer(input),
+    /** The window begins or ends to let clicks through. */
+    pointerChanged: () => follower?.tellAgain(),
+    /** Whether the program says what is seen of a see-through page, in place of the page. */
+    setShapeIsGiven(given: boolean) {
+      shapeIsGiven = given;
+    },
+    close() {
+      follower?.stop();
+      capture?.end();
+      page.close();
+      line.remove();
+    },
+  };
+}

@@ -1,0 +1,42 @@
+import { execFileSync } from 'node:child_process';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openTestDisplay, type TestDisplay } from '../../../tests/display';
+import { createDisplays, scaleOf } from './displays';
+import { createXLink } from './x-link';
+
+let display: TestDisplay;
+beforeAll(async () => {
+  display = await openTestDisplay();
+});
+afterAll(() => display.close());
+
+test('displays follow the desktop: two of them, their names and the pointer', async () => {
+  const link = createXLink();
+  const displays = await createDisplays(link, {});
+  expect(displays.all()).toHaveLength(1);
+  const changed = vi.fn();
+  displays.onChange(changed);
+  execFileSync('xrandr', ['--setmonitor', 'Left', '640/170x800/211+0+0', 'screen']);
+  execFileSync('xrandr', ['--setmonitor', '*Right', '640/170x800/211+640+0', 'none']);
+  execFileSync('xrandr', ['--fb', '1280x800']);
+  await vi.waitFor(() => expect(displays.all()).toHaveLength(2), 5_000);
+  expect(changed).toHaveBeenCalled();
+  expect(displays.primary()).toMatchObject({ name: 'Right', bounds: { x: 640, y: 0, width: 640, height: 800 } });
+  expect(displays.nearestTo({ x: -50, y: 900 }).name).toBe('Left');
+
+  execFileSync('xdotool', ['mousemove', '700', '90', 'mousedown', '1']);
+  displays.pointer();
+  await vi.waitFor(() => expect([displays.pointer(), displays.pointerDown()]).toEqual([{ x: 700, y: 90 }, true]));
+  execFileSync('xdotool', ['mouseup', '1']);
+  displays.close();
+  link.close();
+});
+
+test.each([
+  ['', {}, 1],
+  ['Xft.dpi:\t144', {}, 1.5],
+  ['Xft.dpi:\t72', {}, 1],
+  ['Xft.dpi:\t96', { GDK_SCALE: '2' }, 2],
+])('a desktop with %j and %j has %d pixels for a point', (resources, environment, scale) => {
+  expect(scaleOf(resources, environment)).toBe(scale);
+});

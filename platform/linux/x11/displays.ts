@@ -1,0 +1,209 @@
+import { eventMask, type XClient, type XEvent, type XRandr } from 'x11';
+import { userError } from '../../../core/user-error';
+import type { Display, Displays, Point, Rectangle } from '../../index';
+import { atom, reply, type XLink } from './x-link';
+import { readProperty, wordsOf } from './x-properties';
+
+const FIRST_BUTTON = 0x100;
+/** Somebody who follows the pointer asks many times a second; everybody else gets a place this old at most. */
+const FOLLOWING_MS = 12;
+const RESTING_MS = 250;
+const FOLLOWED_FOR_MS = 1_000;
+const CHANGES_SETTLE_MS = 200;
+const RESOURCES = 23;
+const MOST_RESOURCE_WORDS = 65_536;
+
+export type Monitor = { atom: number; name: string; primary: boolean; pixels: Rectangle };
+
+export type DisplayWatch = Displays & {
+  /** Pixels of the screen for each point of the interface; the browser is started with the same number. */
+  readonly scale: number;
+  /** In the order in which the browser numbers them. */
+  monitors(): Monitor[];
+  close(): void;
+};
+
+/**
+ * The displays as they are now, in points; the interface asks for them without waiting. Needs a connection of its own:
+ * one connection can hear only one choice of events from the root window.
+ */
+export async function createDisplays(link: XLink, environment = process.env): Promise<DisplayWatch> {
+  const display = await link.open();
+  if (!display) throw userError('NO_DISPLAY', 'Tavlo cannot reach the graphical desktop.');
+  const X = display.client;
+  const screen = display.screen[0];
+  const root = screen?.root ?? 0;
+  const whole = { x: 0, y: 0, width: screen?.pixel_width ?? 0, height: screen?.pixel_height ?? 0 };
+  const workAreaAtom = await atom(X, '_NET_WORKAREA');
+  const randr = await reply<XRandr>((answered) => X.require('randr', answered)).catch(() => null);
+
+  const scale = scaleOf((await readProperty(X, root, RESOURCES, MOST_RESOURCE_WORDS)).toString('latin1'), environment);
+
+  let monitors: Monitor[] = [];
+  let displays: Display[] = [];
+  const listeners = new Set<() => void>();
+
+  async function read() {
+    const found = randr ? await readMonitors(X, randr, root).catch(() => []) : [];
+    monitors = found.length > 0 ? found : [{ atom: 0, name: 'screen', primary: true, pixels: whole }];
+    const [x, y, width, height] = wordsOf(await readProperty(X, root, workAreaAtom));
+    const free = x !== undefined && y !== undefined && width && height ? { x, y, width, height } : whole;
+    displays = monitors.map(({ atom: id, name, primary, pixels }) => ({
+      id: String(id),
+      name,
+      primary,
+      bounds: toPoints(pixels, scale),
+      workArea: toPoints(overlap(pixels, free) ?? pixels, scale),
+      scaleFactor: scale,
+    }));
+  }
+  await read();
+
+  let settling: NodeJS.Timeout | undefined;
+  function heard(event: XEvent) {
+    const workArea = event.name === 'PropertyNotify' && event.wid === root && event.atom === workAreaAtom;
+    const layout = event.name === 'ConfigureNotify' && event.wid === root && event.wid1 === root;
+    const outputs = randr && event.type === randr.firstEvent;
+    if (!workArea && !layout && !outputs) return;
+    clearTimeout(settling);
+    settling = setTimeout(async () => {
+      await read().catch(() => {});
+      for (const listener of [...listeners]) listener();
+    }, CHANGES_SETTLE_MS);
+  }
+  X.on('event', heard);
+  const { StructureNotify = 0, PropertyChange = 0 } = eventMask;
+  X.ChangeWindowAttributes(root, { eventMask: StructureNotify | PropertyChange });
+  randr?.SelectInput(root, 1);
+
+  // Nobody can wait for an answer of the X server here, so the pointer's place is read ahead.
+  let pointer: Point = { x: 0, y: 0 };
+  let pressed = false;
+  let askedAt = 0;
+  let closed = false;
+  let next: NodeJS.Timeout | undefined;
+  async function follow() {
+    const at = await reply<{ rootX: number; rootY: number; keyMask: number }>((answered) =>
+      X.QueryPointer(root, answered),
+    ).catch(() => null);
+    if (at) {
+      pointer = { x: Math.round(at.rootX / scale), y: Math.round(at.rootY / scale) };
+      pressed = (at.keyMask & FIRST_BUTTON) !== 0;
+    }
+    if (!closed) next = setTimeout(follow, Date.now() - askedAt < FOLLOWED_FOR_MS ? FOLLOWING_MS : RESTING_MS);
+  }
+  await follow();
+  function asked() {
+    const resting = Date.now() - askedAt >= FOLLOWED_FOR_MS;
+    askedAt = Date.now();
+    if (!resting || closed) return;
+    clearTimeout(next);
+    void follow();
+  }
+
+  const primary = () => displays.find((one) => one.primary) ?? (displays[0] as Display);
+  return {
+    scale,
+    monitors: () => monitors,
+    all: () => displays,
+    primary,
+    nearestTo: (point) => nearest(displays, point) ?? primary(),
+    pointer() {
+      asked();
+      return pointer;
+    },
+    pointerDown() {
+      asked();
+      return pressed;
+    },
+    onChange(listener) {
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+      };
+    },
+    close() {
+      closed = true;
+      clearTimeout(next);
+      clearTimeout(settling);
+      X.off('event', heard);
+    },
+  };
+}
+
+/** Pixels of the screen as the interface counts them. */
+export const toPoints = ({ x, y, width, height }: Rectangle, scale: number): Rectangle => ({
+  x: Math.round(x / scale),
+  y: Math.round(y / scale),
+  width: Math.round(width / scale),
+  height: Math.round(height / scale),
+});
+
+export const toPixels = ({ x, y, width, height }: Rectangle, scale: number): Rectangle => ({
+  x: Math.round(x * scale),
+  y: Math.round(y * scale),
+  width: Math.max(1, Math.round(width * scale)),
+  height: Math.max(1, Math.round(height * scale)),
+});
+
+/** The desktop's own setting; 96 dots per inch mean one pixel for each point. */
+export function scaleOf(resources: string, environment: NodeJS.ProcessEnv = {}): number {
+  const dots = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? 96);
+  const wanted = Number(environment.GDK_SCALE) || dots / 96;
+  return Number.isFinite(wanted) ? Math.min(4, Math.max(1, Math.round(wanted * 4) / 4)) : 1;
+}
+
+export function nearest(displays: Display[], { x, y }: Point): Display | undefined {
+  const distance = ({ bounds }: Display) =>
+    Math.max(bounds.x - x, 0, x - bounds.x - bounds.width + 1) ** 2 +
+    Math.max(bounds.y - y, 0, y - bounds.y - bounds.height + 1) ** 2;
+  return [...displays].sort((one, other) => distance(one) - distance(other))[0];
+}
+
+export function overlap(one: Rectangle, other: Rectangle): Rectangle | null {
+  const x = Math.max(one.x, other.x);
+  const y = Math.max(one.y, other.y);
+  const width = Math.min(one.x + one.width, other.x + other.width) - x;
+  const height = Math.min(one.y + one.height, other.y + other.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : null;
+}
+
+/** The package knows the extension, but not yet this request of its version 1.5. */
+async function readMonitors(client: XClient, randr: XRandr, root: number): Promise<Monitor[]> {
+  const X = client as XClient & {
+    seq_num: number;
+    replies: Record<number, unknown>;
+    pack_stream: { put(bytes: Buffer): void; submit(expectsReply: boolean): void };
+  };
+  const GET_MONITORS = 42;
+  const data = await reply<Buffer>((answered) => {
+    const request = Buffer.alloc(12);
+    request.writeUInt8(randr.majorOpcode, 0);
+    request.writeUInt8(GET_MONITORS, 1);
+    request.writeUInt16LE(3, 2);
+    request.writeUInt32LE(root, 4);
+    request.writeUInt8(1, 8);
+    X.seq_num += 1;
+    X.replies[X.seq_num] = [(body: Buffer) => body, answered];
+    X.pack_stream.put(request);
+    X.pack_stream.submit(true);
+  });
+  const monitors: Monitor[] = [];
+  let at = 24;
+  for (let left = data.readUInt32LE(4); left > 0; left -= 1) {
+    const id = data.readUInt32LE(at);
+    monitors.push({
+      atom: id,
+      name: await reply<string>((answered) => client.GetAtomName(id, answered)),
+      primary: data.readUInt8(at + 4) === 1,
+      pixels: {
+        x: data.readInt16LE(at + 8),
+        y: data.readInt16LE(at + 10),
+        width: data.readUInt16LE(at + 12),
+        height: data.readUInt16LE(at + 14),
+      },
+    });
+    at += 24 + data.readUInt16LE(at + 6) * 4;
+  }
+  return monitors;
+}

@@ -1,0 +1,152 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { PlatformWindow } from '../index';
+import { createOriginServer, type OriginServer } from './origin';
+import type { PageFrame } from './page-frames';
+import { encode } from './wire';
+
+const folder = mkdtempSync(join(tmpdir(), 'tavlo-origin-'));
+const workingFolder = join(folder, 'work');
+let origin: OriginServer;
+let port: number;
+const received: PageFrame[] = [];
+
+beforeAll(async () => {
+  mkdirSync(workingFolder);
+  mkdirSync(join(folder, 'dist'));
+  writeFileSync(join(folder, 'dist', 'index.html'), '<title>Tavlo</title>');
+  writeFileSync(join(folder, 'secret.txt'), 'private');
+  origin = createOriginServer({ interfaceFolder: join(folder, 'dist'), workingFolder, log: () => {} });
+  port = await origin.listen();
+  for (const token of ['one', 'two']) {
+    origin.addPage({ token, window: () => ({ id: 1 }) as PlatformWindow, received: (frame) => received.push(frame) });
+  }
+});
+afterAll(() => {
+  origin.close();
+  rmSync(folder, { recursive: true });
+});
+
+const ours = () => ({ host: 'tavlo.localhost', cookie: `tavlo=${origin.secret}` });
+type Headers = Record<string, string>;
+
+function ask(path: string, headers: Headers, { method = 'GET', body = '' } = {}) {
+  return new Promise<{ status?: number; headers: Headers; text: string }>((resolve, reject) => {
+    const asked = request({ port, host: '127.0.0.1', path, method, headers }, async (answer) => {
+      const pieces = await answer.toArray().catch(() => ['cut off']);
+      resolve({ status: answer.statusCode, headers: answer.headers as Headers, text: pieces.join('') });
+    });
+    asked.on('error', reject).end(body);
+  });
+}
+
+test('our own pages get the interface, under a policy that nobody else can widen', async () => {
+  const { status, headers, text } = await ask('/?view=main', { ...ours(), origin: 'http://tavlo.localhost' });
+  expect([status, text]).toEqual([200, '<title>Tavlo</title>']);
+  expect(headers['content-security-policy']).toContain("default-src 'self'");
+  expect(headers).not.toHaveProperty('access-control-allow-origin');
+});
+
+test.each<[string, () => Headers, string?]>([
+  ['another program without the secret', () => ({ host: 'tavlo.localhost' })],
+  ['a guessed secret', () => ({ ...ours(), cookie: 'tavlo=guess' })],
+  ['a name that leads here by DNS', () => ({ ...ours(), host: `evil.example:${port}` })],
+  ['the bare address', () => ({ ...ours(), host: `127.0.0.1:${port}` })],
+  ['a foreign page', () => ({ ...ours(), origin: 'https://evil.example' })],
+  ['a page without an origin', () => ({ ...ours(), origin: 'null' })],
+  ['an unknown start of a window', () => ({ host: 'tavlo.localhost' }), '/window/guess'],
+  ['a posted file without a window', ours, '/posted'],
+])('%s is refused', async (_who, headers, path = '/') => {
+  expect((await ask(path, headers())).status).toBe(403);
+});
+
+test('nothing outside the interface folder is served', async () => {
+  for (const path of ['/../secret.txt', '/%2e%2e/secret.txt', '/..%2fsecret.txt', '//x/../../secret.txt']) {
+    expect((await ask(path, ours())).text).not.toContain('private');
+  }
+});
+
+const connects = (token: string, headers: Headers) =>
+  new Promise<boolean>((resolve) => {
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/bridge?window=${token}`, { headers });
+    socket.on('open', () => {
+      resolve(true);
+      socket.close();
+    });
+    socket.on('error', () => resolve(false));
+  });
+
+test.each<[string, boolean, string, () => Headers]>([
+  ['the page of a window', true, 'one', () => ({ ...ours(), origin: 'http://tavlo.localhost' })],
+  ['a token of no window', false, 'guess', () => ({ ...ours(), origin: 'http://tavlo.localhost' })],
+  ['a foreign page', false, 'one', () => ({ ...ours(), origin: 'https://evil.example' })],
+  ['a program that sends no origin', false, 'one', ours],
+  // The upgrade has nobody who would catch an exception.
+  [
+    'a guess with a letter outside ASCII',
+    false,
+    'one',
+    () => ({ ...ours(), origin: 'http://tavlo.localhost', cookie: `tavlo=é${origin.secret.slice(1)}` }),
+  ],
+  ['a page without the secret', false, 'one', () => ({ host: 'tavlo.localhost', origin: 'http://tavlo.localhost' })],
+])('the bridge socket and %s: %s', async (_who, allowed, token, headers) => {
+  expect(await connects(token, headers())).toBe(allowed);
+});
+
+test('a posted file goes to the window that posted it, and to no other', async () => {
+  const posted = await ask('/posted', { ...ours(), 'x-tavlo-window': 'one' }, { method: 'POST', body: 'video' });
+  const frame = { kind: 'request', id: 1, channel: 'save-export', values: [new Blob()] } as const;
+  const say = async (token: string) => {
+    const headers = { ...ours(), origin: 'http://tavlo.localhost' };
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/bridge?window=${token}`, { headers });
+    await new Promise((resolve) => socket.on('open', resolve));
+    socket.send(encode(frame, new Map([[frame.values[0], posted.text]])));
+    return socket;
+  };
+  const thief = await say('two');
+  await new Promise((resolve) => thief.on('close', resolve));
+  expect(received).toEqual([]);
+
+  const owner = await say('one');
+  await vi.waitFor(() => expect(received).toHaveLength(1));
+  const [file] = (received[0] as unknown as { values: [{ path: string; size: number }] }).values;
+  expect([readFileSync(file.path, 'utf8'), file.size, readdirSync(workingFolder).length]).toEqual(['video', 5, 1]);
+  owner.close();
+});
+
+test('a route streams, stops when nobody listens any more, and shows a failure midway', async () => {
+  let ended = false;
+  origin.serve('/media', async ({ url, signal }) => ({
+    status: 206,
+    headers: { 'Content-Type': 'video/webm' },
+    body: (async function* () {
+      try {
+        for (let piece = 0; ; piece += 1) {
+          if (url.searchParams.has('fail') && piece === 2) throw new Error('damaged');
+          if (signal.aborted) return;
+          yield Buffer.alloc(65_536);
+          await new Promise((resolve) => setTimeout(resolve, 1));
+        }
+      } finally {
+        ended = true;
+      }
+    })(),
+  }));
+  expect((await ask('/media?fail', ours())).text).toBe('cut off');
+
+  ended = false;
+  await new Promise<void>((resolve) => {
+    const asked = request({ port, path: '/media', headers: ours() }, (answer) => {
+      answer.once('data', () => {
+        asked.destroy();
+        resolve();
+      });
+    });
+    asked.on('error', () => {}).end();
+  });
+  await vi.waitFor(() => expect(ended).toBe(true));
+});

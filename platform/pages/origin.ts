@@ -1,0 +1,314 @@
+import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { rm, stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
+import { extname, join, normalize } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { Origin, OriginAnswer, OriginRequest, PlatformWindow } from '../index';
+import { type MainFrame, type PageFrame, POST_PATH, SOCKET_PATH, TOKEN_HEADER } from './page-frames';
+import { decode, encode } from './wire';
+
+export const ORIGIN_HOST = 'tavlo.localhost';
+export const ORIGIN = `http://${ORIGIN_HOST}`;
+export const SECRET_COOKIE = 'tavlo';
+/** A new browser window starts here and is sent on to its page once the browser has been told about it. */
+export const ENTRY_PATH = '/window/';
+
+const CONTENT_POLICY = [
+  "default-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  // Notes may show pictures from the web, but nothing else comes from there.
+  "img-src 'self' data: blob: https:",
+  "media-src 'self' data: blob:",
+  "font-src 'self' data:",
+  "connect-src 'self' data: blob:",
+  "worker-src 'self' blob:",
+  "frame-src 'none'",
+  "frame-ancestors 'none'",
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join('; ');
+
+const TYPES: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'video/mp4',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+  '.webm': 'video/webm',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+/** What the server knows of a window: who it is, and where its frames go. */
+export type OriginPage = {
+  window(): PlatformWindow;
+  token: string;
+  received(frame: PageFrame, answer: (frame: MainFrame) => void): void;
+  /** The page's socket is open. */
+  connected?(): void;
+};
+
+export type OriginServer = Origin & {
+  readonly secret: string;
+  listen(): Promise<number>;
+  /** Keeps a new browser window waiting at `ENTRY_PATH` and this name, until it is told where to go. */
+  addEntry(name: string): { go(path: string): void; remove(): void };
+  addPage(page: OriginPage): { send(frame: MainFrame): void; remove(): void };
+  close(): void;
+};
+
+type Posted = { path: string; size: number; type: string };
+
+export function createOriginServer({
+  interfaceFolder,
+  workingFolder,
+  log = console.error,
+}: {
+  interfaceFolder: string;
+  workingFolder: string;
+  log?: (text: string, error: unknown) => void;
+}): OriginServer {
+  const secret = randomBytes(32).toString('base64url');
+  const routes = new Map<string, (request: OriginRequest) => Promise<OriginAnswer>>();
+  const pages = new Map<string, OriginPage>();
+  const entries = new Map<string, Promise<string>>();
+  const sockets = new Map<string, WebSocket>();
+  const posted = new Map<string, Posted & { token: string }>();
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch((error) => {
+      log('tavlo: local origin', error);
+      if (response.headersSent) response.destroy();
+      else refuse(response, 500, 'Internal error');
+    });
+  });
+  server.on('error', (error) => log('tavlo: local origin', error));
+  // Nothing about the wire itself is worth a message: the other side went away or spoke something else.
+  server.on('clientError', (_error, socket) => socket.destroy());
+
+  // A long recording may take its time to arrive.
+  server.requestTimeout = 0;
+
+  const socketServer = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 512 * 1024 * 1024 });
+  server.on('upgrade', (request: IncomingMessage, socket: Socket, head) => {
+    socket.on('error', () => {});
+    const url = addressOf(request);
+    const page = pages.get(url.searchParams.get('window') ?? '');
+    const ours = isOurs(request) && request.headers.origin === ORIGIN && hasSecret(request);
+    if (!ours || url.pathname !== SOCKET_PATH || !page) {
+      socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n');
+      return;
+    }
+    socketServer.handleUpgrade(request, socket, head, (opened) => attach(page, opened));
+  });
+
+  function attach(page: OriginPage, socket: WebSocket) {
+    // A page that was loaded again brings a new line; nothing may still go out on the old one.
+    sockets.get(page.token)?.terminate();
+    sockets.set(page.token, socket);
+    const answerOn = (frame: MainFrame) => {
+      if (socket.readyState === socket.OPEN) socket.send(encode(frame));
+    };
+    page.connected?.();
+    socket.on('error', (error) => log('tavlo: window socket', error));
+    socket.on('close', () => {
+      if (sockets.get(page.token) === socket) sockets.delete(page.token);
+    });
+    socket.on('message', (data: Buffer, isBytes) => {
+      const claimed: string[] = [];
+      const claim = (id: string) => {
+        const file = posted.get(id);
+        if (file?.token !== page.token) throw new Error('A page names a file that it did not post.');
+        posted.delete(id);
+        claimed.push(file.path);
+        return { path: file.path, size: file.size, type: file.type };
+      };
+      try {
+        const frame = decode(isBytes ? data : data.toString(), claim) as PageFrame;
+        page.received(frame, (reply) => {
+          answerOn(reply);
+          for (const path of claimed) void rm(path, { force: true });
+        });
+      } catch (error) {
+        // Our own pages say nothing that could not be understood.
+        log('tavlo: window socket', error);
+        socket.terminate();
+      }
+    });
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    if (!isOurs(request)) return refuse(response, 403, 'Forbidden');
+    const url = addressOf(request);
+
+    // The one address without the secret: the browser learns it while this answer waits. It gives nothing away.
+    if (url.pathname.startsWith(ENTRY_PATH)) {
+      const entry = entries.get(url.pathname.slice(ENTRY_PATH.length));
+      if (!entry) return refuse(response, 403, 'Forbidden');
+      response.writeHead(302, { location: await entry, 'cache-control': 'no-store' }).end();
+      return;
+    }
+    if (!hasSecret(request)) return refuse(response, 403, 'Forbidden');
+
+    const token = request.headers[TOKEN_HEADER];
+    const window = (typeof token === 'string' && pages.get(token)?.window()) || null;
+    if (url.pathname === POST_PATH) {
+      if (request.method !== 'POST' || !window) return refuse(response, 403, 'Forbidden');
+      return takeFile(request, response, token as string);
+    }
+    const route = [...routes.keys()].find((path) => url.pathname === path || url.pathname.startsWith(`${path}/`));
+    const serve = route === undefined ? serveInterface : routes.get(route);
+    if (!serve) return refuse(response, 404, 'Not found');
+
+    const left = new AbortController();
+    response.on('close', () => left.abort());
+    const given = await serve({
+      method: request.method ?? 'GET',
+      url,
+      headers: request.headers as Record<string, string | undefined>,
+      body: request,
+      signal: left.signal,
+      window,
+    });
+    await send(response, given, request.method === 'HEAD');
+  }
+
+  async function send(response: ServerResponse, { status, headers, body }: OriginAnswer, headOnly: boolean) {
+    response.writeHead(status, { ...PAGE_HEADERS, ...lowerCased(headers) });
+    if (headOnly || body === undefined || typeof body === 'string' || body instanceof Uint8Array) {
+      response.end(headOnly ? undefined : body);
+      return;
+    }
+    try {
+      await pipeline(Readable.from(body, { objectMode: false }), response);
+    } catch (error) {
+      // A player that seeks drops its request; that is no failure. Any other one cuts the answer short for all to see.
+      if ((error as NodeJS.ErrnoException).code !== 'ERR_STREAM_PREMATURE_CLOSE') log('tavlo: local origin', error);
+      response.destroy();
+    }
+  }
+
+  async function serveInterface({ method, url }: OriginRequest): Promise<OriginAnswer> {
+    const name = url.pathname === '/' ? 'index.html' : normalize(decodeURIComponent(url.pathname));
+    const path = join(interfaceFolder, name);
+    const found = name.includes('\0') ? null : await stat(path).catch(() => null);
+    if (!found?.isFile()) return { status: 404, headers: { 'Content-Type': 'text/plain' }, body: 'Not found' };
+    if (method !== 'GET' && method !== 'HEAD') return { status: 405 };
+    return {
+      status: 200,
+      headers: {
+        'Content-Type': TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
+        'Content-Length': String(found.size),
+        // The build names these after their content.
+        'Cache-Control': url.pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
+      },
+      body: createReadStream(path),
+    };
+  }
+
+  async function takeFile(request: IncomingMessage, response: ServerResponse, token: string) {
+    const id = randomUUID();
+    const path = join(workingFolder, `posted-${id}`);
+    const file = createWriteStream(path, { flags: 'wx', mode: 0o600 });
+    try {
+      await pipeline(request, file);
+    } catch (error) {
+      await rm(path, { force: true });
+      throw error;
+    }
+    posted.set(id, { path, size: file.bytesWritten, type: request.headers['content-type'] ?? '', token });
+    response.writeHead(200, PAGE_HEADERS).end(id);
+  }
+
+  function hasSecret(request: IncomingMessage): boolean {
+    const cookies = (request.headers.cookie ?? '').split('; ');
+    const given = cookies.find((cookie) => cookie.startsWith(`${SECRET_COOKIE}=`))?.slice(SECRET_COOKIE.length + 1);
+    // Compared as bytes: a letter outside ASCII has more of them than one.
+    const [guess, right] = [Buffer.from(given ?? ''), Buffer.from(secret)];
+    return guess.length === right.length && timingSafeEqual(guess, right);
+  }
+
+  return {
+    address: ORIGIN,
+    secret,
+    serve(path, answerer) {
+      routes.set(path, answerer);
+    },
+    listen: () =>
+      new Promise((resolve, reject) => {
+        server.once('error', reject);
+        server.listen(0, '127.0.0.1', () => {
+          server.off('error', reject);
+          resolve((server.address() as AddressInfo).port);
+        });
+      }),
+    addEntry(name) {
+      let go = (_path: string) => {};
+      entries.set(
+        name,
+        new Promise((resolve) => {
+          go = resolve;
+        }),
+      );
+      return { go, remove: () => void entries.delete(name) };
+    },
+    addPage(page) {
+      pages.set(page.token, page);
+      return {
+        send(frame) {
+          const socket = sockets.get(page.token);
+          if (socket && socket.readyState === socket.OPEN) socket.send(encode(frame));
+        },
+        remove() {
+          pages.delete(page.token);
+          sockets.get(page.token)?.terminate();
+          for (const [id, file] of posted) {
+            if (file.token !== page.token) continue;
+            posted.delete(id);
+            void rm(file.path, { force: true });
+          }
+        },
+      };
+    },
+    close() {
+      for (const socket of sockets.values()) socket.terminate();
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+const PAGE_HEADERS = {
+  'content-security-policy': CONTENT_POLICY,
+  'x-content-type-options': 'nosniff',
+  'referrer-policy': 'no-referrer',
+  'cross-origin-resource-policy': 'same-origin',
+};
+
+/** Asked under our own name, and by our own pages or by nobody's. Other programs and pages get no further. */
+function isOurs({ headers }: IncomingMessage): boolean {
+  return headers.host === ORIGIN_HOST && (headers.origin === undefined || headers.origin === ORIGIN);
+}
+
+/** Anybody can write anything into a request; what is no path at all counts as one that leads nowhere. */
+const addressOf = ({ url = '/' }: IncomingMessage) => new URL(URL.canParse(url, ORIGIN) ? url : '/-', ORIGIN);
+
+function refuse(response: ServerResponse, status: number, text: string) {
+  response.writeHead(status, { ...PAGE_HEADERS, 'content-type': 'text/plain' }).end(text);
+}
+
+/** So that an answer's own header takes the place of ours, however it spells the name. */
+function lowerCased(headers: Record<string, string> = {}): Record<string, string> {
+  return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+}
