@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
 /** What the catalogue needs of a database. SQL uses `?` placeholders and must run on SQLite and PostgreSQL alike. */
 
 export type CatalogueKind = 'sqlite' | 'postgres';
@@ -7,12 +9,17 @@ export type CatalogueStatement = [sql: string, parameters?: CatalogueParameter[]
 
 export type StoredValue = string | number | null;
 
+/** A whole table: the columns, which may be computed with `values`, separated by commas. */
+export type TableRead = { table: string; columns: string; values?: StoredValue[] };
+
 export type CatalogueEngine = {
   readonly kind: CatalogueKind;
   exec(sql: string): Promise<void>;
   run(sql: string, values: StoredValue[]): Promise<void>;
   get(sql: string, values: StoredValue[]): Promise<CatalogueRow | null>;
   all(sql: string, values: StoredValue[]): Promise<CatalogueRow[]>;
+  /** The rows of a table in no order, some at a time; each is the list of its values. */
+  pages(read: TableRead): AsyncIterable<StoredValue[][]>;
   /** All of them or none, on one connection. */
   transaction(statements: [sql: string, values: StoredValue[]][]): Promise<void>;
   /** The program is about to exit and waits for nothing any more. */
@@ -35,4 +42,21 @@ export function singleStatements(sql: string): string[] {
     .split(';')
     .map((piece) => piece.trim())
     .filter((piece) => piece !== '');
+}
+
+const ROWS_AT_ONCE = 100;
+
+/** SQLite answers at once: in one piece a large table would keep everything else waiting, a running capture too. */
+export async function* sqlitePages(
+  { table, columns, values = [] }: TableRead,
+  rowsOf: (sql: string, values: StoredValue[]) => StoredValue[][],
+): AsyncGenerator<StoredValue[][]> {
+  const sql = `SELECT ${columns}, rowid FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`;
+  let last: StoredValue | undefined = 0;
+  while (last !== undefined) {
+    const rows = rowsOf(sql, [...values, last]);
+    yield rows;
+    last = rows.length < ROWS_AT_ONCE ? undefined : rows.at(-1)?.at(-1);
+    await nextTurn();
+  }
 }

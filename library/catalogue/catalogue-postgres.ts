@@ -91,6 +91,11 @@ export async function openPostgres(address: string): Promise<PostgresEngine> {
       return (await query(sql, values))[0] ?? null;
     },
     all: query,
+    async *pages({ table, columns, values = [] }) {
+      const statement = asQuery(`SELECT ${columns} FROM ${table}`, values);
+      const { rows } = await pool.query<StoredValue[]>({ ...statement, rowMode: 'array' });
+      yield rows;
+    },
     async transaction(statements) {
       await inTransaction(async (connection) => {
         for (const [sql, values] of statements) await connection.run(sql, values);

@@ -1,4 +1,4 @@
-import type { CatalogueEngine, CatalogueRow, StoredValue } from './catalogue-engine';
+import { type CatalogueEngine, type CatalogueRow, type StoredValue, sqlitePages } from './catalogue-engine';
 
 /** The embedded engine: works on the file itself and answers at once. */
 export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
@@ -33,6 +33,11 @@ export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
       const { statement, bound } = prepared(sql, values);
       return statement.all(...bound) as CatalogueRow[];
     },
+    pages: (read) =>
+      sqlitePages(read, (sql, values) => {
+        const { statement, bound } = prepared(sql, values);
+        return statement.raw().all(...bound) as StoredValue[][];
+      }),
     async transaction(statements) {
       database.transaction(() => {
         for (const [sql, values] of statements) run(sql, values);

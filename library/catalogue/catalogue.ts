@@ -53,6 +53,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   let engine: CatalogueEngine | null = null;
   let kind: CatalogueKind = 'sqlite';
   let generation = 0;
+  let writes = 0;
   /** Openings and closings wait for each other; two at once would leave one database open for ever. */
   const inTurn = oneAfterAnother();
 
@@ -75,6 +76,15 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   function opened(): CatalogueEngine {
     if (engine) return engine;
     throw userError('CATALOGUE_CLOSED', 'The library database is not open.');
+  }
+
+  /** Counted before and after, so that nobody takes an answer from in between for the newest. */
+  async function writing(work: (open: CatalogueEngine) => Promise<void>): Promise<void> {
+    const open = opened();
+    writes += 1;
+    await work(open).finally(() => {
+      writes += 1;
+    });
   }
 
   const catalogue = {
@@ -112,10 +122,10 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     saveNow: (): void => engine?.saveNow(),
 
     /** One or more statements without parameters. */
-    exec: async (sql: string): Promise<void> => opened().exec(sql),
+    exec: (sql: string): Promise<void> => writing((open) => open.exec(sql)),
 
-    run: async (sql: string, parameters: CatalogueParameter[] = []): Promise<void> =>
-      opened().run(sql, storedValues(parameters)),
+    run: (sql: string, parameters: CatalogueParameter[] = []): Promise<void> =>
+      writing((open) => open.run(sql, storedValues(parameters))),
 
     /** The first row, or null. */
     get: async <Row = CatalogueRow>(sql: string, parameters: CatalogueParameter[] = []): Promise<Row | null> =>
@@ -124,14 +134,24 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     all: async <Row = CatalogueRow>(sql: string, parameters: CatalogueParameter[] = []): Promise<Row[]> =>
       (await opened().all(sql, storedValues(parameters))) as Row[],
 
+    /**
+     * The rows of a large table in no order, some at a time, so that other work has its turn in between. Each row is
+     * the list of its values.
+     */
+    pages: <Values>({ values = [], ...read }: { table: string; columns: string; values?: CatalogueParameter[] }) =>
+      opened().pages({ ...read, values: storedValues(values) }) as AsyncIterable<Values[]>,
+
     /** All statements or none of them. */
-    transaction: async (statements: CatalogueStatement[]): Promise<void> =>
-      opened().transaction(statements.map(([sql, parameters = []]) => [sql, storedValues(parameters)])),
+    transaction: (statements: CatalogueStatement[]): Promise<void> =>
+      writing((open) => open.transaction(statements.map(([sql, parameters = []]) => [sql, storedValues(parameters)]))),
 
     kind: (): CatalogueKind => kind,
 
     /** Raised by every opening and closing, so that a long job can tell whether its rows are still in this database. */
     generation: (): number => generation,
+
+    /** The same as long as the content is; null for a server, to which other computers can write. */
+    state: (): string | null => (kind === 'sqlite' ? `${generation}/${writes}` : null),
 
     dockerAvailable: (): Promise<boolean> => dockerAvailable(docker),
 
