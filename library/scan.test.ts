@@ -13,7 +13,8 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { makeMedia } from '../tests/media';
 import * as ffmpeg from './media/ffmpeg';
-import { createdFromStampName, createLibraryScan, titleFromStampName } from './scan';
+import { createLibraryScan } from './scan';
+import { createdFromStampName, titleFromStampName } from './scanned-names';
 import { readSidecar, sidecarPath } from './sidecar';
 
 vi.mock('./media/ffmpeg', { spy: true });
@@ -46,8 +47,15 @@ const newScan = () =>
     userId: () => userId,
   });
 
-const ffmpegRuns = () =>
-  vi.mocked(ffmpeg.spawnFfmpeg).mock.calls.length + vi.mocked(ffmpeg.spawnFfmpegAsync).mock.calls.length;
+type Scan = ReturnType<typeof newScan>;
+
+/** As a listing does, which then reads the library again. */
+async function measureAll(scan: Scan) {
+  await scan.measure(settings, (await scan.scanLocalRecordings(settings)).filter(scan.isUnmeasured));
+  return scan.scanLocalRecordings(settings);
+}
+
+const ffmpegRuns = () => vi.mocked(ffmpeg.spawnFfmpegAsync).mock.calls.length;
 
 test.each([
   ['Demo_2025-02-03-0905-2', 'Demo', new Date(2025, 1, 3, 9, 5)],
@@ -56,21 +64,19 @@ test.each([
   ['Holiday 2025', 'Holiday 2025', null],
 ])('the name %s tells title and time', (name, title, created) => {
   const changed = new Date(2020, 0, 1);
-  expect([titleFromStampName(name), createdFromStampName(name, changed)]).toEqual([
+  expect([titleFromStampName(name), createdFromStampName(name, changed.getTime())]).toEqual([
     title,
     (created ?? changed).toISOString(),
   ]);
 });
 
-test('a recording that no catalogue knows is measured once, without blocking, and keeps its id when renamed', async () => {
+test('a recording that no catalogue knows is measured once and keeps its id when renamed', async () => {
   const path = makeMedia(inLibrary('videos/Demo_2025-02-03-0905-2.webm'), { streamed: true });
   write('videos/Demo_2025-02-03-0905-2.json', { mic_speech: [{ startMs: 0, endMs: 500 }] });
   const scan = newScan();
-  await Promise.all([scan.fillMissingMedia(settings), scan.fillMissingMedia(settings)]);
-  expect(ffmpeg.spawnFfmpeg).not.toHaveBeenCalled();
-  const measuring = ffmpegRuns();
-
-  const [row] = scan.scanLocalRecordings(settings);
+  const [[row]] = await Promise.all([measureAll(scan), measureAll(scan), measureAll(scan)]);
+  // Two questions about its length, for its header does not tell it, and one picture.
+  expect(ffmpegRuns()).toBe(3);
   expect(row).toMatchObject({
     id: expect.stringMatching(/^file-[0-9a-f]{16}$/),
     title: 'Demo',
@@ -84,8 +90,8 @@ test('a recording that no catalogue knows is measured once, without blocking, an
 
   renameSync(path, inLibrary('videos/Other.webm'));
   renameSync(sidecarPath(path), inLibrary('videos/Other.json'));
-  expect(newScan().scanLocalRecordings(settings)).toMatchObject([{ id: row?.id, title: 'Demo' }]);
-  expect(ffmpegRuns()).toBe(measuring);
+  expect(await measureAll(newScan())).toMatchObject([{ id: row?.id, title: 'Demo' }]);
+  expect(ffmpegRuns()).toBe(3);
 });
 
 const pick = (row: object | undefined) =>
@@ -100,11 +106,10 @@ test('what cannot be measured is tried once, and a JSON file of the user’s own
   for (const [path, content] of Object.entries(own)) write(path, content);
   const scan = newScan();
 
-  await scan.fillMissingMedia(settings);
+  await measureAll(scan);
   const measuring = ffmpegRuns();
   expect(vi.mocked(ffmpeg.spawnFfmpegAsync).mock.calls.flat(2)).not.toContain(inLibrary('videos/secret.mp4'));
-  await scan.fillMissingMedia(settings);
-  const listed = scan.scanLocalRecordings(settings).map((row) => [row.video_key, row.duration_ms]);
+  const listed = (await measureAll(scan)).map((row) => [row.video_key, row.duration_ms]);
   expect(listed.sort()).toEqual([
     ['Talk.mp3', expect.any(Number)],
     ['videos/broken.mp4', 0],
@@ -119,11 +124,10 @@ test('files that differ only in their extension, and copies with a side file, ar
   makeMedia(inLibrary('clip.mp4'), { seconds: 1 });
   makeMedia(inLibrary('clip.mov'), { seconds: 2 });
   const scan = newScan();
-  await scan.fillMissingMedia(settings);
+  await measureAll(scan);
   copyFileSync(inLibrary('clip.mp4'), inLibrary('copy.mp4'));
   copyFileSync(inLibrary('clip.json'), inLibrary('copy.json'));
-  await scan.fillMissingMedia(settings);
-  const rows = scan.scanLocalRecordings(settings);
+  const rows = await measureAll(scan);
   const lengths = Object.fromEntries(rows.map((row) => [row.video_key, row.duration_ms]));
   expect(lengths).toEqual({ 'clip.mp4': 1_000, 'clip.mov': 2_000, 'copy.mp4': 1_000 });
   for (const column of ['id', 'thumb_key'] as const) expect(new Set(rows.map((row) => row[column])).size).toBe(3);
@@ -131,11 +135,11 @@ test('files that differ only in their extension, and copies with a side file, ar
   // A conversion that was cut off leaves two files of one recording.
   write('videos/Take.json', { id: 'take', video_key: 'videos/Take.webm' });
   for (const name of ['Take.webm', 'Take.mp4']) write(`videos/${name}`, 'TVEF');
-  const ids = scan.scanLocalRecordings(settings).map((row) => row.id);
+  const ids = (await scan.scanLocalRecordings(settings)).map((row) => row.id);
   expect(ids.filter((id) => id === 'take')).toHaveLength(2);
 });
 
-test('lists media and Capture-for-AI folders only, newest first', () => {
+test('lists media and Capture-for-AI folders only, newest first', async () => {
   for (const name of ['videos/a.mp4', 'videos.mp4']) write(name, 'TVEF');
   utimesSync(inLibrary('videos.mp4'), 0, 0);
   for (const name of ['videos/empty.mp4', 'videos/deep/b.mp4', 'shares/c.mp4', 'videos/._a.mp4', 'd.txt']) {
@@ -147,7 +151,7 @@ test('lists media and Capture-for-AI folders only, newest first', () => {
   write('AI/Plan_2030-01-02-0304/00002.jpg', 'x');
   write('AI/Plan_2030-01-02-0304/00001.jpg', 'x');
   write('AI/Nothing/00001.jpg', 'x');
-  const rows = newScan().scanLocalRecordings(settings);
+  const rows = await newScan().scanLocalRecordings(settings);
   expect(rows.map((row) => row.video_key || row.title)).toEqual(['Plan', 'videos/a.mp4', 'videos.mp4']);
   expect(rows[0]).toMatchObject({
     duration_ms: 4_200,
@@ -155,7 +159,7 @@ test('lists media and Capture-for-AI folders only, newest first', () => {
     video_path: inLibrary('AI/Plan_2030-01-02-0304'),
     thumb_path: inLibrary('AI/Plan_2030-01-02-0304/00001.jpg'),
   });
-  expect(newScan().scanLocalRecordings({ localBucket: '' })).toEqual([]);
+  expect(await newScan().scanLocalRecordings({ localBucket: '' })).toEqual([]);
 });
 
 test('reads meetings from their folders, once each, and their texts only for their owner', async () => {
@@ -170,7 +174,6 @@ test('reads meetings from their folders, once each, and their texts only for the
   await scan.fillMissingMeetingDurations(settings, roots);
 
   const meetings = scan.scanLocalMeetings(settings, roots);
-  expect(ffmpeg.spawnFfmpeg).not.toHaveBeenCalled();
   expect(meetings).toMatchObject([
     { title: 'Notes', mime_type: 'murri/meeting-notes', notes: '# Plan', duration_ms: 0, calendar_provider: 'manual' },
     { id: 'w', title: 'Weekly', transcript: 'Secret for anna', attendees: ['Ann'], tags: ['Team'] },

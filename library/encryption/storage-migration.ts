@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { stillBound } from '../../account/library-context';
 import type { Catalogue } from '../catalogue/catalogue';
 import { liesBelow } from '../folders';
-import { isLocalFileId } from '../scan';
+import { isLocalFileId } from '../scanned-names';
 import { ofThisLibrary } from './encrypted-owner';
 import { reasonOf } from './encryption-error';
 import type { StorageEncrypted } from './storage-encrypted';

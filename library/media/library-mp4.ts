@@ -2,7 +2,6 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeStateFileSync } from '../../core/state-file';
 import { namesIn } from '../folders';
-import type { RecordingRow } from '../recording-view';
 import { safeFileId } from '../safe-file-id';
 
 export * from './job-pool';
@@ -50,18 +49,8 @@ function readJobFile(path: string): Mp4Job | null {
   }
 }
 
-export function looksLikeWebm({ mime_type, video_path, video_key }: Partial<RecordingRow>): boolean {
-  return Boolean(mime_type?.includes('webm')) || [video_path, video_key].some((name) => /\.webm$/i.test(name ?? ''));
-}
-
 export function rowPatchForMp4({ key, path }: { key: string; path: string }) {
   return { mime_type: 'video/mp4', video_key: key, video_path: path };
-}
-
-export function convertArtifactNames(id: string): string[] {
-  return ['.mp4', '-part1.mp4', '-part2.mp4', '.manifest.json', '-part1.mp4.meta.json'].map(
-    (ending) => `${id}-convert${ending}`,
-  );
 }
 
 /** Deletes what a conversion of the recording left in the folder, and answers the names. */

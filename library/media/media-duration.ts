@@ -6,23 +6,23 @@ import {
   isFile,
   parseFfmpegDuration,
   parseFfmpegLastTime,
-  spawnFfmpeg,
   spawnFfmpegAsync,
 } from './ffmpeg';
 
 const HEADER_LIMIT_MS = 12_000;
 const FULL_PASS_LIMIT_MS = 60_000;
 
-const headerProbe = (file: string) => ['-hide_banner', '-analyzeduration', '30M', '-probesize', '30M', '-i', file];
+const headerProbe = (file: string) => [
+  '-hide_banner',
+  '-analyzeduration',
+  '30M',
+  '-probesize',
+  '30M',
+  '-i', file,
+];
 const fullPass = (file: string) => ['-hide_banner', '-i', file, '-c', 'copy', '-f', 'null', '-'];
 
-/** The duration that the header gives, in milliseconds; 0 when it gives none. Blocks for up to 12 s. */
-export function headerDurationMs(file: string): number {
-  const program = programFor(file);
-  return program ? headerOf(spawnFfmpeg(program, headerProbe(file), HEADER_LIMIT_MS)) : 0;
-}
-
-/** The same through a child process. */
+/** The duration that the header gives, in milliseconds; 0 when it gives none. */
 export async function probeHeaderDurationMs(file: string): Promise<number> {
   const program = programFor(file);
   return program ? headerOf(await spawnFfmpegAsync(program, headerProbe(file), HEADER_LIMIT_MS)) : 0;
@@ -30,16 +30,8 @@ export async function probeHeaderDurationMs(file: string): Promise<number> {
 
 /**
  * The duration in milliseconds, by reading the whole file when the header does not say (a media recorder leaves it
- * out); 0 when it cannot be measured. Blocks for up to 72 s: wherever the caller can wait, `probeDurationMs` it is.
+ * out); 0 when it cannot be measured.
  */
-export function mediaDurationMs(file: string): number {
-  const header = headerDurationMs(file);
-  if (header > 0) return header;
-  const program = programFor(file);
-  return program ? lengthOf(spawnFfmpeg(program, fullPass(file), FULL_PASS_LIMIT_MS)) : 0;
-}
-
-/** `mediaDurationMs` through child processes. */
 export async function probeDurationMs(file: string): Promise<number> {
   const header = await probeHeaderDurationMs(file);
   if (header > 0) return header;

@@ -6,14 +6,12 @@ import { makeMedia } from '../../tests/media';
 import {
   ensureSeekableMedia,
   extractThumb,
-  extractThumbAsync,
   ffmpegBin,
-  headerDurationMs,
   libraryMp4FromSource,
-  mediaDurationMs,
   parseFfmpegDuration,
   parseFfmpegLastTime,
   probeDurationMs,
+  probeHeaderDurationMs,
   probeMedia,
   remuxForSeek,
   spawnFfmpegAsync,
@@ -38,12 +36,11 @@ test.each([
 
 test('a recording without a duration in its header is measured, and gets one', async () => {
   const file = makeMedia(join(place(), 'take.webm'), { seconds: 2, streamed: true });
-  expect(headerDurationMs(file)).toBe(0);
-  expect(mediaDurationMs(file)).toBe(2_000);
+  expect(await probeHeaderDurationMs(file)).toBe(0);
   expect(await probeDurationMs(file)).toBe(2_000);
 
   expect(await ensureSeekableMedia(file)).toEqual({ ok: true, path: file });
-  expect(headerDurationMs(file)).toBeGreaterThan(1_900);
+  expect(await probeHeaderDurationMs(file)).toBeGreaterThan(1_900);
   expect(await ensureSeekableMedia(file)).toEqual({ ok: true, path: file, already: true });
   expect(readdirSync(join(file, '..'))).toEqual(['take.webm']);
 });
@@ -55,7 +52,7 @@ test('a recording that only fits into an MP4 moves there', async () => {
   const moved = `${file}.mp4`;
   expect(await ensureSeekableMedia(file, { force: true })).toEqual({ ok: true, path: moved, mime: 'video/mp4' });
   expect(readdirSync(join(file, '..'))).toEqual(['clip.webm.mp4']);
-  expect(headerDurationMs(moved)).toBeGreaterThan(900);
+  expect(await probeHeaderDurationMs(moved)).toBeGreaterThan(900);
 });
 
 test('what FFmpeg cannot read stays as it is', async () => {
@@ -65,7 +62,7 @@ test('what FFmpeg cannot read stays as it is', async () => {
     expect(await ensureSeekableMedia(file)).toEqual({ ok: false, path: file });
     expect(await libraryMp4FromSource(file, `${file}.mp4`)).toMatchObject({ ok: false, path: file });
     expect(await remuxForSeek(file, file)).toEqual({ ok: false, path: file });
-    expect([mediaDurationMs(file), extractThumb(file, `${file}.jpg`)]).toEqual([0, false]);
+    expect([await probeDurationMs(file), await extractThumb(file, `${file}.jpg`)]).toEqual([0, false]);
     expect([readFileSync(file, 'utf8'), readdirSync(join(file, '..'))]).toEqual([content, ['take.webm']]);
   }
 });
@@ -74,7 +71,7 @@ test('a VP9 recording becomes a library MP4 without being encoded again', async 
   const destination = join(place(), 'new folder', 'take.mp4');
   const source = makeMedia(join(place(), 'take.webm'), { streamed: true, also: ['-c:v', 'libvpx-vp9'] });
   expect(await libraryMp4FromSource(source, destination)).toEqual({ ok: true, path: destination, method: 'copy' });
-  expect(headerDurationMs(destination)).toBeGreaterThan(900);
+  expect(await probeHeaderDurationMs(destination)).toBeGreaterThan(900);
   expect(readdirSync(join(destination, '..'))).toEqual(['take.mp4']);
 });
 
@@ -88,11 +85,9 @@ test('a silent window of odd size is encoded, without its last row and column', 
 
 test('even the shortest recording has a thumbnail, whatever its name', async () => {
   const file = makeMedia(join(place(), '100%d.webm'), { seconds: 0.2, sound: false });
-  for (const extract of [extractThumb, extractThumbAsync]) {
-    const destination = join(place(), 'thumbs', '100%d.jpg');
-    expect(await extract(file, destination)).toBe(true);
-    expect(readFileSync(destination).subarray(0, 3).toString('hex')).toBe('ffd8ff');
-  }
+  const destination = join(place(), 'thumbs', '100%d.jpg');
+  expect(await extractThumb(file, destination)).toBe(true);
+  expect(readFileSync(destination).subarray(0, 3).toString('hex')).toBe('ffd8ff');
 });
 
 test('a run that takes too long or is not wanted any more is ended, and one that cannot start says why', async () => {

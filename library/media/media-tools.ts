@@ -13,7 +13,7 @@ import {
 import { probeDurationMs, probeHeaderDurationMs } from './media-duration';
 
 export * from './ffmpeg';
-export { headerDurationMs, mediaDurationMs, probeDurationMs, probeHeaderDurationMs } from './media-duration';
+export { probeDurationMs, probeHeaderDurationMs } from './media-duration';
 export * from './thumbnails';
 
 const PROBE_LIMIT_MS = 15_000;

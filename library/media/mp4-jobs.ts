@@ -4,8 +4,8 @@ import { basename, extname, join, resolve } from 'node:path';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import { workingFolder } from '../../core/working-folder';
 import type { Catalogue } from '../catalogue/catalogue';
-import { isEncryptedFile } from '../encryption/encrypted-container';
 import { withFileAlone, withFileShared } from '../file-lock';
+import { lacksOf, looksLikeWebm } from '../lacks';
 import { isAiFolderMime, type RecordingRow, type RecordingView } from '../recording-view';
 import type { Recordings } from '../recordings';
 import { safeFileId } from '../safe-file-id';
@@ -26,15 +26,12 @@ import {
   clearJob,
   createPool,
   listJobs,
-  looksLikeWebm,
   readJob,
   rowPatchForMp4,
   writeJob,
 } from './library-mp4';
-import { isFilledFile, libraryMp4FromSource, probeHeaderDurationMs, resolveThumbAsync } from './media-tools';
+import { ensureVideoThumb, isFilledFile, libraryMp4FromSource, probeDurationMs } from './media-tools';
 import { ensureMp4ForShare } from './share-size';
-
-export { CONCURRENCY, looksLikeWebm } from './library-mp4';
 
 type Outside = {
   userDataFolder: string;
@@ -86,10 +83,12 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     const source = recordings.recordingFile(row);
     if (!source) return 'gone';
     await removeReplaced(id, source, context);
-    if (isEncryptedFile(source)) return 'done';
-    if (!row.thumb_path || !existsSync(row.thumb_path)) await makeThumb(row, source, context);
-    const isWebm = looksLikeWebm(row) && !/\.mp4$/i.test(source);
-    if (!isWebm && (await probeHeaderDurationMs(source)) > 0) {
+    const lacks = await lacksOf(row, source);
+    if (lacks.size === 0) return 'done';
+    // Once it is encrypted, nobody can find these out any more.
+    if (lacks.has('length')) await storeLength(row, source, context);
+    if (lacks.has('picture')) await makeThumb(row, source, context);
+    if (!lacks.has('mp4')) {
       await protect(source, context);
       return 'done';
     }
@@ -112,7 +111,7 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     }
     // Moved or edited meanwhile: the result shows something that is no longer the recording.
     if (recordings.recordingFile(now) !== source) return 'owed';
-    if (isWebm) return replaceWebm(now, source, made, context);
+    if (!/\.mp4$/i.test(source) && looksLikeWebm(now)) return replaceWebm(now, source, made, context);
     await withFileAlone(source, async () => {
       // Deleted while we waited: it must not come back.
       if (existsSync(source)) await moveOver(made, source);
@@ -121,10 +120,15 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     return 'done';
   }
 
-  /** For captures that were recovered: once a recording is encrypted, nobody can take a picture of it any more. */
+  async function storeLength(row: RecordingRow, source: string, context: LibraryContext) {
+    const lengthMs = await probeDurationMs(source);
+    if (!lengthMs || typeof (await rowOrEnd(row.id, context)) === 'string') return;
+    await catalogue.run('UPDATE recordings SET duration_ms = ? WHERE id = ?', [lengthMs, row.id]);
+  }
+
   async function makeThumb(row: RecordingRow, source: string, context: LibraryContext) {
     const stem = basename(source, extname(source));
-    const { key, path } = await resolveThumbAsync({ localBucket: context.folder }, source, stem, null);
+    const { key, path } = await ensureVideoThumb({ localBucket: context.folder }, source, stem);
     if (!key || typeof (await rowOrEnd(row.id, context)) === 'string') return;
     await catalogue.run('UPDATE recordings SET thumb_key = ?, thumb_path = ? WHERE id = ?', [key, path, row.id]);
     await protect(path, context);
@@ -222,8 +226,6 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
 
   return {
     mp4JobDir,
-    /** Recordings are always converted. */
-    wantsLibraryMp4: () => true,
     /** Converts a recording in the background; nothing waits for it. */
     enqueueLibraryMp4,
     runLibraryMp4Job,

@@ -40,3 +40,20 @@ export async function inTurn(rounds: number, ours: () => Promise<number>, refere
   }
   return { ours: median(measured.ours), reference: median(measured.reference) };
 }
+
+/** The longest time for which nothing else had its turn while the work went on. */
+export async function longestBlockMs(work: () => Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  let isOver = false;
+  const look = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+    if (!isOver) setImmediate(look);
+  };
+  setImmediate(look);
+  await work();
+  isOver = true;
+  return longest;
+}

@@ -1,0 +1,109 @@
+import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { inSlices } from '../core/in-slices';
+import { namesIn, statOf } from './folders';
+
+/** The size of a folder is that of its direct entries together. */
+export type FileFacts = { size: number; changedMs: number; isFolder: boolean };
+
+type KnownFolder = {
+  changedMs: number;
+  /** Whether nothing can have come or gone since without changing the folder's own time. */
+  isSettled: boolean;
+  names: ReadonlySet<string>;
+  facts: Map<string, FileFacts>;
+};
+
+/** What changed so lately may go on changing, and some disks count time in steps of two seconds. */
+const SETTLED_AFTER_MS = 10_000;
+const hasSettled = (changedMs: number) => Math.abs(Date.now() - changedMs) > SETTLED_AFTER_MS;
+
+const NOTHING: ReadonlySet<string> = new Set();
+
+export type FolderMemory = ReturnType<typeof createFolderMemory>;
+
+/** Remembers what lies in large folders, so that only those are read again in which something has changed. */
+export function createFolderMemory() {
+  let known = new Map<string, KnownFolder>();
+  let version = 0;
+
+  async function lookAt(folder: string): Promise<KnownFolder | undefined> {
+    const changedMs = statOf(folder)?.mtimeMs;
+    if (changedMs === undefined) return undefined;
+    const before = known.get(folder);
+    const isSame = before?.changedMs === changedMs;
+    if (isSame && before?.isSettled) return before;
+    const names = new Set(await readdir(folder).catch((): string[] => []));
+    const facts = isSame ? before.facts : new Map<string, FileFacts>();
+    return { changedMs, isSettled: hasSettled(changedMs), names, facts };
+  }
+
+  return {
+    /**
+     * To await before the questions below, with all folders that they are about. Answers a number that stays the same
+     * as long as their answers do.
+     */
+    async look(folders: string[]): Promise<number> {
+      const now = new Map<string, KnownFolder>();
+      for (const folder of folders) {
+        const found = await lookAt(folder);
+        if (found) now.set(folder, found);
+      }
+      if (now.size !== known.size || [...now].some(([path, folder]) => known.get(path) !== folder)) version += 1;
+      known = now;
+      return version;
+    },
+
+    /** The same set as before for as long as nothing came or went. */
+    names: (folder: string): ReadonlySet<string> => known.get(folder)?.names ?? NOTHING,
+
+    has: (path: string): boolean => {
+      const end = path.lastIndexOf(sep);
+      return known.get(path.slice(0, end))?.names.has(path.slice(end + 1)) || existsSync(path);
+    },
+
+    /** What lies in one of the folders, as it was when they were looked at; anything else as it is now. */
+    factsOf(path: string): FileFacts | undefined {
+      const end = path.lastIndexOf(sep);
+      const name = path.slice(end + 1);
+      const folder = known.get(path.slice(0, end));
+      const before = folder?.facts.get(name);
+      if (before && !before.isFolder) return before;
+      if (folder && !folder.names.has(name)) return undefined;
+      const facts = factsNow(path, before);
+      if (facts && !hasSettled(facts.changedMs)) version += 1;
+      else if (facts) folder?.facts.set(name, facts);
+      return facts;
+    },
+
+    /**
+     * Looks at each remembered file itself, and answers whether one has changed: a file that is written over in its
+     * place leaves no trace in its folder.
+     */
+    async hasOverwritten(): Promise<boolean> {
+      let isChanged = false;
+      for (const [folder, { facts }] of known) {
+        await inSlices(facts, ([name, { size, changedMs, isFolder }]) => {
+          const now = isFolder ? undefined : statOf(join(folder, name));
+          if (!now || (now.size === size && now.mtimeMs === changedMs)) return;
+          facts.delete(name);
+          version += 1;
+          isChanged = true;
+        });
+      }
+      return isChanged;
+    },
+  };
+}
+
+/** A folder that has not changed since `before` is not counted again: a take can hold many screenshots. */
+export function factsNow(path: string, before?: FileFacts): FileFacts | undefined {
+  const stats = statOf(path);
+  if (!stats) return undefined;
+  const changedMs = stats.mtimeMs;
+  if (!stats.isDirectory()) return { size: stats.size, changedMs, isFolder: false };
+  if (before?.isFolder && before.changedMs === changedMs) return before;
+  const size = namesIn(path).reduce((sum, name) => sum + (statOf(join(path, name))?.size ?? 0), 0);
+  return { size, changedMs, isFolder: true };
+}

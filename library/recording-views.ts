@@ -1,0 +1,323 @@
+import { existsSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
+import { inBackground } from '../core/in-background';
+import { inSlices } from '../core/in-slices';
+import type { Catalogue } from './catalogue/catalogue';
+import type { CatalogueReads } from './catalogue/catalogue-reads';
+import { type FileFacts, factsNow } from './folder-memory';
+import { type LibraryPlace, localFile } from './folders';
+import { locationBadge } from './location-badge';
+import { mergeLocalRows } from './merge-rows';
+import type { RecordingAnnotation, RecordingRow, RecordingView, SharedWithEntry } from './recording-view';
+import type { LibraryScan } from './scan';
+import { parseTags } from './tags';
+
+/** A listing waits for the lengths and pictures of a few new files, but not of a whole film collection. */
+const AWAITED_FILES = 8;
+const MEASURING_LIMIT_MS = 4_000;
+/** At each news the window lists again, so that they come at growing distances. */
+const FIRST_NEWS_AFTER_MS = 2_000;
+const FILES_CHECKED_EVERY_MS = 60_000;
+
+const BLANKS = ' \t\n\r\f\v\u00a0';
+
+/** Whether a text column holds more than blanks, without reading the long ones. */
+const holdsText = (column: string) =>
+  `CASE WHEN octet_length(${column}) > 400 THEN 1 WHEN trim(${column}, ?) <> '' THEN 1 ELSE 0 END`;
+
+const LISTED = {
+  table: 'recordings',
+  columns: `id, title, created_at, duration_ms, width, height, quality, mime_type, storage_mode,
+    video_key, video_path, thumb_key, thumb_path, voiceover_key, voiceover_path, mix_original, export_key, export_path,
+    tags, ${holdsText('transcript')}, ${holdsText('ai_notes')}`,
+  values: [BLANKS, BLANKS],
+};
+type Text = string | null;
+type Amount = number | null;
+type ListedValues = [
+  ...[id: string, title: Text, created_at: Text, duration_ms: Amount, width: Amount, height: Amount],
+  ...[quality: Text, mime_type: Text, storage_mode: Text, video_key: Text, video_path: Text],
+  ...[thumb_key: Text, thumb_path: Text, voiceover_key: Text, voiceover_path: Text, mix_original: Amount],
+  ...[export_key: Text, export_path: Text, tags: Text, has_transcript: number, has_ai_notes: number],
+];
+
+/** A row of a listing says only whether there are texts. */
+type ListedRow = RecordingRow & { has_transcript?: number; has_ai_notes?: number };
+
+/** Field by field, as below: in a large library, spreading lists and rows takes as long as reading them. */
+const listedRow = (values: ListedValues): ListedRow => ({
+  id: values[0],
+  title: values[1],
+  created_at: values[2],
+  duration_ms: values[3],
+  width: values[4],
+  height: values[5],
+  quality: values[6],
+  mime_type: values[7],
+  storage_mode: values[8],
+  video_key: values[9],
+  video_path: values[10],
+  thumb_key: values[11],
+  thumb_path: values[12],
+  voiceover_key: values[13],
+  voiceover_path: values[14],
+  mix_original: values[15],
+  export_key: values[16],
+  export_path: values[17],
+  tags: values[18],
+  has_transcript: values[19],
+  has_ai_notes: values[20],
+});
+
+type AnnotationRow = Omit<RecordingAnnotation, 'points' | 'startMs' | 'durationMs'> & {
+  recording_id: string;
+  points: string | null;
+  start_ms: number | null;
+  duration_ms: number | null;
+};
+type LinkRow = { recording_id: string; expires_at: string | null };
+
+/** What a view shows that lies in other tables. */
+type Extras = { annotations?: AnnotationRow[]; links?: LinkRow[]; sharedWith?: SharedWithEntry[] };
+
+type Outside = {
+  catalogue: Catalogue;
+  reads: CatalogueReads;
+  settings: () => LibraryPlace;
+  scan: LibraryScan;
+  hooks: {
+    sharedWithFor: (recordingId: string) => Promise<SharedWithEntry[]>;
+    sharedWithForAll: (recordingIds: string[]) => Promise<Map<string, SharedWithEntry[]>>;
+    moreToList: (recording: RecordingView) => unknown;
+  };
+  measuringLimitMs?: number;
+};
+
+/** What windows see of the recordings: the catalogue's rows, and what the library folder knows besides. */
+export function createRecordingViews({ catalogue, reads, settings, scan, hooks, ...given }: Outside) {
+  const { measuringLimitMs = MEASURING_LIMIT_MS } = given;
+  const { catalogueAll, catalogueGet } = reads;
+  let lastList: { state: string; validUntil: number; views: RecordingView[] } | null = null;
+  let isTelling = false;
+  let checkedAt = 0;
+
+  // --- One recording ------------------------------------------------------------------------------------------------
+
+  /** Where a recording's main media lies now, or its folder; empty text when it is not on this device. */
+  function recordingFile({ video_path, video_key }: RecordingRow): string {
+    return [video_path, localFile(settings(), video_key)].find((path) => path && existsSync(path)) ?? '';
+  }
+
+  /** Where its files lie now, for the library may have moved, and whether they could tell more than the row does. */
+  function placeOf(row: RecordingRow, factsOf: (path: string) => FileFacts | undefined) {
+    let video = row.video_path ?? '';
+    let facts = video ? factsOf(video) : undefined;
+    const movedVideo = facts ? null : localFile(settings(), row.video_key);
+    if (movedVideo) {
+      facts = factsOf(movedVideo);
+      if (facts) video = movedVideo;
+    }
+    let thumb = row.thumb_path ?? '';
+    let hasThumb = thumb !== '' && scan.has(thumb);
+    const movedThumb = hasThumb ? null : localFile(settings(), row.thumb_key);
+    if (movedThumb && scan.has(movedThumb)) {
+      thumb = movedThumb;
+      hasThumb = true;
+    }
+    return { video, thumb, size: facts?.size ?? 0, isComplete: !facts || (hasThumb && Boolean(row.duration_ms)) };
+  }
+
+  /** A row with everything that the library folder can add. */
+  async function withFiles(stored: RecordingRow): Promise<RecordingRow> {
+    const { video, thumb, isComplete } = placeOf(stored, factsNow);
+    const row = { ...stored, video_path: video, thumb_path: thumb };
+    const scanned = isComplete ? null : await scan.recordingAt(settings(), video);
+    return (scanned && mergeLocalRows<RecordingRow>([row], [scanned], ({ video_path }) => video_path)[0]) ?? row;
+  }
+
+  function viewOf(
+    row: ListedRow,
+    { video, thumb, size }: ReturnType<typeof placeOf>,
+    { annotations = [], links = [], sharedWith = [] }: Extras,
+  ): RecordingView {
+    const shareLinks = row.share_links?.length ? row.share_links : links;
+    return {
+      id: row.id,
+      title: row.title ?? '',
+      created_at: row.created_at ?? '',
+      duration_ms: row.duration_ms ?? 0,
+      width: row.width ?? 0,
+      height: row.height ?? 0,
+      quality: row.quality ?? '',
+      mime_type: row.mime_type ?? '',
+      storage_mode: row.storage_mode || 'local',
+      video_key: row.video_key ?? '',
+      video_path: video,
+      thumb_key: row.thumb_key ?? '',
+      thumb_path: thumb,
+      voiceover_key: row.voiceover_key ?? '',
+      voiceover_path: row.voiceover_path ?? '',
+      mix_original: Boolean(row.mix_original),
+      export_key: row.export_key ?? '',
+      export_path: row.export_path ?? '',
+      tags: parseTags(row.tags),
+      has_transcript: Boolean(row.has_transcript ?? row.transcript?.trim()),
+      has_ai_notes: Boolean(row.has_ai_notes ?? row.ai_notes?.trim()),
+      size_bytes: size,
+      annotations: annotations.map(shownAnnotation),
+      shared_with: sharedWith,
+      location_label: locationBadge({ storageMode: row.storage_mode, shareLinks }).label,
+    };
+  }
+
+  async function mapRecording(row: RecordingRow): Promise<RecordingView>;
+  async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null>;
+  async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null> {
+    if (!row) return null;
+    const [known, annotations, links, sharedWith] = await Promise.all([
+      withFiles(row),
+      catalogueAll<AnnotationRow>('SELECT * FROM annotations WHERE recording_id = ? ORDER BY start_ms', [row.id]),
+      catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links WHERE recording_id = ?', [row.id]),
+      hooks.sharedWithFor(row.id).catch(() => []),
+    ]);
+    const view = viewOf(known, placeOf(known, factsNow), { annotations, links, sharedWith });
+    if (view.size_bytes) view.duration_ms ||= await scan.measureDurationMs(view.video_path);
+    return view;
+  }
+
+  /** The row of the catalogue, else what the library folder tells about the id. */
+  async function recordingRowById(id: string): Promise<RecordingRow | null> {
+    const row = await catalogueGet<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
+    return row ? withFiles(row) : scan.recordingWithId(settings(), id);
+  }
+
+  // --- All of them --------------------------------------------------------------------------------------------------
+
+  /** Tells the window of a measured recording from time to time, until there is no more to tell. */
+  async function tellOfMore(measuring: Promise<void>, id: string) {
+    if (isTelling) return;
+    isTelling = true;
+    try {
+      let isOver = false;
+      for (let pause = FIRST_NEWS_AFTER_MS; !isOver; pause *= 2) {
+        isOver = await endsWithin(measuring, pause);
+        const view = await mapRecording(await recordingRowById(id));
+        if (view) hooks.moreToList(view);
+      }
+    } finally {
+      isTelling = false;
+    }
+  }
+
+  /**
+   * The recordings that only the library folder knows, and those whose row lacks something that it can tell. A few new
+   * files are measured first; what many of them lack is told later.
+   */
+  async function scanBeside(views: RecordingView[], complete: Set<string>, generation: number) {
+    const place = settings();
+    const pictures = () => {
+      const named = views.filter(({ thumb_key, video_path }) => thumb_key && video_path);
+      return new Map(named.map(({ thumb_key, video_path }) => [thumb_key, video_path]));
+    };
+    const options = { skip: (path: string) => complete.has(path), pictures };
+    const scanned = await scan.recordingsIn(place, options);
+    const unmeasured = scanned.filter(scan.isUnmeasured);
+    if (unmeasured.length === 0) return { scanned, isMeasured: true };
+
+    const measuring = scan.measure(place, unmeasured, () => catalogue.generation() === generation);
+    if (unmeasured.length <= AWAITED_FILES && (await endsWithin(measuring, measuringLimitMs))) {
+      await scan.look(place);
+      return { scanned: await scan.recordingsIn(place, options), isMeasured: true };
+    }
+    inBackground('tavlo: news of measured recordings', () => tellOfMore(measuring, unmeasured[0]?.id ?? ''));
+    return { scanned, isMeasured: false };
+  }
+
+  /** Asks each table once, however many recordings there are, and never for long at a time. */
+  async function listAnew(): Promise<{ views: RecordingView[]; validUntil: number }> {
+    const generation = catalogue.generation();
+    const [annotations, links] = await Promise.all([
+      catalogueAll<AnnotationRow>('SELECT * FROM annotations ORDER BY start_ms').then(byRecording),
+      catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links').then(byRecording),
+    ]);
+    const complete = new Set<string>();
+    const show = (row: ListedRow) => {
+      const place = placeOf(row, scan.factsOf);
+      if (place.isComplete) complete.add(place.video);
+      return viewOf(row, place, { annotations: annotations.get(row.id), links: links.get(row.id) });
+    };
+    const stored = await reads.readOr<RecordingView[]>([], async () => {
+      const views: RecordingView[] = [];
+      for await (const page of catalogue.pages<ListedValues>(LISTED)) {
+        await inSlices(page, (values) => views.push(show(listedRow(values))));
+      }
+      return views;
+    });
+    const { scanned, isMeasured } = await scanBeside(stored, complete, generation);
+    const found: RecordingView[] = [];
+    await inSlices(scanned, (row) => found.push(show(row)));
+
+    const views = mergeLocalRows(stored, found, ({ video_path }) => video_path);
+    const sharedWith = await hooks.sharedWithForAll(views.map(({ id }) => id)).catch(() => null);
+    if (sharedWith?.size) for (const view of views) view.shared_with = sharedWith.get(view.id) ?? [];
+    const expiries = [...links.values()].flat().map(({ expires_at }) => Date.parse(expires_at ?? ''));
+    const validUntil = isMeasured ? Math.min(...expiries.filter((time) => time > Date.now())) : 0;
+    // Another account may have been bound meanwhile, and must not see this list.
+    return catalogue.generation() === generation ? { views, validUntil } : listAnew();
+  }
+
+  /** A file that was written over in its place shows only when it is looked at itself. */
+  async function checkFiles(views: RecordingView[]) {
+    if (Date.now() - checkedAt < FILES_CHECKED_EVERY_MS) return;
+    checkedAt = Date.now();
+    const [first] = views;
+    if ((await scan.hasOverwritten()) && first) hooks.moreToList(first);
+  }
+
+  async function listRecordings(): Promise<RecordingView[]> {
+    const files = await scan.look(settings());
+    const state = catalogue.state() && `${catalogue.state()} ${files}`;
+    if (lastList && lastList.state === state && Date.now() < lastList.validUntil) {
+      const { views } = lastList;
+      inBackground('tavlo: looking for changed recordings', () => checkFiles(views));
+      return views;
+    }
+    const list = await listAnew();
+    lastList = state ? { ...list, state } : null;
+    return list.views;
+  }
+
+  return { recordingFile, mapRecording, recordingRowById, listRecordings };
+}
+
+function shownAnnotation(row: AnnotationRow): RecordingView['annotations'][number] {
+  const { id, tool, color, size, text } = row;
+  const times = { startMs: row.start_ms || 0, durationMs: row.duration_ms || 0 };
+  return { id, tool, color, size, points: parsePoints(row.points), ...(text ? { text } : {}), ...times };
+}
+
+function parsePoints(json: string | null): { x: number; y: number }[] {
+  try {
+    const points: unknown = JSON.parse(json || '[]');
+    return Array.isArray(points) ? points : [];
+  } catch {
+    return [];
+  }
+}
+
+function byRecording<Row extends { recording_id: string }>(rows: Row[]): Map<string, Row[]> {
+  const groups = new Map<string, Row[]>();
+  for (const row of rows) {
+    const group = groups.get(row.recording_id);
+    if (group) group.push(row);
+    else groups.set(row.recording_id, [row]);
+  }
+  return groups;
+}
+
+/** Whether some work ends in time. It goes on in any case. */
+async function endsWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
+  const waiting = new AbortController();
+  const isOver = work.then(() => true);
+  return Promise.race([isOver, wait(limitMs, false, { signal: waiting.signal })]).finally(() => waiting.abort());
+}
