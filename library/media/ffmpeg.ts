@@ -17,6 +17,14 @@ export function ffmpegBin(shipped = resourcesFolder, path = process.env.PATH ?? 
   return folders.map((folder) => join(folder, name)).find(isFile) ?? '';
 }
 
+const FILM_FORMATS = 'mov,matroska,mp3,wav,aac,ogg,flac,avi,mpegts,mpeg,flv,asf';
+
+/**
+ * The parameters that open a recording. FFmpeg goes by what a file holds: a playlist that somebody has called a film
+ * would show other files of this computer.
+ */
+export const inputFile = (path: string) => ['-format_whitelist', FILM_FORMATS, '-i', path];
+
 /** Runs FFmpeg as a child process until it ends or the time is up. Never rejects. */
 export async function spawnFfmpegAsync(
   program: string,

@@ -3,6 +3,7 @@ import {
   diagnosticText,
   type FfmpegRun,
   ffmpegBin,
+  inputFile,
   isFile,
   parseFfmpegDuration,
   parseFfmpegLastTime,
@@ -18,9 +19,9 @@ const headerProbe = (file: string) => [
   '30M',
   '-probesize',
   '30M',
-  '-i', file,
+  ...inputFile(file),
 ];
-const fullPass = (file: string) => ['-hide_banner', '-i', file, '-c', 'copy', '-f', 'null', '-'];
+const fullPass = (file: string) => ['-hide_banner', ...inputFile(file), '-c', 'copy', '-f', 'null', '-'];
 
 /** The duration that the header gives, in milliseconds; 0 when it gives none. */
 export async function probeHeaderDurationMs(file: string): Promise<number> {

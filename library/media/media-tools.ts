@@ -4,6 +4,7 @@ import {
   diagnosticText,
   type FfmpegRun,
   ffmpegBin,
+  inputFile,
   isFile,
   isFilledFile,
   type MediaProbe,
@@ -34,7 +35,7 @@ export type MediaOutcome = {
 /** Which codecs a file holds. */
 export async function probeMedia(program: string, source: string): Promise<MediaProbe> {
   return parseFfmpegProbe(
-    diagnosticText(await spawnFfmpegAsync(program, ['-hide_banner', '-i', source], PROBE_LIMIT_MS)),
+    diagnosticText(await spawnFfmpegAsync(program, ['-hide_banner', ...inputFile(source)], PROBE_LIMIT_MS)),
   );
 }
 
@@ -48,7 +49,7 @@ export async function remuxForSeek(source: string, destination?: string, signal?
   // A run that outlived a crash of the program may still be writing to the file of this name.
   remove(to);
   const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
-  const parameters = ['-y', '-fflags', '+genpts', '-i', from, '-c', 'copy', ...indexFirst, to];
+  const parameters = ['-y', '-fflags', '+genpts', ...inputFile(from), '-c', 'copy', ...indexFirst, to];
   const run = await spawnFfmpegAsync(program, parameters, REMUX_LIMIT_MS, signal);
   if (run.status === 0 && isFilledFile(to)) return { ok: true, path: to };
   remove(to);
@@ -66,7 +67,7 @@ export async function transcodeToMp4(source: string, destination: string, signal
   const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-pix_fmt', 'yuv420p'];
   const audio = hasAudio ? ['-c:a', 'aac', '-b:a', '128k'] : ['-an'];
   const parametersWith = (crop: string[]) => [
-    ...['-y', '-i', source, ...crop, ...video],
+    ...['-y', ...inputFile(source), ...crop, ...video],
     ...['-movflags', '+faststart', ...audio, working],
   ];
   const run = await encodeH264(program, parametersWith, signal);

@@ -7,6 +7,7 @@ import {
   encodeH264,
   type FfmpegRun,
   ffmpegBin,
+  inputFile,
   isFilledFile,
   type MediaProbe,
   probeDurationMs,
@@ -88,7 +89,7 @@ const seconds = (ms: number) => (ms / 1000).toFixed(3);
 function inputOf({ source }: Plan, { startMs, endMs }: TimeRange): string[] {
   const from = startMs > 0 ? ['-ss', seconds(startMs)] : [];
   const length = endMs !== null && endMs > startMs ? ['-t', seconds(endMs - startMs)] : [];
-  return ['-y', ...from, '-i', source, ...length];
+  return ['-y', ...from, ...inputFile(source), ...length];
 }
 
 function remuxAudioArgs({ hasAudio, audio }: MediaProbe): string[] {

@@ -2,7 +2,7 @@ import { existsSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { ensureLocal, type LibraryPlace, localFile, objectKey } from '../folders';
-import { ffmpegBin, isFilledFile, spawnFfmpegAsync } from './ffmpeg';
+import { ffmpegBin, inputFile, isFilledFile, spawnFfmpegAsync } from './ffmpeg';
 
 const THUMB_LIMIT_MS = 12_000;
 
@@ -12,7 +12,7 @@ export type ThumbRef = { key: string; path: string };
 /** A moment into the recording, when the first picture is no longer black; a shorter one gives its first picture. */
 function attempts(media: string, destination: string): string[][] {
   // "-update" because a percent sign in the name would otherwise number the picture.
-  const onePicture = ['-i', media, '-frames:v', '1', '-update', '1', '-q:v', '4', destination];
+  const onePicture = [...inputFile(media), '-frames:v', '1', '-update', '1', '-q:v', '4', destination];
   return [
     ['-y', '-ss', '0.4', ...onePicture],
     ['-y', ...onePicture],
