@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
@@ -18,6 +18,8 @@ test('videos dropped into the library are shown, named, found, encrypted through
   const { click, evaluate, until } = computer;
   const folder = join(computer.videos, 'tavlo');
   const film = makeMedia(join(folder, '100% “fun” #1.mp4'), { seconds: 3 });
+  // A recording of ours, as its side file tells; the films of the user stay as they are.
+  writeFileSync(join(folder, '100% “fun” #1.json'), '{"id":"fun"}');
   makeMedia(join(folder, 'videos', '日本 %d.webm'), { seconds: 2, streamed: true });
   writeFileSync(join(folder, 'broken.mp4'), 'no video');
   /** Into the field that has the keyboard, in place of what stands there. */
@@ -74,5 +76,5 @@ test('videos dropped into the library are shown, named, found, encrypted through
   await pick('.modal .primary');
   await computer.shows('Deleted Holiday from this device.');
   await showsCards('broken', '日本 %d with picture');
-  expect(readdirSync(folder).filter((name) => name.startsWith('100%'))).toEqual([]);
+  expect(existsSync(film)).toBe(false);
 }, 300_000);
