@@ -5,17 +5,16 @@ import type { PlatformWindow } from '../platform';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 import type { Binding } from './binding';
-import type { WorkspaceDirectory } from './directory-cache';
+import type { LogOut } from './log-out';
 import type { accountOperations } from './operations';
-import { asSignedOut, type Unlock } from './unlock';
+import type { Unlock } from './unlock';
 import type { WorkspaceConnections } from './workspace-connections';
 
 type Outside = {
-  account: Pick<Account, 'status' | 'statusSoon' | 'signOut' | 'signedInUserId' | 'keyringOpened'>;
+  account: Pick<Account, 'status' | 'statusSoon' | 'signedInUserId' | 'keyringOpened'>;
   binding: Binding;
   unlock: Unlock;
-  settings: Pick<SettingsStore, 'forgetSessionS3Secret' | 'loadSettings'>;
-  directory: Pick<WorkspaceDirectory, 'clearDirectoryCache'>;
+  settings: Pick<SettingsStore, 'loadSettings'>;
   connections: Pick<WorkspaceConnections, 'applyWorkspaceConnectionsQuiet' | 'publishAppConnections'>;
   syncTavloAiFromServer: () => Promise<void>;
   /** Sees to it that the master key can be recovered. */
@@ -30,7 +29,7 @@ const CONNECTIONS_WAIT_MS = 1_000;
 
 const NOT_BOUND = 'Tavlo could not open the files of this account. Check that your disk has space, then sign in again.';
 
-/** What follows when somebody signs in, switches to another account or signs out. */
+/** What follows when somebody signs in or switches to another account, here or as the service tells. */
 export function createAccountChanges(outside: Outside) {
   const { account, binding, unlock, connections, log = console.error } = outside;
 
@@ -86,6 +85,7 @@ export function createAccountChanges(outside: Outside) {
 
   const changes = {
     finishAccountSignIn,
+    isHeldUp,
     viewSoon,
 
     /** No browser could be opened for the sign-in under way: the window shows what to copy into one. */
@@ -112,25 +112,6 @@ export function createAccountChanges(outside: Outside) {
       await changes.onAccountStatus(await account.statusSoon());
     },
 
-    async signOut(): Promise<AccountView> {
-      outside.settings.forgetSessionS3Secret();
-      outside.directory.clearDirectoryCache();
-      const status = await account.signOut();
-      binding.clearLibraryMismatch();
-      unlock.lock();
-      const signedOut = await unlock.withUnlock(asSignedOut(status));
-
-      if (userOf(status)) {
-        const next = finishAccountSignIn(status);
-        if (!(await isHeldUp(next))) return next;
-        next.then(unlock.tellMainWindow).catch((error) => log('bind account', error));
-        return signedOut;
-      }
-      const unbound = binding.bindAccount('').catch((error) => log('bind account', error));
-      if (!(await isHeldUp(unbound))) await unbound;
-      return signedOut;
-    },
-
     /** The library was encrypted for other accounts: each gets its own files, and this one an open catalogue. */
     async recoverOwnLibrary(): Promise<AccountView> {
       const recovered = await binding.recoverLibrary().catch((error) => log('use own library', error));
@@ -142,10 +123,10 @@ export function createAccountChanges(outside: Outside) {
   return changes;
 }
 
-export function bindingRequests({ changes }: { changes: AccountChanges }) {
+export function bindingRequests({ changes, logOut }: { changes: AccountChanges; logOut: LogOut }) {
   return {
     accountStatus: () => changes.viewSoon(),
-    accountSignOut: () => changes.signOut(),
+    accountSignOut: logOut,
     accountUseOwnLibrary: () => changes.recoverOwnLibrary(),
   } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;
 }

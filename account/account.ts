@@ -2,7 +2,7 @@ import { createAccountApi } from './api';
 import { lookupEmailAvatar } from './email-avatar';
 import { createAuthPost, type Environment } from './service-requests';
 import { createSessionStore } from './session-store';
-import { createSignIn, RETURN_PORT } from './sign-in';
+import { type AskUser, createSignIn, RETURN_PORT } from './sign-in';
 import { createAccountStatus, type NameFromUser } from './status';
 import { createTokenRefresh } from './token-refresh';
 
@@ -13,8 +13,7 @@ type Outside = {
   /** Read at every use: files can fill variables while the program runs. */
   environment?: Environment;
   packaged?: boolean;
-  /** Asks the user whether to sign in as this person. */
-  confirmAccount?: (email: string) => Promise<boolean>;
+  askUser?: AskUser;
   returnPort?: number;
   now?: () => number;
   log?: (what: string, error: unknown) => void;
@@ -30,7 +29,7 @@ export function createAccount({
   resolveMemberDisplayName,
   environment = process.env,
   packaged = false,
-  confirmAccount = async () => false,
+  askUser = async () => false,
   returnPort = RETURN_PORT,
   now = Date.now,
   log = console.error,
@@ -45,7 +44,7 @@ export function createAccount({
     store,
     reader,
     authPost,
-    confirmAccount,
+    askUser,
     returnPort,
     lookupAvatar: (email) => lookupEmailAvatar(email, environment.TAVLO_AVATAR_URL),
     environment,

@@ -18,6 +18,7 @@ import { createAccountSecrets } from './account-secrets';
 import type { AccountStatus, AccountView } from './account-status';
 import { createBinding } from './binding';
 import { stillBound } from './library-context';
+import { createLogOut } from './log-out';
 import { createSecretFiles } from './secret-file';
 import { createUnlock } from './unlock';
 
@@ -117,7 +118,6 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
     binding,
     unlock,
     settings,
-    directory: { clearDirectoryCache: () => {} },
     connections: {
       applyWorkspaceConnectionsQuiet: async () => ({ orgId: null, providers: [], patch: null, error: 'apply_failed' }),
       publishAppConnections: () => {},
@@ -126,6 +126,8 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
     ensureEncryptionRecovery: async () => {},
     log: () => {},
   });
+  const directory = { clearDirectoryCache: () => {} };
+  const logOut = createLogOut({ account, binding, unlock, changes, settings, directory, log: () => {} });
 
   await binding.bindAccount(signedIn);
   await connection.connectDatabase();
@@ -143,6 +145,7 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
     binding,
     unlock,
     changes,
+    logOut,
     told,
     record,
     recordings,
@@ -195,22 +198,22 @@ test('each account has its own catalogue, library, workspace and connections', a
 });
 
 test('signing out locks and takes the files away; a lost session only locks', async () => {
-  const { session, changes, unlock, files, state } = await start({ signedIn: 'ann' });
+  const { session, changes, logOut, unlock, files, state } = await start({ signedIn: 'ann' });
   expect((await unlock.refreshUnlock()).unlocked).toBe(true);
   session.user = '';
   await changes.onAccountStatus({ signedIn: false, configured: true });
   expect([state.appUnlocked, files.boundAccountId()]).toEqual([false, 'ann']);
   expect(() => unlock.requireUnlocked()).toThrow('Sign in to use Tavlo.');
-  expect(await changes.signOut()).toMatchObject({ signedIn: false, unlocked: false, libraryMismatch: null });
+  expect(await logOut()).toMatchObject({ signedIn: false, unlocked: false, libraryMismatch: null });
   expect(files.boundAccountId()).toBe('');
 });
 
 test('a recording still goes to the account that made it, and nobody sees it meanwhile', async () => {
   const program = await start({ signedIn: 'ann', remembered: ['bob'] });
-  const { binding, changes, unlock, files, told, record, recordings, state } = program;
+  const { binding, logOut, unlock, files, told, record, recordings, state } = program;
   await unlock.refreshUnlock();
   program.capture();
-  expect(await changes.signOut()).toMatchObject({ signedIn: false, unlocked: false });
+  expect(await logOut()).toMatchObject({ signedIn: false, unlocked: false });
   expect(await unlock.refreshUnlock()).toMatchObject({ signedIn: false, unlocked: false });
   expect([binding.libraryUserId(), state.appUnlocked]).toEqual(['ann', false]);
   const context = binding.libraryContext();
@@ -237,7 +240,7 @@ test('of several accounts asked for during a recording only the newest counts', 
   expect([(await bob).userId, (await ann).userId, (await ann).unlocked]).toEqual(['ann', 'ann', true]);
   expect(program.catalogue.generation()).toBe(generation);
 
-  await program.changes.signOut();
+  await program.logOut();
   // A recheck that finds nobody signed in must not bring the bound account back.
   await program.changes.onAccountStatus({ signedIn: false, configured: true });
   program.endCapture();

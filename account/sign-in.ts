@@ -12,12 +12,14 @@ export const RETURN_PORT = 4350;
 const RETURN_PATH = '/auth/callback';
 const BROWSER_WAIT_MS = 15 * 60_000;
 
+/** Shows a question over our window; whatever is not the agreement is a no. */
+export type AskUser = (question: { title: string; text: string; agree: string }) => Promise<boolean>;
+
 type Outside = {
   store: SessionStore;
   reader: StatusReader;
   authPost: AuthPost;
-  /** Whether to sign in as this person, when the browser came back in a way that anybody could have sent it. */
-  confirmAccount: (email: string) => Promise<boolean>;
+  askUser: AskUser;
   returnPort: number;
   lookupAvatar: (email: string) => Promise<string>;
   environment: Environment;
@@ -95,7 +97,8 @@ export function createSignIn(outside: Outside) {
       async takesFromElsewhere(payload) {
         const session = await provenSession(payload);
         confirmed.set(payload, session);
-        return outside.confirmAccount(session.user.email);
+        const text = `Sign in as ${session.user.email}?`;
+        return outside.askUser({ title: 'Tavlo', text, agree: 'Sign in' });
       },
     });
     const givenUp = new Promise<never>((_, reject) => {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { Platform } from '../platform';
+import * as forceQuit from '../platform/force-quit';
 import { HIDDEN_LAUNCH_ARG } from '../platform/login-item';
 import type { AppState } from './app-state';
 
@@ -7,7 +8,8 @@ type Parts = {
   state: AppState;
   packaged: boolean;
   environmentAtStart: NodeJS.ProcessEnv;
-  platform: Pick<Platform, 'releaseInstanceLock' | 'stop' | 'dialogs'>;
+  userData: string;
+  platform: Pick<Platform, 'name' | 'shortcuts' | 'releaseInstanceLock' | 'stop' | 'dialogs'>;
   /** Ends our child processes and saves what is still in memory, without waiting for anything. */
   saveAtOnce: () => void;
   /** What a normal quit ends first, and what it ends last. Nobody waits longer than the limit for any of it. */
@@ -22,6 +24,7 @@ const QUITTING_LIMIT_MS = 5_000;
 /** Every way out of the program. All of them end the processes that we started. */
 export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
   let leaving = false;
+  let forceQuitChord: forceQuit.ForceQuitHandle | null = null;
 
   function exitNow(code: number, last = () => {}): never {
     try {
@@ -46,6 +49,7 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     leaving = true;
     state.quitting = true;
     parts.beforeQuitting();
+    if (forceQuitChord) forceQuit.stop(forceQuitChord);
     const limit = new Promise((late) => setTimeout(late, QUITTING_LIMIT_MS));
     await Promise.race([parts.whileQuitting(), limit]).catch((error) => console.error('tavlo: quitting', error));
     exitNow(0);
@@ -53,6 +57,22 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
 
   return {
     quitNormally,
+
+    /** The system asks the program to end: the user logs out, or the computer shuts down. */
+    quitWhenTold() {
+      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quitNormally());
+    },
+
+    /** The last resort: a shortcut that kills the program with all its processes. */
+    armForceQuit() {
+      forceQuitChord = forceQuit.arm({
+        platform: platform.name,
+        userDataFolder: parts.userData,
+        pid: process.pid,
+        shortcuts: platform.shortcuts,
+        fire: () => forceQuit.killTree(process.pid),
+      });
+    },
 
     quitTavlo() {
       state.quitting = true;

@@ -7,6 +7,7 @@ import { accountRequests } from '../account/account-requests';
 import { createAccountSecrets } from '../account/account-secrets';
 import { createBinding } from '../account/binding';
 import { createWorkspaceDirectory } from '../account/directory-cache';
+import { createLogOut } from '../account/log-out';
 import * as oauthLoopback from '../account/oauth-loopback';
 import { createSecretFiles } from '../account/secret-file';
 import { savedAccountId } from '../account/session-record';
@@ -48,7 +49,6 @@ import { createAttachFile } from '../meetings/attach-file';
 import { nameFromUser, resolveMemberDisplayName } from '../meetings/member-name';
 import { createPlatform } from '../platform';
 import { envFlag } from '../platform/content-protection';
-import * as forceQuit from '../platform/force-quit';
 import { appIcon, trayIcon } from '../platform/icons';
 import { openInChrome } from '../platform/links';
 import { launchHidden, syncLoginItem } from '../platform/login-item';
@@ -75,7 +75,7 @@ import { settingsRequests } from './settings-requests';
 import { removeStaleCopies } from './stale-copies';
 import { startupFailureText } from './startup-failure';
 import { answerTests } from './test-control';
-import { type TrayAction, trayMenu } from './tray-menu';
+import { createTrayKeeper } from './tray';
 import { updateRequests } from './updates';
 
 // --- Before anything else: the environment decides where data lie and whom we talk to --------------------------------
@@ -113,13 +113,7 @@ const account = createAccount({
   nameFromUser,
   resolveMemberDisplayName,
   packaged: isPackaged,
-  confirmAccount: (email) =>
-    platform.dialogs.ask({
-      title: 'Tavlo',
-      text: `Sign in as ${email}?`,
-      agree: 'Sign in',
-      over: state.mainWindow,
-    }),
+  askUser: (question) => platform.dialogs.ask({ ...question, over: state.mainWindow }),
 });
 const applyLoginItem = (openAtLogin: boolean) =>
   syncLoginItem({
@@ -265,7 +259,7 @@ const mainWindow = createMainWindowKeeper({
   bridge,
   darkMode: () => settings.current().darkMode,
   iconPath: () => appIconPath,
-  trayIsShown: () => tray?.shown() ?? false,
+  trayIsShown: () => tray.isShown(),
   onFocus: () => void account.recheckAccount(recheck).catch(() => {}),
 });
 
@@ -295,7 +289,7 @@ const captures = createCaptures({
   iconPath: () => appIconPath,
   hotkeys: () => hotkeys,
   mainWindow,
-  updateTrayMenu: refreshTrayMenu,
+  updateTrayMenu: () => tray.refreshMenu(),
   requireUnlocked: () => unlock.requireUnlocked(),
   library: {
     catalogue,
@@ -325,35 +319,14 @@ const hotkeys = createGlobalHotkeys({
   showMainWindow: mainWindow.showMainWindow,
 });
 
-const trayActions: Record<TrayAction, () => unknown> = {
-  open: mainWindow.showMainWindow,
-  'show-bar': () => {
-    captures.controls.setRecordingBarVisible(true);
-    mainWindow.showMainWindow();
-  },
-  pause: hotkeys.togglePauseResume,
-  stop: () => captures.controls.requestRecorderStop('tray'),
-  record: hotkeys.requestQuickCapture,
+const tray = createTrayKeeper({
+  platform,
+  state,
+  hotkeys: () => hotkeys,
+  recorder: () => captures.controls,
+  showMainWindow: mainWindow.showMainWindow,
   quit: () => leaving.quitTavlo(),
-  'force-quit': () => forceQuit.killTree(process.pid),
-};
-let tray: ReturnType<typeof platform.createTray> | null = null;
-
-function refreshTrayMenu() {
-  tray?.setMenu(
-    trayMenu(
-      {
-        platform: platform.name,
-        unlocked: state.appUnlocked,
-        recorderOpening: captures.controls.isOpening(),
-        recordingLive: state.recordingLive,
-        recordingEntries: captures.controls.trayEntries(),
-        chordFor: hotkeys.hotkeyAccel,
-      },
-      (action) => trayActions[action](),
-    ),
-  );
-}
+});
 
 // --- What follows the account ---------------------------------------------------------------------------------------
 
@@ -364,7 +337,7 @@ const unlock = createUnlock({
   state,
   bridge,
   closeMeetingPrompt: () => {},
-  refreshTrayMenu,
+  refreshTrayMenu: tray.refreshMenu,
 });
 const tavloAi = createTavloAiSync({ settings, account, readAccess: async () => null });
 const changes = createAccountChanges({
@@ -372,19 +345,19 @@ const changes = createAccountChanges({
   binding,
   unlock,
   settings,
-  directory,
   connections,
   syncTavloAiFromServer: tavloAi.syncTavloAiFromServer,
   ensureEncryptionRecovery: encryptedStorage.ensureEncryptionRecovery,
 });
+const logOut = createLogOut({ account, binding, unlock, changes, settings, directory });
 const recheck = { isOnline: platform.online, onStatus: changes.onAccountStatus };
 
 // --- Leaving --------------------------------------------------------------------------------------------------------
 
-let forceQuitHandle: forceQuit.ForceQuitHandle | null = null;
 const leaving = createLeaving({
   state,
   environmentAtStart,
+  userData,
   packaged: isPackaged,
   platform,
   saveAtOnce: () => {
@@ -393,7 +366,6 @@ const leaving = createLeaving({
   },
   beforeQuitting: account.stopRecheck,
   whileQuitting: async () => {
-    if (forceQuitHandle) forceQuit.stop(forceQuitHandle);
     hotkeys.unregisterAll();
     await captures.store.ends.leaveBeforeQuitting();
     await catalogue.close();
@@ -422,7 +394,7 @@ bridge.handle(
     publishAppConnections: connections.publishAppConnections,
     applyPhoneReceiver: () => {},
     applyGlobalHotkeys: hotkeys.applyGlobalHotkeys,
-    refreshTrayMenu,
+    refreshTrayMenu: tray.refreshMenu,
   }),
 );
 bridge.handle(hotkeyRequests(hotkeys));
@@ -434,7 +406,7 @@ bridge.handle(
     binding: { ...changes, withUnlock: unlock.withUnlock, clearLibraryMismatch: binding.clearLibraryMismatch },
   }),
 );
-bridge.handle(bindingRequests({ changes }));
+bridge.handle(bindingRequests({ changes, logOut }));
 bridge.handle(workspaceRequests({ directory, connections, settings }));
 bridge.handleChannel('account-list', () => account.listAccounts());
 bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
@@ -508,20 +480,9 @@ async function runReadySequence() {
 
   if (forTests) answerTests(platform.windows);
   mainWindow.createMainWindow();
-  tray = platform.createTray({
-    iconPath: trayIconPath,
-    tooltip: 'Tavlo',
-    onClick: mainWindow.showMainWindow,
-  });
-  refreshTrayMenu();
+  tray.create(trayIconPath);
   inBackground('tavlo: hotkeys', hotkeys.applyGlobalHotkeys);
-  forceQuitHandle = forceQuit.arm({
-    platform: platform.name,
-    userDataFolder: userData,
-    pid: process.pid,
-    shortcuts: platform.shortcuts,
-    fire: () => forceQuit.killTree(process.pid),
-  });
+  leaving.armForceQuit();
   inBackground('console bridge', () => startConsoleBridge({ onOpen: mainWindow.showMainWindow }));
   if (problem) void showCatalogueFailure(problem.failure);
   inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
@@ -556,7 +517,7 @@ async function launch() {
   }
   await startCrashReports({ release: version });
   if (!(await platform.takeInstanceLock(userData, mainWindow.showMainWindow))) process.exit(0);
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void leaving.quitNormally());
+  leaving.quitWhenTold();
   await runReadySequence();
 }
 

@@ -1,0 +1,45 @@
+import type { SettingsStore } from '../core/settings-values';
+import type { Account } from './account';
+import type { AccountChanges } from './account-changes';
+import type { AccountView } from './account-status';
+import type { Binding } from './binding';
+import type { WorkspaceDirectory } from './directory-cache';
+import { asSignedOut, type Unlock } from './unlock';
+
+type Outside = {
+  account: Pick<Account, 'signOut' | 'signedInUserId'>;
+  binding: Pick<Binding, 'bindAccount' | 'clearLibraryMismatch'>;
+  unlock: Unlock;
+  changes: Pick<AccountChanges, 'finishAccountSignIn' | 'isHeldUp'>;
+  settings: Pick<SettingsStore, 'forgetSessionS3Secret'>;
+  directory: Pick<WorkspaceDirectory, 'clearDirectoryCache'>;
+  log?: (text: string, error: unknown) => void;
+};
+
+export type LogOut = ReturnType<typeof createLogOut>;
+
+/**
+ * What happens at log-out: this computer forgets the account, and its files are no longer in use. Another remembered
+ * account takes its place; without one the program is locked. A running capture is still stored for its own account
+ * before the files change, but nobody waits for that.
+ */
+export function createLogOut({ account, binding, unlock, changes, settings, directory, log = console.error }: Outside) {
+  return async function logOut(): Promise<AccountView> {
+    settings.forgetSessionS3Secret();
+    directory.clearDirectoryCache();
+    const status = await account.signOut();
+    binding.clearLibraryMismatch();
+    unlock.lock();
+    const signedOut = await unlock.withUnlock(asSignedOut(status));
+
+    if (status.signedIn || account.signedInUserId()) {
+      const next = changes.finishAccountSignIn(status);
+      if (!(await changes.isHeldUp(next))) return next;
+      next.then(unlock.tellMainWindow).catch((error) => log('bind account', error));
+      return signedOut;
+    }
+    const unbound = binding.bindAccount('').catch((error) => log('bind account', error));
+    if (!(await changes.isHeldUp(unbound))) await unbound;
+    return signedOut;
+  };
+}
