@@ -19,8 +19,9 @@ test.each([
   await expect(shell(script)).rejects.toMatchObject({ message, exitCode });
 });
 
-test('a tool that hangs, is not wanted or not there ends with the reason', async () => {
+test('a tool that hangs, never stops writing, is not wanted or not there ends with the reason', async () => {
   await expect(shell('sleep 60', { limitMs: 100, limitMessage: 'Too slow.' })).rejects.toThrow('Too slow.');
   await expect(shell('sleep 60', { signal: AbortSignal.abort('left') })).rejects.toBe('left');
+  await expect(shell('yes')).rejects.toThrow('does not stop writing');
   await expect(runTool('/nowhere/whisper-cli', [])).rejects.toThrow('Missing whisper-cli.');
 });

@@ -17,6 +17,9 @@ export type ToolOutput = { stdout: string; stderr: string };
 
 export const INSTALL_TIMEOUT_MESSAGE = 'Preparing transcription timed out. Check your network and try again.';
 
+/** No tool has so much to say. One that repeats itself for ever would fill the memory of the whole program. */
+const MOST_OUTPUT = 32 * 1024 * 1024;
+
 /**
  * Runs a speech tool to its end and answers all that it wrote. Any other ending than success rejects: with the reason
  * of the signal, with the message for its time limit, or with what the tool said, and its `exitCode`.
@@ -26,9 +29,9 @@ export async function runTool(program: string, values: string[], run: ToolRun = 
   signal?.throwIfAborted();
   if (!existsSync(program)) throw userError('TOOL_MISSING', `Missing ${basename(program)}.`);
   const output: ToolOutput = { stdout: '', stderr: '' };
-  const timeUp = new AbortController();
-  const timer = limitMs && setTimeout(() => timeUp.abort(userError('TOOL_TIMEOUT', limitMessage)), limitMs);
-  const ending = signal ? AbortSignal.any([signal, timeUp.signal]) : timeUp.signal;
+  const givenUp = new AbortController();
+  const timer = limitMs && setTimeout(() => givenUp.abort(userError('TOOL_TIMEOUT', limitMessage)), limitMs);
+  const ending = signal ? AbortSignal.any([signal, givenUp.signal]) : givenUp.signal;
   const { status, startError } = await runProgram(program, values, {
     environment,
     folder: dirname(program),
@@ -37,6 +40,9 @@ export async function runTool(program: string, values: string[], run: ToolRun = 
     expected: 'any',
     onOutput: (text, from) => {
       output[from] += text;
+      if (output[from].length > MOST_OUTPUT) {
+        givenUp.abort(userError('TOOL_FAILED', `${basename(program)} does not stop writing.`));
+      }
       const percent = onPercent && /(\d+(?:\.\d+)?)\s*%/.exec(text)?.[1];
       if (percent) onPercent(Number(percent));
     },
