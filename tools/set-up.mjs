@@ -16,6 +16,8 @@ const RUNNING = {
   'xdg-utils': ['xdg-open'],
   xclip: ['xclip'],
   zenity: ['zenity'],
+  // What the speaker tools are packed with.
+  bzip2: ['bzip2'],
   // What the speech tools are built with.
   cmake: ['cmake'],
   make: ['make'],
