@@ -44,9 +44,11 @@ export function findBinaryIn(folder: string, names: string[], minBytes = MIN_WHI
   return (inOrder.find(({ size }) => size >= minBytes) ?? inOrder[0])?.path ?? '';
 }
 
-/** A file in a folder or below it, of any size; '' for none. */
-export function findFileIn(folder: string, name: string): string {
-  for (const file of filesBelow(folder)) if (file.name === name) return file.path;
+/** The file in the first of the folders that has it, or below it; '' for none. */
+export function findFileIn(folders: string[], name: string): string {
+  for (const folder of folders) {
+    for (const file of filesBelow(folder)) if (file.name === name) return file.path;
+  }
   return '';
 }
 

@@ -62,6 +62,8 @@ export function createDiarize({ packages = SPEAKER_PACKAGES, ...given }: Outside
     if (!published) throw userError('TOOL_MISSING', MISSING_MESSAGE);
     const report = (percent: number, label: string) => onProgress({ percent: Math.round(percent), label });
     const scratch = join(engine.folder, 'tmp');
+    // A program that was killed has left its own.
+    await rm(scratch, { recursive: true, force: true });
     await mkdir(scratch, { recursive: true });
     try {
       await engine.install(published, scratch, report);

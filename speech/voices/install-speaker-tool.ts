@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileDigest } from '../../core/download';
 import { runProgram } from '../../core/run-program';
@@ -7,30 +7,27 @@ import { follow } from '../tools/download-sources';
 import { findFileIn } from '../tools/find-tool';
 import { unpackZip } from '../tools/install-tools';
 import { placeLibraries, placeProgramFile } from '../tools/tool-files';
+import type { OnPercent } from './speaker-engine';
 import type { SpeakerPackage } from './speaker-packages';
 
 const UNPACK_LIMIT_MS = 10 * 60_000;
 
-type OnPercent = (percent: number) => void;
+type Archive = Pick<SpeakerPackage, 'file'> & Partial<SpeakerPackage>;
 
-/** Downloads an archive, and unpacks it into a folder beside it that this answers. */
-export async function fetchArchive(address: string, archive: string, onPercent: OnPercent, sha256?: string) {
+/** Downloads an archive and answers the folder with what was in it. */
+export async function fetchArchive(source: string, { file, sha256 }: Archive, scratch: string, onPercent: OnPercent) {
+  const archive = join(scratch, file);
   const unpacked = `${archive}.unpacked`;
-  await rm(unpacked, { recursive: true, force: true });
   await mkdir(unpacked, { recursive: true });
-  await follow(address, archive, { onPercent });
+  await follow(`${source}/${file}`, archive, { onPercent });
   if (sha256 && (await fileDigest(archive)) !== sha256) {
-    await rm(archive);
     const sentence = 'The speaker tools download did not match its checksum, so it was not installed.';
     throw userError('WRONG_CHECKSUM', sentence);
   }
-  if (archive.endsWith('.zip')) await unpackZip(archive, unpacked);
+  if (file.endsWith('.zip')) await unpackZip(archive, unpacked);
   else await unpackTar(archive, unpacked);
   return unpacked;
 }
-
-export const fetchPackage = (source: string, { file, sha256 }: SpeakerPackage, scratch: string, onPercent: OnPercent) =>
-  fetchArchive(`${source}/${file}`, join(scratch, file), onPercent, sha256);
 
 async function unpackTar(archive: string, folder: string) {
   // Another tar on the PATH of Windows takes the colon in a path for that of a host.
@@ -42,7 +39,7 @@ async function unpackTar(archive: string, folder: string) {
 
 /** Takes a tool with its libraries out of an unpacked archive. The tool comes last: once it is there, it counts. */
 export function placeSpeakerTool(unpacked: string, name: string, folder: string): void {
-  const tool = findFileIn(unpacked, name);
+  const tool = findFileIn([unpacked], name);
   if (!tool) {
     throw userError('INSTALL_INCOMPLETE', 'The speaker download did not include the diarization tool.');
   }

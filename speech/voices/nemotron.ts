@@ -5,7 +5,7 @@ import { downloadModel } from '../tools/download-model';
 import { findExactly, findFileIn, searchPath } from '../tools/find-tool';
 import { runTool } from '../tools/run-tool';
 import { libraryEnvironment, placeLibraries, sharedLibrariesIn } from '../tools/tool-files';
-import { fetchPackage, placeSpeakerTool } from './install-speaker-tool';
+import { fetchArchive, placeSpeakerTool } from './install-speaker-tool';
 import { type EngineOutside, type SpeakerEngine, timeLimitFor } from './speaker-engine';
 import { parseNemotronOutput } from './turn-formats';
 
@@ -24,15 +24,14 @@ export function createNemotron(outside: EngineOutside): SpeakerEngine {
   const stamp = join(bin, 'nemo-speech-version.txt');
   const models = join(folder, 'models');
   const tool = platform === 'win32' ? 'nemo-speech.exe' : 'nemo-speech';
-  const vendorFolder = vendor && join(vendor, 'diarize-nemotron');
+  const vendorFolders = vendor ? [join(vendor, 'diarize-nemotron')] : [];
 
   const files = () => ({
     cli:
-      (installedTag(stamp) === NEMO_TAG && findFileIn(bin, tool)) ||
-      findFileIn(join(resourcesPath, 'diarize-nemotron', 'bin'), tool) ||
-      (vendorFolder && findFileIn(vendorFolder, tool)) ||
+      (installedTag(stamp) === NEMO_TAG && findFileIn([bin], tool)) ||
+      findFileIn([join(resourcesPath, 'diarize-nemotron', 'bin'), ...vendorFolders], tool) ||
       findExactly(searchPath(environment.PATH), [tool]),
-    model: findFileIn(models, NEMO_MODEL_FILE) || (vendorFolder ? findFileIn(vendorFolder, NEMO_MODEL_FILE) : ''),
+    model: findFileIn([models, ...vendorFolders], NEMO_MODEL_FILE),
     segmentation: '',
     embedding: '',
   });
@@ -69,7 +68,7 @@ export function createNemotron(outside: EngineOutside): SpeakerEngine {
     async install(from, scratch, report) {
       const reportModel = (percent: number) => report(percent, 'Downloading Tavlo AI');
       reportModel(2);
-      const unpacked = await fetchPackage(sources.nemotronTools, from, scratch, (percent) =>
+      const unpacked = await fetchArchive(sources.nemotronTools, from, scratch, (percent) =>
         reportModel(percent * 0.35),
       );
       report(40, 'Installing Tavlo AI');

@@ -7,7 +7,7 @@ import { findExactly, findFileIn, searchPath } from '../tools/find-tool';
 import { runTool } from '../tools/run-tool';
 import { libraryEnvironment } from '../tools/tool-files';
 import type { SpeakerTurn } from '../transcript-segment';
-import { fetchArchive, fetchPackage, placeSpeakerTool } from './install-speaker-tool';
+import { fetchArchive, placeSpeakerTool } from './install-speaker-tool';
 import {
   bumpedClusterThreshold,
   clusterThreshold,
@@ -39,15 +39,13 @@ export function createSherpa(outside: EngineOutside): SpeakerEngine {
   const segmentationFolder = join(folder, 'models', 'segmentation');
   const embeddingPath = join(folder, 'models', EMBED_NAME);
   const vendorFolders = (name: string) => (vendor ? [join(vendor, 'diarize', name)] : []);
-  const firstIn = (folders: string[], name: string) =>
-    folders.reduce((found, place) => found || findFileIn(place, name), '');
 
   const files = () => ({
     cli:
-      firstIn([join(folder, 'bin'), join(resourcesPath, 'diarize', 'bin'), ...vendorFolders('bin')], tool) ||
+      findFileIn([join(folder, 'bin'), join(resourcesPath, 'diarize', 'bin'), ...vendorFolders('bin')], tool) ||
       findExactly(searchPath(environment.PATH), [tool]),
     model: '',
-    segmentation: firstIn([segmentationFolder, ...vendorFolders('models')], SEGMENTATION_MODEL),
+    segmentation: findFileIn([segmentationFolder, ...vendorFolders('models')], SEGMENTATION_MODEL),
     embedding: findExactly([dirname(embeddingPath), ...vendorFolders('models')], [EMBED_NAME]),
   });
 
@@ -118,17 +116,18 @@ export function createSherpa(outside: EngineOutside): SpeakerEngine {
       const reportTools = (percent: number) => report(percent, 'Downloading speaker tools');
       const reportModels = (percent: number) => report(percent, 'Downloading Tavlo AI');
       reportTools(2);
-      const tools = await fetchPackage(sources.speakerTools, from, scratch, (percent) => reportTools(percent * 0.35));
+      const tools = await fetchArchive(sources.speakerTools, from, scratch, (percent) => reportTools(percent * 0.35));
       report(40, 'Installing speaker tools');
       placeSpeakerTool(tools, tool, join(folder, 'bin'));
 
       reportModels(45);
       const model = await fetchArchive(
-        `${sources.speakerSegmentation}/${SEGMENTATION_ARCHIVE}`,
-        join(scratch, SEGMENTATION_ARCHIVE),
+        sources.speakerSegmentation,
+        { file: SEGMENTATION_ARCHIVE },
+        scratch,
         (percent) => reportModels(45 + percent * 0.2),
       );
-      await placeSegmentationModel(findFileIn(model, SEGMENTATION_MODEL), segmentationFolder);
+      await placeSegmentationModel(findFileIn([model], SEGMENTATION_MODEL), segmentationFolder);
 
       reportModels(70);
       if (findExactly([dirname(embeddingPath)], [EMBED_NAME])) return;
