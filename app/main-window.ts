@@ -81,7 +81,11 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
       }
       settle();
     };
-    window.on('ready-to-show', reveal);
+    window.on('ready-to-show', () => {
+      reveal();
+      // The page is also drawn when it was loaded anew, in the middle of a capture maybe.
+      syncMainRecorderUi();
+    });
     const latest = setTimeout(reveal, REVEAL_AT_LATEST_MS);
 
     for (const event of ['show', 'restore', 'focus'] as const) window.on(event, syncMainRecorderUi);

@@ -279,8 +279,8 @@ export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
       check();
       readSettings();
       murri.recordingLive().then((live) => {
-        take({ captureActive: live, live });
-        if (live) readBarVisible();
+        // The page can have been loaded anew in the middle of a capture.
+        take({ captureActive: live, live, effects: live ? [{ do: 'read-live-capture' }] : [] });
       }, ignored);
       return () => {
         isOpen = false;
