@@ -60,6 +60,24 @@ export const NOTHING_AFTER_CAPTURE: AfterCapture = {
 /** What a failure of any of it is logged as. */
 export const AFTER_CAPTURE = 'tavlo: work after a recording failed';
 
+const NO_SPACE = 'There is not enough disk space to save this recording.';
+const NO_ACCESS = 'This recording cannot be saved: Tavlo is not allowed to write to the library folder.';
+const WHY_NOT_SAVED: Record<string, string> = {
+  ENOSPC: NO_SPACE,
+  EDQUOT: NO_SPACE,
+  SQLITE_FULL: NO_SPACE,
+  EACCES: NO_ACCESS,
+  EPERM: NO_ACCESS,
+  EROFS: 'This recording cannot be saved: the library folder lies on a drive that can only be read.',
+};
+
+/** The system names files and calls; the user wants to know what to do. */
+function explained(error: unknown) {
+  const code = String((error as { code?: unknown } | null)?.code);
+  const sentence = WHY_NOT_SAVED[code];
+  return sentence ? userError(code, sentence, error) : error;
+}
+
 /** A recorder sends its last piece before it asks to finish, so that this is only for stragglers. */
 const CHAIN_LIMIT_MS = 250;
 /** What is copied to another disk must be complete; a renamed file can still grow. */
@@ -201,6 +219,10 @@ export function createSaveCapture(parts: Outside) {
       session.ending = 'finish';
       const saved = settled
         .storing(() => finish(id, session, request))
+        .catch((error) => {
+          console.warn('tavlo: a capture could not be saved', error);
+          throw explained(error);
+        })
         .finally(() => {
           saves.delete(id);
           session.ending = undefined;
