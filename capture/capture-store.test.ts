@@ -190,7 +190,10 @@ test('a piece that cannot be written is told, and does not stop the next', async
   const { staging = '' } = running.sessions.get(id) ?? {};
   rmSync(staging);
   await running.appendChunk(id, Buffer.from('lost'));
-  expect(told.at(-1)).toEqual(['status', { error: 'Could not save recording audio. Check available disk space.' }]);
+  await running.appendChunk(id, Buffer.from('lost'));
+  const lost = 'Could not save recording audio. Check available disk space.';
+  const status = ['status', { error: lost }];
+  expect(told).toEqual([status, ['bar', true], ['notification', lost], status]);
   writeFileSync(staging, '');
   await running.appendChunk(id, Buffer.from('two'));
   expect(readFileSync(staging, 'utf8')).toBe('two');

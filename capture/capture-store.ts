@@ -5,6 +5,7 @@ import type { Notifications, Picture } from '../platform';
 import type { Neighbours } from './neighbours';
 import type { RecorderRelay } from './recorder/recorder-relay';
 import type { CapturePush, RecorderState } from './recorder/recorder-state';
+import type { RecordingBar } from './recorder/recording-bar';
 import { createCaptureEnds } from './running/capture-ends';
 import { createCapturesSettled } from './running/captures-settled';
 import { createLiveNotes } from './running/live-notes';
@@ -28,7 +29,7 @@ export type CaptureLibrary = {
 };
 
 export type CaptureStoreParts = {
-  state: Pick<RecorderState, 'mainWindow'>;
+  state: Pick<RecorderState, 'mainWindow' | 'recordingBarVisible'>;
   bridge: { push: CapturePush };
   notifications: Pick<Notifications, 'show'>;
   settings: () => StorageSettings;
@@ -37,6 +38,7 @@ export type CaptureStoreParts = {
   library: CaptureLibrary;
 
   relay: Pick<RecorderRelay, 'broadcastRecorderStatus'>;
+  bar: Pick<RecordingBar, 'setRecordingBarVisible'>;
   /** Whether a recorder is open or about to open. */
   recorderIsUp: () => boolean;
   captureRecordedScreenStill: () => Promise<Picture>;
@@ -51,12 +53,20 @@ export type CaptureStore = ReturnType<typeof createCaptureStore>;
 
 /** Keeps what recorders send, and brings it into the library. It opens and closes no window. */
 export function createCaptureStore(parts: CaptureStoreParts) {
-  const { state, bridge, settings, recorderIsUp, after, neighbours } = parts;
+  const { state, bridge, notifications, settings, recorderIsUp, after, neighbours } = parts;
   const { catalogue, recordings, libraryContext, protectAtRest, inNotesTurn } = parts.library;
 
   const staging = createStaging(parts.stagingFolder);
   const settled = createCapturesSettled({ recorderIsUp });
-  const running = createRunningCaptures({ staging, libraryContext, relay: parts.relay, live: parts.live });
+  const running = createRunningCaptures({
+    staging,
+    libraryContext,
+    state,
+    relay: parts.relay,
+    bar: parts.bar,
+    notifications,
+    live: parts.live,
+  });
   const liveNotes = createLiveNotes({
     running,
     state,
@@ -87,7 +97,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     recovery,
     state,
     bridge,
-    notifications: parts.notifications,
+    notifications,
     neighbours,
   });
   const { finishRecording } = createSaveCapture({

@@ -65,6 +65,19 @@ export function createCaptures(parts: CapturesParts) {
   const grant = createCaptureGrant({ platform: platform.name, capture, state });
   const permissions = createCapturePermissions({ platform, state, grant });
 
+  const escapeKey = createEscapeKey({ shortcuts: platform.shortcuts, state, relay });
+  const meetingToolbar = createMeetingToolbar({ state, displays, updateTrayMenu });
+  const bar = createRecordingBar({
+    state,
+    bridge,
+    displays,
+    relay,
+    escapeKey,
+    meetingToolbar,
+    hideFromCapture,
+    updateTrayMenu,
+  });
+
   const store = createCaptureStore({
     state,
     bridge,
@@ -73,6 +86,7 @@ export function createCaptures(parts: CapturesParts) {
     stagingFolder: parts.stagingFolder,
     library: parts.library,
     relay,
+    bar,
     recorderIsUp: () => gate.isOpening() || state.recordingLive || state.toolbarWindow !== null,
     captureRecordedScreenStill: () =>
       captureScreenStill({
@@ -94,23 +108,11 @@ export function createCaptures(parts: CapturesParts) {
   });
   const { running, ends } = store;
 
-  const escapeKey = createEscapeKey({ shortcuts: platform.shortcuts, state, relay });
   const pointerWatch = createPointerWatch({
     displays,
     capture,
     selected: () => ({ sourceId: state.selectedSourceId ?? '', displayId: state.selectedDisplayId }),
     send: (sample) => bridge.push(state.toolbarWindow, 'onPointer', sample),
-  });
-  const meetingToolbar = createMeetingToolbar({ state, displays, updateTrayMenu });
-  const bar = createRecordingBar({
-    state,
-    bridge,
-    displays,
-    relay,
-    escapeKey,
-    meetingToolbar,
-    hideFromCapture,
-    updateTrayMenu,
   });
   const windows = createRecorderWindows({
     state,

@@ -58,7 +58,7 @@ export async function startCaptures(places: Places, given: Given = {}) {
   });
   const store = createCaptureStore({
     stagingFolder: join(places.folder, 'staging'),
-    state: { mainWindow: null },
+    state: { mainWindow: null, recordingBarVisible: false },
     bridge: { push: (_window, name, ...values) => void told.push([name, values[0]]) },
     notifications: {
       show({ body }) {
@@ -69,6 +69,7 @@ export async function startCaptures(places: Places, given: Given = {}) {
     settings,
     library,
     relay: { broadcastRecorderStatus: (status) => told.push(['status', status]) },
+    bar: { setRecordingBarVisible: (visible) => told.push(['bar', visible]) > 0 },
     recorderIsUp: () => false,
     captureRecordedScreenStill: () => Promise.reject(new Error('There is no screen here.')),
     flashCaptureEdges: () => {},

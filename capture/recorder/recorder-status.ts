@@ -16,12 +16,14 @@ export type RecorderStatus = {
   drawing?: boolean;
   /** A sentence for the user, empty when there is none. */
   error?: string;
-  /** Something is missing, and the take goes on. */
+  /** A capture ended before it was saved, as `error` tells. */
+  interrupted?: boolean;
+  /** Something is missing, and the capture goes on. */
   notice?: string;
   webcam?: boolean;
   /** The first picture is about to be taken: nothing of Tavlo's own may be on the screen. */
   screenClear?: boolean;
-  /** Only while it blocks the take. */
+  /** Only while it blocks the capture. */
   preflight?: CapturePreflight;
   ai?: boolean;
   aiAutoShots?: boolean;

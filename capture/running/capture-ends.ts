@@ -47,7 +47,9 @@ export function createCaptureEnds(parts: Outside) {
 
   function notifyInterrupted(text: string, folder: string) {
     console.log('tavlo:', text, folder);
-    quietly(() => bridge.push(state.mainWindow, 'onRecorderStatus', { phase: 'error', error: text }));
+    quietly(() =>
+      bridge.push(state.mainWindow, 'onRecorderStatus', { phase: 'error', error: text, interrupted: true }),
+    );
     quietly(() => parts.notifications.show({ title: 'Tavlo', body: text, iconPath: notificationIconPath() }));
   }
 

@@ -133,6 +133,7 @@ export function recordingLive(state: MainWindowState, live: boolean, about?: { m
       phase: '',
       notes: '',
       notice: '',
+      loss: '',
       processingTitle: '',
       shots: [],
       transcribePercent: null,
@@ -204,11 +205,16 @@ export function recorderStatus(state: MainWindowState, status: RecorderStatus): 
       }),
     );
   }
+  // The recorder knows nothing of what the disk refuses, and goes on telling that all is well.
+  if (status.phase === undefined && text(status.error)) changes.loss = text(status.error);
   if (ofThisCapture && typeof status.notice === 'string' && status.source !== 'live-transcribe-backlog') {
     changes.notice = status.notice;
   }
 
   const effects: Effect[] = status.phase === 'saving' ? [{ do: 'send-notes' }] : [];
+  if (status.interrupted && text(status.error)) {
+    effects.push({ do: 'toast', text: text(status.error), persistent: true });
+  }
   const { screenshotErrorAt, screenshotSavedAt, meetingErrorAt } = status;
   if (screenshotErrorAt && screenshotErrorAt !== state.lastScreenshotErrorAt && text(status.screenshotError)) {
     changes.lastScreenshotErrorAt = screenshotErrorAt;

@@ -188,7 +188,7 @@ function Pane({ state, mainWindow, screens }: PartProps) {
               meeting={state.liveMeeting}
               barVisible={state.barVisible}
               paused={state.paused}
-              notice={state.notice}
+              notice={state.loss || state.notice}
               phase={state.phase}
               processingTitle={state.processingTitle}
               transcribePercent={state.transcribePercent}

@@ -206,6 +206,17 @@ test('an error of the recorder is shown once, however often its status repeats i
   expect(recorderStatus(stateAfter(IN, reports(status)), status).effects).toEqual([]);
 });
 
+test('what a capture loses is shown until its end, and an interrupted one until somebody has read it', () => {
+  const lost = reports({ error: 'The disk is full.' });
+  const running = stateAfter(IN, captureStarts(), lost, reports({ phase: 'recording', error: '', notice: '' }));
+  expect(running.loss).toBe('The disk is full.');
+  const over = stateAfter(running, captureEnds);
+  expect(over.loss).toBe('');
+  expect(recorderStatus(over, { phase: 'error', error: 'Interrupted.', interrupted: true }).effects).toEqual([
+    { do: 'toast', text: 'Interrupted.', persistent: true },
+  ]);
+});
+
 describe('the account', () => {
   test.each<[string, Partial<AccountView> | null, string]>([
     ['unknown', null, 'nothing'],

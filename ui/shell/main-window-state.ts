@@ -52,6 +52,8 @@ export type MainWindowState = {
   notes: string;
   shots: NoteShot[];
   notice: string;
+  /** What the running capture loses. */
+  loss: string;
   shotNotice: string;
   processingTitle: string;
   transcribePercent: number | null;
@@ -99,6 +101,7 @@ export const START: MainWindowState = {
   notes: '',
   shots: [],
   notice: '',
+  loss: '',
   shotNotice: '',
   processingTitle: '',
   transcribePercent: null,
