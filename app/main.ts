@@ -460,10 +460,10 @@ async function runReadySequence() {
   resumeUnfinishedWork();
   binding.onAccountBound(resumeUnfinishedWork);
   inBackground('tavlo: stale copies', removeStaleCopies);
-  openEncryption();
-  binding.onAccountBound(openEncryption);
+  encryptedStorage.init();
+  binding.onAccountBound(catchUpOnEncryption);
   platform.secureStorage.onAvailable(() => {
-    openEncryption();
+    catchUpOnEncryption();
     inBackground('tavlo: the keyring has opened', changes.onKeyringOpened);
   });
 
@@ -493,12 +493,14 @@ async function runReadySequence() {
   });
   platform.power.on('unlock', captures.relay.displayWake);
   await platform.browserStarted();
+  // It looks at every file of the library, so the window comes first.
+  catchUpOnEncryption();
   inBackground('tavlo: speech tools', ensureFirstModels);
 }
 
-/** At the start, for each account, and when the keyring opens later. */
-function openEncryption() {
-  encryptedStorage.followAccount();
+/** Opens what could not be opened before, and encrypts what was stored meanwhile. */
+function catchUpOnEncryption() {
+  encryptedStorage.openAgain();
   inBackground('tavlo: what was stored without a keyring', ownedFiles.protectPlainForNow);
 }
 

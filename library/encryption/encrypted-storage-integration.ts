@@ -61,7 +61,6 @@ export function createEncryptedStorage(outside: Outside) {
   function start() {
     if (!initialized) migration.init();
     initialized = true;
-    void relinkLibraryKeys();
   }
 
   function init(): EncryptionStart {
@@ -81,10 +80,10 @@ export function createEncryptedStorage(outside: Outside) {
     return { ok: false, ...failure };
   }
 
-  /** After each change of the account: its own key may open when another account's did not. */
-  function followAccount() {
-    if (initialized) void relinkLibraryKeys();
-    else init();
+  /** When another account is bound, or a keyring opens: what could not be opened before may open now. */
+  function openAgain() {
+    init();
+    void relinkLibraryKeys();
   }
 
   function status(): EncryptionStatus {
@@ -174,12 +173,15 @@ export function createEncryptedStorage(outside: Outside) {
     account: outside.account,
     isEnabled,
     relinkLibraryKeys,
-    onRecovered: start,
+    onRecovered() {
+      start();
+      void relinkLibraryKeys();
+    },
   });
 
   return {
     init,
-    followAccount,
+    openAgain,
     status,
     isEnabled,
     isEncrypted,

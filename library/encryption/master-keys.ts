@@ -101,13 +101,12 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
     present,
     keyOf,
 
-    /** Everything that may open a key on this computer, the account's present one first. */
+    /** Everything that may open a key on this computer. Nearly always it is the account's present one, which is first. */
     *allFor(accountId: string): Generator<Buffer> {
+      const own = present(accountId);
+      if (own) yield own;
       const paths = keyPaths();
-      for (const path of new Set([pathOf(accountId), ...paths, ...paths.flatMap(formerMasterKeyPaths)])) {
-        const key = existsSync(path) ? keyAt(path) : null;
-        if (key) yield key;
-      }
+      yield* [...paths, ...paths.flatMap(formerMasterKeyPaths)].flatMap((path) => keyAt(path) ?? []);
       yield* brought.values();
     },
 
