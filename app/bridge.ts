@@ -9,8 +9,8 @@ type Listener = (caller: PlatformWindow, ...values: unknown[]) => void;
 export type BridgeHandlers = RequestHandlers<Operations, PlatformWindow>;
 export type BridgeListeners = MessageListeners<Operations, PlatformWindow>;
 
-const byChannel = { request: new Set<string>(), message: new Set<string>() };
-for (const { kind, channel } of Object.values(operations)) if (kind !== 'subscription') byChannel[kind].add(channel);
+const requests = Object.values(operations).filter(({ kind }) => kind === 'request');
+const requestChannels = new Set<string>(requests.map(({ channel }) => channel));
 
 /** The main process's side of the bridge: who answers which request, who hears which message, and the pushes. */
 export function createBridge({ log = console.error }: { log?: (text: string, error: unknown) => void } = {}) {
@@ -53,7 +53,7 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
       async request(window, channel, values) {
         const handler = handlers.get(channel);
         if (handler) return handler(window, ...values);
-        if (byChannel.request.has(channel)) {
+        if (requestChannels.has(channel)) {
           throw userError('NOT_AVAILABLE', 'This is not available in this version of Tavlo.');
         }
         throw new Error(`There is no bridge request "${channel}".`);

@@ -119,7 +119,9 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
 
   async function focus() {
     if (free) return keyboard.borrow();
-    if (!(await manager.activate())) keyboard.take();
+    if (await manager.activate()) return;
+    raise();
+    keyboard.take();
   }
 
   function place(wanted: Rectangle) {

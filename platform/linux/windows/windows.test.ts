@@ -351,3 +351,30 @@ test('a killed program leaves no browser behind', async () => {
   program.remove();
   rmSync(folder, { recursive: true, maxRetries: 5 });
 });
+
+test('without a window manager, too, the window that is asked for comes to the front', async () => {
+  const bare = await openTestDisplay({ windowManager: false });
+  const { platform, stop } = await startTestPlatform();
+  const show = async (background: string) => {
+    const size = { width: 400, height: 300 };
+    const window = platform.windows.open({
+      page: '/',
+      title: 'Tavlo',
+      position: { x: 50, y: 50 },
+      size,
+      visible: true,
+    });
+    await window.evaluate(`document.body.style.background = '${background}'`);
+    await soon(async () => expect(await bare.colourAt(200, 200)).toBe(background));
+    return window;
+  };
+  try {
+    const first = await show('#ff0000');
+    await show('#0000ff');
+    first.focus();
+    await soon(async () => expect(await bare.colourAt(200, 200)).toBe('#ff0000'));
+  } finally {
+    stop();
+    bare.close();
+  }
+});
