@@ -56,7 +56,12 @@ export const captureOperations = {
   resizeToolbar: request<[size: ToolbarSize], void>('resize-toolbar'),
   setLiveNotes: request<[notes: string], boolean>('set-live-notes'),
   setRecordingBarVisible: request<[visible: boolean], boolean>('set-recording-bar-visible'),
-  transcribe: request<unknown[], unknown>('transcribe'),
+  /** Writes down what is said in a recording, which can take minutes. Whoever asks again gets the same answer. */
+  transcribe: request<[recordingId: string], RecordingView>('transcribe'),
+  /** Gives somebody another name wherever the transcript names them. */
+  renameSpeaker: request<[recordingId: string, oldName: string, newName: string], RecordingView | null>(
+    'rename-speaker',
+  ),
   moveOverlayBar: message<[place: BarPlace]>('move-overlay-bar'),
   publishRecorderStatus: message<[status: RecorderStatus]>('recorder-status'),
   publishVoiceLevels: message<[levels: number[]]>('voice-levels'),
@@ -89,7 +94,8 @@ export const captureOperations = {
   onRecordingLive: subscription<[live: boolean, about: { video: boolean; meeting: boolean }]>('recording-live'),
   onStroke: subscription<[message: StrokeMessage]>('stroke'),
   onToolState: subscription<[tool: ToolState]>('tool-state'),
-  onTranscribeProgress: subscription<[percent: number | null]>('transcribe-progress'),
+  /** Null at the end. The id is that of the recording or meeting. */
+  onTranscribeProgress: subscription<[percent: number | null, id: string]>('transcribe-progress'),
   onTrayRecord: subscription<[]>('tray-record', () => []),
   onVoiceLevels: subscription<[levels: number[]]>('voice-levels', (levels) => [Array.isArray(levels) ? levels : []]),
   onWebcamPreview: subscription<[picture: string]>('webcam-preview'),

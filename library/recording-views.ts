@@ -89,6 +89,7 @@ type Outside = {
     sharedWithFor: (recordingId: string) => Promise<SharedWithEntry[]>;
     sharedWithForAll: (recordingIds: string[]) => Promise<Map<string, SharedWithEntry[]>>;
     moreToList: (recording: RecordingView) => unknown;
+    beingTranscribed: () => ReadonlySet<string>;
   };
   measuringLimitMs?: number;
 };
@@ -170,6 +171,10 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     };
   }
 
+  /** The one thing in a view that no file and no table knows. */
+  const withTranscription = (view: RecordingView): RecordingView =>
+    hooks.beingTranscribed().has(view.id) ? { ...view, transcribe_pending: true } : view;
+
   async function mapRecording(row: RecordingRow): Promise<RecordingView>;
   async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null>;
   async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null> {
@@ -182,7 +187,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     ]);
     const view = viewOf(known, placeOf(known, factsNow), { annotations, links, sharedWith });
     if (view.size_bytes) view.duration_ms ||= await scan.measureDurationMs(view.video_path);
-    return view;
+    return withTranscription(view);
   }
 
   /** The row of the catalogue, else what the library folder tells about the id. */
@@ -274,7 +279,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     if ((await scan.hasOverwritten()) && first) hooks.moreToList(first);
   }
 
-  async function listRecordings(): Promise<RecordingView[]> {
+  async function listStored(): Promise<RecordingView[]> {
     const files = await scan.look(settings());
     const state = catalogue.state() && `${catalogue.state()} ${files}`;
     if (lastList && lastList.state === state && Date.now() < lastList.validUntil) {
@@ -285,6 +290,11 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     const list = await listAnew();
     lastList = state ? { ...list, state } : null;
     return list.views;
+  }
+
+  async function listRecordings(): Promise<RecordingView[]> {
+    const views = await listStored();
+    return hooks.beingTranscribed().size ? views.map(withTranscription) : views;
   }
 
   return { recordingFile, mapRecording, recordingRowById, listRecordings };

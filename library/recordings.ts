@@ -47,8 +47,10 @@ export type RecordingHooks = {
   moreToList: (recording: RecordingView) => unknown;
   /** Drops the note that a recording is still to be converted. */
   forgetMp4Job: (recordingId: string) => unknown;
-  /** Runs an edit of a recording's notes when no other is under way. */
+  /** Runs an edit of a recording's texts when no other is under way. */
   inNotesTurn: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
+  /** The recordings whose speech is being written down, or is about to be. */
+  beingTranscribed: () => ReadonlySet<string>;
   /** The hosted AI, or nothing when it may not be asked now. */
   tavloAi: () => Promise<TavloCall | null | undefined>;
 };
@@ -61,6 +63,7 @@ const NO_HOOKS: RecordingHooks = {
   moreToList: () => {},
   forgetMp4Job: () => {},
   inNotesTurn: (_recordingId, edit) => edit(),
+  beingTranscribed: () => new Set(),
   tavloAi: async () => null,
 };
 
@@ -229,7 +232,7 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
 
     loadTranscript: async (id: string): Promise<string> => (await storedRow(id))?.transcript ?? '',
     loadAiNotes: async (id: string): Promise<string> => (await storedRow(id))?.ai_notes ?? '',
-    saveTranscript: (id: string, text: string) => saveText(id, 'transcript', text),
+    saveTranscript: (id: string, text: string) => hooks.inNotesTurn(id, () => saveText(id, 'transcript', text)),
     saveAiNotes: (id: string, text: string) => hooks.inNotesTurn(id, () => saveText(id, 'ai_notes', text)),
 
     async suggestRecordingTags(id: string): Promise<string[]> {

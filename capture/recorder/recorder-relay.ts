@@ -43,9 +43,9 @@ export function createRecorderRelay({ state, bridge }: Outside) {
       writeRecorderLog(console, 'stop-request', { source: from, phase: 'ipc', sinceStopMs: 0 });
       sendRecorderControl('stop', { source: from });
     },
-    sendTranscribeProgress(percent: number | null) {
+    sendTranscribeProgress(percent: number | null, id: string) {
       for (const window of [state.mainWindow, state.toolbarWindow, state.overlayWindow]) {
-        bridge.push(window, 'onTranscribeProgress', percent);
+        bridge.push(window, 'onTranscribeProgress', percent, id);
       }
     },
     /** After sleep or a locked screen the recorder looks whether it still has a picture. */
