@@ -1,12 +1,15 @@
 import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { moduleFolder, resourcesFolder } from '../../core/folders';
 import type { RequestHandlers } from '../../core/operation';
+import { readJsonRecord, writeStateFile } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import type { PlatformWindow } from '../../platform';
 import type { libraryOperations } from '../operations';
 import type { Catalogue } from './catalogue';
+import { CATALOGUE_TABLES, type LastRows } from './catalogue-push';
 import { startContainers } from './docker';
 import { isSupabasePostgresUrl } from './hosted-database';
 import { readSchemaSql } from './schema-path';
@@ -34,6 +37,27 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
 
   const openOwnFile = async () => catalogue.open({ kind: 'sqlite', sqlitePath: sqlitePath(), schemaSql: schemaSql() });
 
+  // What comes into the account's file while it stands in for the server goes up to it when it is back.
+  const standInPath = () => `${sqlitePath()}.stands-in.json`;
+
+  async function standIn() {
+    await openOwnFile();
+    if (existsSync(standInPath())) return;
+    const last: LastRows = {};
+    for (const table of CATALOGUE_TABLES) {
+      last[table] =
+        (await catalogue.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM ${table}`))?.last ?? 0;
+    }
+    await writeStateFile(standInPath(), JSON.stringify(last));
+  }
+
+  async function endStandIn(kind: string) {
+    const last = readJsonRecord(standInPath()) as LastRows | null;
+    if (!last) return;
+    if (kind === 'postgres') await catalogue.pushLocalCatalogue(sqlitePath(), last);
+    await rm(standInPath(), { force: true });
+  }
+
   const connection = {
     /**
      * Opens the configured database, else the account's file. Answers what went wrong with the configured one, null
@@ -44,9 +68,10 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
         const postgresUrl = settings().postgresUrl || envCatalogueUrl(environment);
         const kind = settings().database === 'postgres' && postgresUrl ? 'postgres' : 'sqlite';
         await catalogue.open({ kind, postgresUrl, sqlitePath: sqlitePath(), schemaSql: schemaSql() });
+        await endStandIn(kind).catch((error) => console.warn('tavlo: rows still wait for the database', error));
         return null;
       } catch (failure) {
-        await openOwnFile();
+        await standIn();
         return { failure };
       }
     },
@@ -58,12 +83,12 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
     },
 
     /**
-     * For reads that failed on PostgreSQL: the account's file takes its place for the rest of the run. Many reads can
-     * fail on one lost server, and only the first switches.
+     * For what failed on PostgreSQL: the account's file takes its place for the rest of the run. Much can fail on one
+     * lost server, and only the first failure switches.
      */
     async leavePostgres(): Promise<void> {
       if (!leaving && catalogue.kind() === 'sqlite') return;
-      leaving ??= openOwnFile().finally(() => {
+      leaving ??= standIn().finally(() => {
         leaving = null;
       });
       await leaving;

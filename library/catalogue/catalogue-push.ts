@@ -31,10 +31,14 @@ export const CATALOGUE_KEYS: Record<CatalogueTable, string> = {
 export type CatalogueContent = Record<CatalogueTable, CatalogueRow[]>;
 export type PushResult = { pushed: number; skipped: number };
 
-/** Every row of a catalogue file, read on a handle of its own. A missing file or table has no rows. */
+/** The number of the last row of each table of a catalogue file; what comes later has higher ones. */
+export type LastRows = Partial<Record<CatalogueTable, number>>;
+
+/** Every row of a catalogue file, or the later ones, read on a handle of its own. A missing file or table has no rows. */
 export async function readSqliteCatalogue(
   path: string,
   open: (path: string) => Promise<CatalogueEngine>,
+  after: LastRows = {},
 ): Promise<CatalogueContent> {
   const content = Object.fromEntries(CATALOGUE_TABLES.map((table) => [table, []])) as unknown as CatalogueContent;
   if (!existsSync(path)) return content;
@@ -43,7 +47,8 @@ export async function readSqliteCatalogue(
     const tables = await file.all("SELECT name FROM sqlite_master WHERE type = 'table'", []);
     const present = new Set(tables.map(({ name }) => name));
     for (const table of CATALOGUE_TABLES) {
-      if (present.has(table)) content[table] = await file.all(`SELECT * FROM ${table}`, []);
+      if (!present.has(table)) continue;
+      content[table] = await file.all(`SELECT * FROM ${table} WHERE rowid > ?`, [after[table] ?? 0]);
     }
     return content;
   } finally {

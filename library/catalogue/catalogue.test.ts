@@ -244,13 +244,20 @@ describe('PostgreSQL', () => {
     await expect(connection.connectDatabase()).rejects.toThrow(/ECONNREFUSED/);
     expect(await db.status()).toMatchObject({ kind: 'sqlite', connected: true });
 
+    await db.run("INSERT INTO recordings (id) VALUES ('before')");
     settings.postgresUrl = await newDatabase();
     await connection.connectDatabase();
     expect(db.kind()).toBe('postgres');
+    await db.exec('DELETE FROM recordings');
     const generation = db.generation();
     await Promise.all([connection.leavePostgres(), connection.leavePostgres()]);
     await connection.leavePostgres();
     expect([db.kind(), db.generation()]).toEqual(['sqlite', generation + 1]);
+
+    // What was there before the server went away is its own business; what came since goes up to it.
+    await db.run("INSERT INTO recordings (id) VALUES ('meanwhile')");
+    await connection.connectDatabase();
+    expect(await db.all('SELECT id FROM recordings')).toEqual([{ id: 'meanwhile' }]);
 
     settings.postgresUrl = '';
     expect(await connection.openCatalogue()).toBeNull();

@@ -14,7 +14,7 @@ import {
 import { openSqliteInMemory } from './catalogue-memory';
 import { migrate } from './catalogue-migrations';
 import { openPostgres, type PostgresEngine, requirePostgresUrl, testPostgres } from './catalogue-postgres';
-import { type PushResult, pushCatalogue, readSqliteCatalogue } from './catalogue-push';
+import { type LastRows, type PushResult, pushCatalogue, readSqliteCatalogue } from './catalogue-push';
 import { openSqliteFile } from './catalogue-sqlite';
 import { dockerAvailable } from './docker';
 
@@ -171,12 +171,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
     readSqliteCatalogue: (path: string) => readSqliteCatalogue(path, openFile),
 
-    /** Copies the rows of a catalogue file up into the open PostgreSQL database. */
-    async pushLocalCatalogue(path: string): Promise<PushResult> {
+    /** Copies the rows of a catalogue file, or the later ones, up into the open PostgreSQL database. */
+    async pushLocalCatalogue(path: string, after?: LastRows): Promise<PushResult> {
       if (engine?.kind !== 'postgres') {
         throw userError('CLOUD_SYNC_OFF', 'Turn on cloud sync before pushing records.');
       }
-      return pushCatalogue(await readSqliteCatalogue(path, openFile), engine as PostgresEngine);
+      return pushCatalogue(await readSqliteCatalogue(path, openFile, after), engine as PostgresEngine);
     },
   };
   return catalogue;
