@@ -293,6 +293,7 @@ const captures = createCaptures({
   requireUnlocked: () => unlock.requireUnlocked(),
   library: {
     catalogue,
+    connection,
     recordings,
     libraryContext: binding.libraryContext,
     protectAtRest: ownedFiles.protectAtRest,

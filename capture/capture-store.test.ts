@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -13,6 +14,7 @@ import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readSidecar } from '../library/sidecar';
 import { startCaptures, type TestCaptures } from '../tests/captures';
+import { startPostgres } from '../tests/postgres';
 import { NO_LIVE_LANE } from './running/running-captures';
 
 const systemFolder = process.env.TMPDIR;
@@ -36,8 +38,8 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-async function start(given: Parameters<typeof startCaptures>[1] = {}) {
-  const found = await startCaptures({ folder, library }, given);
+async function start(given: Parameters<typeof startCaptures>[1] = {}, postgresUrl = '') {
+  const found = await startCaptures({ folder, library, postgresUrl }, given);
   started.push(found);
   const { store, asking } = found;
   const { running, ends, liveNotes } = store;
@@ -182,6 +184,25 @@ test('only what the user throws away is deleted', async () => {
   await ends.discardUnstartedSessions();
   expect(stagingFolders().some((name) => name.includes(unstarted))).toBe(false);
   expect(stagingFolders().some((name) => name.includes(begun))).toBe(true);
+});
+
+test('a capture is saved although the database server has gone, which hears of it when it is back', async () => {
+  // The server runs as a user of its own, in a folder below this one.
+  chmodSync(folder, 0o711);
+  const server = await startPostgres();
+  try {
+    const postgresUrl = await server.newDatabase('library');
+    const { store, record, catalogue, connection } = await start({}, postgresUrl);
+    const id = await record();
+    await server.kill();
+    expect(await store.finishRecording({ id, durationMs: 1 })).toMatchObject({ id });
+    expect(catalogue.kind()).toBe('sqlite');
+    await server.start();
+    expect(await connection.openCatalogue()).toBeNull();
+    expect([catalogue.kind(), await catalogue.all('SELECT id FROM recordings')]).toEqual(['postgres', [{ id }]]);
+  } finally {
+    await server.remove();
+  }
 });
 
 test('a piece that cannot be written is told, and does not stop the next', async () => {

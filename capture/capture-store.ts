@@ -1,4 +1,5 @@
 import type { Catalogue } from '../library/catalogue/catalogue';
+import type { CatalogueConnection } from '../library/catalogue/catalogue-connection';
 import type { Recordings } from '../library/recordings';
 import type { StorageSettings } from '../library/storage';
 import type { Notifications, Picture } from '../platform';
@@ -18,7 +19,8 @@ import { type AfterCapture, createSaveCapture } from './saving/save-capture';
 
 /** Where captures end up. */
 export type CaptureLibrary = {
-  catalogue: Pick<Catalogue, 'get' | 'run'>;
+  catalogue: Pick<Catalogue, 'get' | 'run' | 'kind'>;
+  connection: Pick<CatalogueConnection, 'leavePostgres'>;
   recordings: Pick<Recordings, 'mapRecording' | 'namedVideoKey'>;
   /** Whose library it is. */
   libraryContext: () => { accountId: string };
@@ -54,7 +56,7 @@ export type CaptureStore = ReturnType<typeof createCaptureStore>;
 /** Keeps what recorders send, and brings it into the library. It opens and closes no window. */
 export function createCaptureStore(parts: CaptureStoreParts) {
   const { state, bridge, notifications, settings, recorderIsUp, after, neighbours } = parts;
-  const { catalogue, recordings, libraryContext, protectAtRest, inNotesTurn } = parts.library;
+  const { catalogue, connection, recordings, libraryContext, protectAtRest, inNotesTurn } = parts.library;
 
   const staging = createStaging(parts.stagingFolder);
   const settled = createCapturesSettled({ recorderIsUp });
@@ -75,7 +77,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     flashCaptureEdges: parts.flashCaptureEdges,
   });
 
-  const moves = createLibraryMoves({ catalogue, recordings, settings });
+  const moves = createLibraryMoves({ catalogue, connection, recordings, settings });
   const notes = createCaptureNotes({ catalogue, recordings, inNotesTurn, state, bridge });
   const recovery = createCaptureRecovery({
     staging,
