@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import {
   diagnosticText,
@@ -38,6 +39,20 @@ export async function probeDurationMs(file: string): Promise<number> {
   if (header > 0) return header;
   const program = programFor(file);
   return program ? lengthOf(await spawnFfmpegAsync(program, fullPass(file), FULL_PASS_LIMIT_MS)) : 0;
+}
+
+/** How much may be missing at the end of a copy: the last picture of a track can be shown for some time. */
+const MISSING_AT_MOST_MS = 1_500;
+
+/**
+ * Whether FFmpeg has made a whole file, of a recording that is so long. When the disk fills in its last step, it ends
+ * as if all were well, and only the length tells. What is not whole is removed.
+ */
+export async function hasMade(file: string, { status }: FfmpegRun, sourceMs = 0): Promise<boolean> {
+  const lengthMs = status === 0 ? await probeDurationMs(file) : 0;
+  if (lengthMs > 0 && lengthMs > sourceMs - MISSING_AT_MOST_MS) return true;
+  rmSync(file, { force: true });
+  return false;
 }
 
 const headerOf = (run: FfmpegRun) => parseFfmpegDuration(diagnosticText(run));

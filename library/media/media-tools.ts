@@ -6,15 +6,14 @@ import {
   ffmpegBin,
   inputFile,
   isFile,
-  isFilledFile,
   type MediaProbe,
   parseFfmpegProbe,
   spawnFfmpegAsync,
 } from './ffmpeg';
-import { probeDurationMs, probeHeaderDurationMs } from './media-duration';
+import { hasMade, probeDurationMs, probeHeaderDurationMs } from './media-duration';
 
 export * from './ffmpeg';
-export { probeDurationMs, probeHeaderDurationMs } from './media-duration';
+export { hasMade, probeDurationMs, probeHeaderDurationMs } from './media-duration';
 export * from './thumbnails';
 
 const PROBE_LIMIT_MS = 15_000;
@@ -39,8 +38,15 @@ export async function probeMedia(program: string, source: string): Promise<Media
   );
 }
 
+type Making = {
+  /** Ends the work early. */
+  signal?: AbortSignal;
+  /** How long the source is, where the caller has measured it. */
+  sourceMs?: number;
+};
+
 /** Copies the streams into a new file whose header carries a duration. */
-export async function remuxForSeek(source: string, destination?: string, signal?: AbortSignal): Promise<MediaOutcome> {
+export async function remuxForSeek(source: string, destination?: string, making: Making = {}): Promise<MediaOutcome> {
   const from = resolve(source);
   const program = ffmpegBin();
   const to = destination ? resolve(destination) : `${from}.seek${extname(from) || '.webm'}`;
@@ -50,14 +56,13 @@ export async function remuxForSeek(source: string, destination?: string, signal?
   remove(to);
   const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
   const parameters = ['-y', '-fflags', '+genpts', ...inputFile(from), '-c', 'copy', ...indexFirst, to];
-  const run = await spawnFfmpegAsync(program, parameters, REMUX_LIMIT_MS, signal);
-  if (run.status === 0 && isFilledFile(to)) return { ok: true, path: to };
-  remove(to);
-  return { ok: false, path: source };
+  const sourceMs = making.sourceMs ?? (await probeDurationMs(from));
+  const run = await spawnFfmpegAsync(program, parameters, REMUX_LIMIT_MS, making.signal);
+  return (await hasMade(to, run, sourceMs)) ? { ok: true, path: to } : { ok: false, path: source };
 }
 
 /** Encodes to H.264 and AAC. */
-export async function transcodeToMp4(source: string, destination: string, signal?: AbortSignal): Promise<MediaOutcome> {
+export async function transcodeToMp4(source: string, destination: string, making: Making = {}): Promise<MediaOutcome> {
   const program = ffmpegBin();
   if (!program) return { ok: false, path: destination };
   mkdirSync(dirname(destination), { recursive: true });
@@ -70,11 +75,9 @@ export async function transcodeToMp4(source: string, destination: string, signal
     ...['-y', ...inputFile(source), ...crop, ...video],
     ...['-movflags', '+faststart', ...audio, working],
   ];
-  const run = await encodeH264(program, parametersWith, signal);
-  if (run.status !== 0 || !isFilledFile(working)) {
-    remove(working);
-    return { ok: false, path: source };
-  }
+  const sourceMs = making.sourceMs ?? (await probeDurationMs(source));
+  const run = await encodeH264(program, parametersWith, making.signal);
+  if (!(await hasMade(working, run, sourceMs))) return { ok: false, path: source };
   renameSync(working, destination);
   return { ok: true, path: destination, method: 'encode' };
 }
@@ -100,7 +103,8 @@ export async function libraryMp4FromSource(
   destination: string,
   signal?: AbortSignal,
 ): Promise<MediaOutcome> {
-  const copy = await remuxForSeek(source, `${destination}.copy.mp4`, signal);
+  const making = { signal, sourceMs: await probeDurationMs(source) };
+  const copy = await remuxForSeek(source, `${destination}.copy.mp4`, making);
   if (copy.ok) {
     if ((await probeHeaderDurationMs(copy.path)) > 0) {
       renameSync(copy.path, destination);
@@ -108,7 +112,7 @@ export async function libraryMp4FromSource(
     }
     remove(copy.path);
   }
-  return transcodeToMp4(source, destination, signal);
+  return transcodeToMp4(source, destination, making);
 }
 
 /**
@@ -120,13 +124,10 @@ export async function ensureSeekableMedia(file: string, options: { force?: boole
   if (!isFile(file)) return failed;
   if (!options.force && (await probeHeaderDurationMs(file)) > 0) return { ok: true, path: file, already: true };
 
-  const same = await remuxForSeek(file);
-  const remuxed = same.ok ? same : await remuxForSeek(file, `${file}.seek.mp4`);
+  const making = { sourceMs: await probeDurationMs(file) };
+  const same = await remuxForSeek(file, undefined, making);
+  const remuxed = same.ok ? same : await remuxForSeek(file, `${file}.seek.mp4`, making);
   if (!remuxed.ok) return failed;
-  if ((await probeDurationMs(remuxed.path)) === 0) {
-    remove(remuxed.path);
-    return failed;
-  }
   if (same.ok) {
     renameSync(remuxed.path, file);
     return { ok: true, path: file };

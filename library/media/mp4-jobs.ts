@@ -1,6 +1,6 @@
 import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { open, rename } from 'node:fs/promises';
-import { basename, extname, join, resolve } from 'node:path';
+import { basename, dirname, extname, join, resolve } from 'node:path';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import { workingFolder } from '../../core/working-folder';
 import type { Catalogue } from '../catalogue/catalogue';
@@ -93,8 +93,25 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
       return 'done';
     }
 
-    const made = join(workingFolder(), `${safeFileId(id)}-library.mp4`);
-    rmSync(made, { force: true });
+    // Beside the source, where the result needs its room in any case.
+    const made = join(dirname(source), `.${safeFileId(id)}-library.mp4`);
+    const removeMade = () => {
+      for (const ending of ['', '.copy.mp4', '.part.mp4']) rmSync(made + ending, { force: true });
+    };
+    removeMade(); // of a run that was cut off
+    try {
+      return await makeMp4(row, source, made, context);
+    } finally {
+      removeMade();
+    }
+  }
+
+  async function makeMp4(
+    { id }: RecordingRow,
+    source: string,
+    made: string,
+    context: LibraryContext,
+  ): Promise<Outcome> {
     const { ok, isLeaving } = await withFileShared(source, async (leaving) => {
       const result = await libraryMp4FromSource(source, made, leaving);
       return { ...result, isLeaving: leaving.aborted };

@@ -5,8 +5,8 @@ import { writeStateFileSync } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import {
   encodeH264,
-  type FfmpegRun,
   ffmpegBin,
+  hasMade,
   inputFile,
   isFilledFile,
   type MediaProbe,
@@ -115,12 +115,6 @@ async function runWhatsappEncode(plan: Plan, range: TimeRange, output: string): 
     ...['-movflags', '+faststart', ...audio, output],
   ]);
   return hasMade(output, run);
-}
-
-function hasMade(output: string, run: FfmpegRun): boolean {
-  if (run.status === 0 && isFilledFile(output)) return true;
-  remove(output);
-  return false;
 }
 
 async function writeWhatsappPart(plan: Plan, range: TimeRange, destination: string): Promise<void> {
