@@ -12,7 +12,7 @@ import {
 import type { SessionHooks } from '../account/session-store';
 import { applyPrivacyDefaults } from '../ai/ai-privacy';
 import { persistShape } from '../core/hotkeys';
-import { makeFolder } from '../core/make-folder';
+import { makeFolder, makeFolderAgain } from '../core/make-folder';
 import type {
   CatalogueChoice,
   ConnectionSecrets,
@@ -179,6 +179,7 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
     ownersCatalogue = { database: next.database, postgresUrl: next.postgresUrl };
     hooks.applyAccountBinding(next);
     try {
+      if (libraryRoot !== defaultLibraryRoot()) makeFolderAgain(libraryRoot);
       makeLibraryFolder(next.localBucket);
     } catch (error) {
       // Without its library the program must not start. Later the drive may be unplugged for a while, which is no

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /**
@@ -10,4 +10,15 @@ export function makeFolder(path: string): void {
   const parent = dirname(path);
   if (parent !== path) makeFolder(parent);
   mkdirSync(path);
+}
+
+/**
+ * Makes a folder that was there before, unless its place looks like the empty mount point of a drive that is away: what
+ * is stored there vanishes as soon as the drive is back.
+ */
+export function makeFolderAgain(path: string): void {
+  let place = path;
+  while (!statSync(place, { throwIfNoEntry: false }) && dirname(place) !== place) place = dirname(place);
+  if (place !== path && readdirSync(place).length === 0) throw new Error(`The drive of ${path} may be away.`);
+  makeFolder(path);
 }

@@ -1,5 +1,6 @@
-import { mkdirSync, readdirSync, type Stats, statSync } from 'node:fs';
+import { readdirSync, type Stats, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { makeFolder } from '../core/make-folder';
 
 /** What finds library files: the bound account's library folder. */
 export type LibraryPlace = { localBucket: string };
@@ -39,7 +40,7 @@ export const aiTakesFolder = ({ localBucket }: LibraryPlace) => join(localBucket
 
 /** Creates the folder of a file. */
 export function ensureLocal(path: string): void {
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
 }
 
 /** The names in a folder; none when it cannot be read. */

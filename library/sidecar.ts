@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { extname, join } from 'node:path';
+import { makeFolder } from '../core/make-folder';
 import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/state-file';
 
 /** The file beside a recording that describes it, so that a lost catalogue can be rebuilt. Never encrypted. */
@@ -66,7 +67,7 @@ export function writeMeetingMeta(folder: string, record: MeetingRecord): void {
   if (!folder) return;
   const path = join(folder, MEETING_FILE);
   try {
-    mkdirSync(folder, { recursive: true });
+    makeFolder(folder);
     preserveUnreadable(path);
     writeStateFileSync(path, JSON.stringify(record));
   } catch {

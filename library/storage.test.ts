@@ -107,6 +107,17 @@ test('a finished file replaces the library file, also from another disk', async 
   await expect(commitFile(settings, 'videos/b.mp4', '/nowhere/take.mp4')).rejects.toThrow('Nothing was captured.');
 });
 
+test('nothing is stored in the place of a library that is away', async () => {
+  const source = join(newFolder(), 'take');
+  writeFileSync(source, 'take');
+  const mountPoint = newFolder();
+  const away = commitFile({ localBucket: join(mountPoint, 'Tavlo') }, 'videos/a.webm', source);
+  await expect(away).rejects.toThrow('Connect the drive of your library');
+  // Where nothing can be made, Node's own way of making folders never ends.
+  await expect(commitFile({ localBucket: '/proc' }, 'videos/a.webm', source)).rejects.toThrow();
+  expect([readdirSync(mountPoint), existsSync(source)]).toEqual([[], true]);
+});
+
 test("a recording's file is found by its path, else by its key", async () => {
   const moved = { video_key: 'videos/a.mp4', video_path: '/old/library/a.mp4' };
   const path = join(settings.localBucket, 'videos', 'a.mp4');

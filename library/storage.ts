@@ -8,7 +8,7 @@ import { userError } from '../core/user-error';
 import { isEncryptedFile } from './encryption/encrypted-container';
 import { notInitialized } from './encryption/encryption-error';
 import { withFileAlone, withFileLeaving } from './file-lock';
-import { ensureLocal, type LibraryPlace, localFile } from './folders';
+import { ensureLocal, type LibraryPlace, localFile, statOf } from './folders';
 import { type OwnBucketSettings, removeOnlineKey, type StoredObject, signedOwnUrl } from './object-storage';
 
 export * from './folders';
@@ -61,6 +61,10 @@ export async function commitFile(
   const path = localFile(settings, key);
   if (!path) throw userError('NO_LIBRARY_PLACE', 'This recording has no place in the library folder.');
   if (resolve(finished) !== resolve(path)) {
+    // A new folder in the place of the drive would hide the recording as soon as that is back.
+    if (!statOf(settings.localBucket)?.isDirectory()) {
+      throw userError('LIBRARY_AWAY', 'Connect the drive of your library and try again.');
+    }
     ensureLocal(path);
     await withFileAlone(path, () => moveOver(finished, path));
   }

@@ -1,5 +1,6 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs';
-import { dirname, extname, resolve } from 'node:path';
+import { renameSync, rmSync } from 'node:fs';
+import { extname, resolve } from 'node:path';
+import { ensureLocal } from '../folders';
 import {
   diagnosticText,
   type FfmpegRun,
@@ -51,7 +52,7 @@ export async function remuxForSeek(source: string, destination?: string, making:
   const program = ffmpegBin();
   const to = destination ? resolve(destination) : `${from}.seek${extname(from) || '.webm'}`;
   if (!program || !isFile(from) || to === from) return { ok: false, path: source };
-  mkdirSync(dirname(to), { recursive: true });
+  ensureLocal(to);
   // A run that outlived a crash of the program may still be writing to the file of this name.
   remove(to);
   const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
@@ -65,7 +66,7 @@ export async function remuxForSeek(source: string, destination?: string, making:
 export async function transcodeToMp4(source: string, destination: string, making: Making = {}): Promise<MediaOutcome> {
   const program = ffmpegBin();
   if (!program) return { ok: false, path: destination };
-  mkdirSync(dirname(destination), { recursive: true });
+  ensureLocal(destination);
   const working = `${destination}.part.mp4`;
   remove(working);
   const { hasAudio } = await probeMedia(program, source);

@@ -3,6 +3,7 @@ import { copyFile } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { writeStateFileSync } from '../../core/state-file';
 import { userError } from '../../core/user-error';
+import { ensureLocal } from '../folders';
 import {
   encodeH264,
   ffmpegBin,
@@ -118,7 +119,7 @@ async function runWhatsappEncode(plan: Plan, range: TimeRange, output: string): 
 }
 
 async function writeWhatsappPart(plan: Plan, range: TimeRange, destination: string): Promise<void> {
-  mkdirSync(dirname(destination), { recursive: true });
+  ensureLocal(destination);
   const inPlace = resolve(plan.source) === resolve(destination);
   const output = inPlace ? `${destination}.remux.mp4` : destination;
   remove(output);
