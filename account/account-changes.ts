@@ -17,6 +17,8 @@ type Outside = {
   settings: Pick<SettingsStore, 'loadSettings'>;
   connections: Pick<WorkspaceConnections, 'applyWorkspaceConnectionsQuiet' | 'publishAppConnections'>;
   syncTavloAiFromServer: () => Promise<void>;
+  /** Whether the user has just opened a keyring that was locked. */
+  askToOpenKeyring: () => Promise<boolean>;
   /** Sees to it that the master key can be recovered. */
   ensureEncryptionRecovery: () => Promise<unknown>;
   log?: (text: string, error: unknown) => void;
@@ -110,6 +112,16 @@ export function createAccountChanges(outside: Outside) {
       outside.settings.loadSettings();
       await account.keyringOpened();
       await changes.onAccountStatus(await account.statusSoon());
+    },
+
+    /**
+     * For somebody who is about to sign in: a locked keyring may hold the very sign-in that they would repeat. Null when
+     * it does not.
+     */
+    async signInFromKeyring(): Promise<AccountView | null> {
+      if (account.signedInUserId() || !(await outside.askToOpenKeyring())) return null;
+      await changes.onKeyringOpened();
+      return account.signedInUserId() ? viewSoon() : null;
     },
 
     /** The library was encrypted for other accounts: each gets its own files, and this one an open catalogue. */

@@ -7,6 +7,7 @@ import { openWithSecrets } from './start-page';
 
 /** What follows a change of the account: its files are bound and the program is locked or unlocked. */
 export type AccountBinding = {
+  signInFromKeyring: () => Promise<AccountView | null>;
   finishAccountSignIn: (status: AccountStatus) => Promise<AccountView>;
   onAccountStatus: (status: AccountStatus) => unknown;
   withUnlock: (status: AccountStatus) => Promise<AccountView>;
@@ -21,14 +22,15 @@ type Outside = {
 
 /** The windows' requests around signing in, the account service and the web console. */
 export function accountRequests({ account, binding, openInBrowser }: Outside) {
-  const { finishAccountSignIn, onAccountStatus, withUnlock, clearLibraryMismatch } = binding;
+  const { signInFromKeyring, finishAccountSignIn, onAccountStatus, withUnlock, clearLibraryMismatch } = binding;
   return {
     accountSignIn: async (_caller, email, password) =>
       finishAccountSignIn(await account.signInWithPassword(email, password)),
     accountSignUp: async (_caller, email, password, details) =>
       finishAccountSignIn(await account.signUpWithPassword(email, password, details)),
     accountSignInGoogle: async () => finishAccountSignIn(await account.signInWithGoogle()),
-    accountSignInBrowser: async () => finishAccountSignIn(await account.signInWithBrowser()),
+    accountSignInBrowser: async () =>
+      (await signInFromKeyring()) ?? finishAccountSignIn(await account.signInWithBrowser()),
     accountSignUpBrowser: async () => finishAccountSignIn(await account.signUpWithBrowser()),
     accountCancelBrowserAuth: () => account.cancelBrowserAuth(),
 

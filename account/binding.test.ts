@@ -123,6 +123,7 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
       publishAppConnections: () => {},
     },
     syncTavloAiFromServer: async () => {},
+    askToOpenKeyring: async () => false,
     ensureEncryptionRecovery: async () => {},
     log: () => {},
   });

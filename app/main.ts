@@ -348,6 +348,7 @@ const changes = createAccountChanges({
   settings,
   connections,
   syncTavloAiFromServer: tavloAi.syncTavloAiFromServer,
+  askToOpenKeyring: platform.secureStorage.askToOpen,
   ensureEncryptionRecovery: encryptedStorage.ensureEncryptionRecovery,
 });
 const logOut = createLogOut({ account, binding, unlock, changes, settings, directory });

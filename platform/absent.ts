@@ -58,6 +58,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       encrypt: fail,
       decrypt: fail,
       onAvailable: subscribe,
+      askToOpen: async () => false,
     },
     power: { on: subscribe, keepDisplayAwake: subscribe, onBattery: () => false },
     displays: {

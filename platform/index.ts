@@ -274,6 +274,8 @@ export type SecureStorage = {
 export type Keyring = SecureStorage & {
   /** Runs once secure storage has become available after the start. */
   onAvailable(listener: () => void): Unsubscribe;
+  /** Has the desktop ask the user for the password of a locked keyring; whether that has opened it. */
+  askToOpen(): Promise<boolean>;
 };
 
 export type Power = {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { eventually, LOGIN_KEYRING, startBus } from '../../../tests/desktop';
-import { createBus } from './bus';
+import { createBus, variant } from './bus';
 import { createSecureStorage } from './secure-storage';
 
 let daemon: Awaited<ReturnType<typeof startBus>>;
@@ -71,6 +71,50 @@ test('after a login without a password the keyring counts from the moment when i
   expect(storage.decrypt(secret)).toBe('kept');
   storage.bus.close();
 });
+
+test.each([true, false])(
+  'somebody who signs in is asked for the password of a locked keyring (opens it: %s)',
+  async (opens) => {
+    // The real one asks through a program of the desktop. This one speaks its protocol and keeps one item.
+    const keyring = createBus(daemon.socket);
+    let isLocked = true;
+    const [item, question] = ['/org/freedesktop/secrets/collection/login/1', '/org/freedesktop/secrets/prompt/1'];
+    const secret = ['/session', Buffer.alloc(0), Buffer.from(Buffer.alloc(32, 7).toString('base64')), 'text/plain'];
+    keyring.serve('/org/freedesktop/secrets', {
+      'org.freedesktop.Secret.Service': {
+        methods: {
+          OpenSession: { takes: 'sv', gives: 'vo', run: () => [variant('s', ''), '/session'] },
+          SearchItems: { takes: 'a{ss}', gives: 'aoao', run: () => (isLocked ? [[], [item]] : [[item], []]) },
+          Unlock: { takes: 'ao', gives: 'aoo', run: (wanted: string[]) => [[], wanted[0] === item ? question : '/'] },
+          GetSecrets: { takes: 'aoo', gives: 'a{o(oayays)}', run: () => [{ [item]: secret }] },
+        },
+      },
+    });
+    const prompt = keyring.serve(question, {
+      'org.freedesktop.Secret.Prompt': {
+        signals: { Completed: 'bv' },
+        methods: {
+          Prompt: {
+            takes: 's',
+            run() {
+              isLocked = !opens;
+              setImmediate(() => prompt.emit('org.freedesktop.Secret.Prompt', 'Completed', !opens, variant('s', '')));
+              return undefined;
+            },
+          },
+        },
+      },
+    });
+    const bus = { to: 'org.freedesktop.DBus', path: '/', interface: 'org.freedesktop.DBus' };
+    await keyring.call({ ...bus, member: 'RequestName', signature: 'su', body: ['org.freedesktop.secrets', 0] });
+
+    const storage = await startStorage();
+    expect(await storage.askToOpen()).toBe(opens);
+    expect(storage.available()).toBe(opens);
+    expect(await storage.askToOpen()).toBe(false);
+    for (const connection of [keyring, storage.bus]) connection.close();
+  },
+);
 
 test.each([true, false])('without a keyring secure storage is not available (bus: %s)', async (hasBus) => {
   const storage = createSecureStorage(createBus(hasBus ? daemon.socket : null));

@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { oneAfterAnother } from '../../../core/one-after-another';
+import { promiseWithTimeout } from '../../../core/time-limit';
 import { userError } from '../../../core/user-error';
 import type { Keyring, Unsubscribe } from '../../index';
 import { type Bus, variant } from './bus';
@@ -7,6 +8,9 @@ import { type Bus, variant } from './bus';
 const KEYRING = { to: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets' };
 const SERVICE = 'org.freedesktop.Secret.Service';
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
+
+const DEFAULT_COLLECTION = `${KEYRING.path}/aliases/default`;
+const PASSWORD_WAIT_MS = 120_000;
 
 /** What finds our key again among the user's other passwords. */
 const ATTRIBUTES = { application: 'tavlo', purpose: 'secure-storage' };
@@ -19,8 +23,8 @@ const TAG_BYTES = 16;
 
 /**
  * Secrets are encrypted here with one random key that lives in the desktop's keyring and is read once. A locked or
- * missing keyring means "not available" until it opens. Nothing here ever asks the user to unlock it: that question
- * would stand in the way of the start.
+ * missing keyring means "not available" until it opens. Nobody is asked to unlock it at the start, where the question
+ * would stand in the way.
  */
 export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void>; close(): void } {
   let key: Buffer | null = null;
@@ -69,6 +73,12 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    async askToOpen() {
+      if (key) return false;
+      await unlockKeyring(bus).catch((error) => console.warn('tavlo: the keyring stays locked', error.message));
+      await lookAgain();
+      return key !== null;
+    },
     available: () => key !== null,
     backend: () => (key ? 'keyring' : 'basic_text'),
     encrypt(text) {
@@ -96,9 +106,30 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
 const unreadable = (cause?: unknown) =>
   userError('SECRET_UNREADABLE', 'This secret was encrypted with another keyring.', cause);
 
+const askIn = (bus: Bus) => (member: string, signature: string, body: unknown[]) =>
+  bus.call({ ...KEYRING, interface: SERVICE, member, signature, body });
+
+/** Settles when the user has answered, one way or the other. */
+async function unlockKeyring(bus: Bus): Promise<void> {
+  const ask = askIn(bus);
+  const [, locked] = (await ask('SearchItems', 'a{ss}', [ATTRIBUTES])) as [string[], string[]];
+  const [, path] = (await ask('Unlock', 'ao', [[locked[0] ?? DEFAULT_COLLECTION]])) as [string[], string];
+  if (path === '/') return;
+  const prompt = { to: KEYRING.to, path, interface: 'org.freedesktop.Secret.Prompt' };
+  let stopListening: Unsubscribe = () => {};
+  const answered = new Promise<void>((resolve) => {
+    stopListening = bus.on({ from: KEYRING.to, ...prompt, member: 'Completed' }, () => resolve());
+  });
+  try {
+    await bus.call({ ...prompt, member: 'Prompt', signature: 's', body: [''] });
+    await promiseWithTimeout(answered, PASSWORD_WAIT_MS, 'Nobody has answered the question for its password.');
+  } finally {
+    stopListening();
+  }
+}
+
 async function readOrCreateKey(bus: Bus): Promise<Buffer | null> {
-  const ask = async (member: string, signature: string, body: unknown[]) =>
-    bus.call({ ...KEYRING, interface: SERVICE, member, signature, body });
+  const ask = askIn(bus);
 
   const [, session] = await ask('OpenSession', 'sv', ['plain', variant('s', '')]);
   const readKey = async (item: string) => {
