@@ -174,6 +174,25 @@ test('a recording without a picture is not exported, and one that cannot be play
   await page.getByText('This recording cannot be played.').waitFor();
 });
 
+test('a recording is renamed where its title stands', async () => {
+  const { page, stored } = await openTake('Named');
+  const placeOfPicture = () => page.locator('.capture-frame').boundingBox();
+  const before = await placeOfPicture();
+  await page.getByRole('heading', { name: 'Named' }).getByRole('button').click();
+  expect(await placeOfPicture()).toEqual(before);
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('Renamed');
+  await page.keyboard.press('Enter');
+  await soon(async () => (await stored())?.title).toBe('Renamed');
+
+  await page.evaluate('standIn.answers.updateRecording = null');
+  await page.getByRole('heading', { name: 'Renamed' }).getByRole('button').click();
+  await page.keyboard.type(' in vain');
+  await page.keyboard.press('Enter');
+  await page.getByText('Could not save the title.').waitFor();
+  await page.getByRole('heading', { name: 'Renamed', exact: true }).waitFor();
+});
+
 test('notes join what is stored meanwhile, and an unsaved one returns to its field', async () => {
   const { page, push, errors, id, stored } = await openTake('Noted');
   const composer = page.getByRole('textbox', { name: 'Add a note or action…' });

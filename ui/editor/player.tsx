@@ -3,7 +3,7 @@ import { mediaSource } from '../../library/media/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { formatClock } from '../format';
-import { Button, Icon, IconButton, Menu } from '../kit';
+import { Button, classNames, Icon, IconButton, Menu } from '../kit';
 import { useLocale } from '../locale';
 import { usePlaybackLevels } from '../media/playback-levels';
 import { mediaDuration } from '../media/player-time';
@@ -160,6 +160,7 @@ export function CapturePlayer({ recording, player, poster, children }: CapturePl
   const scrubbing = useRef(false);
   const scrubs = useRef(0);
   const muted = voiceoverUrl !== '' && !recording.mix_original;
+  const isBlank = failure !== undefined || (!player.hasPicture && !poster);
 
   useEffect(() => {
     for (const media of [video, voiceover]) {
@@ -197,7 +198,10 @@ export function CapturePlayer({ recording, player, poster, children }: CapturePl
 
   return (
     <>
-      <div className="player-frame capture-frame" style={{ ['--ratio' as string]: size.width / size.height }}>
+      <div
+        className={classNames('player-frame capture-frame', isBlank && 'without-picture')}
+        style={{ ['--ratio' as string]: size.width / size.height }}
+      >
         <canvas ref={lastPicture} width={0} height={0} />
         {url && (
           <video
@@ -218,10 +222,10 @@ export function CapturePlayer({ recording, player, poster, children }: CapturePl
             onError={giveUp}
           />
         )}
-        {failure && (
-          <div className="nothing-to-play" role="status">
-            <Icon name="hide" size={24} />
-            <p>{t(failure)}</p>
+        {isBlank && (
+          <div className="no-picture" role="status">
+            <Icon name={failure ? 'hide' : 'speaker'} size={24} />
+            {failure && <p>{t(failure)}</p>}
           </div>
         )}
         {children}

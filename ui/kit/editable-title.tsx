@@ -30,8 +30,8 @@ export function EditableTitle({ value, fallback = 'Untitled', onCommit, readOnly
   if (readOnly) return <span className="editable-title">{value || fallback}</span>;
   if (typed === null) {
     return (
-      <button type="button" className="editable-title" onClick={edit}>
-        {value || fallback}
+      <button type="button" className="editable-title" title={value} onClick={edit}>
+        <span>{value || fallback}</span>
         <Icon name="edit" size={16} label="Edit title" />
       </button>
     );
