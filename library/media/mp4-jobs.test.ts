@@ -63,6 +63,8 @@ const videos = () => readdirSync(join(library, 'videos')).sort();
 
 test('a new recording becomes an MP4 with all that describes it, once', async () => {
   makeMedia(await addRecording('a', 'Demo.webm'), { streamed: true, size: '65x49' });
+  // The computer slept in the middle of it.
+  await catalogue.run('UPDATE recordings SET duration_ms = 3600000');
   writeFileSync(join(library, 'videos', 'Demo.json'), '{"id":"a","mic_speech":[{"startMs":1,"endMs":2}]}');
   writeFileSync(join(library, 'videos', 'Demo.webm.shares.json'), '[]');
   const { jobs, settled } = startJobs();
@@ -74,6 +76,7 @@ test('a new recording becomes an MP4 with all that describes it, once', async ()
   const thumb = join(library, 'thumbs', 'Demo.jpg');
   await vi.waitFor(() => expect(onUpdated).toHaveBeenCalledTimes(1));
   expect(await rowOf('a')).toMatchObject({ mime_type: 'video/mp4', video_key: 'videos/Demo.mp4', video_path: path });
+  expect((await rowOf('a'))?.duration_ms).toBeLessThan(1_500);
   expect(await rowOf('a')).toMatchObject({ thumb_key: 'thumbs/Demo.jpg', thumb_path: thumb });
   expect(videos()).toEqual(['Demo.json', 'Demo.mp4', 'Demo.mp4.shares.json']);
   expect(JSON.parse(readFileSync(join(library, 'videos', 'Demo.json'), 'utf8'))).toEqual({

@@ -49,6 +49,8 @@ type Outside = {
 
 export type Mp4Jobs = ReturnType<typeof createMp4Jobs>;
 
+const CLOCK_TOLERANCE_MS = 1_000;
+
 /** `owed`: the note of the job stays, and the next start or the next binding of its account takes it up again. */
 type Outcome = 'done' | 'gone' | 'owed';
 
@@ -159,6 +161,7 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
   ): Promise<Outcome> {
     const name = row.video_key || source;
     const key = objectKey('videos', basename(name, extname(name)), 'mp4');
+    const lengthMs = toldLengthMs(row.duration_ms, await probeDurationMs(made));
     const stored = await commitFile({ localBucket: context.folder }, key, made);
     const now = await rowOrEnd(row.id, context);
     if (typeof now === 'string') {
@@ -169,8 +172,8 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     const replaced = { key: row.video_key ?? '', path: source };
     writeJob(mp4JobDir(), { id: row.id, accountId: context.accountId, replaced });
     const patch = rowPatchForMp4(stored);
-    const sql = 'UPDATE recordings SET mime_type = ?, video_key = ?, video_path = ? WHERE id = ?';
-    await catalogue.run(sql, [patch.mime_type, patch.video_key, patch.video_path, row.id]);
+    const sql = 'UPDATE recordings SET mime_type = ?, video_key = ?, video_path = ?, duration_ms = ? WHERE id = ?';
+    await catalogue.run(sql, [patch.mime_type, patch.video_key, patch.video_path, lengthMs, row.id]);
     await protect(stored.path, context);
     // Encrypting takes its time. Who deleted the recording meanwhile knew only one of its two files.
     const after = await rowOrEnd(row.id, context);
@@ -281,6 +284,13 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     },
   };
 }
+
+/**
+ * The recorder's clock says how long a recording is, to the millisecond. It runs on while the computer sleeps or the
+ * disk is full, and then only the file knows.
+ */
+const toldLengthMs = (told: number | null, measured: number) =>
+  told && Math.abs(told - measured) < CLOCK_TOLERANCE_MS ? told : measured;
 
 async function flush(path: string) {
   const file = await open(path, 'r+');
