@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs';
+import { existsSync, renameSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { moduleFolder, resourcesFolder } from '../../core/folders';
 import type { RequestHandlers } from '../../core/operation';
-import { readJsonRecord, writeStateFile } from '../../core/state-file';
+import { PRESERVED_SUFFIX, readJsonRecord, writeStateFile } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import type { PlatformWindow } from '../../platform';
 import type { libraryOperations } from '../operations';
@@ -33,9 +33,30 @@ export type CatalogueConnection = ReturnType<typeof createCatalogueConnection>;
 /** Which database the catalogue uses: the one of the settings, or the account's own file when that one fails. */
 export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...given }: Outside) {
   const { schemaSql = () => readSchemaSql(resourcesFolder, moduleFolder), environment = process.env } = given;
-  let leaving: Promise<void> | null = null;
+  let leaving: Promise<unknown> | null = null;
 
-  const openOwnFile = async () => catalogue.open({ kind: 'sqlite', sqlitePath: sqlitePath(), schemaSql: schemaSql() });
+  /**
+   * Opens the account's file. A damaged one would keep the program from ever starting again, so that it makes way: the
+   * recordings themselves are in the library folder. Answers what the user has to know of it.
+   */
+  async function openOwnFile(): Promise<{ failure: unknown } | null> {
+    const path = sqlitePath();
+    const open = () => catalogue.open({ kind: 'sqlite', sqlitePath: path, schemaSql: schemaSql() });
+    try {
+      await open();
+      return null;
+    } catch (error) {
+      if (!isDamaged(error)) throw error;
+      console.error('tavlo: the catalogue is damaged', error);
+      // The journals first: beside a new database they would destroy it.
+      for (const ending of ['-journal', '-wal', '-shm', '']) {
+        if (existsSync(path + ending)) renameSync(path + ending, path + ending + PRESERVED_SUFFIX);
+      }
+    }
+    await open();
+    const sentence = `The library database was damaged, and Tavlo has started a new one. Your recordings are all there, but not their notes, transcripts and tags. The damaged file is kept as ${path}${PRESERVED_SUFFIX}.`;
+    return { failure: userError('CATALOGUE_DAMAGED', sentence) };
+  }
 
   // What comes into the account's file while it stands in for the server goes up to it when it is back.
   const standInPath = () => `${sqlitePath()}.stands-in.json`;
@@ -64,11 +85,15 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
      * when all is well, and fails only when neither opens.
      */
     async openCatalogue(): Promise<{ failure: unknown } | null> {
+      const postgresUrl = settings().postgresUrl || envCatalogueUrl(environment);
+      if (settings().database !== 'postgres' || !postgresUrl) {
+        const problem = await openOwnFile();
+        await endStandIn('sqlite');
+        return problem;
+      }
       try {
-        const postgresUrl = settings().postgresUrl || envCatalogueUrl(environment);
-        const kind = settings().database === 'postgres' && postgresUrl ? 'postgres' : 'sqlite';
-        await catalogue.open({ kind, postgresUrl, sqlitePath: sqlitePath(), schemaSql: schemaSql() });
-        await endStandIn(kind).catch((error) => console.warn('tavlo: rows still wait for the database', error));
+        await catalogue.open({ kind: 'postgres', postgresUrl, schemaSql: schemaSql() });
+        await endStandIn('postgres').catch((error) => console.warn('tavlo: rows still wait for the database', error));
         return null;
       } catch (failure) {
         await standIn();
@@ -173,6 +198,12 @@ export function catalogueRequests({
 
 /** Nobody listens yet, the connection breaks off, or the server says that it is starting. */
 function isStillStarting(error: unknown): boolean {
-  const code = String((error as { code?: unknown } | null)?.code);
-  return ['ECONNREFUSED', 'ECONNRESET', 'ENOENT', '57P03'].includes(code) || /terminated/.test(String(error));
+  const { cause } = error as { cause?: { code?: unknown } };
+  return (
+    ['ECONNREFUSED', 'ECONNRESET', 'ENOENT', '57P03'].includes(String(cause?.code)) || /terminated/.test(String(cause))
+  );
 }
+
+/** Both engines say the same, and only one of them with a code. */
+const isDamaged = (error: unknown) =>
+  /file is not a database|database disk image is malformed/.test(error instanceof Error ? error.message : '');

@@ -22,6 +22,7 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
   const database = new Database(existsSync(path) ? await readFile(path) : null);
 
   let unsaved = false;
+  let changes = 0;
   let timer: NodeJS.Timeout | undefined;
   let saving = Promise.resolve();
 
@@ -30,8 +31,12 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
     console.error('tavlo: the catalogue could not be saved', error);
   };
   function saveInBackground() {
-    unsaved = false;
-    saving = writeStateFile(path, database.export()).catch(notSaved);
+    const saved = changes;
+    // Until it lies on the disk it counts as unsaved: the program can exit in the middle of the writing.
+    const landed = () => {
+      unsaved = changes !== saved;
+    };
+    saving = writeStateFile(path, database.export()).then(landed, notSaved);
   }
   function saveNow() {
     clearTimeout(timer);
@@ -52,6 +57,7 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
     } finally {
       if (changeMark(database) !== before) {
         unsaved = true;
+        changes += 1;
         clearTimeout(timer);
         timer = setTimeout(saveInBackground, SAVE_AFTER_MS);
       }

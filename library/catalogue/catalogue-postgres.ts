@@ -76,7 +76,7 @@ export async function openPostgres(address: string): Promise<PostgresEngine> {
     await pool.query('SELECT 1');
   } catch (error) {
     await close();
-    throw withMessage(error);
+    throw notConnected(error);
   }
 
   return {
@@ -116,7 +116,7 @@ export async function testPostgres(address: string): Promise<void> {
     await client.connect();
     await client.query('SELECT 1');
   } catch (error) {
-    throw withMessage(error);
+    throw notConnected(error);
   } finally {
     void client.end().catch(() => {});
   }
@@ -153,8 +153,10 @@ function asQuery(sql: string, values: StoredValue[]) {
   return { text, values: values.map((value) => (typeof value === 'string' ? value.replaceAll('\0', '') : value)) };
 }
 
-/** `localhost` stands for two addresses; when both refuse, the error names neither and has no message of its own. */
-function withMessage(error: unknown): unknown {
-  const first = error instanceof AggregateError && !error.message ? error.errors[0] : null;
-  return first instanceof Error ? first : error;
+/** The server's own words are for the log. */
+function notConnected(error: unknown) {
+  // `localhost` stands for two addresses; when both refuse, the error itself has neither a message nor a code.
+  const cause = error instanceof AggregateError ? error.errors[0] : error;
+  console.warn('tavlo: PostgreSQL', cause);
+  return userError('POSTGRES_FAILED', 'Could not connect to Postgres.', cause);
 }

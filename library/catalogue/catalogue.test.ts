@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { childModule } from '../../tests/child-module';
 import { startPostgres } from '../../tests/postgres';
@@ -241,7 +241,7 @@ describe('PostgreSQL', () => {
     const db = createCatalogue(noDocker);
     const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
     const connection = createCatalogueConnection(outside);
-    await expect(connection.connectDatabase()).rejects.toThrow(/ECONNREFUSED/);
+    await expect(connection.connectDatabase()).rejects.toThrow('Could not connect to Postgres.');
     expect(await db.status()).toMatchObject({ kind: 'sqlite', connected: true });
 
     await db.run("INSERT INTO recordings (id) VALUES ('before')");
@@ -284,6 +284,24 @@ describe('PostgreSQL', () => {
   });
 });
 
+test('a damaged file makes way for a new one, and is kept', async () => {
+  const path = newFile();
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, 'x'.repeat(5_000));
+  writeFileSync(`${path}-journal`, 'journal');
+  const db = createCatalogue(noDocker);
+  const settings = () => ({ database: 'sqlite', postgresUrl: '' });
+  const connection = createCatalogueConnection({ catalogue: db, settings, sqlitePath: () => path, environment: {} });
+  const problem = await connection.openCatalogue();
+  expect(String(problem?.failure)).toContain('The library database was damaged');
+  await db.run("INSERT INTO recordings (id) VALUES ('new')");
+  await db.close();
+  expect(await connection.openCatalogue()).toBeNull();
+  expect(await db.all('SELECT id FROM recordings')).toEqual([{ id: 'new' }]);
+  await db.close();
+  expect(readFileSync(`${path}.preserved`, 'utf8')).toHaveLength(5_000);
+});
+
 describe('the local containers', () => {
   /** Docker as far as it matters here: writes down what it is asked and takes a moment to bring the server up. */
   function standIn(body: string) {
@@ -311,15 +329,12 @@ describe('the local containers', () => {
     await db.close();
   });
 
-  test.each([
-    ['echo "no such image" >&2; exit 1', 'no such image'],
-    ['exit 1', 'Docker Compose failed.'],
-  ])('%s ends with “%s”', async (body, sentence) => {
-    const { docker } = standIn(body);
+  test('fail with a sentence for people, not with the words of the tool', async () => {
+    const { docker } = standIn('echo "unknown shorthand flag" >&2; exit 1');
     const settings = () => ({ database: 'sqlite', postgresUrl: '' });
     const outside = { catalogue: createCatalogue({ docker }), settings, sqlitePath: newFile };
     const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
-    await expect(requests.startDatabase(window)).rejects.toThrow(sentence);
+    await expect(requests.startDatabase(window)).rejects.toThrow(/^Docker could not start the database\./);
   });
 });
 
