@@ -193,16 +193,18 @@ test('without a desktop, dialogs open all the same', async () => {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', daemon.environment.DBUS_SESSION_BUS_ADDRESS);
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-dialogs-'));
   const dialogs = createDialogs(createBus(null));
-  const press = async (title: string, key: string) => {
+  const press = async (title: string, ...keys: string[]) => {
     await screen.run('xdotool', 'search', '--sync', '--onlyvisible', '--name', title);
     // Without a window manager the key reaches the window under the pointer, once it has drawn itself.
-    await screen.run('xdotool', 'search', '--name', title, 'windowfocus', '--sync', 'sleep', '0.5', 'key', key);
+    await screen.run('xdotool', 'search', '--name', title, 'windowfocus', '--sync', 'sleep', '0.5', 'key', ...keys);
   };
   try {
     await Promise.all([dialogs.error('Catalogue', 'The <database> is gone.'), press('Catalogue', 'Return')]);
-    const question = dialogs.ask({ title: 'Account', text: 'Sign in as eve@tavlo.test?', agree: 'Sign in' });
-    await press('Account', 'Return');
-    expect(await question).toBe(true);
+    // A question can come while the user types elsewhere: the next Return must not agree.
+    const ask = (title: string) => dialogs.ask({ title, text: 'Sign in as eve@tavlo.test?', agree: 'Sign in' });
+    const [refused] = await Promise.all([ask('First question'), press('First question', 'Return')]);
+    const [agreed] = await Promise.all([ask('Second question'), press('Second question', 'Tab', 'Return')]);
+    expect([refused, agreed]).toEqual([false, true]);
     const choice = dialogs.chooseFolder({ title: 'Library folder', startIn: folder });
     await press('Library folder', 'Return');
     expect(await choice).toBe(folder);

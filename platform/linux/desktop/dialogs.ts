@@ -89,7 +89,7 @@ export function createDialogs(
     async ask({ title, text, agree, over }) {
       const inZenity = [`--title=${title}`, `--text=${text}`, '--no-markup', '--width=420', ...modalTo(over)];
       const answer = await showFirst([
-        ['zenity', '--question', ...inZenity, `--ok-label=${agree}`, '--cancel-label=Cancel'],
+        ['zenity', '--question', '--default-cancel', ...inZenity, `--ok-label=${agree}`, '--cancel-label=Cancel'],
         ['kdialog', '--title', title, '--yesno', text, '--yes-label', agree, '--no-label', 'Cancel'],
         ['xmessage', '-center', '-title', title, '-buttons', `${agree}:0,Cancel:1`, text],
       ]);
