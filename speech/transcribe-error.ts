@@ -2,9 +2,10 @@ const FALLBACK = 'Could not transcribe this recording. Try again in a moment.';
 
 /** The bridge puts these before the sentence, once for each window that has passed it on. */
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
-const ABOUT_TOOLS =
-  /whisper-cli|Intel Macs|cannot download|not ready yet|did not install|Tavlo AI|no speech|missing ffmpeg|ffmpeg is not/i;
-const FROM_THE_SYSTEM = /ENOENT|ENOSPC|EACCES|EPERM|spawn /i;
+/** How to install the transcriber by hand: it names a folder, and is as long as that is. */
+const INSTALL_BY_HAND = /^Transcription needs whisper-cli, /;
+const DISK_FULL = /no space left|quota exceeded|disk is full/i;
+const FROM_THE_SYSTEM = /ENOENT|EACCES|EPERM|spawn /i;
 const FROM_THE_CODE = /\bat .*? \(|statusCode|ECONNREFUSED|ECONNRESET/i;
 
 export function stripRemotePrefix(message: string): string {
@@ -17,11 +18,12 @@ export function stripRemotePrefix(message: string): string {
 export function publicMessage(error: unknown, fallback = FALLBACK): string {
   const text = stripRemotePrefix(error instanceof Error ? error.message : String(error ?? ''));
   if (!text) return fallback;
+  if (DISK_FULL.test(text)) return 'There is not enough free disk space. Make some room, then try again.';
   if (/timed out|timeout/i.test(text)) {
     const isOurs = /network|download|preparing transcription/i.test(text);
     return isOurs ? text : 'Transcription timed out. Try again in a moment.';
   }
-  if (ABOUT_TOOLS.test(text)) return text;
+  if (INSTALL_BY_HAND.test(text)) return text;
   const isTechnical = FROM_THE_SYSTEM.test(text) || FROM_THE_CODE.test(text) || text.length > 240;
   return isTechnical || (text.length > 180 && text.includes('Error: ')) ? fallback : text;
 }

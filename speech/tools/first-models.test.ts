@@ -27,7 +27,11 @@ test.each([
   ["Error invoking remote method 'transcribe': Error: Tavlo AI did not install.", 'Tavlo AI did not install.'],
   ['whisper-cli timed out', 'Transcription timed out. Try again in a moment.'],
   ['Preparing transcription timed out.', 'Preparing transcription timed out.'],
-  ['spawn /opt/whisper ENOENT', '-'],
+  ['spawn /opt/whisper-cli ENOENT', '-'],
+  [
+    "ENOSPC: no space left on device, write '/tmp/audio.wav'",
+    'There is not enough free disk space. Make some room, then try again.',
+  ],
   ['Cannot read properties of undefined\n    at run (/app/main.js:1:2)', '-'],
   ['x'.repeat(241), '-'],
   ['', '-'],

@@ -32,7 +32,12 @@ type Server = {
   isWarm?: boolean;
 };
 
-export type InferenceOptions = { live?: boolean; signal?: AbortSignal };
+export type InferenceOptions = {
+  live?: boolean;
+  signal?: AbortSignal;
+  /** Hears how far a whole file is. */
+  onPercent?: (percent: number) => void;
+};
 
 type Outside = {
   whisper: Pick<Whisper, 'serverPath' | 'modelPath' | 'budget' | 'agentFor' | 'spawnEnv'>;
@@ -58,6 +63,8 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
   let barrier: Promise<unknown> | null = null;
   let failure = { key: '', count: 0, until: 0 };
   let holds = 0;
+  /** The server says how far it is without saying with what: only one whole file is in work at a time. */
+  let onPercent: InferenceOptions['onPercent'];
   let idleTimer: NodeJS.Timeout | undefined;
 
   // --- Starting and stopping ---
@@ -108,7 +115,15 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     const path = `/${randomUUID()}`;
     const { program, environment } = whisper.agentFor(tool, budget);
     const values = ['-m', model, '-l', 'en', '--host', '127.0.0.1', '--port', String(port), '--request-path', path];
-    const options = { environment, folder: dirname(program), expected: 'any' as const };
+    const options = {
+      environment,
+      folder: dirname(program),
+      expected: 'any' as const,
+      onOutput: (text: string) => {
+        const percent = onPercent && /progress\s*=\s*(\d+)%/.exec(text)?.[1];
+        if (percent) onPercent?.(Number(percent));
+      },
+    };
     if (startIsUnwanted) throw new Error('Tavlo-Transcribe was stopped');
     const mine: Server = { program: startProgram(program, [...values, ...flags], options), port, path, model };
     server = mine;
@@ -199,7 +214,10 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     return takeTurn(options.live ?? false, async () => {
       const size = statSync(path, { throwIfNoEntry: false })?.size;
       if (size === undefined) return null;
-      return infer(path, Math.max(INFER_TIMEOUT_MS, 2 * audioMs(size)), options);
+      onPercent = options.onPercent;
+      return infer(path, Math.max(INFER_TIMEOUT_MS, 2 * audioMs(size)), options).finally(() => {
+        onPercent = undefined;
+      });
     });
   }
 
@@ -268,22 +286,26 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
   /** What the server may use of the machine. Some release refuses each of them, so a shorter list follows. */
   async function serverFlags(tool: string, { threads, processors, noGpu }: RuntimeBudget): Promise<string[][]> {
     const cpuOnly = noGpu ? ['-ng'] : [];
-    // Without it older releases keep what they have heard as context, and hang on a long meeting.
-    const noContext = (await knowsNoContext(tool)) ? ['-nc'] : [];
-    const shared = ['-t', String(threads), ...noContext];
+    const knows = await flagsOf(tool);
+    const shared = [
+      ...['-t', String(threads)],
+      // Without it older releases keep what they have heard as context, and hang on a long meeting.
+      ...(knows('-nc|--no-context') ? ['-nc'] : []),
+      ...(knows('-pp') ? ['-pp'] : []),
+    ];
     return [
       [...cpuOnly, '-p', String(processors), ...shared],
       [...cpuOnly, ...shared],
     ];
   }
 
-  async function knowsNoContext(tool: string): Promise<boolean> {
+  async function flagsOf(tool: string): Promise<(flag: string) => boolean> {
     const { stdout, stderr } = await runProgram(tool, ['--help'], {
       limitMs: 8000,
       environment: whisper.spawnEnv(),
       expected: 'any',
     });
-    return /(^|[\s,])(-nc|--no-context)\b/.test(stdout + stderr);
+    return (flag) => new RegExp(String.raw`(^|[\s,])(${flag})\b`).test(stdout + stderr);
   }
 }
 

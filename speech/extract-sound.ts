@@ -1,0 +1,29 @@
+import { userError } from '../core/user-error';
+import { writeWorkingFile } from '../core/working-folder';
+import { ffmpegBin, inputFile } from '../library/media/ffmpeg';
+import { runTool } from './tools/run-tool';
+
+/** Reading a film takes a small part of the time that it lasts. */
+const LIMIT_MS = 20 * 60_000;
+
+/** Writes the sound of a film as the speech tools want it. False when the film has none. */
+export async function extractSound(media: string, wav: string, signal?: AbortSignal): Promise<boolean> {
+  const program = ffmpegBin();
+  if (!program) throw userError('FFMPEG_MISSING', 'ffmpeg is not installed.');
+  writeWorkingFile(wav, '');
+  const format = ['-vn', '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le', '-f', 'wav'];
+  try {
+    await runTool(program, ['-nostdin', '-v', 'error', '-y', ...inputFile(media), ...format, wav], {
+      signal,
+      limitMs: LIMIT_MS,
+      limitMessage: 'Transcription timed out. The saved recording can be retried.',
+    });
+    return true;
+  } catch (error) {
+    signal?.throwIfAborted();
+    const said = error instanceof Error ? error.message : '';
+    if (said.includes('does not contain any stream')) return false;
+    if ((error as { exitCode?: number }).exitCode === undefined || /no space left/i.test(said)) throw error;
+    throw userError('SOUND_UNREADABLE', 'The sound of this recording could not be read.', error);
+  }
+}

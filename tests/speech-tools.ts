@@ -1,0 +1,20 @@
+import { copyFileSync, mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { checkoutFolder } from '../core/folders';
+import { createWhisper } from '../speech/tools/whisper';
+import { createWhisperRuntime } from '../speech/tools/whisper-runtime';
+import { createTranscriber } from '../speech/transcribe';
+import { createDiarize } from '../speech/voices/diarize';
+import { createLiteRamPipeline } from '../summarise/lite-ram-pipeline';
+
+/** The real speech tools with the model for tests, whose files lie in a folder of their own. */
+export function speechToolsIn(userData: string) {
+  const places = { userData, resourcesPath: userData };
+  const whisper = createWhisper({ ...places, vendor: join(checkoutFolder, 'vendor', 'whisper'), useTestModel: true });
+  mkdirSync(dirname(whisper.downloadedModelPath()), { recursive: true });
+  copyFileSync(join(checkoutFolder, 'tests/models/speech/ggml-test.en.bin'), whisper.downloadedModelPath());
+  const runtime = createWhisperRuntime({ whisper });
+  const diarizer = createDiarize({ ...places, vendor: join(checkoutFolder, 'tests', 'speaker-tools') });
+  const memory = createLiteRamPipeline({ speechRuntime: runtime, diarizer });
+  return { whisper, runtime, diarizer, transcriber: createTranscriber({ whisper, runtime, diarizer, memory }) };
+}
