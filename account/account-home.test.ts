@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -126,7 +135,10 @@ test('a split moves what belongs to others, with side files and keys, and nothin
     'signed-out/z.mp4': 'for bob',
     'accounts/bob/videos/x.mp4': 'taken',
   });
+  // Behind a link may lie the whole disk.
+  symlinkSync(join(root, 'Meetings', 'A'), join(root, 'Meetings', 'link'));
   expect(splitLibraryByOwner(root, 'ann', library)).toEqual({ moved: 3 });
+  rmSync(join(root, 'Meetings', 'link'));
   expect(Object.keys(contents()).filter((name) => name.startsWith('accounts/'))).toEqual([
     'accounts/bob/Meetings/A/audio/sound.mp4',
     'accounts/bob/Meetings/A/meeting.json',

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { constants, createReadStream, mkdirSync, readFileSync } from 'node:fs';
+import { constants, createReadStream, readFileSync } from 'node:fs';
 import { chmod, copyFile, mkdir, open, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -8,6 +8,7 @@ import { writeStateFileSync } from '../../core/state-file';
 import type { SecureStorage } from '../../platform';
 import type { Catalogue } from '../catalogue/catalogue';
 import { withFileShared } from '../file-lock';
+import { ensureLocal } from '../folders';
 import { isEncryptedFile } from './encrypted-container';
 import { EncryptionError, notInitialized, reasonOf } from './encryption-error';
 import { createKeyRecovery } from './key-recovery';
@@ -112,7 +113,7 @@ export function createEncryptedStorage(outside: Outside) {
   // --- Files --------------------------------------------------------------------------------------------------------
 
   function writePlain(path: string, content: string | Uint8Array) {
-    mkdirSync(dirname(path), { recursive: true });
+    ensureLocal(path);
     writeStateFileSync(path, content);
   }
 

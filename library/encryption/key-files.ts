@@ -25,7 +25,7 @@ import { EncryptionError, reasonOf } from './encryption-error';
  *
  * What lies in the user-data folder is encrypted by this computer's keyring besides, and any master key of this
  * computer may open it. What lies in the library goes where the library goes, and opens with the key of its own account
- * alone: on a new computer the account service gives that one back.
+ * alone: on a new computer the account service gives that one back (`recovery-record.ts` notes what it was given).
  *
  * A file that moves takes its data key along (`relocateKeys`). A file that is rewritten, and an account that gets
  * another master key, change both copies (`key-ring.ts`). Master keys are never removed: a backup of the library may
@@ -109,17 +109,27 @@ export function storeMasterKey(path: string, key: Buffer, secureStorage: SecureS
   }
 }
 
+const formerPath = (path: string, stored: Buffer) =>
+  `${path}.former-${createHash('sha256').update(stored).digest('hex').slice(0, 16)}`;
+
 /** Copies a master key that is about to be replaced. */
 export function keepFormerMasterKey(path: string): void {
   const stored = readFileSync(path);
-  writeKeyFile(`${path}.former-${createHash('sha256').update(stored).digest('hex').slice(0, 16)}`, stored);
+  writeKeyFile(formerPath(path, stored), stored);
 }
 
-/** Earlier versions called the keys that were replaced `previous`. */
-export function formerMasterKeyPaths(path: string): string[] {
-  return namesIn(dirname(path))
-    .filter((name) => /^mek\.bin\.(former-[0-9a-f]+|previous(-\d+)?)$/.test(name))
-    .map((name) => join(dirname(path), name));
+const filesBeside = (path: string, ending: RegExp) =>
+  namesIn(dirname(path))
+    .map((name) => join(dirname(path), name))
+    .filter((other) => other.startsWith(path) && ending.test(other.slice(path.length)));
+
+export const formerMasterKeyPaths = (path: string) => filesBeside(path, /^\.former-[0-9a-f]+$/);
+
+/** Earlier versions kept a replaced key as `previous`, and only for a while. */
+export function keepPreviousMasterKeys(path: string): void {
+  for (const previous of filesBeside(path, /^\.previous(-\d+)?$/)) {
+    renameSync(previous, formerPath(path, readFileSync(previous)));
+  }
 }
 
 // --- Data keys of this computer -------------------------------------------------------------------------------------

@@ -100,8 +100,9 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     async checkRecoveryAvailable(): Promise<RecoveryState> {
       const accountId = account.signedInUserId();
       const { available, createdAt } = await recovery.checkRecoveryAvailable(account.adminFetch);
+      // Whichever of the user's computers gave it: after a recovery they have the same key.
       const coversThisComputer =
-        available && isEnabled(accountId) && record.isKept(accountId, createdAt, storage.masterKey(accountId));
+        available && isEnabled(accountId) && record.isKept(accountId, null, storage.masterKey(accountId));
       return { available, createdAt, coversThisComputer };
     },
 

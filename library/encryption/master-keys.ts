@@ -10,6 +10,7 @@ import {
   fingerprintOf,
   formerMasterKeyPaths,
   keepFormerMasterKey,
+  keepPreviousMasterKeys,
   masterKeyPath,
   readMasterKey,
   readOrMakeMasterKey,
@@ -91,6 +92,7 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
     open(accountId = '') {
       requireSecureStorage(secureStorage);
       read.clear();
+      keepPreviousMasterKeys(rootKeyPath);
       endSharing();
       keyOf(accountId);
       isOpen = true;

@@ -1,10 +1,10 @@
-import { type BigIntStats, createReadStream, mkdirSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { type BigIntStats, createReadStream, readFileSync, renameSync, statSync } from 'node:fs';
 import { type FileHandle, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { pipeline, type Readable, type Transform } from 'node:stream';
 import { encryptionReady } from '../../account/secret-file';
 import { writeStateFileSync } from '../../core/state-file';
 import { withFileAlone } from '../file-lock';
+import { ensureLocal } from '../folders';
 import {
   CHUNK_SIZE,
   createDecryptStream,
@@ -150,7 +150,7 @@ export function createStorageEncrypted(places: KeyPlaces) {
     const key = keys.getOrCreateDek(path, ownerId);
     try {
       const file = encryptSmall(content, key.dek, ownerId);
-      mkdirSync(dirname(path), { recursive: true });
+      ensureLocal(path);
       keys.place(path, key, file, () => writeStateFileSync(path, file));
     } catch (error) {
       keys.giveUp(key);
