@@ -19,15 +19,13 @@ export function BrowserWait({ onCancel }: { onCancel: () => void }) {
   return (
     <>
       {address && (
-        <div role="alert">
-          <p>{t('noBrowserOpened')}</p>
-          <p>
-            <code>{address}</code>
-          </p>
+        <>
+          <p role="alert">{t('noBrowserOpened')}</p>
+          <code>{address}</code>
           <Button variant="ghost" onClick={copy}>
             {t('copyLink')}
           </Button>
-        </div>
+        </>
       )}
       <p className="status-line" role="status">
         <span className="spinner" />

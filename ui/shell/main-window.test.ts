@@ -11,7 +11,7 @@ beforeAll(async () => {
 afterAll(() => pages?.close());
 
 test('signing in waits for the browser, can be given up, and leads into the team’s workspace', async () => {
-  const { page, requests, errors } = await pages.open({
+  const { page, push, requests, errors } = await pages.open({
     accountStatus: SIGNED_OUT,
     getSettings: { database: 'sqlite', activeWorkspaceOrgId: null },
   });
@@ -26,6 +26,10 @@ test('signing in waits for the browser, can be given up, and leads into the team
   await signIn.click();
   await page.getByText('Waiting for auth confirmation…').waitFor();
   expect(await signIn.isDisabled()).toBe(true);
+  const signInAddress = 'http://127.0.0.1:4350/start/NMM_QWOeBfTny_y90pQryrcJ';
+  await push('onAccountStatus', { ...SIGNED_OUT, signInAddress });
+  await page.getByRole('button', { name: 'Copy link' }).click();
+  expect(await requests('copyText')).toEqual([[signInAddress]]);
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect.poll(() => signIn.isEnabled()).toBe(true);
   expect(await page.getByRole('alert').count()).toBe(0);
