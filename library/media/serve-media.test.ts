@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -30,6 +30,14 @@ beforeAll(async () => {
   }
   for (const name of ['user-data/settings.json', 'user-data/library/notes.md', 'rootless/a.mp4', 'root/empty.mp4']) {
     writeFileSync(inFolder(name), name.includes('empty') ? '' : 'secret');
+  }
+  writeFileSync(inFolder('rootless/letter'), 'secret');
+  for (const [name, target] of [
+    ['film.mp4', 'rootless/a.mp4'],
+    ['settings.mp4', 'user-data/settings.json'],
+    ['letter.mp4', 'rootless/letter'],
+  ]) {
+    symlinkSync(inFolder(target as string), inFolder(`root/link-to-${name}`));
   }
   await sharp({ create: { width: 300, height: 150, channels: 4, background: '#ff000080' } }).toFile(
     inFolder('root/a.png'),
@@ -140,6 +148,11 @@ test.each([
   ['root/gone.mp4', 403],
   ['root/account', 403],
   ['root/account/small.mp4\0.png', 403],
+  ['root/account/small.mp4/below', 403],
+  [`root/${'long'.repeat(100)}`, 403],
+  ['root/link-to-film.mp4', 200],
+  ['root/link-to-settings.mp4', 403],
+  ['root/link-to-letter.mp4', 403],
 ])('%s is answered with %i', async (path, status) => {
   expect((await get(`${folder}/${path}`)).status).toBe(status);
 });

@@ -1,10 +1,11 @@
-import { createReadStream, statSync } from 'node:fs';
+import { createReadStream, realpathSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { OriginAnswer, Pictures } from '../../platform';
 import { isEncryptedFile } from '../encryption/encrypted-container';
-import { isInside, liesBelow } from '../folders';
+import { isInside, liesBelow, statOf } from '../folders';
 import { buildRangeSpec, type MediaRequest, type RangeSpec } from './byte-range';
+import { createPool } from './job-pool';
 import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
 
 /** Only files in one of these folders are served. Read afresh at every request: accounts and libraries change. */
@@ -33,6 +34,7 @@ type Outside = {
 };
 
 const READ_BYTES = 256 * 1024;
+const PREVIEWS_AT_ONCE = 2;
 
 const PLAIN_TYPES: Record<string, string> = {
   '.mp4': 'video/mp4',
@@ -66,18 +68,30 @@ const refuse = (status: number, body: string): OriginAnswer => ({
 /** Answers the requests for local media, which is how windows play and show library files. */
 export function createMediaServer({ folders, encryption, signedInUserId, askUserId, pictures, ...given }: Outside) {
   const { log = console.error } = given;
+  // A window asks for many at a time, and each can take much memory.
+  const previews = createPool(PREVIEWS_AT_ONCE);
 
-  function mediaAllowed(path: string): boolean {
+  const roots = () => {
     const { library, libraryRoot, videos, userData, temporary } = folders();
-    const allowed = [library, libraryRoot, videos, userData, temporary].some((root) => isInside(root, path));
-    return allowed && path !== '' && statSync(path, { throwIfNoEntry: false }) !== undefined;
-  }
+    return [library, libraryRoot, videos, userData, temporary];
+  };
+
+  const mediaAllowed = (path: string): boolean =>
+    path !== '' && roots().some((root) => isInside(root, path)) && statOf(path) !== undefined;
 
   /** The user-data folder also holds settings, keys and the catalogues of all accounts. A library can lie in it. */
   function isPrivate(path: string): boolean {
     const { library, libraryRoot, userData } = folders();
     const inLibrary = [library, libraryRoot].some((root) => liesBelow(userData, root) && isInside(root, path));
     return isInside(userData, path) && !inLibrary && !MEDIA_NAME.test(path);
+  }
+
+  /** A link in the library may lead to a film on another disk, but not to whatever else the user has. */
+  function leadsAstray(path: string): boolean {
+    const target = realpathSync.native(path);
+    if (target === path) return false;
+    const isBelow = roots().some((root) => statOf(root) && isInside(realpathSync.native(root), target));
+    return isPrivate(target) || !(isBelow || MEDIA_NAME.test(target));
   }
 
   async function serveDecrypted(request: MediaRequest, path: string): Promise<OriginAnswer> {
@@ -96,10 +110,11 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
 
   async function serveMediaRequest(request: MediaRequest): Promise<OriginAnswer> {
     const path = new URL(request.url).searchParams.get('path') ?? '';
-    if (path.includes('\0') || !mediaAllowed(path) || isPrivate(path)) return refuse(403, 'Forbidden');
-    if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return refuse(403, 'Forbidden');
+    const isServed = !path.includes('\0') && mediaAllowed(path) && !isPrivate(path) && !leadsAstray(path);
+    if (!isServed || !statOf(path)?.isFile()) return refuse(403, 'Forbidden');
 
-    const preview = await buildImagePreviewResponse(path, previewMaxWidth(request.url), pictures);
+    const width = previewMaxWidth(request.url);
+    const preview = width && (await previews.enqueue(() => buildImagePreviewResponse(path, width, pictures)));
     if (preview) return preview;
     // Without a keyring nobody can open it, and its bytes would only look like a damaged film.
     if (isEncryptedFile(path)) return encryption.isEnabled() ? serveDecrypted(request, path) : refuse(423, 'Locked');
