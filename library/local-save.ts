@@ -10,10 +10,6 @@ type SavePolicy = {
   migratedFromOnline: boolean;
 };
 
-export function saveToOwnBucketEnabled(_settings?: unknown): false {
-  return false;
-}
-
 /** Who used to save online is told once that this has changed. */
 export function migrateStoredSettings(stored: unknown): SavePolicy {
   const record = asRecord(stored);

@@ -94,10 +94,18 @@ export async function copyOver(source: string, destination: string): Promise<voi
       await copy.close();
     }
     await rename(working, destination);
+    // Without its name on the disk, a power cut would leave only the hidden file.
+    await flushFolder(dirname(destination));
   } catch (error) {
     await rm(working, { force: true }).catch(() => {});
     throw error;
   }
+}
+
+async function flushFolder(path: string) {
+  const folder = await open(path, 'r').catch(() => null); // Windows opens no folders, and needs no flush
+  await folder?.sync().catch(() => {});
+  await folder?.close();
 }
 
 /** `mp4` or `webm` wherever the media type says so; an export can have changed it. */

@@ -17,8 +17,6 @@ export function parseTags(value: unknown): string[] {
   }
 }
 
-export const tagsJson = (value: unknown): string => JSON.stringify(parseTags(value));
-
 export function cleanTag(value: unknown): string {
   return String(value ?? '')
     .trim()

@@ -1,5 +1,5 @@
 import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
-import { open, rename } from 'node:fs/promises';
+import { chmod, open, rename, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import { workingFolder } from '../../core/working-folder';
@@ -130,6 +130,8 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     }
     // Moved or edited meanwhile: the result shows something that is no longer the recording.
     if (recordings.recordingFile(now) !== source) return 'owed';
+    // Captures are for their user's eyes only, and so is what is made of them.
+    await chmod(made, (await stat(source)).mode);
     if (!/\.mp4$/i.test(source) && looksLikeWebm(now)) return replaceWebm(now, source, made, context);
     await withFileAlone(source, async () => {
       // Deleted while we waited: it must not come back.
