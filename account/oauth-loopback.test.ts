@@ -79,8 +79,10 @@ test('only the tab that we have opened ends the wait', async () => {
 });
 
 test('a return in another tab counts when the user says so', async () => {
-  const waiting = wait({ takesFromElsewhere: async () => true });
+  const takesFromElsewhere = vi.fn(async () => true).mockRejectedValueOnce(new Error('This code is worth nothing.'));
+  const waiting = wait({ takesFromElsewhere });
   await openTab();
+  await visit(`${callback}?handoff=planted&${TAB_MARK}=`);
   await visit(`${callback}?handoff=mail&${TAB_MARK}=`);
   expect(await waiting).toMatchObject({ handoff: 'mail' });
 });

@@ -151,7 +151,11 @@ export function listenForCode({
       hooks.cameBack();
       const payload = payloadOf(values);
       inBackground('tavlo: a sign-in from another tab', async () => {
-        if (await takesFromElsewhere(payload)) settle(() => resolve(payload));
+        const taken = await takesFromElsewhere(payload).catch((error) => {
+          asked = false; // nobody was: what came back was worth nothing
+          throw error;
+        });
+        if (taken) settle(() => resolve(payload));
       });
     }
 
