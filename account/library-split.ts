@@ -70,13 +70,13 @@ function createLibrarySorter(root: string, rootOwner: unknown, options: LibraryS
   };
 
   /** Breadth first, so that the files lying openly in a folder decide before those of its subfolders. */
-  function peekEntryOwner(entry: string) {
+  function peekEntryOwner(entry: string, isFolderItself: boolean) {
     const queue = [entry];
     for (const path of queue) {
-      const folder = isFolder(path);
-      if (folder === null) continue;
+      const folder = path === entry ? isFolderItself : isFolder(path);
       if (folder) queue.push(...visible(list(path)).map((name) => join(path, name)));
-      else {
+      // Side files are never encrypted, and every other file of a large library is one.
+      else if (folder === false && !path.endsWith('.json')) {
         const found = peekOwnerId(path);
         if (found) return found;
       }
@@ -183,10 +183,11 @@ function createLibrarySorter(root: string, rootOwner: unknown, options: LibraryS
     const entry = join(library, folder, name);
     // These go with their media file or stay with it.
     if (name === NOTE_SHOTS || (name.endsWith('.narration') && mediaOfStem(stemOf(entry)))) return false;
-    if (isFolder(entry) === null) return false;
-    const itsLibrary = libraryDir(root, peekEntryOwner(entry) || accountId, owner);
+    const folderItself = isFolder(entry);
+    if (folderItself === null) return false;
+    const itsLibrary = libraryDir(root, peekEntryOwner(entry, folderItself) || accountId, owner);
     if (itsLibrary === library) return false;
-    const media = isMedia(name) && isFolder(entry) === false;
+    const media = isMedia(name) && !folderItself;
     const beside = media ? namedAfter(entry) : [];
     const to = unusedPath(join(itsLibrary, folder, name), beside);
     // The media file goes last, or a crash would leave its side files behind; the sidecar knows the note snapshots.
