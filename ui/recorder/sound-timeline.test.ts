@@ -55,7 +55,7 @@ test.each([
     at += SOUND_RATE / 2;
   }
   expect(found).toBeGreaterThan(56);
-  expect(Math.max(...misplaced)).toBeLessThan(5);
+  expect(Math.max(...misplaced)).toBeLessThan(10);
 });
 
 test('a tone is as clean at another sample rate as it was', () => {

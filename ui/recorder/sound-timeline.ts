@@ -11,13 +11,15 @@ const LONGEST_PIECE = SOUND_RATE;
 
 /** So much cannot come from a clock: something is missing. */
 const GAP = 0.06 * SOUND_RATE;
-/** Whatever lies less far from its place stays as it is. */
-const NEARLY = 0.002 * SOUND_RATE;
-/** What the time of a single piece says is uncertain by a few milliseconds. */
-const TRUST = 0.05;
-const BACK_WITHIN = 2 * SOUND_RATE;
+/**
+ * The times that a busy computer tells of its pieces wander by twenty milliseconds for seconds, while their samples follow
+ * each other without a gap. So only what they say for long counts, and what is nearly right stays as it is.
+ */
+const BELIEVED_AFTER_S = 10;
+const NEARLY = 0.005 * SOUND_RATE;
+const BACK_WITHIN = 10 * SOUND_RATE;
 /** Nobody hears that a sound runs so much faster or slower for a while. */
-const MOST_STRETCH = 0.004;
+const MOST_STRETCH = 0.002;
 
 type Source = {
   sampleRate: number;
@@ -26,8 +28,9 @@ type Source = {
   next: number;
   /** How far the sound has come. */
   written: number;
-  /** By how much `next` is too early. */
+  /** By how much `next` is too early, and how many pieces have said so. */
   late: number;
+  pieces: number;
   /** The samples that those to come are joined to. */
   last: Float32Array[];
 };
@@ -56,6 +59,7 @@ export function createSoundTimeline(startMs: number) {
       next,
       written: Math.ceil(next - (REACH * SOUND_RATE) / sampleRate),
       late: 0,
+      pieces: 0,
       last,
     };
     sources.set(name, source);
@@ -67,11 +71,13 @@ export function createSoundTimeline(startMs: number) {
     add(name: string, planes: Float32Array[], sampleRate: number, atMs: number): number {
       const place = placeOf(atMs);
       const source = sourceFor(name, sampleRate, place);
-      source.late += (place - source.next - source.late) * TRUST;
+      const given = planes[0]?.length ?? 0;
+      source.pieces += 1;
+      const trust = Math.max(1 / source.pieces, given / sampleRate / BELIEVED_AFTER_S);
+      source.late += (place - source.next - source.late) * trust;
       const pull = Math.abs(source.late) < NEARLY ? 0 : source.late / BACK_WITHIN;
       const step = (SOUND_RATE / sampleRate) * (1 + Math.max(-MOST_STRETCH, Math.min(MOST_STRETCH, pull)));
       const start = source.next - KEPT * step;
-      const given = planes[0]?.length ?? 0;
       const end = Math.floor(start + (given + KEPT - REACH) * step);
       sum.forEach((channel, number) => {
         const samples = new Float32Array(KEPT + given);

@@ -72,11 +72,10 @@ export async function createTakeEncoder(options: TakeEncoderOptions) {
 
   // --- Sound --------------------------------------------------------------------------------------------------------
 
-  let timeline: ReturnType<typeof createSoundTimeline> | null = null;
+  const timeline = createSoundTimeline(performance.now());
   let soundFrames = 0;
   /** Until when each track has been heard. */
   const heard = new Map<MediaStreamTrack, number>();
-  const timers: ReturnType<typeof setInterval>[] = [];
   const readers = new Map<string, () => void>();
 
   const heardByAll = () =>
@@ -84,7 +83,7 @@ export async function createTakeEncoder(options: TakeEncoderOptions) {
 
   /** Encodes what was heard before a time, as far as it belongs to the take. */
   function encodeSounds(until: number) {
-    for (let piece = timeline?.take(until); piece; piece = timeline?.take(until)) {
+    for (let piece = timeline.take(until); piece; piece = timeline.take(until)) {
       const { atMs, planes } = piece;
       const frameAt = (time: number) => Math.max(0, Math.round(((time - atMs) * SOUND_RATE) / 1000));
       for (const { from, to } of stretches) {
@@ -110,7 +109,7 @@ export async function createTakeEncoder(options: TakeEncoderOptions) {
           return plane;
         });
         data.close();
-        heard.set(track, timeline?.add(name, planes, sampleRate, takenAt) ?? takenAt);
+        heard.set(track, timeline.add(name, planes, sampleRate, takenAt));
       },
       ended: () => heard.delete(track),
     });
@@ -138,6 +137,8 @@ export async function createTakeEncoder(options: TakeEncoderOptions) {
     timed.close();
   }
 
+  const timers = [setInterval(() => encodeSounds(heardByAll()), SOUND_EVERY_MS), setInterval(write, PIECE_EVERY_MS)];
+
   function close() {
     for (const timer of timers) clearInterval(timer);
     for (const end of readers.values()) end();
@@ -151,10 +152,7 @@ export async function createTakeEncoder(options: TakeEncoderOptions) {
     close,
 
     begin(at: number) {
-      timeline = createSoundTimeline(at);
       startStretch(at);
-      timers.push(setInterval(() => encodeSounds(heardByAll()), SOUND_EVERY_MS));
-      timers.push(setInterval(write, PIECE_EVERY_MS));
     },
     pause: endStretch,
     resume(at: number) {
