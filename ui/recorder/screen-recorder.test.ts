@@ -58,6 +58,12 @@ async function recorderPage(): Promise<string> {
   return outputFiles[0]?.text ?? '';
 }
 
+async function endSoundServer() {
+  if (soundServer.signalCode) return;
+  soundServer.kill('SIGKILL');
+  await once(soundServer, 'exit');
+}
+
 beforeAll(async () => {
   vi.stubEnv('PULSE_RUNTIME_PATH', folder);
   vi.stubEnv('PULSE_SERVER', `unix:${join(folder, 'native')}`);
@@ -97,8 +103,7 @@ beforeAll(async () => {
 afterAll(async () => {
   app?.stop();
   display?.close();
-  soundServer.kill();
-  await once(soundServer, 'exit');
+  await endSoundServer();
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
@@ -299,4 +304,14 @@ test('a microphone that delivers nothing but zeros is opened anew, and heard as 
   expect(statuses.map(({ notice }) => notice)).toContain('Microphone disconnected');
   expect(lastStatus()?.notice).toBe('');
   expect(loudness(file, '-ss', String(lengthsOf(file).sound - 0.5))).toBeGreaterThan(-40);
+}, 120_000);
+
+test('the picture goes on when the sound server dies', async () => {
+  const recorder = await openRecorder({ mic: true, systemAudio: true });
+  await wait(1_000);
+  await endSoundServer();
+  await wait(2_000);
+  await scene.evaluate(`document.body.style.background = '#ff00ff'`);
+  await wait(1_500);
+  expect(coloursAt(await stop(recorder), AWAY_FROM_ALL).at(-1)).toBe('f0f');
 }, 120_000);
