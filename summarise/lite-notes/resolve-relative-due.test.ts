@@ -1,0 +1,108 @@
+import { afterAll, expect, test } from 'vitest';
+import {
+  meetingDatePrompt,
+  NO_DATE,
+  resolveActionDue,
+  resolveRelativeDue,
+  settleActionDue,
+  shortMeetingDate,
+  spokenDueInText,
+} from './resolve-relative-due';
+
+const machineZone = process.env.TZ;
+afterAll(() => {
+  process.env.TZ = machineZone ?? '';
+  if (machineZone === undefined) delete process.env.TZ;
+});
+
+/** Said on Wednesday 10 December 2025: the date in a sentence, and as a field where that is another one. */
+const SAID: [string, string | null, string?][] = [
+  ['15 December', '2025-12-15'],
+  ['December 15th', '2025-12-15'],
+  ['15th of December 2025', '2025-12-15'],
+  ['Dec 15, 2025', '2025-12-15'],
+  ['by January 8th', '2026-01-08'],
+  ['since 11 June', '2025-06-11'],
+  ['31 April', null],
+  ['April 31st', null],
+  ['29 February 2024', null],
+  ['December 2025', null],
+  ['the 10 may be late, so by 12 December', '2025-12-12'],
+  ['10 may be enough', null],
+  ['by 10 May', '2026-05-10'],
+  ['at 10:30 May I ask', null],
+  ['by the 20th', '2025-12-20'],
+  ['the 5th', '2026-01-05'],
+  ['by the 5th at noon', '2026-01-05'],
+  ['on the 15th of next month', '2026-01-15'],
+  ['the 2nd draft by the 18th', '2025-12-18'],
+  ['the 2nd draft on the 3rd floor', null],
+  ['the 10th', null],
+  ['the 10th, today', '2025-12-10'],
+  ['Friday', '2025-12-12'],
+  ['next Friday', '2025-12-19'],
+  ['Wednesday', '2025-12-17'],
+  ['next Wednesday', '2025-12-17'],
+  ['on Friday, not on Monday', '2025-12-12'],
+  ['by Friday for the next release', '2025-12-12'],
+  ['every Friday', null, '2025-12-12'],
+  ['next week', '2025-12-17'],
+  ['in four to six weeks', '2026-01-21'],
+  ['within about a month', '2026-01-10'],
+  ['in 0 days', null],
+  ['in 99999999999 days', null],
+  ['15 years of experience', null],
+  ['tomorrow', '2025-12-11'],
+  ['today or tomorrow', '2025-12-11'],
+  ['this afternoon', '2025-12-10'],
+  ['2025-12-10', null],
+  ['2024-03-01', null, '2025-03-01'],
+  ['2026-02-01', null, '2026-02-01'],
+  ['2026-02-30', null],
+  ['N/A', null],
+  ['-', null],
+];
+
+test.each(['UTC', 'Pacific/Kiritimati', 'Pacific/Pago_Pago', 'America/New_York', 'Asia/Kolkata', 'America/Santiago'])(
+  'days are those of the calendar in %s',
+  (zone) => {
+    process.env.TZ = zone;
+    for (const start of [new Date(2025, 11, 10, 0, 5).toISOString(), new Date(2025, 11, 10, 23, 55), '2025-12-10']) {
+      expect(SAID.map(([text]) => [text, spokenDueInText(text, start), resolveRelativeDue(text, start)])).toEqual(
+        SAID.map(([text, day, field = day ?? NO_DATE]) => [text, day, field]),
+      );
+      expect(shortMeetingDate(start)).toContain('10 December 2025 (2025-12-10). Never');
+    }
+    expect(resolveRelativeDue('in one month', new Date(2026, 0, 31))).toBe('2026-03-03');
+  },
+);
+
+test('without the day of the meeting only a whole date is one', () => {
+  const thisYear = new Date().getFullYear();
+  expect(
+    ['2025-12-10', '15 December', 'the 5th', 'Friday', 'today'].map((due) => resolveRelativeDue(due, 'soon')),
+  ).toEqual(['2025-12-10', `${thisYear}-12-15`, NO_DATE, NO_DATE, NO_DATE]);
+  expect(shortMeetingDate(undefined)).toBe('');
+  expect(meetingDatePrompt(undefined)).toContain(` ${thisYear} (${thisYear}-`);
+});
+
+const startedAt = new Date(2025, 11, 10, 9);
+const report = { owner: 'Ops Lead', what: 'Share the budget report', due: '2025-12-10' };
+
+test.each([
+  ['the words of the task come first', { ...report, raw: 'by Monday' }, 'Ops will share it by Friday.', '2025-12-15'],
+  ['the sentence about it', report, 'See you on Monday. Ops will share the budget report by Friday.', '2025-12-12'],
+  ['two sentences on', report, 'Ops mentioned the report. It is long. It is due Friday.', '2025-12-12'],
+  ['nobody’s task needs one word', { ...report, owner: 'Unassigned' }, 'The budget by Friday.', '2025-12-12'],
+  ['another person’s date is not his', report, 'Dana leaves on Friday.', NO_DATE],
+  ['the model is believed last', { ...report, due: '2026-01-07' }, 'Dana leaves on Friday.', '2026-01-07'],
+])('when an action is due: %s', (_, action, transcript, due) => {
+  expect(resolveActionDue(action, { startedAt, transcript })).toBe(due);
+});
+
+test('a date that was read once is not exchanged for another one near the name', () => {
+  const meta = { startedAt, transcript: 'Dana: I will send the deck by Friday. I will book the room by Monday.' };
+  const action = { owner: 'Dana', what: 'Book the room', due: 'Monday' };
+  const due = resolveActionDue(action, meta);
+  expect([due, settleActionDue({ ...action, due }, meta)]).toEqual(['2025-12-15', '2025-12-15']);
+});
