@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { chunkWords } from './chunk-words';
+
+const words = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => `w${from + i}`).join(' ');
+
+test('a text is cut between its sentences, and each piece begins with the end of the one before', () => {
+  const text = 'One two three. Four five!\r\n\nSix seven? Eight nine ten eleven. Twelve.';
+  expect(chunkWords(text, { size: 8, overlap: 9 })).toEqual([
+    'One two three.\nFour five!\nSix seven?',
+    'Six seven?\nEight nine ten eleven.\nTwelve.',
+  ]);
+  expect(chunkWords(text, { size: 5, overlap: 0 })).toEqual([
+    'One two three.\nFour five!',
+    'Six seven?',
+    'Eight nine ten eleven.\nTwelve.',
+  ]);
+  expect(chunkWords(' \n')).toEqual([]);
+});
+
+test('a sentence longer than a piece is cut within', () => {
+  expect(chunkWords(words(0, 700))).toEqual([words(0, 500), `${words(450, 500)}\n${words(500, 700)}`]);
+});

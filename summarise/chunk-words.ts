@@ -1,0 +1,42 @@
+type Segment = readonly string[];
+
+const wordCount = (segments: readonly Segment[]) => segments.reduce((sum, words) => sum + words.length, 0);
+
+/**
+ * Cuts a text into pieces of about `size` words, at lines and sentences where it can. Each piece begins with the end of
+ * the one before, so that what is said across a cut is whole in one of them.
+ */
+export function chunkWords(text: string, { size = 500, overlap = 50 } = {}): string[] {
+  const carriedWords = Math.max(0, Math.min(overlap, Math.floor(size / 4)));
+  const chunks: string[] = [];
+  let chunk: Segment[] = [];
+  let isNew = false;
+  const close = () => {
+    if (!isNew) return;
+    chunks.push(chunk.map((words) => words.join(' ')).join('\n'));
+    chunk = endOf(chunk, carriedWords);
+    isNew = false;
+  };
+  for (const segment of segmentsOf(text, size)) {
+    if (wordCount(chunk) + segment.length > size) close();
+    chunk.push(segment);
+    isNew = true;
+  }
+  close();
+  return chunks;
+}
+
+function segmentsOf(text: string, size: number): Segment[] {
+  return text.split(/[\r\n]+|(?<=[.!?])\s+/).flatMap((sentence) => {
+    const words = sentence.split(/\s+/).filter(Boolean);
+    return Array.from({ length: Math.ceil(words.length / size) }, (_, i) => words.slice(i * size, (i + 1) * size));
+  });
+}
+
+/** As many whole segments as fit, else the last words of the last one. */
+function endOf(segments: readonly Segment[], words: number): Segment[] {
+  let first = segments.length;
+  while (first > 0 && wordCount(segments.slice(first - 1)) <= words) first -= 1;
+  if (first < segments.length || words === 0) return segments.slice(first);
+  return segments.slice(-1).map((last) => last.slice(-words));
+}
