@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { topicTags } from './tag-quality';
+
+test('topics are told from filler and spelt like those that the user knows', () => {
+  const filler = [
+    'Great',
+    'catch-up notes',
+    '2024',
+    'Quickly',
+    'Monthly',
+    'Joyful',
+    'product launch plan review',
+    'json',
+  ];
+  expect(
+    topicTags([...filler, 'iOS release', '["Pricing  Page"]', 'API', '#APIs', 'pricing page', 'notes'], ['Notes']),
+  ).toEqual(['iOS release', 'pricing page', 'API', 'APIs', 'Notes']);
+  expect(topicTags(['a1', 'b1', 'c1', 'd1', 'e1', 'f1'])).toHaveLength(5);
+});

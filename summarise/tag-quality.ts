@@ -1,0 +1,54 @@
+/** Tells topics from the filler that models offer as tags. */
+
+/** A new tag made only of these words is none. */
+export const FILLER: ReadonlySet<string> = new Set(
+  `think thinking thought cool good great nice fine ok okay yes yeah no like know said say saying really just thing things
+  stuff maybe want need make making get getting go going talk talking chat discussion discuss meeting meetings call calls
+  update updates general misc miscellaneous other others various important new interesting awesome amazing fun funny basic
+  simple easy hard quick quickly sure right well done do doing see look looking check checking work working help helpful
+  use using try trying idea ideas question questions issue issues problem problems sync catch-up notes summary today
+  tomorrow week weekly daily`.split(/\s+/),
+);
+
+const MOST_TAGS = 5;
+const MOST_WORDS = 3;
+const NO_TOPIC = /^\w+(?:ly|ful|ous)$/i;
+/** "API", "APIs" or "iOS". */
+const OWN_SPELLING = /^[A-Z\d]{2,5}s?$|[a-z][A-Z]/;
+
+/** A suggestion as a model writes it, without its wrapping: `["Pricing"]`, `#pricing` or `Pricing.` */
+export const normalizeTag = (tag: string) =>
+  tag
+    .replace(/^[#[{<"'\s`]+/, '')
+    .replace(/[\]}>"'`.,;:!?]+$/, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 40);
+
+function isTopic(tag: string): boolean {
+  const words = tag.split(' ');
+  return (
+    words.length <= MOST_WORDS &&
+    !words.every((word) => FILLER.has(word.toLowerCase())) &&
+    !NO_TOPIC.test(tag) &&
+    !/^\d+$/.test(tag)
+  );
+}
+
+const inLowerCase = (tag: string) =>
+  tag
+    .split(' ')
+    .map((word) => (OWN_SPELLING.test(word) ? word : word.toLowerCase()))
+    .join(' ');
+
+/** At most five topics. One that the user knows already is spelt as they spell it, whatever it is. */
+export function topicTags(tags: readonly string[], known: readonly string[] = []): string[] {
+  const knownSpelling = new Map(known.map((tag) => [tag.trim().toLowerCase(), tag.trim()]));
+  const taken = new Map<string, string>();
+  for (const tag of tags.map(normalizeTag)) {
+    const key = tag.toLowerCase();
+    const spelling = knownSpelling.get(key) ?? (isTopic(tag) ? inLowerCase(tag) : '');
+    if (tag && key !== 'json' && spelling && !taken.has(key)) taken.set(key, spelling);
+  }
+  return [...taken.values()].slice(0, MOST_TAGS);
+}
