@@ -1,0 +1,40 @@
+/** Tells whether two notes say the same, by their words. */
+
+/** Lower case, with one blank for all between words. */
+export const normKey = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+export const normalisedWords = (text: string) => normKey(text).split(' ').filter(Boolean);
+
+export const wordSet = (text: string) => new Set(normalisedWords(text));
+
+export function sharedWords(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
+  let shared = 0;
+  for (const word of a) if (b.has(word)) shared += 1;
+  return shared;
+}
+
+/** The share of all words that both have, from 0 to 1; two empty sets are equal. */
+export function setSimilarity(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
+  const shared = sharedWords(a, b);
+  const all = a.size + b.size - shared;
+  return all === 0 ? 1 : shared / all;
+}
+
+export const jaccard = (a: string, b: string) => setSimilarity(wordSet(a), wordSet(b));
+
+const MOST_TEXTS = 12;
+
+/** The first texts that differ from each other; of similar ones the first stays. */
+export function dedupeStrings(texts: readonly string[], { threshold = 0.72 } = {}): string[] {
+  const kept: { text: string; words: Set<string> }[] = [];
+  for (const text of texts.map((text) => text.trim()).filter(Boolean)) {
+    const words = wordSet(text);
+    if (kept.some((other) => setSimilarity(other.words, words) >= threshold)) continue;
+    if (kept.push({ text, words }) === MOST_TEXTS) break;
+  }
+  return kept.map(({ text }) => text);
+}
