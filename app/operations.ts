@@ -35,4 +35,6 @@ export type Operations = typeof operations;
 export type MurriBridge = WindowSide<Operations> & {
   readonly platform: 'darwin' | 'win32' | 'linux';
   readonly e2eRecording: boolean;
+  /** Pixels to a point of the screen. */
+  readonly displayScale: number;
 };

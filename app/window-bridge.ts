@@ -8,7 +8,7 @@ import { operations } from './operations';
 
 type Anything = (...values: unknown[]) => unknown;
 
-function murriBridge({ platform, e2eRecording }: PageStart, link: PageLink) {
+function murriBridge({ platform, e2eRecording, displayScale }: PageStart, link: PageLink) {
   const methods = Object.entries(operations).map(([name, { kind, channel, shape }]) => {
     const shaped = (values: unknown[]) => (shape ? (shape as (...values: unknown[]) => unknown[])(...values) : values);
     const method: Record<typeof kind, Anything> = {
@@ -18,7 +18,7 @@ function murriBridge({ platform, e2eRecording }: PageStart, link: PageLink) {
     };
     return [name, method[kind]] as const;
   });
-  return { platform, e2eRecording, ...Object.fromEntries(methods) };
+  return { platform, e2eRecording, displayScale, ...Object.fromEntries(methods) };
 }
 
 function meetingPromptBridge(link: PageLink) {

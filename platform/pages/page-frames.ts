@@ -40,6 +40,8 @@ export type PageStart = {
   bridge: 'murri' | 'meetingPrompt' | 'none';
   platform: PlatformName;
   e2eRecording: boolean;
+  /** Pixels to a point of the screen; the page's own ratio also has the zoom that the user has chosen. */
+  displayScale: number;
   transparent: boolean;
   frameless: boolean;
 };

@@ -22,15 +22,23 @@ import {
 
 const NO_LEVELS = [0, 0, 0, 0, 0, 0, 0, 0];
 
-const pageSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight });
-
-function usePageSize() {
-  const [size, setSize] = useState(pageSize);
+/**
+ * The browser has one zoom for all of Tavlo's pages, and what helps to read the library would make the bar larger than its
+ * window. This page takes it back, and counts in points of the screen.
+ */
+function usePageSize(): Size {
+  const { displayScale } = bridge();
+  const measure = useCallback(() => {
+    const zoom = displayScale / window.devicePixelRatio;
+    document.documentElement.style.zoom = String(zoom);
+    return { width: Math.round(window.innerWidth / zoom), height: Math.round(window.innerHeight / zoom) };
+  }, [displayScale]);
+  const [size, setSize] = useState(measure);
   useEffect(() => {
-    const measure = () => setSize(pageSize());
-    window.addEventListener('resize', measure);
-    return () => window.removeEventListener('resize', measure);
-  }, []);
+    const resized = () => setSize(measure());
+    window.addEventListener('resize', resized);
+    return () => window.removeEventListener('resize', resized);
+  }, [measure]);
   return size;
 }
 

@@ -211,8 +211,8 @@ function useConsoleDrag(
       if (event.button !== 0 || pressed.closest(CONTROLS) || !ref.current) return;
       event.preventDefault();
       event.currentTarget.setPointerCapture(event.pointerId);
-      const { left, top, width, height } = ref.current.getBoundingClientRect();
-      start.current = { place: { x: left, y: top, width, height }, pointer: { x: event.screenX, y: event.screenY } };
+      const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = ref.current;
+      start.current = { place: { x, y, width, height }, pointer: { x: event.screenX, y: event.screenY } };
       drag.begin();
     },
     onPointerMove({ screenX, screenY }: PointerEvent) {

@@ -10,6 +10,9 @@ export type ClockSnapshot = {
   stopAt: number | null;
 };
 
+/** Milliseconds since 1970, without those during which the computer slept: then nothing is recorded. */
+export const timeAwake = () => performance.timeOrigin + performance.now();
+
 export type RecordingClock = ReturnType<typeof createRecordingClock>;
 
 /** A clock that jumps by less than this has only been corrected. */

@@ -110,7 +110,7 @@ function openRecorder(
 
 const afterSeconds = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
-test('the recorder counts to the start, tells its time without the pauses and closes when the take is saved', async () => {
+test('the recorder counts to the start, tells its time without pauses and sleep, and closes when the take is saved', async () => {
   const recorder = openRecorder({}, { finishRecording: { id: 'one' } });
   await afterSeconds(3.9);
   expect(recorder.statuses.map(({ phase, count }) => `${phase} ${count}`).slice(1)).toEqual(
@@ -122,7 +122,12 @@ test('the recorder counts to the start, tells its time without the pauses and cl
   await afterSeconds(2);
   await recorder.control({ action: 'pause' });
   await afterSeconds(5);
-  expect(recorder.status()).toMatchObject({ phase: 'recording', paused: true, elapsed: 2000 });
+  await recorder.control({ action: 'resume' });
+  // The computer sleeps for an hour.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await afterSeconds(1);
+  await recorder.control({ action: 'pause' });
+  expect(recorder.status()).toMatchObject({ phase: 'recording', paused: true, elapsed: 3000 });
   await recorder.control({ action: 'stop', source: 'tray' });
   expect(recorder.status()).toMatchObject({ phase: 'saving', error: '' });
   expect(recorder.calls).toContain('recorderDone');

@@ -13,6 +13,7 @@ import {
   type PhaseInfo,
   type RecorderStopController,
 } from './recorder-stop-controller';
+import { timeAwake } from './recording-clock';
 import { createScreenTake } from './screen-take';
 import type { CreateTake, Take, TakeHost } from './take';
 
@@ -93,6 +94,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createTak
   // --- Stop and save ------------------------------------------------------------------------------------------------
 
   const controller: RecorderStopController = createRecorderStopController<RecordingView>({
+    now: timeAwake,
     pauseMedia() {
       take?.pause();
       showSilence();
@@ -111,7 +113,10 @@ export function createScreenRecorderControl({ murri, transcribingText, createTak
       await take?.cancel();
       if (!config?.ai) await murri.abortRecorder().catch(() => {});
     },
-    save: async ({ durationMs, stopAt }) => take?.save({ durationMs, stopAt, source: controller.stopSource }),
+    async save({ durationMs, stopAt }) {
+      const stopRequestedAt = Date.now() - (stopAt === null ? 0 : timeAwake() - stopAt);
+      return take?.save({ durationMs, stopRequestedAt, source: controller.stopSource });
+    },
     onSaved: async (recording) => {
       await murri.recorderDone(recording);
     },

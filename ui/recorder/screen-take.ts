@@ -359,12 +359,10 @@ export const createScreenTake: CreateTake = (host, config): Take => {
     async drain() {
       if (writes.size > 0) await withTimeout(Promise.all(writes), WRITES_LIMIT_MS);
     },
-    save: ({ durationMs, stopAt, source }) =>
+    save: (facts) =>
       murri.finishRecording({
         id: sessionId,
-        durationMs,
-        stopRequestedAt: stopAt ?? Date.now(),
-        source,
+        ...facts,
         ...size,
         thumb: compositor?.thumbnail(),
         quality: config.quality ?? 'compact',

@@ -3,7 +3,7 @@ import type { Stroke } from '../../capture/drawing/annotations';
 import type { RecorderConfig, StopSource } from '../../capture/recorder/recorder-messages';
 import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';
-import type { ClockSnapshot, RecordingClock } from './recording-clock';
+import type { RecordingClock } from './recording-clock';
 
 /** What the recorder page and the take that it runs need of each other. */
 
@@ -27,7 +27,7 @@ export type TakeHost = {
   requestStop: (source: StopSource) => void;
 };
 
-export type SaveFacts = Pick<ClockSnapshot, 'durationMs' | 'stopAt'> & { source?: StopSource };
+export type SaveFacts = { durationMs: number; stopRequestedAt: number; source?: StopSource };
 
 /** One attempt at a recording, from the request for the display to the release of the last device. */
 export type Take = {

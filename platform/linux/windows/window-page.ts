@@ -71,7 +71,8 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
   /** Runs in the page before its own code. */
   async function script(): Promise<string> {
     const { e2eRecording, bridgeScript } = parts;
-    const start: PageStart = { token, bridge, platform: 'linux', e2eRecording, transparent, frameless };
+    const about = { platform: 'linux', e2eRecording, displayScale: scale } as const;
+    const start: PageStart = { token, bridge, ...about, transparent, frameless };
     const stored = alone ? await storage.copyScript() : '';
     if (alone) page.quietly('DOMStorage.enable');
     return `if (top === self && location.origin === ${JSON.stringify(ORIGIN)}) {

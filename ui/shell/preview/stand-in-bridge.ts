@@ -69,7 +69,12 @@ export function standInBridge() {
   const members = Object.entries(operations).map(([name, { kind }]) => {
     return [name, kind === 'subscription' ? subscribe(name) : ask(name)];
   });
-  const murri = { platform: 'linux', e2eRecording: false, ...Object.fromEntries(members) } as MurriBridge;
+  const murri = {
+    platform: 'linux',
+    e2eRecording: false,
+    displayScale: devicePixelRatio,
+    ...Object.fromEntries(members),
+  } as MurriBridge;
   const push = (name: keyof MurriBridge, ...values: unknown[]) => {
     for (const listener of listeners.get(name) ?? []) listener(...values);
   };
