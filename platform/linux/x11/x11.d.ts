@@ -98,6 +98,7 @@ declare module 'x11' {
     require(name: 'composite', loaded: Reply<XComposite>): void;
     require(name: string, loaded: Reply<XExtension>): void;
 
+    QueryExtension(name: string, reply: Reply<{ present: number }>): void;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     GetAtomName(atom: number, reply: Reply<string>): void;
     CreateWindow(
