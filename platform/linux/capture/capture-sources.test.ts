@@ -6,7 +6,7 @@ import { createXLink } from '../x11/x-link';
 import { createCaptureSources } from './capture-sources';
 
 test('in a Wayland session nothing can be chosen, and the user hears what helps', async () => {
-  const display = await openTestDisplay({ windowManager: false });
+  const display = await openTestDisplay();
   // As the X server of such a session calls its displays.
   execFileSync('xrandr', ['--setmonitor', 'XWAYLAND0', '1280/340x800/211+0+0', 'screen']);
   const displays = await createDisplays(createXLink());
