@@ -118,6 +118,13 @@ describe('a finished recording', () => {
     const state = stateAfter(IN, (now) => recordingFinished(now, recording('new')));
     expect(stateAfter(state, (now) => recordingChanged(now, recording('old'))).openRecording?.id).toBe('new');
   });
+
+  test('brings the library up to date when its last change is saved after its page was left', () => {
+    const state = stateAfter(IN, (now) => recordingFinished(now, recording('new')));
+    const saved = (now: MainWindowState) => recordingChanged(now, recording('new', { title: 'Named' }));
+    expect(stateAfter(state, saved).refresh).toBe(state.refresh);
+    expect(stateAfter(state, (now) => goTo(now, 'library'), saved).refresh).toBe(state.refresh + 1);
+  });
 });
 
 describe('a meeting', () => {

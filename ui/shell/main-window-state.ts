@@ -209,8 +209,14 @@ export const openMeeting = (_: MainWindowState, meeting: MeetingView): Change =>
 });
 
 /** Answers may come after minutes, when another recording is open; they must not take its place. */
-export const recordingChanged = ({ openRecording: open }: MainWindowState, recording: RecordingView): Change =>
-  open?.id === recording.id ? { openRecording: recording } : {};
+export function recordingChanged(
+  { openRecording: open, page, refresh }: MainWindowState,
+  recording: RecordingView,
+): Change {
+  if (open?.id !== recording.id) return {};
+  // Its page may have been left by then, for a list that was read before.
+  return { openRecording: recording, refresh: page === 'library' ? refresh + 1 : refresh };
+}
 
 export const meetingChanged = ({ openMeeting: open }: MainWindowState, meeting: MeetingView): Change =>
   open?.id === meeting.id ? { openMeeting: meeting } : {};
