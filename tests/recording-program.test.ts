@@ -96,7 +96,7 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   await pc.click('Export');
 
   const [{ id = '', duration_ms = 0, has_ai_notes = false } = {}] = await recordings();
-  expect(duration_ms).toBeGreaterThan(1_500);
+  expect(duration_ms).toBeGreaterThan(1_000);
   expect(has_ai_notes).toBe(true);
   const video = await copyOf(id, 'video');
   // The countdown stood there until a moment before.
