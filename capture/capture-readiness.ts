@@ -17,7 +17,7 @@ type Outside = {
 export type Readiness = { ok: boolean; error?: string };
 
 /**
- * On the lite tier a meeting or a Capture-for-AI take begins once the small speech model and its tools are on the disk.
+ * On the lite tier a meeting or a capture for AI begins once the small speech model and its tools are on the disk.
  * What it needs only afterwards is fetched meanwhile.
  */
 export function createCaptureReadiness({ whisper, speakerTools, textModel, send, environment }: Outside) {

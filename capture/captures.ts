@@ -206,7 +206,6 @@ export function createCaptures(parts: CapturesParts) {
     store,
     relay,
     permissions,
-    closing,
     /** What shortcuts and tray do with a capture. */
     controls,
   };

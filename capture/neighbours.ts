@@ -23,7 +23,7 @@ export type Neighbours = {
   stopCallNames: (sessionId: string) => unknown;
   publishLiveTranscripts: () => void;
 
-  /** Settles once the speech tools that a Capture-for-AI take may need are on the disk. */
+  /** Settles once the speech tools that a capture for AI may need are on the disk. */
   awaitCaptureReady: () => Promise<{ ok: boolean; error?: string }>;
   /** Opens a Capture-for-AI session and answers its id. */
   openAiSession: (quality: RecordingQuality) => Promise<string>;

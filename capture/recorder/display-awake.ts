@@ -31,7 +31,5 @@ export function createDisplayAwake({
       writeRecorderLog(out, 'display-awake', { on: false, id });
       return id;
     },
-    isOn: () => held !== null,
-    currentId: () => held?.id ?? null,
   };
 }

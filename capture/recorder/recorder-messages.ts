@@ -16,7 +16,7 @@ export type RecorderOptions = {
   webcam?: boolean;
   micDeviceId?: string;
   webcamDeviceId?: string;
-  /** A Capture-for-AI take. */
+  /** A capture for AI. */
   ai?: boolean;
 
   /** A meeting: the recorder is the meeting bar. */
@@ -38,7 +38,7 @@ export type RecorderConfig = RecorderOptions & {
   displayId: string;
   /** The Capture-for-AI session that was opened before the window. */
   aiSessionId?: string;
-  /** Only when it blocks the take. */
+  /** Only when it blocks the capture. */
   preflight?: CapturePreflight;
   quality: RecordingQuality;
   mouseZoom: boolean;

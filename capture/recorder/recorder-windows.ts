@@ -52,7 +52,7 @@ export function createRecorderWindows(parts: Outside) {
     const { bounds } = displays.primary();
     const window = config.meeting
       ? open({ ...shared, transparent: true, floating: 'screen-saver', position: bounds, size: bounds })
-      : // Invisible but never hidden: a hidden window starves canvas and encoder, and the take ends as an empty file.
+      : // Invisible but never hidden: a hidden window starves canvas and encoder, and the recording ends as an empty file.
         open({ ...shared, floating: 'floating', position: OFFSCREEN, size: { width: 320, height: 1 }, opacity: 0 });
     state.toolbarWindow = window;
     hideFromCapture(window, true);

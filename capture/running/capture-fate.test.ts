@@ -3,16 +3,16 @@ import { mayRecover, type SessionEvent, type SessionFacts, sessionFate } from '.
 import { isStagingFolder } from './staging-folder';
 
 const screen: SessionFacts = { recorder: 2 };
-const take: SessionFacts = { recorder: 2, ai: true };
+const forAi: SessionFacts = { recorder: 2, ai: true };
 const stash = { id: 'm', folder: '/library/Meetings/Call' };
 
 test.each<[what: string, SessionEvent, SessionFacts, hasMedia: boolean, fate: string]>([
   ['a capture whose recorder went away', 'recorder-closed', screen, true, 'left'],
-  ['a take for AI whose recorder went away', 'recorder-closed', take, true, 'saved'],
+  ['a capture for AI whose recorder went away', 'recorder-closed', forAi, true, 'saved'],
   ['a capture that is being saved', 'recorder-closed', { ...screen, ending: 'finish' }, true, 'untouched'],
   ['an older recorder’s capture', 'recorder-closed', { recorder: 1 }, true, 'untouched'],
   ['a capture that the same recorder gave up', 'begun-anew', screen, true, 'left'],
-  ['a take for AI that is begun twice', 'begun-anew', take, true, 'untouched'],
+  ['a capture for AI that is begun twice', 'begun-anew', forAi, true, 'untouched'],
   ['a countdown that is called off', 'called-off', screen, false, 'deleted'],
   ['a capture that had begun after all', 'called-off', screen, true, 'left'],
   [
@@ -26,7 +26,7 @@ test.each<[what: string, SessionEvent, SessionFacts, hasMedia: boolean, fate: st
   ['a capture that was over already', 'called-off', { ...screen, closing: true }, false, 'untouched'],
   ['a capture that is thrown away', 'discarded', screen, true, 'deleted'],
   ['a failed capture that is thrown away', 'discarded', { recorder: 1, closing: true }, true, 'deleted'],
-  ['a take for AI that is thrown away', 'discarded', take, true, 'left'],
+  ['a capture for AI that is thrown away', 'discarded', forAi, true, 'left'],
   ['a capture thrown away while it is saved', 'discarded', { ...screen, ending: 'finish' }, true, 'untouched'],
 ])('%s', (_what, event, session, hasMedia, fate) => {
   expect(sessionFate(event, session, { recorder: 2, hasMedia })).toBe(fate);

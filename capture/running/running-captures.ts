@@ -30,7 +30,7 @@ import type { Staging, StagingKind } from './staging-folder';
 export type BeginRequest = { mime?: string; quality?: string; width?: number; height?: number };
 export type BegunRecording = { id: string; staging: string };
 
-/** Who asks for a session, and which opening of a recorder it is. To take before anything that the begin waits for. */
+/** Who asks for a session, and which opening of a recorder it is. To ask for before anything that the begin waits for. */
 export type Asking = { window: Pick<PlatformWindow, 'isDestroyed'> | null; recorder: number };
 
 /** What live transcription does for a session. None of it fails or takes long, except for the last segments. */

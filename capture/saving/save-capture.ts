@@ -98,8 +98,6 @@ type Outside = {
   after: AfterCapture;
 };
 
-export type SaveCapture = ReturnType<typeof createSaveCapture>;
-
 /** Turns a screen capture that has stopped into a recording of the library. */
 export function createSaveCapture(parts: Outside) {
   const { running, settled, ends, moves, notes, catalogue, recordings, settings, after } = parts;

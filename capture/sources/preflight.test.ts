@@ -28,7 +28,7 @@ test.each<[string, System, object]>([
     { action: 'proceed', reportedMicrophone: 'granted', message: '' },
   ],
   [
-    'a refused question blocks, and the take may go on without the input',
+    'a refused question blocks, and the capture may go on without the input',
     { platform: 'darwin', readings: { camera: 'not-determined' }, answer: false },
     { action: 'block', missing: ['camera'], settingsPane: 'camera', skipCamera: true, skipMic: false },
   ],

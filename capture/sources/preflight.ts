@@ -17,11 +17,11 @@ export type PreflightDecision = {
 };
 
 export type CapturePreflight = PreflightDecision & {
-  /** For the user; empty unless the take is blocked. */
+  /** For the user; empty unless the capture is blocked. */
   message: string;
   /** The privacy page that helps. */
   settingsPane: CaptureInput | '';
-  /** The take may go on without this input. */
+  /** The capture may go on without this input. */
   skipMic: boolean;
   skipCamera: boolean;
   /** How the look at a real picture of the screen ended. */
@@ -90,7 +90,7 @@ function messageFor(lacks: (input: CaptureInput) => boolean): Pick<CapturePrefli
   return { message: '', settingsPane: '' };
 }
 
-/** A screen that cannot really be captured blocks the take, whatever the system says of the permission. */
+/** A screen that cannot really be captured blocks everything, whatever the system says of the permission. */
 export function applyScreenProbe(decision: PreflightDecision, probe: ScreenProbe | null): PreflightDecision {
   if (!probe || probe.ok || decision.missing.includes('screen')) return decision;
   const { microphone, camera } = decision;
