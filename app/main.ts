@@ -508,7 +508,7 @@ function catchUpOnEncryption() {
 
 /** Goes on with what was cut off when the files of this account were last in use. */
 function resumeUnfinishedWork() {
-  inBackground('tavlo: screen staging recovery', captures.store.recovery.recoverOrphanScreenStagingDirs);
+  inBackground('tavlo: screen staging recovery', () => captures.store.recovery.recoverOrphanScreenStagingDirs());
   inBackground('tavlo: library mp4 resume', mp4Jobs.resumePendingMp4Jobs);
 }
 

@@ -161,8 +161,14 @@ test('what a recorder leaves comes into the library at once, and takes nothing o
 
   rmSync(videos);
   renameSync(join(folder, 'videos'), videos);
+  told.length = 0;
+  await ends.recorderClosed();
+  expect(await recordings.listRecordings()).toHaveLength(4);
+  expect(told.map(([name]) => name)).not.toContain('onRecordingFinished');
+  await record();
+  running.persistLiveTiming({ liveMs: 1, event: 'status' });
   await ends.leaveBeforeQuitting();
-  expect(await recordings.listRecordings()).toHaveLength(1);
+  expect(await recordings.listRecordings()).toHaveLength(5);
 });
 
 test('only what the user throws away is deleted', async () => {

@@ -85,8 +85,8 @@ export function createCaptureEnds(parts: Outside) {
   /** What a recorder has left goes into the library at once. Where that fails, the user hears that it is not lost. */
   async function bringIn(left: CaptureSession[]) {
     const recorded = left.filter(hasMedia);
-    if (recorded.length === 0) return;
-    await recovery.recoverOrphanScreenStagingDirs();
+    // Also without any: what could not be saved the last time may find room by now.
+    await recovery.recoverOrphanScreenStagingDirs({ quietly: recorded.length === 0 });
     const waiting = recorded.find(recovery.isWaiting);
     if (waiting) notifyInterrupted(INTERRUPTED_CAPTURE, waiting.dir);
   }

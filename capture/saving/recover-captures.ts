@@ -54,6 +54,8 @@ type Outside = {
 
 export type CaptureRecovery = ReturnType<typeof createCaptureRecovery>;
 
+/** `quietly`: the recordings only turn up in the library. */
+type How = { quietly?: boolean };
 type LeftCapture = StagingEntry & { session?: CaptureSession };
 
 /** Brings into the library what interrupted captures have left in their staging folders. */
@@ -141,7 +143,7 @@ export function createCaptureRecovery(parts: Outside) {
     after.enqueueLibraryMp4(entry.id);
   }
 
-  async function settle(entry: LeftCapture) {
+  async function settle(entry: LeftCapture, { quietly }: How) {
     const { id, dir } = entry;
     try {
       const stored = await moves.storedRow(id);
@@ -149,8 +151,8 @@ export function createCaptureRecovery(parts: Outside) {
       const view = await recoverScreenStagingDir(entry);
       if (!view) return;
       console.log('tavlo: recovered orphan screen capture', id);
-      // Whoever records again must not be taken away from it.
-      const news = parts.recorderIsUp() ? 'onRecordingUpdated' : 'onRecordingFinished';
+      // Whoever records again, or looks at the recording that has just been saved, must not be taken away from it.
+      const news = quietly || parts.recorderIsUp() ? 'onRecordingUpdated' : 'onRecordingFinished';
       parts.bridge.push(parts.state.mainWindow, news, view);
     } catch (error) {
       console.warn('tavlo: orphan screen recover failed', dir, error);
@@ -161,7 +163,7 @@ export function createCaptureRecovery(parts: Outside) {
   const hasTimeFor = ({ dir, timing }: StagingEntry) =>
     !isQuitting || (moves.isSameDisk(dir) && reportedLiveMs(timing) > 0);
 
-  async function triage() {
+  async function triage(how: How) {
     const context = libraryContext();
     for (const entry of staging.roots().flatMap(listRecStagingDirs)) {
       // Between two folders the user may have changed; the rest is then for the next time.
@@ -173,18 +175,20 @@ export function createCaptureRecovery(parts: Outside) {
       const left: LeftCapture = { ...entry, session, timing: session?.timing ?? entry.timing };
       if (!mayRecover(session) || !hasTimeFor(left)) continue;
       running.sessions.delete(entry.id);
-      await settled.storing(() => settle(left));
+      await settled.storing(() => settle(left, how));
     }
   }
 
   /** One look at the folders at a time. */
-  function recoverOrphanScreenStagingDirs(): Promise<void> {
-    lastTriage = lastTriage.then(triage).catch((error) => console.warn('tavlo: screen staging recovery', error));
+  function recoverOrphanScreenStagingDirs(how: How = {}): Promise<void> {
+    lastTriage = lastTriage
+      .then(() => triage(how))
+      .catch((error) => console.warn('tavlo: screen staging recovery', error));
     return lastTriage;
   }
 
   return {
-    /** At start, whenever another account's files have come into use, and when a recorder has left something. */
+    /** At start, whenever another account's files have come into use, and when a recorder has closed. */
     recoverOrphanScreenStagingDirs,
     recoverBeforeQuitting(): Promise<void> {
       isQuitting = true;
