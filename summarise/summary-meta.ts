@@ -3,8 +3,8 @@ export type StartTime = string | number | Date | null | undefined;
 
 type Person = { displayName?: string; fullName?: string; name?: string };
 
-/** What is known about a recording or meeting beside its transcript. */
-export type SummaryMeta = {
+/** What is known about a recording or meeting. A record never changes: whoever knows more makes a new one. */
+export type SummaryMeta = Readonly<{
   title?: string;
   titleHint?: string;
   attendees?: readonly string[];
@@ -29,7 +29,17 @@ export type SummaryMeta = {
   revisionRequest?: string;
 
   transcript?: string;
-};
+}>;
+
+/** For what takes a look at the whole transcript: it is worked out once for each record, and forgotten with it. */
+export function oncePerMeta<Answer>(work: (meta: SummaryMeta) => Answer): (meta: SummaryMeta) => Answer {
+  const answers = new WeakMap<SummaryMeta, { answer: Answer }>();
+  return (meta) => {
+    const known = answers.get(meta) ?? { answer: work(meta) };
+    answers.set(meta, known);
+    return known.answer;
+  };
+}
 
 export const startTimeOf = ({ startedAt, recordedAt, when }: SummaryMeta): StartTime => startedAt || recordedAt || when;
 

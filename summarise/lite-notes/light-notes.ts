@@ -1,0 +1,42 @@
+/** What the notes of the small model are made of. */
+
+import type { SpokenAction } from './resolve-relative-due';
+
+export const UNASSIGNED = 'Unassigned';
+
+/** Owners that are no single person. */
+const GROUP_OWNER = /^(?:the team|everyone|we|us|all|team|both|people)$/i;
+
+export const isUnassigned = (owner: string) => owner.trim().toLowerCase() === 'unassigned';
+export const isGroup = (owner: string) => GROUP_OWNER.test(owner.trim());
+export const belongsToNobody = (owner: string) => !owner.trim() || isUnassigned(owner) || isGroup(owner);
+
+export type ActionItem = {
+  what: string;
+  /** Somebody of the meeting, or "Unassigned". */
+  owner: string;
+  /** "2025-12-15" or "no date given". */
+  due: string;
+};
+
+/** The notes of one piece of a transcript, and the lists of all notes. */
+export type ChunkPartial = {
+  decisions: string[];
+  actions: ActionItem[];
+  highlights: string[];
+  openQuestions: string[];
+};
+
+export type LightNotes = ChunkPartial & {
+  tldr: string;
+  title: string;
+  tags: string[];
+};
+
+/** Notes as a model has written them: anything may be missing, and the actions are still to be read. */
+export type NotesDraft = Partial<Omit<LightNotes, 'actions'>> & { actions?: SpokenAction[] };
+
+export const emptyLists = (): ChunkPartial => ({ decisions: [], actions: [], highlights: [], openQuestions: [] });
+
+export const extractIsEmpty = (notes: ChunkPartial | null) =>
+  !notes || [notes.decisions, notes.actions, notes.highlights, notes.openQuestions].every((list) => list.length === 0);
