@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { parseActionLine, resolveOwnerToken } from './action-lines';
+import { guestNameFromTitle, namesLikelyMatch, peopleList, recordingOwnerName } from './meeting-people';
+import { NO_DATE } from './resolve-relative-due';
+import { buildSpeakerMap } from './speaker-map';
+
+const meta = { startedAt: new Date(2025, 11, 10, 9), ownerName: 'Dana Reyes', attendees: ['Omar Haddad', 'Priya'] };
+
+test.each([
+  ['Dana | Send the budget | 2026-06-30', 'Dana Reyes', 'Send the budget', '2026-06-30'],
+  ['Send the budget | Dana | Friday', 'Dana Reyes', 'Send the budget', '2025-12-12'],
+  ['Send the budget — Friday', 'Unassigned', 'Send the budget', '2025-12-12'],
+  ['**Omar** will send the budget by Friday.', 'Omar Haddad', 'Send the budget', '2025-12-12'],
+  ['Omer | call the bank', 'Unassigned', 'Call the bank', NO_DATE],
+  ['Danna | call the bank', 'Dana Reyes', 'Call the bank', NO_DATE],
+  ['Speaker 2 | Finish the deck | Friday', 'Unassigned', 'Finish the deck', '2025-12-12'],
+  ['Finance | Send the deck', 'Unassigned', 'Send the deck', NO_DATE],
+  ['The team | Send the deck', 'Unassigned', 'Send the deck', NO_DATE],
+  ['Speaker 1 to brief Speaker 2', 'Unassigned', 'Speaker 1 to brief Speaker 2', NO_DATE],
+])('%s', (line, owner, what, due) => {
+  expect(parseActionLine(line, meta)).toEqual({ owner, what, due });
+});
+
+test('a misheard name is the owner’s or the guest’s when it can be nobody else’s', () => {
+  const ownerOf = (text: string, attendees: string[]) =>
+    resolveOwnerToken(text, { ownerName: 'Dana Reyes', attendees });
+  expect(ownerOf('Dena', ['Omar'])).toBe('Dana Reyes');
+  expect(ownerOf('Dena', ['Dena Cole'])).toBe('Dena Cole');
+  expect(ownerOf('Dena', ['Denas Cole'])).toBeNull();
+  expect(ownerOf('dena', ['Omar'])).toBeNull();
+  expect(ownerOf('Omer', ['Omar'])).toBe('Omar');
+  expect(ownerOf('Order', ['Orden'])).toBeNull();
+  expect(ownerOf('me', [])).toBe('Dana Reyes');
+});
+
+test.each([
+  ['Jon', 'John', true],
+  ['Kat', 'Kate Moss', true],
+  ['Al', 'Alan', false],
+  ['Chris', 'Christopher', false],
+  ['', '', false],
+])('%j and %j may be one person: %s', (a, b, same) => {
+  expect([namesLikelyMatch(a, b), namesLikelyMatch(b, a)]).toEqual([same, same]);
+});
+
+test('the record tells whose recording it is and who else is there', () => {
+  expect(recordingOwnerName({ ownerName: 'You', profile: { fullName: 'Dana Reyes' } })).toBe('Dana Reyes');
+  expect(peopleList({ attendees: [' Omar ', 'Omar'] })).toEqual(['Omar']);
+  expect(guestNameFromTitle({ title: 'Meeting_with__Omar' })).toBe('Omar');
+  const guestOf = (ownerName: string, ...attendees: string[]) => guestNameFromTitle({ ownerName, attendees });
+  expect(guestOf('Dana', 'Dana Reyes', 'Omar')).toBe('Omar');
+  expect(guestOf('Dana', 'Dana Reyes', 'Omar', 'Priya')).toBe('');
+  expect(guestOf('Jon', 'John', 'Jon')).toBe('John');
+});
+
+test.each([
+  [
+    'the host greets the guest',
+    '[0:01] Speaker 1: Hi Omar, thanks for joining.\n[0:04] speaker 2: Glad to be here.',
+    { title: 'Call with Omar', ownerName: 'Dana' },
+    { 'Speaker 1': 'Dana', 'Speaker 2': 'Omar' },
+  ],
+  [
+    'they introduce themselves, but not as a word that only sounds like a name',
+    "Speaker 1: It's done.\nSpeaker 2: I'm Dana.\nSpeaker 3: This is Omer. I am here.",
+    { attendees: ['Don', 'Dana Reyes', 'Omar', 'Her'] },
+    { 'Speaker 2': 'Dana Reyes', 'Speaker 3': 'Omar' },
+  ],
+  [
+    'the record knows better',
+    "Speaker 1: I'm Dana.",
+    { attendees: ['Dana'], speakerMap: { 'speaker 1': ' Omar ' } },
+    { 'Speaker 1': 'Omar' },
+  ],
+])('voices get names: %s', (_, transcript, record, map) => {
+  expect(buildSpeakerMap(transcript, record)).toEqual(map);
+});

@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import { chunkOutputOnlyEcho, parseExtractLines, salvageMarkdownExtract } from './extract-lines';
+import { emptyLists } from './light-notes';
+import { FEW_SHOT_OUTPUT } from './model-chatter';
+import { NO_DATE } from './resolve-relative-due';
+
+const meta = { startedAt: new Date(2025, 11, 10, 9), attendees: ['Dana Reyes', 'Omar'] };
+const action = (what: string, owner = 'Unassigned', due = NO_DATE) => ({ what, owner, due });
+const read = (...lines: string[]) => parseExtractLines(lines.join('\n'), meta);
+
+test('lines are read as asked for', () => {
+  expect(
+    read(
+      'DECISION: Launch moves to 3 March.',
+      'ACTION: Dana | Send the deck | Friday',
+      'QUESTION: Who signs off?',
+      'POINT: The budget is tight',
+    ),
+  ).toEqual({
+    decisions: ['Launch moves to 3 March'],
+    actions: [action('Send the deck', 'Dana Reyes', '2025-12-12')],
+    openQuestions: ['Who signs off?'],
+    highlights: ['The budget is tight'],
+  });
+  expect(read('')).toEqual(emptyLists());
+});
+
+test('headings, bullets, fences and bold print around the lines don’t matter', () => {
+  expect(
+    read(
+      'Okay, here are the notes:',
+      '```text',
+      '## **Decisions**',
+      '- Ship on Friday.',
+      '* **Decision:** Sell the old van!',
+      '**Key actions and next steps**',
+      '- Book the room',
+      '- **Open questions** — Who signs off?',
+      '```',
+    ),
+  ).toEqual({
+    decisions: ['Ship on Friday', 'Sell the old van'],
+    actions: [action('Book the room')],
+    openQuestions: ['Who signs off?'],
+    highlights: [],
+  });
+});
+
+test('what says nothing is no note', () => {
+  const nothing = [
+    '- Yes.',
+    'N/A',
+    '42',
+    '???',
+    'No decision has been made.',
+    '“None” — Unassigned',
+    '## Action Items',
+  ];
+  const echo = ['Order the new coffee machine', 'Tuesday, 14 January 2025.', 'Decision points:', 'TBD — who pays'];
+  expect(read('Decisions', ...nothing, ...echo, '- Ship on Friday').decisions).toEqual(['Ship on Friday']);
+});
+
+test('notes move to the list where they belong', () => {
+  expect(
+    read(
+      'DECISION: Send the invoice to finance',
+      'DECISION: Speaker 2 will share the slides',
+      'DECISION: The speakers are reviewing the plan',
+      'ACTION: They are discussing prices',
+      'ACTION: Omar | Prices for next year',
+    ),
+  ).toEqual({
+    ...emptyLists(),
+    actions: [action('Send the invoice to finance'), action('Share the slides')],
+    highlights: ['The speakers are reviewing the plan', 'They are discussing prices', 'Prices for next year'],
+  });
+});
+
+test('a task named twice keeps its fuller words, its owner and its date', () => {
+  const notes = read('ACTION: Send the deck', 'ACTION: Omar | Send the deck to finance | Friday');
+  expect(notes.actions).toEqual([action('Send the deck to finance', 'Omar', '2025-12-12')]);
+});
+
+test('notes are found in a markdown summary', () => {
+  const summary = [
+    "Here's a breakdown of the conversation between the people who took part:",
+    '**Launch:** We agreed that it moves to the third of March.',
+    '* The budget for the coming year is tighter than everybody hoped',
+    '* Seven words are too few for this',
+    '**Contract** - Should we tell the lawyers about it soon?',
+    'Would you like me to continue the scenario with more detail for you?',
+  ].join('\r\n');
+  expect(salvageMarkdownExtract(summary, meta)).toEqual({
+    ...emptyLists(),
+    decisions: ['We agreed that it moves to the third of March'],
+    highlights: ['The budget for the coming year is tighter than everybody hoped'],
+    openQuestions: ['Should we tell the lawyers about it soon?'],
+  });
+});
+
+test('a reply that only repeats the example is told', () => {
+  expect([FEW_SHOT_OUTPUT, `${FEW_SHOT_OUTPUT}\nPOINT: Sales are up`, ''].map(chunkOutputOnlyEcho)).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});

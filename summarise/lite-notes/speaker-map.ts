@@ -1,0 +1,103 @@
+/** Finds out who the numbered voices of a transcript are, by how people introduce themselves and greet each other. */
+
+import { distinctNames, oncePerMeta, type SummaryMeta } from '../summary-meta';
+import {
+  firstToken,
+  guestNameFromTitle,
+  isMe,
+  namesLikelyMatch,
+  recordingOwnerName,
+  tokensLikelyMatch,
+} from './meeting-people';
+
+/** From "Speaker 1" to a name. */
+export type SpeakerMap = Readonly<Record<string, string>>;
+
+const SPEAKER_LABEL = /\bspeaker\s*(\d+)\b/gi;
+
+/** "Speaker 2" for a text that is nothing else, however it is written. */
+export function speakerId(text: string): string {
+  const [, number] = text.trim().match(/^speaker\s*(\d+)$/i) ?? [];
+  return number ? `Speaker ${number}` : '';
+}
+
+export const uniqueSpeakerMentions = (text: string) => [
+  ...new Set([...text.matchAll(SPEAKER_LABEL)].map(([, number]) => `Speaker ${number}`)),
+];
+
+const STAMP = /^\s*\[[^\]]*\]\s*/;
+const TURN = /^([^:]{1,80}):\s*(.*)$/;
+const FILE_HEADER = /^(?:file|date|duration|model)$/i;
+
+/** All that each speaker says, in the order in which they are first heard. */
+function speechBySpeaker(transcript: string): Map<string, string> {
+  const speech = new Map<string, string[]>();
+  for (const line of transcript.split(/[\r\n]+/)) {
+    const [, label = '', text = ''] = line.replace(STAMP, '').trim().match(TURN) ?? [];
+    const speaker = speakerId(label) || label.trim();
+    if (!speaker || FILE_HEADER.test(speaker)) continue;
+    const texts = speech.get(speaker) ?? [];
+    texts.push(text);
+    speech.set(speaker, texts);
+  }
+  return new Map([...speech].map(([speaker, texts]) => [speaker, texts.join(' ')]));
+}
+
+const INTRODUCTION = /\b(?:i['’]?m|i am|this is|it['’]?s|my name is)\s+([a-z][\p{L}'’]+)/giu;
+const GREETING =
+  /\b(?:hi|hello|hey|dear|thanks?|thank you|yes|ok(?:ay)?|right|so|well|is that|was that|that|that's|that is)[,.]?\s+([a-z][\p{L}'’]+)/giu;
+const AFTER_A_PAUSE = /[,:]\s*([a-z][\p{L}'’]{2,})/giu;
+
+const wordsAfter = (pattern: RegExp, speech: string) => [...speech.matchAll(pattern)].map(([, word = '']) => word);
+
+/**
+ * Whether one of the words is the first name. A word that only sounds like it must be written as a name, and not be the
+ * name of somebody else.
+ */
+function nameFirstName(words: readonly string[], name: string, people: readonly string[]): boolean {
+  const first = firstToken(name);
+  return words.some((word) => {
+    if (word.toLowerCase() === first) return true;
+    const isOthers = people.some((person) => firstToken(person) === word.toLowerCase());
+    return /^\p{Lu}/u.test(word) && !isOthers && tokensLikelyMatch(word, first);
+  });
+}
+
+const entriesOf = (meta: SummaryMeta) =>
+  Object.entries(meta.speakerMap ?? {})
+    .map(([label, name]) => [speakerId(label) || label.trim(), name.trim()] as const)
+    .filter(([label, name]) => label && name);
+
+export function buildSpeakerMap(transcript: string, meta: SummaryMeta): SpeakerMap {
+  const map: Record<string, string> = Object.fromEntries(entriesOf(meta));
+  const speech = speechBySpeaker(transcript);
+  const speakers = [...speech.keys()].filter(speakerId);
+  const [owner, guest] = [recordingOwnerName(meta), guestNameFromTitle(meta)];
+  const people = distinctNames([...(meta.attendees ?? []), owner, guest]).filter((name) => !isMe(name));
+
+  for (const speaker of speakers) {
+    const introduced = wordsAfter(INTRODUCTION, speech.get(speaker) ?? '');
+    const name = people.find((person) => nameFirstName(introduced, person, people));
+    if (name) map[speaker] ??= name;
+  }
+  if (speakers.length !== 2 || !guest) return map;
+
+  // The host greets the guest, and so the other voice is the guest's.
+  const hosts = speakers.filter((speaker) => {
+    const said = speech.get(speaker) ?? '';
+    const addressed = [...wordsAfter(GREETING, said), ...wordsAfter(AFTER_A_PAUSE, said)];
+    return firstToken(guest).length >= 3 && nameFirstName(addressed, guest, people);
+  });
+  const [host] = hosts;
+  if (host && hosts.length === 1) map[host] ??= owner;
+
+  const known = speakers.find((speaker) => map[speaker]);
+  const other = speakers.find((speaker) => !map[speaker]);
+  if (!known || !other) return map;
+  const name = map[known] ?? '';
+  if (namesLikelyMatch(name, owner)) map[other] = guest;
+  else if (namesLikelyMatch(name, guest)) map[other] = owner;
+  return map;
+}
+
+export const speakerMapOf = oncePerMeta((meta) => buildSpeakerMap(meta.transcript ?? '', meta));

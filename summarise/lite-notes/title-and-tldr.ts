@@ -1,0 +1,69 @@
+/** Reads the model's title, summary and tags, and makes them of the notes' own items where it gives none. */
+
+import type { SummaryMeta } from '../summary-meta';
+import { matchPrefix } from './extract-lines';
+import { stripPrefixDecor } from './inline-markdown';
+import { type ChunkPartial, isUnassigned } from './light-notes';
+import { peopleList } from './meeting-people';
+import { isChatty, stripChatter } from './model-chatter';
+import { isNoDate } from './resolve-relative-due';
+
+const TITLE_LINE = /^title\s*[:—-]\s*(.*)$/i;
+const TLDR_LINE = /^(?:tl;?dr|(?:executive )?summary)\s*[:—-]\s*(.*)$/i;
+const TAG_LINE = /^tags?\s*[:—-]\s*(.*)$/i;
+const NO_SUMMARY = /^(?:here are|notes|json|\{|\*\*)/i;
+const SENTENCE_END = /[.!?]+$/;
+const LONGEST_TITLE = 80;
+
+const wordsOf = (text: string) => text.split(/\s+/).filter(Boolean);
+const unlessChatty = (text: string) => (isChatty(text) ? '' : text);
+
+export function parseTldrPlain(reply: string): { title: string; tldr: string; tags: string[] } {
+  const lines = reply.split(/\r?\n/).map(stripPrefixDecor).filter(Boolean);
+  const labelled = (label: RegExp) => lines.flatMap((line) => line.match(label)?.[1]?.trim() || []);
+  const others = lines.filter((line) => ![TITLE_LINE, TLDR_LINE, TAG_LINE].some((label) => label.test(line)));
+  const useful = others.filter((line) => !isChatty(line) && !NO_SUMMARY.test(line) && !matchPrefix(line));
+
+  const [first = ''] = others;
+  const isTitle = wordsOf(first).length <= 10 && first.length <= LONGEST_TITLE && !SENTENCE_END.test(first);
+  const title = labelled(TITLE_LINE).at(-1)?.replace(SENTENCE_END, '') ?? '';
+  return {
+    title: unlessChatty(title) || (isTitle ? unlessChatty(first) : ''),
+    tldr: [labelled(TLDR_LINE), useful].map((texts) => unlessChatty(stripChatter(texts.join(' ')))).find(Boolean) ?? '',
+    tags: labelled(TAG_LINE)
+      .flatMap((tags) => tags.split(/[,;]/))
+      .map((tag) => tag.trim())
+      .filter(Boolean),
+  };
+}
+
+const sentence = (text: string) => (text.endsWith('.') ? text : `${text}.`);
+const withSmallInitial = (text: string) => text.charAt(0).toLowerCase() + text.slice(1);
+
+/** At most three sentences about what the lists hold; empty when they hold nothing. */
+export function programmaticTldr({ decisions, actions, highlights, openQuestions }: ChunkPartial, meta: SummaryMeta) {
+  const sentences = decisions.length ? [sentence(decisions.slice(0, 2).join('; '))] : [];
+  for (const { what, owner, due } of actions.slice(0, 2)) {
+    const who = owner && !isUnassigned(owner) ? owner : (peopleList(meta)[0] ?? 'Someone');
+    const when = due && !isNoDate(due) ? ` by ${due}` : '';
+    const task = what.trim().replace(/\.$/, '');
+    if (task) sentences.push(`${who} will ${withSmallInitial(task)}${when}.`);
+  }
+  const [question] = openQuestions;
+  const [highlight] = highlights;
+  if (question) {
+    sentences.push(`An open question remains: ${withSmallInitial(question.trim().replace(/\?+$/, ''))}.`);
+  } else if (sentences.length === 0 && highlight) {
+    sentences.push(sentence(highlight));
+  }
+  return sentences.slice(0, 3).join(' ').trim();
+}
+
+const GENERIC_TITLE = /^(?:meeting|capture|untitled|summary|notes|meeting notes|recording|ai capture)$/i;
+
+export function programmaticTitle({ decisions, actions, highlights }: ChunkPartial, meta: SummaryMeta): string {
+  const hint = (meta.titleHint || meta.title || '').trim();
+  if (hint && !GENERIC_TITLE.test(hint)) return hint.slice(0, LONGEST_TITLE);
+  const topic = decisions[0] || highlights[0] || actions[0]?.what || '';
+  return wordsOf(topic).slice(0, 8).join(' ').replace(SENTENCE_END, '').slice(0, LONGEST_TITLE);
+}
