@@ -61,7 +61,7 @@ export function createCaptures(parts: CapturesParts) {
     void applyContentProtection(window, on, { packaged });
 
   const gate = createRecorderGate();
-  const relay = createRecorderRelay({ state, bridge });
+  const relay = createRecorderRelay({ state, bridge, displays, capture });
   const grant = createCaptureGrant({ platform: platform.name, capture, state });
   const permissions = createCapturePermissions({ platform, state, grant });
 

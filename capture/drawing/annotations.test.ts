@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { eraseAnnotationAt, hitTestAnnotation, type Stroke, visibleAnnotations, webcamBubbleRect } from './annotations';
+import {
+  eraseAnnotationAt,
+  hitTestAnnotation,
+  type Stroke,
+  strokeOnWindow,
+  visibleAnnotations,
+  webcamBubbleRect,
+} from './annotations';
 
 const stroke = (tool: string, points: [number, number][], more: Partial<Stroke> = {}) =>
   ({ id: tool, tool, color: '#000000', size: 0.004, points: points.map(([x, y]) => ({ x, y })), ...more }) as Stroke;
@@ -49,4 +56,11 @@ test.each([
   ],
 ])('the face stays inside the frame at %j', (place, expected) => {
   expect(webcamBubbleRect(1920, 1080, place)).toEqual(expected);
+});
+
+test('a stroke over the middle of a window lies in its middle, as thick as it looked', () => {
+  const display = { x: 1920, y: 0, width: 1000, height: 500 };
+  const window = { x: 2120, y: 100, width: 200, height: 100 };
+  const drawn = strokeOnWindow({ points: [{ x: 0.3, y: 0.3 }], size: 0.01 }, display, window);
+  expect(drawn).toEqual({ points: [{ x: 0.5, y: 0.5 }], size: 0.05 });
 });

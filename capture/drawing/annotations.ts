@@ -1,5 +1,5 @@
 import type { RecordingAnnotation } from '../../library/recording-view';
-import type { Point } from '../../platform';
+import type { Point, Rectangle } from '../../platform';
 
 /**
  * Drawings over a recorded picture: what they are, how they look and what lies under a point. The overlay, the recorder
@@ -25,6 +25,8 @@ export type Stroke = {
   startMs: number;
   /** 0 is until the end. */
   durationMs: number;
+  /** The same as fractions of the recorded window, where that is no whole display. */
+  onWindow?: Pick<Stroke, 'points' | 'size'>;
 };
 
 /** What happens to the list of strokes, the same in every window that keeps one. */
@@ -123,6 +125,23 @@ function drawLabel(context: DrawingContext, { x, y }: Point, text: string, frame
   context.fill();
   context.fillStyle = colour;
   context.fillText(text, x + inset, y - inset);
+}
+
+/** Strokes are drawn over a whole display. Of a recorded window they lie somewhere else, and look larger on it. */
+export function strokeOnWindow(
+  { points, size }: Pick<Stroke, 'points' | 'size'>,
+  display: Rectangle,
+  window: Rectangle,
+): Stroke['onWindow'] {
+  const along = (at: number, start: number, length: number, from: number, room: number) =>
+    (start + at * length - from) / room;
+  return {
+    points: points.map(({ x, y }) => ({
+      x: along(x, display.x, display.width, window.x, window.width),
+      y: along(y, display.y, display.height, window.y, window.height),
+    })),
+    size: (size * Math.min(display.width, display.height)) / Math.min(window.width, window.height),
+  };
 }
 
 // --- Time and place -------------------------------------------------------------------------------------------------

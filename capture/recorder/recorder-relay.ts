@@ -1,9 +1,11 @@
-import type { PlatformWindow } from '../../platform';
-import type { StrokeMessage, ToolState } from '../drawing/annotations';
+import type { Capture, Displays, PlatformWindow } from '../../platform';
+import { type StrokeMessage, strokeOnWindow, type ToolState } from '../drawing/annotations';
+import { isWindowId } from '../sources/capture-sources';
 import { writeRecorderLog } from './recorder-log';
 import { type RecorderControl, type RecorderControlAction, stopSourceOf } from './recorder-messages';
 import type { CapturePush, RecorderState } from './recorder-state';
 import type { RecorderStatus } from './recorder-status';
+import { displayOf } from './recording-bar';
 
 const MOST_LEVELS = 16;
 
@@ -17,18 +19,31 @@ export function voiceLevels(given: unknown): number[] {
 }
 
 type Outside = {
-  state: Pick<RecorderState, 'mainWindow' | 'toolbarWindow' | 'overlayWindow' | 'recordingLive'>;
+  state: Pick<
+    RecorderState,
+    'mainWindow' | 'toolbarWindow' | 'overlayWindow' | 'recordingLive' | 'selectedSourceId' | 'selectedDisplayId'
+  >;
   bridge: { push: CapturePush };
+  displays: Pick<Displays, 'all' | 'primary'>;
+  capture: Pick<Capture, 'windowBounds'>;
 };
 
 export type RecorderRelay = ReturnType<typeof createRecorderRelay>;
 
 /** The windows of a capture never talk to each other: everything they say goes through here. */
-export function createRecorderRelay({ state, bridge }: Outside) {
+export function createRecorderRelay({ state, bridge, displays, capture }: Outside) {
   let mirror = { of: null as PlatformWindow | null, watched: true };
 
   function sendRecorderControl(...[action, payload]: RecorderControl) {
     bridge.push(state.toolbarWindow, 'onRecorderControl', { action, ...payload } as RecorderControlAction);
+  }
+
+  function onRecordedWindow(message: StrokeMessage): StrokeMessage {
+    const id = state.selectedSourceId ?? '';
+    const window = message.type === 'commit' && isWindowId(id) ? capture.windowBounds(id) : null;
+    if (message.type !== 'commit' || !window) return message;
+    const { bounds } = displayOf(displays, state.selectedDisplayId);
+    return { ...message, stroke: { ...message.stroke, onWindow: strokeOnWindow(message.stroke, bounds, window) } };
   }
 
   return {
@@ -71,7 +86,8 @@ export function createRecorderRelay({ state, bridge }: Outside) {
       if (watched) bridge.push(window, 'onMirrorFrame', picture);
     },
     stroke(message: StrokeMessage) {
-      for (const window of [state.toolbarWindow, state.overlayWindow]) bridge.push(window, 'onStroke', message);
+      bridge.push(state.toolbarWindow, 'onStroke', onRecordedWindow(message));
+      bridge.push(state.overlayWindow, 'onStroke', message);
     },
     toolState(tool: ToolState) {
       for (const window of [state.overlayWindow, state.toolbarWindow]) bridge.push(window, 'onToolState', tool);

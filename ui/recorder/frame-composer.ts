@@ -1,5 +1,5 @@
 import { type DrawingContext, drawAnnotations, drawWebcamBubble, type Stroke } from '../../capture/drawing/annotations';
-import type { Point } from '../../platform';
+import type { Point, Rectangle, Size } from '../../platform';
 import { createPictureCopy } from './picture-copy';
 import { hexToRgba, type ZoomFrame } from './zoom-follower';
 
@@ -21,6 +21,18 @@ export type Layers = {
 
 export const isZoomed = ({ scale }: ZoomFrame) => Math.abs(scale - 1) > LEAST_ZOOM;
 
+/**
+ * Where a picture lies in the frame. A recorded window that changes its size keeps its proportions; what is off by less
+ * than two pixels has only been rounded.
+ */
+export function placeInFrame(picture: Size, frame: Size): Rectangle {
+  const scale = Math.min(frame.width / picture.width, frame.height / picture.height);
+  const [width, height] = [picture.width * scale, picture.height * scale];
+  const isWhole = frame.width - width < 2 && frame.height - height < 2;
+  if (isWhole) return { x: 0, y: 0, ...frame };
+  return { x: (frame.width - width) / 2, y: (frame.height - height) / 2, width, height };
+}
+
 export type FrameComposer = ReturnType<typeof createFrameComposer>;
 
 /** Puts one frame after the other together on a canvas. */
@@ -37,25 +49,28 @@ export function createFrameComposer(width: number, height: number) {
     canvas,
     /** The frames may be closed as soon as this has been called. */
     async compose(display: VideoFrame, layers: Layers) {
-      const { zoom, strokes, isFaceInDisplay, facePlace } = layers;
+      const { zoom, isFaceInDisplay, facePlace } = layers;
       const [picture, face] = await Promise.all([copyDisplay(display), layers.face && copyFace(layers.face)]);
-      const drawFace = () => face && drawWebcamBubble(context, face, width, height, facePlace);
+      const place = placeInFrame(picture, { width, height });
+      const drawFace = () => face && drawWebcamBubble(context, face, place.width, place.height, facePlace);
 
       context.resetTransform();
       context.fillStyle = BACKGROUND;
       context.fillRect(0, 0, width, height);
+      context.translate(place.x, place.y);
       context.save();
       if (isZoomed(zoom)) {
-        const [x, y] = [zoom.x * width, zoom.y * height];
+        const [x, y] = [zoom.x * place.width, zoom.y * place.height];
         context.translate(x, y);
         context.scale(zoom.scale, zoom.scale);
         context.translate(-x, -y);
       }
       // Of a picture that becomes much smaller, the quick way leaves out parts of letters.
-      context.imageSmoothingQuality = picture.width > 2 * width ? 'high' : 'low';
-      context.drawImage(picture, 0, 0, width, height);
-      drawAnnotations(context, strokes, width, height);
-      drawClicks(context, layers);
+      context.imageSmoothingQuality = picture.width > 2 * place.width ? 'high' : 'low';
+      context.drawImage(picture, 0, 0, place.width, place.height);
+      const strokes = layers.strokes.map((stroke) => ({ ...stroke, ...stroke.onWindow }));
+      drawAnnotations(context, strokes, place.width, place.height);
+      drawClicks(context, layers, place);
       // There it must be covered, and comes closer with everything else.
       if (isFaceInDisplay) drawFace();
       context.restore();
@@ -64,8 +79,7 @@ export function createFrameComposer(width: number, height: number) {
   };
 }
 
-function drawClicks(context: DrawingContext, { zoom, clickColour }: Layers) {
-  const { width, height } = context.canvas;
+function drawClicks(context: DrawingContext, { zoom, clickColour }: Layers, { width, height }: Size) {
   const radius = CLICK_RADIUS * Math.min(width, height);
   for (const { u, v, fade } of zoom.clicks) {
     context.beginPath();

@@ -8,6 +8,7 @@ import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
 import type { RecorderStatus } from '../../capture/recorder/recorder-status';
+import type { BeginRequest } from '../../capture/running/running-captures';
 import type { FinishRequest } from '../../capture/saving/save-capture';
 import type { PlatformWindow } from '../../platform';
 import { eventually } from '../../tests/desktop';
@@ -116,6 +117,7 @@ afterEach(async () => {
 // --- The main process's side, which keeps what arrives --------------------------------------------------------------
 
 let config: RecorderConfig;
+let begun: BeginRequest;
 let soundComesAfterMs = 0;
 let systemSound: ReturnType<typeof app.platform.capture.openSystemSound> | undefined;
 let chunks: Uint8Array[] = [];
@@ -127,7 +129,8 @@ const requests: Record<string, (...values: never[]) => unknown> = {
   'get-recorder-config': () => config,
   'get-settings': () => ({ micNoiseSuppression: false }),
   'record-mic-gap': (_id: string, phase: string) => void gaps.push(phase),
-  'begin-recording': () => {
+  'begin-recording': (request: BeginRequest) => {
+    begun = request;
     chunks = [];
     return { id: 'take', staging: '' };
   },
@@ -153,8 +156,9 @@ const traffic = {
 
 const lastStatus = () => statuses.at(-1);
 
-async function openRecorder(options: Partial<RecorderConfig> = {}, page = '/?view=toolbar') {
-  const [source] = await app.platform.capture.sources({ kinds: ['screen'] });
+async function openRecorder(options: Partial<RecorderConfig> = {}, page = '/?view=toolbar', title = '') {
+  const sources = await app.platform.capture.sources({ kinds: [title ? 'window' : 'screen'] });
+  const source = sources.find((one) => !title || one.title === title);
   if (!source) throw new Error('There is no screen.');
   config = {
     sourceId: source.id,
@@ -304,6 +308,28 @@ test('a microphone that delivers nothing but zeros is opened anew, and heard as 
   expect(statuses.map(({ notice }) => notice)).toContain('Microphone disconnected');
   expect(lastStatus()?.notice).toBe('');
   expect(loudness(file, '-ss', String(lengthsOf(file).sound - 0.5))).toBeGreaterThan(-40);
+}, 120_000);
+
+test('a recorded window has its strokes at once, and keeps its proportions when it changes its size', async () => {
+  const size = { width: 800, height: 600 };
+  const place = { page: '/?scene', title: 'Small window', position: { x: 100, y: 60 }, size };
+  const recorded = app.platform.windows.open({ ...place, visible: true });
+  await recorded.loaded();
+  await recorded.evaluate(`document.body.style.background = '#00ff00'`);
+  const recorder = await openRecorder({}, '/?view=toolbar', 'Small window');
+  const { width = 0, height = 0 } = begun;
+  await wait(500);
+  recorder.send('recorder-control', [{ action: 'draw', on: true }]);
+  const { points, size: line } = stroke;
+  recorder.send('stroke', [{ type: 'commit', stroke: { ...stroke, points: [], onWindow: { points, size: line } } }]);
+  await wait(1_000);
+  recorded.setBounds({ ...place.position, width: 800, height: 300 });
+  await wait(1_500);
+  const file = await stop(recorder);
+  recorded.destroy();
+  expect(coloursAt(file, [20, 20])).toEqual(['0f0', 'fff']);
+  expect(coloursAt(file, [20, height / 2])).toEqual(['0f0']);
+  expect(coloursAt(file, [width / 2, height * 0.6])).toEqual(['0f0', 'f00']);
 }, 120_000);
 
 test('the picture goes on when the sound server dies', async () => {

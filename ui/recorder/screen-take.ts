@@ -239,7 +239,8 @@ export const createScreenTake: CreateTake = (host, config): Take => {
       strokes: host.strokes,
       webcamPlace: host.webcamPlace,
       isFaceInDisplay: isOverlayInPicture,
-      isDrawing: host.isDrawing,
+      // The overlay lies over a display, and is in no picture of a window.
+      isDrawing: () => host.isDrawing() && isScreenId(config.sourceId),
       isPaused: () => isPaused,
       recordedMs: () => clock.liveMs(),
       preview: { everyMs: previewEveryMs, isWatched: host.isMirrorWatched, send: murri.sendPreview },
