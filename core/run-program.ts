@@ -1,4 +1,5 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import type { Readable } from 'node:stream';
 
 const KEPT_CHARACTERS = 262_144;
@@ -16,6 +17,8 @@ export type ProgramOptions = {
   folder?: string;
   /** Exit codes that are an answer. Any other ending is written to the log, unless all are expected. */
   expected?: number[] | 'any';
+  /** The system ends the program with us even when we are killed, where it can do that. For programs with a full path. */
+  endsWithUs?: boolean;
   /** Hears what the program writes while it runs. */
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void;
 };
@@ -38,6 +41,10 @@ export type StartedProgram = {
   end: () => void;
 };
 
+/** Part of every Linux system. */
+const SETPRIV = '/usr/bin/setpriv';
+const ENDING_WITH_US = [SETPRIV, '--pdeathsig', 'KILL', '--'];
+
 const running = new Set<() => void>();
 let endsThemAtExit = false;
 
@@ -54,10 +61,12 @@ export function runProgram(program: string, values: string[], options: ProgramOp
 /** The same for a program that stays: a server, or one that reports until it is ended. */
 export function startProgram(program: string, values: string[], options: ProgramOptions = {}): StartedProgram {
   const { limitMs, signal, environment, folder, expected = [0], onOutput } = options;
+  const before = options.endsWithUs && existsSync(SETPRIV) ? ENDING_WITH_US : [];
+  const [command = program, ...all] = [...before, program, ...values];
   const result: ProgramResult = { status: null, stdout: '', stderr: '' };
   let child: ChildProcessByStdio<null, Readable, Readable>;
   try {
-    child = spawn(program, values, {
+    child = spawn(command, all, {
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
       env: environment,
