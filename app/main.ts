@@ -21,6 +21,7 @@ import { interfaceFolder, isPackaged, resourcesFolder } from '../core/folders';
 import { inBackground } from '../core/in-background';
 import { createTurns } from '../core/one-after-another';
 import { endRunningPrograms } from '../core/run-program';
+import type { Settings } from '../core/settings-values';
 import { resolveUserDataPath } from '../core/user-data';
 import { appVersion } from '../core/version';
 import { workingFolder } from '../core/working-folder';
@@ -55,11 +56,15 @@ import { launchHidden, syncLoginItem } from '../platform/login-item';
 import { needsSoftwareGpu } from '../platform/macos/mac-intel';
 import { ensureRunningApp } from '../platform/macos/mac-privacy-plist';
 import { applicationDataFolder, videosFolder } from '../platform/system-folders';
+import { createPriority } from '../speech/speech-priority';
 import { speechRequests } from '../speech/speech-requests';
 import { checkoutSpeakerTools, checkoutTools } from '../speech/tools/checkout-tools';
 import { createFirstModels, type ToolEvent } from '../speech/tools/first-models';
 import { createWhisper } from '../speech/tools/whisper';
+import { createWhisperRuntime } from '../speech/tools/whisper-runtime';
+import { createTranscriber } from '../speech/transcribe';
 import { createDiarize } from '../speech/voices/diarize';
+import { createLiteRamPipeline } from '../summarise/lite-ram-pipeline';
 import { coreRequests } from './app-requests';
 import { createAppState } from './app-state';
 import { createBridge } from './bridge';
@@ -214,6 +219,8 @@ const recordings = createRecordings({
     forgetMp4Job: (id) => mp4Jobs.forgetMp4Job(id),
     moreToList: (recording) => showRecording(recording),
     inNotesTurn,
+    beingTranscribed: () => captures.transcripts.running,
+    stopTranscribing: (id) => captures.transcripts.forget(id),
   },
 });
 const showRecording = (view: RecordingView) => bridge.push(state.mainWindow, 'onRecordingUpdated', view);
@@ -274,6 +281,10 @@ const diarize = createDiarize({
 const sendToolEvent = (...event: ToolEvent) => {
   for (const window of [state.mainWindow, state.toolbarWindow, state.overlayWindow]) bridge.push(window, ...event);
 };
+const speechServer = createWhisperRuntime({ whisper });
+const modelMemory = createLiteRamPipeline<Settings>({ speechRuntime: speechServer, diarizer: diarize });
+const speechPriority = createPriority();
+const transcriber = createTranscriber({ whisper, runtime: speechServer, diarizer: diarize, memory: modelMemory });
 const ensureFirstModels = createFirstModels({ whisper, speakerTools: diarize, send: sendToolEvent });
 const captureReadiness = createCaptureReadiness({ whisper, speakerTools: diarize, send: sendToolEvent });
 
@@ -286,6 +297,7 @@ const captures = createCaptures({
   packaged: isPackaged,
   settings: settings.current,
   stagingFolder: join(userData, 'staging'),
+  transcribingFolder: join(userData, 'transcribing'),
   iconPath: () => appIconPath,
   hotkeys: () => hotkeys,
   mainWindow,
@@ -296,8 +308,15 @@ const captures = createCaptures({
     connection,
     recordings,
     libraryContext: binding.libraryContext,
+    mayChangeRow: binding.mayChangeRow,
     protectAtRest: ownedFiles.protectAtRest,
     inNotesTurn,
+  },
+  speech: {
+    whisper,
+    transcriber,
+    priority: speechPriority,
+    localName: async () => (await account.statusSoon()).displayName || 'You',
   },
   after: {
     enqueueLibraryMp4: mp4Jobs.enqueueLibraryMp4,
@@ -365,6 +384,7 @@ const leaving = createLeaving({
   saveAtOnce: () => {
     catalogue.saveNow();
     endRunningPrograms();
+    captures.transcripts.removeWorkingFiles();
   },
   beforeQuitting: account.stopRecheck,
   whileQuitting: async () => {
@@ -459,8 +479,10 @@ async function runReadySequence() {
 
   const problem = await connection.openCatalogue();
   state.databaseReady = true;
+  captures.transcripts.removeWorkingFiles();
   resumeUnfinishedWork();
   binding.onAccountBound(resumeUnfinishedWork);
+  binding.onAccountBound(captures.transcripts.followAccount);
   inBackground('tavlo: stale copies', removeStaleCopies);
   encryptedStorage.init();
   binding.onAccountBound(catchUpOnEncryption);

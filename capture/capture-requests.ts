@@ -13,10 +13,12 @@ import type { RecordingBar } from './recorder/recording-bar';
 import type { RunningCaptures } from './running/running-captures';
 import type { CaptureGrant } from './sources/capture-grant';
 import type { CapturePermissions } from './sources/permissions';
+import type { Transcripts } from './transcribing/transcripts';
 
 type Asked = {
   state: RecorderState;
   store: CaptureStore;
+  transcripts: Transcripts;
   grant: CaptureGrant;
   permissions: CapturePermissions;
   openRecorder: OpenRecorder;
@@ -28,7 +30,8 @@ type Asked = {
 
 /** What windows ask of the recorder and of the running capture. */
 export function captureRequests(asked: Asked) {
-  const { state, store, grant, permissions, openRecorder, closing, bar, meetingToolbar, neighbours } = asked;
+  const { state, store, transcripts, grant, permissions, openRecorder, closing, bar, meetingToolbar, neighbours } =
+    asked;
   const { running, liveNotes } = store;
   return {
     getSources: () => grant.getSources(),
@@ -67,6 +70,9 @@ export function captureRequests(asked: Asked) {
     cancelRecording: (window, id, options) => closing.cancelRecording(running.asking(window), id, options),
     abortRecorder: (window) => closing.abortRecorder(running.asking(window)),
     meetingDone: (_window, meeting) => closing.meetingDone(meeting),
+
+    transcribe: (_window, recordingId) => transcripts.transcribe(recordingId),
+    renameSpeaker: (_window, recordingId, from, to) => transcripts.renameSpeaker(recordingId, from, to),
   } satisfies RequestHandlers<typeof captureOperations, PlatformWindow>;
 }
 

@@ -230,7 +230,7 @@ test('another account waits until the last capture is stored', async () => {
   let isUp = true;
   let letFinish = () => {};
   const drainLive = () =>
-    new Promise<unknown[]>((resolve) => {
+    new Promise<never[]>((resolve) => {
       letFinish = () => resolve([]);
     });
   const live = { ...NO_LIVE_LANE, drainLive };

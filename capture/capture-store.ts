@@ -1,3 +1,4 @@
+import type { Binding } from '../account/binding';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { CatalogueConnection } from '../library/catalogue/catalogue-connection';
 import type { Recordings } from '../library/recordings';
@@ -21,9 +22,10 @@ import { type AfterCapture, createSaveCapture } from './saving/save-capture';
 export type CaptureLibrary = {
   catalogue: Pick<Catalogue, 'get' | 'run' | 'kind'>;
   connection: Pick<CatalogueConnection, 'leavePostgres'>;
-  recordings: Pick<Recordings, 'mapRecording' | 'namedVideoKey'>;
+  recordings: Recordings;
   /** Whose library it is. */
-  libraryContext: () => { accountId: string };
+  libraryContext: Binding['libraryContext'];
+  mayChangeRow: Binding['mayChangeRow'];
   /** Encrypts a finished file in place where that is on; never fails. */
   protectAtRest: (path: string) => Promise<void>;
   /** Runs an edit of a recording's notes when no other is under way. */

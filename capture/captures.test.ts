@@ -10,7 +10,7 @@ import { createGlobalHotkeys, type GlobalHotkeys } from '../app/global-hotkeys';
 import { defaultStored } from '../core/hotkeys';
 import type { Settings } from '../core/settings-values';
 import type { PlatformWindow } from '../platform';
-import { openRecordings } from '../tests/captures';
+import { noSpeech, openRecordings } from '../tests/captures';
 import { openTestDisplay, type TestDisplay } from '../tests/display';
 import { startTestPlatform } from '../tests/platform';
 import { type Captures, createCaptures } from './captures';
@@ -60,6 +60,8 @@ beforeAll(async () => {
     updateTrayMenu: refresh,
     requireUnlocked: refresh,
     library: recorded.library,
+    speech: noSpeech,
+    transcribingFolder: join(app.userDataFolder, 'transcribing'),
   });
   hotkeys = createGlobalHotkeys({
     platform: 'linux',

@@ -24,6 +24,7 @@ import { type AfterCapture, NOTHING_AFTER_CAPTURE } from './saving/save-capture'
 import { createCaptureGrant } from './sources/capture-grant';
 import { createCapturePermissions } from './sources/permissions';
 import { captureScreenStill, stillSize } from './sources/screen-still';
+import { type CaptureSpeech, createTranscripts } from './transcribing/transcripts';
 
 export type CapturesParts = {
   platform: Pick<
@@ -45,6 +46,9 @@ export type CapturesParts = {
   updateTrayMenu: () => void;
   requireUnlocked: () => void;
   library: CaptureLibrary;
+  speech: CaptureSpeech;
+  /** For plain sound and films while they are written down. */
+  transcribingFolder: string;
   after?: Partial<AfterCapture>;
   live?: Partial<LiveLane>;
   neighbours?: Partial<Neighbours>;
@@ -57,6 +61,7 @@ export function createCaptures(parts: CapturesParts) {
   const { platform, state, bridge, packaged, settings, hotkeys, mainWindow, updateTrayMenu } = parts;
   const { displays, capture, windows: platformWindows } = platform;
   const neighbours = { ...NO_NEIGHBOURS, ...parts.neighbours };
+  const live = { ...NO_LIVE_LANE, ...parts.live };
   const hideFromCapture = (window: PlatformWindow, on: boolean) =>
     void applyContentProtection(window, on, { packaged });
 
@@ -78,6 +83,17 @@ export function createCaptures(parts: CapturesParts) {
     updateTrayMenu,
   });
 
+  const transcripts = createTranscripts({
+    ...parts.speech,
+    library: parts.library,
+    settings,
+    state,
+    bridge,
+    relay,
+    live,
+    neighbours,
+    workFolder: parts.transcribingFolder,
+  });
   const store = createCaptureStore({
     state,
     bridge,
@@ -102,8 +118,13 @@ export function createCaptures(parts: CapturesParts) {
       origin: platform.origin,
       hideFromCapture,
     }),
-    live: { ...NO_LIVE_LANE, ...parts.live },
-    after: { ...NOTHING_AFTER_CAPTURE, ...parts.after },
+    live,
+    after: {
+      ...NOTHING_AFTER_CAPTURE,
+      settleScreenCapture: transcripts.settleScreenCapture,
+      speechToolsReady: () => parts.speech.whisper.status().ready,
+      ...parts.after,
+    },
     neighbours,
   });
   const { running, ends } = store;
@@ -133,6 +154,7 @@ export function createCaptures(parts: CapturesParts) {
     hotkeys,
     syncMainRecorderUi: mainWindow.syncMainRecorderUi,
     updateTrayMenu,
+    priority: parts.speech.priority,
     neighbours,
   });
   const closing = createCloseRecorder({
@@ -165,6 +187,7 @@ export function createCaptures(parts: CapturesParts) {
     meetingToolbar,
     pointerWatch,
     setRecordingLive,
+    priority: parts.speech.priority,
     closing,
     neighbours,
   });
@@ -194,6 +217,7 @@ export function createCaptures(parts: CapturesParts) {
     requests: captureRequests({
       state,
       store,
+      transcripts,
       grant,
       permissions,
       openRecorder,
@@ -204,6 +228,7 @@ export function createCaptures(parts: CapturesParts) {
     }),
     listeners: captureListeners({ running, relay, reports, bar }),
     store,
+    transcripts,
     relay,
     permissions,
     /** What shortcuts and tray do with a capture. */

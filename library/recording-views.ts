@@ -89,7 +89,7 @@ type Outside = {
     sharedWithFor: (recordingId: string) => Promise<SharedWithEntry[]>;
     sharedWithForAll: (recordingIds: string[]) => Promise<Map<string, SharedWithEntry[]>>;
     moreToList: (recording: RecordingView) => unknown;
-    beingTranscribed: () => ReadonlySet<string>;
+    beingTranscribed: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
   };
   measuringLimitMs?: number;
 };

@@ -50,7 +50,9 @@ export type RecordingHooks = {
   /** Runs an edit of a recording's texts when no other is under way. */
   inNotesTurn: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
   /** The recordings whose speech is being written down, or is about to be. */
-  beingTranscribed: () => ReadonlySet<string>;
+  beingTranscribed: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
+  /** The recording is about to be deleted: nobody needs its transcript any more. */
+  stopTranscribing: (recordingId: string) => unknown;
   /** The hosted AI, or nothing when it may not be asked now. */
   tavloAi: () => Promise<TavloCall | null | undefined>;
 };
@@ -64,6 +66,7 @@ const NO_HOOKS: RecordingHooks = {
   forgetMp4Job: () => {},
   inNotesTurn: (_recordingId, edit) => edit(),
   beingTranscribed: () => new Set(),
+  stopTranscribing: () => {},
   tavloAi: async () => null,
 };
 
@@ -184,6 +187,7 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
     const row = await recordingRowById(id);
     if (before && !row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
     const media = row && (recordingFile(row) || row.video_path);
+    hooks.stopTranscribing(id);
     if (takeFolder) await rm(takeFolder, { recursive: true, force: true });
     else if (row && !isAiFolderMime(row.mime_type)) await removeFiles(row, stored !== null);
     await hooks.forgetMp4Job(id);

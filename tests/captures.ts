@@ -4,11 +4,14 @@ import { type CaptureLibrary, type CaptureStoreParts, createCaptureStore } from 
 import { NO_NEIGHBOURS } from '../capture/neighbours';
 import { NO_LIVE_LANE } from '../capture/running/running-captures';
 import { type AfterCapture, NOTHING_AFTER_CAPTURE } from '../capture/saving/save-capture';
+import type { CaptureSpeech } from '../capture/transcribing/transcripts';
 import { createCatalogue } from '../library/catalogue/catalogue';
 import { createCatalogueConnection } from '../library/catalogue/catalogue-connection';
 import { createMp4Jobs } from '../library/media/mp4-jobs';
 import { createRecordings } from '../library/recordings';
 import { createLibraryScan } from '../library/scan';
+import { createPriority } from '../speech/speech-priority';
+import type { SpeechToolStatus } from '../speech/tools/toolchain';
 
 type Places = {
   /** Where the catalogue and the job notes lie. */
@@ -45,12 +48,21 @@ export async function openRecordings({ folder, library, postgresUrl = '' }: Plac
     catalogue,
     connection,
     recordings,
-    libraryContext: () => ({ accountId }),
+    libraryContext: () => ({ accountId, folder: library, generation: catalogue.generation() }),
+    mayChangeRow: async () => true,
     protectAtRest: async () => {},
     inNotesTurn: (_id, edit) => edit(),
   };
   return { catalogue, connection, recordings, settings, library: inLibrary };
 }
+
+/** For captures that nobody writes down. */
+export const noSpeech: CaptureSpeech = {
+  whisper: { status: () => ({ ready: false }) as SpeechToolStatus, missingMessage: () => 'There are no speech tools.' },
+  transcriber: { transcribeSegments: async () => [] },
+  priority: createPriority(),
+  localName: async () => 'Ann',
+};
 
 /** Captures without windows. What is told to windows is noted in `told`. */
 export async function startCaptures(places: Places, given: Given = {}) {

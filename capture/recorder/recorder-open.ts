@@ -1,6 +1,7 @@
 import { resolveRecordingQuality, type Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
 import type { CaptureSource, PlatformName } from '../../platform';
+import type { SpeechPriority } from '../../speech/speech-priority';
 import type { Neighbours } from '../neighbours';
 import type { CaptureGrant } from '../sources/capture-grant';
 import { screenPermissionBlock } from '../sources/capture-sources';
@@ -56,6 +57,7 @@ type Outside = {
   meetingToolbar: Pick<MeetingToolbar, 'startPinning'>;
   pointerWatch: Pick<PointerWatch, 'startPointerWatch'>;
   setRecordingLive: SetRecordingLive;
+  priority: Pick<SpeechPriority, 'beginLive'>;
   closing: Pick<CloseRecorder, 'closeRecorderWindows' | 'cancelUnstartedCapture'>;
   neighbours: Pick<Neighbours, 'awaitCaptureReady' | 'openAiSession'>;
 };
@@ -129,6 +131,7 @@ export function createOpenRecorder(parts: Outside) {
     const begun = gate.begin({ recordingLive: state.recordingLive, toolbarOpen: Boolean(state.toolbarWindow) });
     if (!begun.ok) throw begun.error;
     parts.updateTrayMenu();
+    const endOpening = parts.priority.beginLive();
     try {
       await checkReadiness(options);
       const preflight = options.meeting
@@ -147,6 +150,7 @@ export function createOpenRecorder(parts: Outside) {
       return true;
     } finally {
       gate.end();
+      endOpening();
       if (!state.recordingLive) {
         // A cancel that was pressed for this recorder must not hit the next one.
         hotkeys().captureHotkey.reset();

@@ -7,6 +7,7 @@ import { userError } from '../../core/user-error';
 import type { Notifications, PlatformWindow } from '../../platform';
 import { notificationIconPath } from '../../platform/icons';
 import { mergeRanges } from '../../speech/speech-ranges';
+import type { TranscriptSegment } from '../../speech/transcript-segment';
 import { type RecorderLogEvent, writeRecorderLog } from '../recorder/recorder-log';
 import type { RecorderRelay } from '../recorder/recorder-relay';
 import type { RecorderState } from '../recorder/recorder-state';
@@ -40,7 +41,7 @@ export type LiveLane = {
   /** Gives back the speech tools that the session keeps busy. Can be asked for more than once. */
   releaseLiveHold: (session: CaptureSession) => void;
   /** Everything that was said, once the last piece is transcribed. */
-  drainLive: (session: CaptureSession) => Promise<unknown[]>;
+  drainLive: (session: CaptureSession) => Promise<TranscriptSegment[]>;
   /** Deletes the working files of a session that has no folder of its own. */
   removeLiveWork: (session: CaptureSession) => void;
 };

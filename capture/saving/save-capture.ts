@@ -7,6 +7,7 @@ import type { Catalogue } from '../../library/catalogue/catalogue';
 import type { RecordingRow, RecordingView } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
 import { commitFile, objectKey, type StorageSettings, writeSidecar } from '../../library/storage';
+import type { TranscriptSegment } from '../../speech/transcript-segment';
 import { writeRecorderLog } from '../recorder/recorder-log';
 import type { StopSource } from '../recorder/recorder-messages';
 import type { CaptureEnds } from '../running/capture-ends';
@@ -36,12 +37,12 @@ export type FinishRequest = {
 export type AfterCapture = {
   /** Converts the recording for the library, and encrypts it. */
   enqueueLibraryMp4: (recordingId: string) => void;
-  /** Writes down what was said, and the notes; also frees what the live transcription still holds. */
+  /** Writes down what was said; also frees what the live transcription still holds. */
   settleScreenCapture: (capture: {
     session: CaptureSession;
     recordingId: string;
-    userNotes: string;
-    segments: unknown[];
+    /** What the live captions have heard. */
+    segments: TranscriptSegment[];
   }) => unknown;
   /** Whether speech can be written down at all. */
   speechToolsReady: () => boolean;
@@ -190,7 +191,6 @@ export function createSaveCapture(parts: Outside) {
       return [];
     });
     await storeNotes(id, session, row);
-    const userNotes = session.userNotes.trim();
     running.sessions.delete(id);
 
     const stored = await catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]).catch(() => null);
@@ -200,7 +200,7 @@ export function createSaveCapture(parts: Outside) {
     void settled.storing(async () => {
       await withTimeout(session.queue, CHAIN_LIMIT_BEFORE_JOBS_MS);
       inBackground(AFTER_CAPTURE, () => after.enqueueLibraryMp4(id));
-      inBackground(AFTER_CAPTURE, () => after.settleScreenCapture({ session, recordingId: id, userNotes, segments }));
+      inBackground(AFTER_CAPTURE, () => after.settleScreenCapture({ session, recordingId: id, segments }));
     });
     inBackground(AFTER_CAPTURE, () => after.reportGrowthEvent('first_recording'));
     return after.speechToolsReady() ? { ...view, transcribe_pending: true } : view;
