@@ -1,66 +1,108 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { median } from './measure';
+import { BEEP_EVERY_MS, CLOCK, CLOCK_TURNS_AFTER_MS, SCENE_SIZE } from './recorded-scene';
+
+/** In decibels. */
+const AUDIBLE = -60;
 
 const run = async (program: string, values: string[]) =>
-  (await promisify(execFile)(program, values, { maxBuffer: 256 * 1024 * 1024 })).stdout;
+  (await promisify(execFile)(program, values, { encoding: 'buffer', maxBuffer: 256 * 1024 * 1024 })).stdout;
 
 const spread = (values: number[]) => [...values].sort((a, b) => a - b);
+const partOf = (values: number[], part: number) => spread(values)[Math.floor(values.length * part)] ?? 0;
+
+/** In milliseconds. */
+async function pictureTimes(file: string): Promise<number[]> {
+  const entries = ['-select_streams', 'v:0', '-show_entries', 'packet=pts_time', '-of', 'csv=p=0'];
+  const list = await run('ffprobe', ['-v', 'error', ...entries, file]);
+  const times = list.toString().split(/[\n,]+/);
+  return spread(times.filter(Boolean).map((time) => Number(time) * 1000));
+}
 
 /** How evenly the pictures of a recording follow each other, by the times that the file gives them. */
 export async function frameTimes(file: string) {
-  const list = await run('ffprobe', [
-    ...['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'packet=pts_time', '-of', 'csv=p=0'],
-    file,
-  ]);
-  const times = spread(
-    list
-      .split(/[\n,]+/)
-      .filter(Boolean)
-      .map(Number),
-  );
-  const gaps = times.slice(1).map((time, index) => (time - (times[index] ?? 0)) * 1000);
+  const times = await pictureTimes(file);
+  const gaps = times.slice(1).map((time, index) => time - (times[index] ?? 0));
   const frameMs = median(gaps);
   const lost = gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / frameMs) - 1), 0);
-  const deviations = spread(gaps.map((gap) => Math.abs(gap - frameMs)));
   return {
-    frameMs,
     droppedPercent: (100 * lost) / (times.length + lost),
     /** Nineteen of twenty pictures are no further from their place. */
-    jitterMs: deviations[Math.floor(deviations.length * 0.95)] ?? 0,
+    jitterMs: partOf(
+      gaps.map((gap) => Math.abs(gap - frameMs)),
+      0.95,
+    ),
   };
 }
 
-/** The moments at which a value that FFmpeg prints for each piece of a stream comes close to its highest. */
-async function rises(file: string, range: string[], filter: string[], key: string, close: number): Promise<number[]> {
-  const printed = await run('ffmpeg', ['-v', 'fatal', ...range, '-i', file, ...filter, '-f', 'null', '-']);
-  const samples = [...printed.matchAll(new RegExp(`pts_time:([\\d.]+)\\s+${key}=(\\S+)`, 'g'))].map(
-    ([, time, value]) => ({ time: Number(time), value: value === '-inf' ? Number.NEGATIVE_INFINITY : Number(value) }),
-  );
-  const least = Math.max(...samples.map(({ value }) => value)) - close;
-  return samples
-    .filter(({ value }, index) => value > least && (samples[index - 1]?.value ?? value) <= least)
+/** What the clock in the scene's corner says in each picture. */
+async function clockTimes(file: string): Promise<number[]> {
+  const [width, height] = [CLOCK.bits * CLOCK.squarePx, CLOCK.squarePx];
+  const corner = `crop=iw*${width}/${SCENE_SIZE.width}:ih*${height}/${SCENE_SIZE.height}:0:0`;
+  const filter = `${corner},scale=${CLOCK.bits}:1:flags=area,format=gray`;
+  const values = ['-v', 'fatal', '-i', file, '-an', '-vf', filter, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-'];
+  const squares = await run('ffmpeg', values);
+  return Array.from({ length: squares.length / CLOCK.bits }, (_, picture) => {
+    const bits = squares.subarray(picture * CLOCK.bits, (picture + 1) * CLOCK.bits);
+    return bits.reduce((time, light, bit) => time + (light > 127 ? 2 ** bit : 0), 0);
+  });
+}
+
+type Level = { time: number; level: number };
+
+/** How loud each two hundredth of a second is, in decibels. */
+async function levelsOf(file: string): Promise<Level[]> {
+  const loudness = 'lavfi.astats.Overall.RMS_level';
+  const pieces = `aresample=48000,asetnsamples=240,astats=metadata=1:reset=1,ametadata=print:key=${loudness}:file=-`;
+  const printed = await run('ffmpeg', ['-v', 'fatal', '-i', file, '-vn', '-af', pieces, '-f', 'null', '-']);
+  return [...printed.toString().matchAll(/pts_time:([\d.]+)\s+\S+=(\S+)/g)].map(([, time, level]) => ({
+    time: Number(time) * 1000,
+    level: Number(level) || Number.NEGATIVE_INFINITY,
+  }));
+}
+
+/** The moments at which the sound comes close to its loudest. */
+function beepsIn(levels: Level[]): number[] {
+  const least = Math.max(...levels.map(({ level }) => level)) - 12;
+  return levels
+    .filter(({ level }, index) => level > least && (levels[index - 1]?.level ?? level) <= least)
     .map(({ time }) => time);
 }
 
-/**
- * How much later than its flash a beep is heard, in milliseconds, in a part of a recording. The flash is white on black
- * in the corner of the picture.
- */
-export async function soundAfterPictureMs(file: string, startSeconds: number, seconds: number): Promise<number> {
-  const range = ['-ss', String(startSeconds), '-t', String(seconds)];
-  const brightness = 'lavfi.signalstats.YAVG';
-  const loudness = 'lavfi.astats.Overall.RMS_level';
-  const picture = `crop=64:64:32:32,signalstats,metadata=print:key=${brightness}:file=-`;
-  const sound = `aresample=48000,asetnsamples=240,astats=metadata=1:reset=1,ametadata=print:key=${loudness}:file=-`;
-  const [flashes, beeps] = await Promise.all([
-    rises(file, range, ['-an', '-vf', picture], brightness, 100),
-    rises(file, range, ['-vn', '-af', sound], loudness, 12),
-  ]);
-  const delays = flashes.flatMap((flash) => {
-    const near = beeps.map((beep) => (beep - flash) * 1000).filter((delay) => Math.abs(delay) < 1000);
-    return near.length > 0 ? [near.reduce((a, b) => (Math.abs(a) < Math.abs(b) ? a : b))] : [];
-  });
-  if (delays.length === 0) throw new Error(`No flash and beep were found in ${file}.`);
-  return median(delays);
+/** The shorter way from one time to another on a clock that begins anew again and again. */
+function apart(from: number, to: number, turn: number): number {
+  const way = (((to - from) % turn) + turn) % turn;
+  return way > turn / 2 ? way - turn : way;
+}
+
+/** Reads the scene's clock and beeps in a recording. */
+export async function readScene(file: string) {
+  const [times, clocks, levels] = await Promise.all([pictureTimes(file), clockTimes(file), levelsOf(file)]);
+  const heard = beepsIn(levels);
+
+  /** What the clock showed when a part of the file was taken. Most pictures show a time that is already a little old. */
+  function clockAt(fileMs: number, aroundMs: number): number {
+    const near = times.flatMap((time, index) => (Math.abs(time - fileMs) < aroundMs ? [{ time, index }] : []));
+    const first = near[0] ?? { time: 0, index: 0 };
+    const start = (clocks[first.index] ?? 0) - first.time;
+    const ahead = near.map(({ time, index }) => apart(start + time, clocks[index] ?? 0, CLOCK_TURNS_AFTER_MS));
+    return start + fileMs + partOf(ahead, 0.9);
+  }
+
+  return {
+    /** How much later than the picture of the same moment a beep is heard, in milliseconds. */
+    soundAfterPictureMs(fromMs: number, toMs: number): number {
+      const inPart = heard.filter((time) => time >= fromMs && time < toMs);
+      if (inPart.length === 0) throw new Error(`No beep was found in ${file}.`);
+      return median(inPart.map((time) => apart(0, clockAt(time, 5_000), BEEP_EVERY_MS)));
+    },
+    /** How long after a time, in milliseconds since 1970, the first picture was taken that is in the file. */
+    firstPictureAfterMs: (sinceMs: number) => apart(sinceMs, clocks[0] ?? 0, CLOCK_TURNS_AFTER_MS),
+    /** The same for the first sound; the scene is never silent. */
+    firstSoundAfterMs(sinceMs: number): number {
+      const first = levels.find(({ level }) => level > AUDIBLE)?.time ?? Number.POSITIVE_INFINITY;
+      return first + apart(sinceMs, clockAt(0, 5_000), CLOCK_TURNS_AFTER_MS);
+    },
+  };
 }

@@ -1,0 +1,74 @@
+import { spawn } from 'node:child_process';
+
+export const SCENE_SIZE = { width: 1920, height: 1080 };
+
+/** The scene has a clock in its corner, in black and white squares, one for each bit of the milliseconds since 1970. */
+export const CLOCK = { bits: 20, squarePx: 24 };
+export const CLOCK_TURNS_AFTER_MS = 2 ** CLOCK.bits;
+/** Whenever the clock can be divided by this, a beep leaves the speakers. */
+export const BEEP_EVERY_MS = 2048;
+
+/** Something moves in every frame, and something is always heard. */
+export const SCENE = `<!doctype html><title>Scene</title>
+<style>
+  body { margin: 0; background: #dfe6f2; font: 28px sans-serif; overflow: hidden }
+  i { position: absolute; width: 160px; height: 90px; border-radius: 12px }
+  p { position: absolute; left: 40px; top: 140px; width: 1200px; line-height: 1.6 }
+  canvas { position: absolute; left: 0; top: 0 }
+</style>
+<p>${'Somebody explains what can be seen on this screen. '.repeat(30)}</p>
+<canvas width="${CLOCK.bits * CLOCK.squarePx}" height="${CLOCK.squarePx}"></canvas>
+<script>
+  const boxes = Array.from({ length: 12 }, (_, index) => {
+    const box = document.body.appendChild(document.createElement('i'));
+    box.style.background = 'hsl(' + index * 30 + ' 70% 50%)';
+    return box;
+  });
+  const squares = document.querySelector('canvas').getContext('2d');
+  const sound = new AudioContext();
+  const tone = (hertz, level) => {
+    const gain = new GainNode(sound, { gain: level });
+    const source = new OscillatorNode(sound, { frequency: hertz });
+    source.connect(gain).connect(sound.destination);
+    source.start();
+    return gain.gain;
+  };
+  tone(220, 0.01);
+  const beep = tone(1000, 0);
+  const clock = () => performance.timeOrigin + performance.now();
+  let next = 0;
+  (function draw(now) {
+    boxes.forEach((box, index) => {
+      const turn = now / 900 + index;
+      box.style.transform = 'translate(' + (900 + 800 * Math.sin(turn)) + 'px,' + (650 + 300 * Math.cos(turn * 1.3)) + 'px)';
+    });
+    if (clock() > next - 500) {
+      next = Math.ceil((clock() + 500) / ${BEEP_EVERY_MS}) * ${BEEP_EVERY_MS};
+      const { contextTime, performanceTime } = sound.getOutputTimestamp();
+      const at = contextTime + (next - performance.timeOrigin - performanceTime) / 1000;
+      beep.setValueAtTime(0.7, at);
+      beep.setValueAtTime(0, at + 0.2);
+    }
+    const time = Math.round(clock());
+    for (let bit = 0; bit < ${CLOCK.bits}; bit += 1) {
+      squares.fillStyle = Math.floor(time / 2 ** bit) % 2 ? '#fff' : '#000';
+      squares.fillRect(bit * ${CLOCK.squarePx}, 0, ${CLOCK.squarePx}, ${CLOCK.squarePx});
+    }
+    requestAnimationFrame(draw);
+  })(0);
+</script>`;
+
+/** Moves the pointer as somebody does who shows something: across the screen, and then a rest. */
+export function movePointer(display: string): () => void {
+  const steps = Array.from({ length: 30 }, (_, step) => {
+    const turn = (step / 30) * 2 * Math.PI;
+    return ['mousemove', Math.round(960 + 600 * Math.sin(turn)), Math.round(540 + 300 * Math.cos(turn)), 'sleep', 0.02];
+  });
+  const round = ['xdotool', ...steps.flat(), 'sleep', 0.8].join(' ');
+  const hand = spawn('sh', ['-c', `while ${round}; do :; done`], {
+    env: { ...process.env, DISPLAY: display },
+    stdio: 'ignore',
+    detached: true,
+  });
+  return () => process.kill(-(hand.pid as number), 'SIGKILL');
+}
