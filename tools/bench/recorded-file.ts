@@ -76,8 +76,8 @@ function apart(from: number, to: number, turn: number): number {
   return way > turn / 2 ? way - turn : way;
 }
 
-/** Reads the scene's clock and beeps in a recording. */
-export async function readScene(file: string) {
+/** Reads the scene's clock and beeps in a recording. The clock was seen a moment after it had been drawn. */
+export async function readScene(file: string, clockDelayMs: number) {
   const [times, clocks, levels] = await Promise.all([pictureTimes(file), clockTimes(file), levelsOf(file)]);
   const heard = beepsIn(levels);
 
@@ -87,7 +87,7 @@ export async function readScene(file: string) {
     const first = near[0] ?? { time: 0, index: 0 };
     const start = (clocks[first.index] ?? 0) - first.time;
     const ahead = near.map(({ time, index }) => apart(start + time, clocks[index] ?? 0, CLOCK_TURNS_AFTER_MS));
-    return start + fileMs + partOf(ahead, 0.9);
+    return start + fileMs + partOf(ahead, 0.9) + clockDelayMs;
   }
 
   return {
@@ -98,7 +98,7 @@ export async function readScene(file: string) {
       return median(inPart.map((time) => apart(0, clockAt(time, 5_000), BEEP_EVERY_MS)));
     },
     /** How long after a time, in milliseconds since 1970, the first picture was taken that is in the file. */
-    firstPictureAfterMs: (sinceMs: number) => apart(sinceMs, clocks[0] ?? 0, CLOCK_TURNS_AFTER_MS),
+    firstPictureAfterMs: (sinceMs: number) => apart(sinceMs, (clocks[0] ?? 0) + clockDelayMs, CLOCK_TURNS_AFTER_MS),
     /** The same for the first sound; the scene is never silent. */
     firstSoundAfterMs(sinceMs: number): number {
       const first = levels.find(({ level }) => level > AUDIBLE)?.time ?? Number.POSITIVE_INFINITY;

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { createXLink, reply } from '../../platform/linux/x11/x-link';
 
 export const SCENE_SIZE = { width: 1920, height: 1080 };
 
@@ -71,4 +72,39 @@ export function movePointer(display: string): () => void {
     detached: true,
   });
   return () => process.kill(-(hand.pid as number), 'SIGKILL');
+}
+
+const PIXELS = 2;
+const LOOKS = 300;
+
+/** How old the clock is by the time it can be seen. A browser needs some time from drawing to showing. */
+export async function clockDelayMs(display: string): Promise<number> {
+  const link = createXLink(display);
+  const screen = await link.open();
+  if (!screen) throw new Error('The display is gone.');
+  const root = screen.screen[0]?.root ?? 0;
+  const delays: number[] = [];
+  for (let look = 0; look < LOOKS; look += 1) {
+    const { data } = await reply<{ data: Buffer }>((answered) =>
+      screen.client.GetImage(
+        PIXELS,
+        root,
+        0,
+        CLOCK.squarePx / 2,
+        CLOCK.bits * CLOCK.squarePx,
+        1,
+        0xffff_ffff,
+        answered,
+      ),
+    );
+    const seen = Date.now() % CLOCK_TURNS_AFTER_MS;
+    let shown = 0;
+    for (let bit = 0; bit < CLOCK.bits; bit += 1) {
+      if ((data[4 * (bit + 0.5) * CLOCK.squarePx] ?? 0) > 127) shown += 2 ** bit;
+    }
+    delays.push((seen - shown + CLOCK_TURNS_AFTER_MS) % CLOCK_TURNS_AFTER_MS);
+  }
+  link.close();
+  // A picture is shown until the next one: only the newest tell.
+  return delays.sort((a, b) => a - b)[Math.floor(LOOKS / 10)] ?? 0;
 }

@@ -11,7 +11,7 @@ import { openBareWindow } from './bare-window';
 import type { Extent, Figure } from './measure';
 import { processorTimeMs } from './processor-time';
 import { frameTimes, readScene } from './recorded-file';
-import { movePointer, SCENE, SCENE_SIZE } from './recorded-scene';
+import { clockDelayMs, movePointer, SCENE, SCENE_SIZE } from './recorded-scene';
 import { openProgram } from './running-program';
 
 type Phase = [phase: string, at: number];
@@ -115,9 +115,11 @@ export async function measureRecording({ brief }: Extent): Promise<Figure[]> {
     await program.evaluate(`void murri.onRecorderStatus(({ phase }) => phase && phases.push([phase, Date.now()]))`);
     await program.evaluate(`void murri.onRecordingFinished((recording) => { finished = recording; })`);
     await wait(3_000);
+    const clockDelay = await clockDelayMs(display.name);
     const ours = await record(long);
     const theirs = await reference({ ...long, seconds: usual.seconds });
-    const [film, filmOfTheirs] = [await readScene(ours.file), await readScene(theirs.file)];
+    const film = await readScene(ours.file, clockDelay);
+    const filmOfTheirs = await readScene(theirs.file, clockDelay);
     const endMs = long.seconds * 1000;
     const partMs = endMs / 4;
 
