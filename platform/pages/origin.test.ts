@@ -7,6 +7,7 @@ import { WebSocket } from 'ws';
 import type { PlatformWindow } from '../index';
 import { createOriginServer, type OriginServer } from './origin';
 import type { PageFrame } from './page-frames';
+import { createPageLink } from './page-link';
 import { encode } from './wire';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-origin-'));
@@ -116,6 +117,33 @@ test('a posted file goes to the window that posted it, and to no other', async (
   const [file] = (received[0] as unknown as { values: [{ path: string; size: number }] }).values;
   expect([readFileSync(file.path, 'utf8'), file.size, readdirSync(workingFolder).length]).toEqual(['video', 5, 1]);
   owner.close();
+});
+
+test('a long list reaches its page whole, and lets other answers pass', async () => {
+  const list = Array.from({ length: 1_001 }, (_, index) => [index]);
+  origin.addPage({
+    token: 'list',
+    window: () => ({ id: 1 }) as PlatformWindow,
+    received: (frame, answer) => {
+      const { id, channel } = frame as { id: number; channel: string };
+      answer({ kind: 'reply', id, value: channel === 'list' ? list : channel });
+    },
+  });
+  class PageSocket extends WebSocket {
+    constructor(address: string) {
+      super(address.replace('tavlo.localhost', `127.0.0.1:${port}`), {
+        headers: { ...ours(), origin: 'http://tavlo.localhost' },
+      });
+    }
+  }
+  vi.stubGlobal('location', { host: 'tavlo.localhost' });
+  vi.stubGlobal('WebSocket', PageSocket);
+  const page = createPageLink({ token: 'list' });
+  const answers: unknown[] = [];
+  await Promise.all(['list', 'short'].map((name) => page.request(name, []).then((answer) => answers.push(answer))));
+  expect(answers).toEqual(['short', list]);
+  // The page would connect again for as long as it lives.
+  vi.stubGlobal('WebSocket', class {});
 });
 
 test('a route streams, stops when nobody listens any more, and shows a failure midway', async () => {

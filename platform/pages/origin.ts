@@ -6,6 +6,7 @@ import type { AddressInfo, Socket } from 'node:net';
 import { extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Origin, OriginAnswer, OriginRequest, PlatformWindow } from '../index';
 import { type MainFrame, type PageFrame, POST_PATH, SOCKET_PATH, TOKEN_HEADER } from './page-frames';
@@ -16,6 +17,9 @@ export const ORIGIN = `http://${ORIGIN_HOST}`;
 export const SECRET_COOKIE = 'tavlo';
 /** A new browser window starts here and is sent on to its page once the browser has been told about it. */
 export const ENTRY_PATH = '/window/';
+
+/** How many items of a list are sent at a time. */
+const LIST_PART = 250;
 
 const CONTENT_POLICY = [
   "default-src 'self'",
@@ -117,8 +121,21 @@ export function createOriginServer({
     // A page that was loaded again brings a new line; nothing may still go out on the old one.
     sockets.get(page.token)?.terminate();
     sockets.set(page.token, socket);
-    const answerOn = (frame: MainFrame) => {
+    const send = (frame: MainFrame) => {
       if (socket.readyState === socket.OPEN) socket.send(encode(frame));
+    };
+    /** In one piece, a long list would keep everything else waiting, a running capture too. */
+    const sendInParts = async (id: number, list: unknown[]) => {
+      let sent = 0;
+      for (; list.length - sent > LIST_PART; sent += LIST_PART) {
+        send({ kind: 'part', id, items: list.slice(sent, sent + LIST_PART) });
+        await nextTurn();
+      }
+      send({ kind: 'reply', id, value: list.slice(sent) });
+    };
+    const answerOn = (frame: MainFrame) => {
+      if (frame.kind !== 'reply' || !Array.isArray(frame.value) || frame.value.length <= LIST_PART) send(frame);
+      else sendInParts(frame.id, frame.value).catch((error) => log('tavlo: window socket', error));
     };
     page.connected?.();
     socket.on('error', (error) => log('tavlo: window socket', error));

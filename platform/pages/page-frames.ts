@@ -11,6 +11,8 @@ export type PageFrame =
 /** To a page. */
 export type MainFrame =
   | { kind: 'reply'; id: number; value: unknown }
+  /** The beginning of a reply that is a long list. */
+  | { kind: 'part'; id: number; items: unknown[] }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'event'; channel: string; values: unknown[] };
 

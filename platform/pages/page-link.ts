@@ -12,7 +12,13 @@ import { decode, encode, filesIn } from './wire';
 const RETRY_MS = 250;
 const LOST = 'The connection to Tavlo was lost.';
 
-type Waiting = { resolve: (value: unknown) => void; reject: (error: Error) => void; prefix: string };
+type Waiting = {
+  resolve: (value: unknown) => void;
+  reject: (error: Error) => void;
+  prefix: string;
+  /** Of a long list, what has come so far. */
+  parts: unknown[][];
+};
 type Listener = (...values: unknown[]) => void;
 
 /** A page's end of its socket: one ordered line for requests, messages and events. */
@@ -53,8 +59,13 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
       return;
     }
     const asked = waiting.get(frame.id);
+    if (frame.kind === 'part') {
+      asked?.parts.push(frame.items);
+      return;
+    }
     waiting.delete(frame.id);
-    if (frame.kind === 'reply') asked?.resolve(frame.value);
+    if (frame.kind === 'reply')
+      asked?.resolve(asked.parts.length > 0 ? [...asked.parts, frame.value].flat() : frame.value);
     else asked?.reject(new Error(asked.prefix + frame.message));
   }
 
@@ -66,7 +77,7 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
 
   function ask(frame: PageFrame & { id: number }, prefix: string, files?: Map<Blob, string>): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      waiting.set(frame.id, { resolve, reject, prefix });
+      waiting.set(frame.id, { resolve, reject, prefix, parts: [] });
       send(frame, files);
     });
   }
