@@ -153,8 +153,10 @@ export function createCaptureEnds(parts: Outside) {
       const [left, toSave] = [withFate('left'), withFate('saved')];
       running.endRecorder();
       for (const { session } of left) running.leaveForRecovery(session);
-      for (const found of toSave) await settled.storing(() => salvage(found, 'stop'));
-      await bringIn(left.map(({ session }) => session));
+      await settled.storing(async () => {
+        for (const found of toSave) await salvage(found, 'stop');
+        await bringIn(left.map(({ session }) => session));
+      });
     },
 
     bringIn,
