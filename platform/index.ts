@@ -324,7 +324,10 @@ export type MediaKind = 'camera' | 'microphone' | 'screen';
 export type MediaAccess = 'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown';
 
 export type Capture = {
-  /** Windows of our own process are listed too; callers leave them out. */
+  /**
+   * Windows of our own process are listed too; callers leave them out. Rejects with a sentence for the user where the
+   * desktop session is of a kind that cannot be recorded.
+   */
   sources(options: {
     kinds: ('screen' | 'window')[];
     thumbnailSize?: Size;
