@@ -16,8 +16,6 @@ import type { RecorderConfig, RecorderOptions } from './recorder-messages';
 import type { RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
 
-export { promiseWithTimeout } from '../../core/time-limit';
-
 /** How long a part of an opening may take before the user hears of it. */
 export const DEFAULT_WAIT_MS = 8000;
 

@@ -1,5 +1,6 @@
-import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder/recorder-open';
+import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
 import { DEVELOPMENT_RUNTIME } from '../../capture/sources/capture-sources';
+import { promiseWithTimeout } from '../../core/time-limit';
 import type { PlatformName } from '../../platform';
 import { isLive, stopTracks } from './media-tracks';
 

@@ -131,8 +131,5 @@ export function createRecorderStopController<Saved>(hooks: RecorderStopHooks<Sav
     },
     requestStop,
     setRecordingPhase: () => enter('recording'),
-    resetStopGuard() {
-      stopInFlight = false;
-    },
   };
 }

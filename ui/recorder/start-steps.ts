@@ -1,4 +1,5 @@
-import { DEFAULT_WAIT_MS, promiseWithTimeout } from '../../capture/recorder/recorder-open';
+import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
+import { promiseWithTimeout } from '../../core/time-limit';
 import { stopTracks } from './media-tracks';
 
 export type StepLog = (event: string, fields: Record<string, unknown>) => void;
