@@ -69,6 +69,14 @@ export async function openComputers() {
           await page.getByRole('button', { name: 'Sign in' }).click();
           await page.getByRole('heading', { name: "You're signed in" }).waitFor();
         },
+        /** Records the whole screen as the dialog offers it, until the console shows that it has begun. */
+        async startRecording() {
+          await program.until(() => program.evaluate('!!document.querySelector(".record")'));
+          await program.evaluate('document.querySelector(".record").click()');
+          await program.until(() => program.evaluate('!!document.querySelector(".source-tile.on")'));
+          await program.click('Start recording');
+          await program.until(() => program.evaluate('!!document.querySelector(".console-line")', 'overlay'), 30_000);
+        },
         /** Types into the field with this label. */
         type: (label: string, text: string) =>
           program.evaluate(`(() => {
