@@ -170,7 +170,13 @@ export type SecretFilesParts = {
 export type SecretFiles = ReturnType<typeof createSecretFiles>;
 
 /** The secret files of this run, by their bare names. */
-export function createSecretFiles({ storage, userData, accountHome, warn }: SecretFilesParts) {
+export function createSecretFiles({ storage, userData, accountHome, warn = console.warn }: SecretFilesParts) {
+  /** With a locked keyring the same files are tried again and again. */
+  const warnings = new Set<string>();
+  const warnOnce = (text: string) => {
+    if (!warnings.has(text)) warn(text);
+    warnings.add(text);
+  };
   const secretStorageReady = () => encryptionReady(storage);
   const secretPath = (name: string) => join(isAccountFile(name) ? accountHome() : userData, name);
   const secretFile = (name: string): SecretFile => ({
@@ -179,7 +185,7 @@ export function createSecretFiles({ storage, userData, accountHome, warn }: Secr
     available: secretStorageReady(),
     decrypt: (bytes) => storage.decrypt(bytes),
     encrypt: (text) => storage.encrypt(text),
-    warn,
+    warn: warnOnce,
   });
 
   const readSecret = (name: string) => readSecretFromDisk(secretFile(name)).text;

@@ -65,7 +65,7 @@ test('two people share a computer, and one of them opens her encrypted recording
 
   const home = await computers.add('home');
   cpSync(office.videos, home.videos, { recursive: true });
-  const homeClosed = home.start();
+  let homeClosed = home.start();
   await home.click('Sign in');
   await signIn(home, ann);
   await home.click('Settings');
@@ -82,14 +82,26 @@ test('two people share a computer, and one of them opens her encrypted recording
   await home.until(filmIsShown);
 
   // With automatic login the keyring is locked at the start, and something else opens it later.
-  await home.click('Settings');
-  await home.click('Miscellaneous');
-  void home.click('Quit app');
-  await homeClosed;
-  await home.session.loginWithoutPassword();
-  home.start();
+  async function startWithLockedKeyring() {
+    await home.click('Settings');
+    await home.click('Miscellaneous');
+    void home.click('Quit app');
+    await homeClosed;
+    await home.session.loginWithoutPassword();
+    homeClosed = home.start();
+  }
+  await startWithLockedKeyring();
   await home.shows('Sign in');
   await home.session.openKeyring();
   await home.click('film');
+  await home.until(filmIsShown);
+
+  // Or the user signs in before that.
+  await startWithLockedKeyring();
+  await home.click('Sign in');
+  await signIn(home, ann);
+  await home.click('film');
+  await home.shows('This recording is locked');
+  await home.session.openKeyring();
   await home.until(filmIsShown);
 }, 300_000);

@@ -54,6 +54,7 @@ export async function startBus() {
     XDG_DATA_HOME: folder,
     XDG_RUNTIME_DIR: folder,
     DBUS_SESSION_BUS_ADDRESS: `unix:path=${socket}`,
+    DISPLAY: '',
   };
   let daemon: ChildProcess;
   let keyring: ChildProcess | null = null;

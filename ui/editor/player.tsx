@@ -32,6 +32,13 @@ async function failureOf(url: string): Promise<Failure> {
  */
 function useSource({ id, video_path, video_key }: RecordingView) {
   const [source, setSource] = useState<{ url: string | null; failure?: Failure }>({ url: null });
+  const [attempt, setAttempt] = useState(0);
+  const isLocked = source.failure === 'recordingLocked';
+  // When the keyring opens, the saved sign-in is read again, and windows hear of the account.
+  useEffect(
+    () => (isLocked ? bridge().onAccountStatus(() => setAttempt((before) => before + 1)) : undefined),
+    [isLocked],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file has another address
   useEffect(() => {
     let current = true;
@@ -42,7 +49,7 @@ function useSource({ id, video_path, video_key }: RecordingView) {
     return () => {
       current = false;
     };
-  }, [id, video_path, video_key]);
+  }, [id, video_path, video_key, attempt]);
   const giveUp = async () => {
     const { url } = source;
     const failure = await failureOf(url ?? '');

@@ -11,6 +11,8 @@ export function mergeAccountStatus(previous: AccountView | null, next: AccountNe
     ...next,
     configured: next.configured ?? previous?.configured ?? false,
     unlocked: next.signedIn || (next.unlocked ?? previous?.unlocked ?? false),
+    // A whole status is silent about a keyring that works.
+    secretStorageError: next.configured === undefined ? previous?.secretStorageError : next.secretStorageError,
     libraryMismatch: next.libraryMismatch === undefined ? (previous?.libraryMismatch ?? null) : next.libraryMismatch,
   };
 }
