@@ -213,7 +213,9 @@ function createLibrarySorter(root: string, rootOwner: unknown, options: LibraryS
       });
       // Media files first: they take along what is named after them.
       const ordered = [...entries.filter(({ name }) => isMedia(name)), ...entries.filter(({ name }) => !isMedia(name))];
-      return ordered.filter(({ folder, name }) => sortEntry(library, accountId, folder, name)).length;
+      let moved = 0;
+      for (const { folder, name } of ordered) if (sortEntry(library, accountId, folder, name)) moved += 1;
+      return moved;
     },
   };
 }

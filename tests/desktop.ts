@@ -81,6 +81,7 @@ export async function startBus() {
     },
     /** The next login, one without a password: the keyring is there, and locked until `openKeyring`. */
     async loginWithoutPassword() {
+      if (keyring) await end(keyring);
       await bus.kill();
       await bus.start();
       keyring = spawn('gnome-keyring-daemon', ['--foreground', '--components=secrets'], {

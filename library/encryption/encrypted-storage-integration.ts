@@ -57,6 +57,7 @@ export function createEncryptedStorage(outside: Outside) {
   let migrationStarted = false;
 
   const isEnabled = (accountId = libraryContext().accountId) => initialized && storage.isEnabled(accountId);
+  /** Whether a file has to be decrypted here and can be. `isEncryptedFile` only looks at its first bytes. */
   const isEncrypted = (path: string) => isEnabled() && isEncryptedFile(path);
 
   function start() {
