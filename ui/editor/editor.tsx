@@ -1,27 +1,27 @@
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { mediaPathOf, mediaSource, mediaUrl } from '../../library/media/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import type { RecordingShot } from '../../library/recordings';
+import { renameSpeakerLabels } from '../../speech/transcript-labels';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
-import { Button, ChoiceRow, classNames, Icon, IconButton, showSnack } from '../kit';
+import { Button, ChoiceRow, Icon, IconButton, showSnack } from '../kit';
 import { EditableTitle } from '../kit/editable-title';
 import { LocationBadge } from '../library/location-badge';
 import { isAiFolder } from '../library/recording-texts';
 import { useLocale } from '../locale';
 import { NextNote, NoteThread } from '../notes/note-thread';
-import { replaceSelfSpeaker, selfDisplayName, selfLabelToName } from '../people/person-names';
+import { selfDisplayName } from '../people/person-names';
 import { type ScreenProps, screens } from '../shell/screens';
 import { hasTag, withoutTag } from '../tags/tag-picking';
 import { TagChips, TagModal, TagSuggestions } from '../tags/tags';
-import { parseTranscriptParagraphs, type TranscriptParagraph } from '../transcript/transcript-display';
 import { AnnotationBar, DrawLayer, useCaptureAnnotations } from './annotations';
 import { useCaptureExport } from './export';
 import { NarrationPanel, useNarration } from './narration';
 import { type OpenRecording, type RecordingKeeper, useOpenRecording } from './open-recording';
-import { CapturePlayer, type CapturePlayerState, useCapturePlayer } from './player';
-import { usePlayerMoment } from './player-clock';
+import { CapturePlayer, useCapturePlayer } from './player';
 import { useCaptureTexts } from './texts';
+import { Transcript } from './transcript';
 
 type CaptureEditorProps = ScreenProps['editor'] & {
   /** Gets the operation that starts an export. */
@@ -46,6 +46,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
   const annotations = useCaptureAnnotations(recording, keeper);
   const narration = useNarration({ recordingId: recording.id, player, onStatus: setStatus });
   const texts = useCaptureTexts(recording, keeper);
+  const selfName = useSelfName();
   const shots = useShots(recording.id);
   const openText = { notes: recording.notes, prose: recording.transcript, narration: '' }[panel];
   const isUnreadable = openText === null && recording.textsWereRead;
@@ -59,6 +60,13 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
     };
   });
 
+  const renameSpeaker = (speaker: string, typed: string) => {
+    // A colon would end the name where the transcript is read.
+    const name = typed.replace(/\s*:\s*/g, ' ');
+    keeper
+      .change('transcript', (text) => text && renameSpeakerLabels(text, speaker, name))
+      .catch((error) => showSnack(errorMessageOr(error, t('couldNotSaveName'))));
+  };
   const closeShare = () => {
     setSharing(false);
     void keeper.refresh();
@@ -123,9 +131,17 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
                 onTogglePin={texts.togglePin}
               />
             )}
-            {panel === 'prose' && recording.transcript !== null && (
-              <Transcript text={texts.transcript} player={player} />
-            )}
+            {panel === 'prose' &&
+              (texts.transcript ? (
+                <Transcript
+                  text={texts.transcript}
+                  selfName={selfName}
+                  player={player}
+                  onRename={texts.summary === null ? undefined : renameSpeaker}
+                />
+              ) : (
+                !recording.has_transcript && <p className="panel-body quiet">{t('noTranscription')}</p>
+              ))}
             {isUnreadable && <p className="panel-body quiet">{t('couldNotLoadText')}</p>}
             {panel === 'narration' && <NarrationPanel narration={narration} player={player} />}
             {status && (
@@ -244,63 +260,6 @@ function Screenshots({ shots, isExpected }: { shots: RecordingShot[]; isExpected
     </section>
   );
 }
-
-/** A paragraph is heard until the next words, which may begin a little later. */
-const AFTER_END_S = 0.4;
-
-function Transcript({ text, player }: { text: string; player: CapturePlayerState }) {
-  const { t } = useLocale();
-  const selfName = useSelfName();
-  const paragraphs = useMemo(() => parseTranscriptParagraphs(replaceSelfSpeaker(text, selfName)), [text, selfName]);
-  const current = usePlayerMoment(player.clock, (time) =>
-    paragraphs
-      .flatMap(({ start, startSec, endSec }, i) =>
-        start !== null && startSec <= time && time <= endSec + AFTER_END_S ? [i] : [],
-      )
-      .join(),
-  ).split(',');
-  const seek = useRef(player.seek);
-  seek.current = player.seek;
-  const [seekTo] = useState(() => (seconds: number) => seek.current(seconds));
-
-  if (!text) return <p className="panel-body quiet">{t('noTranscription')}</p>;
-  return (
-    <div className="panel-body transcript">
-      {paragraphs.map((paragraph, i) => (
-        <Paragraph
-          // biome-ignore lint/suspicious/noArrayIndexKey: a paragraph has nothing but its place
-          key={i}
-          paragraph={paragraph}
-          speaker={paragraph.speaker && selfLabelToName(paragraph.speaker, selfName)}
-          isCurrent={current.includes(String(i))}
-          onSeek={seekTo}
-        />
-      ))}
-    </div>
-  );
-}
-
-type ParagraphProps = {
-  paragraph: TranscriptParagraph;
-  speaker: string | null;
-  isCurrent: boolean;
-  onSeek: (seconds: number) => void;
-};
-
-const Paragraph = memo(function Paragraph({ paragraph, speaker, isCurrent, onSeek }: ParagraphProps) {
-  const { start, startSec, text } = paragraph;
-  return (
-    <p className={classNames(isCurrent && 'current')} dir="auto">
-      {start && (
-        <button type="button" className="stamp" onClick={() => onSeek(startSec)}>
-          {start}
-        </button>
-      )}
-      {speaker && <b>{speaker}: </b>}
-      {text}
-    </p>
-  );
-});
 
 function useSelfName() {
   const [name, setName] = useState('');

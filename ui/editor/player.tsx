@@ -137,10 +137,14 @@ export function useCapturePlayer(recording: RecordingView) {
     clock.set(time);
     if (video) video.currentTime = time;
   };
+  const playFrom = (seconds: number) => {
+    seek(seconds);
+    video?.play().catch(() => {});
+  };
   const own = { giveUp, setVideo, setLength, playing, setPlaying, setIsSound };
   /** Without a picture there is nothing to draw on. */
   const hasPicture = url !== '' && !isSound;
-  return { url, failure, voiceoverUrl, clock, video, duration, hasPicture, seek, own };
+  return { url, failure, voiceoverUrl, clock, video, duration, hasPicture, seek, playFrom, own };
 }
 
 export type CapturePlayerState = ReturnType<typeof useCapturePlayer>;

@@ -8,10 +8,13 @@ type EditableTitleProps = {
   /** Whoever holds the title shows the new one at once, or goes on showing the old one. */
   onCommit?: (title: string) => unknown;
   readOnly?: boolean;
+  /** What a click does, and what the field is for. */
+  label?: string;
 };
 
 /** A title that turns into a text field when it is clicked. */
-export function EditableTitle({ value, fallback = 'Untitled', onCommit, readOnly = false }: EditableTitleProps) {
+export function EditableTitle(props: EditableTitleProps) {
+  const { value, fallback = 'Untitled', onCommit, readOnly = false, label = 'Edit title' } = props;
   const [typed, setTyped] = useState<string | null>(null);
   // The field loses the focus as it closes, which must not commit a second time.
   const open = useRef(false);
@@ -32,7 +35,7 @@ export function EditableTitle({ value, fallback = 'Untitled', onCommit, readOnly
     return (
       <button type="button" className="editable-title" title={value} onClick={edit}>
         <span>{value || fallback}</span>
-        <Icon name="edit" size={16} label="Edit title" />
+        <Icon name="edit" size={16} label={label} />
       </button>
     );
   }
@@ -54,7 +57,7 @@ export function EditableTitle({ value, fallback = 'Untitled', onCommit, readOnly
       className="editable-title"
       // biome-ignore lint/a11y/noAutofocus: the click that opens the field is meant for it
       autoFocus
-      aria-label="Edit title"
+      aria-label={label}
       value={typed}
       onChange={(event) => setTyped(event.target.value)}
       onKeyDown={press}

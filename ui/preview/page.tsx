@@ -2,11 +2,12 @@ import { MainWindowApp } from '../shell/main-window-app';
 import { openPreview } from '../shell/preview/open-preview';
 import { offerCaptures } from './stand-in-capture';
 import { fillLibrary } from './stand-in-library';
+import { transcribeRecordings } from './stand-in-transcripts';
 import { Widgets } from './widgets';
 
 /**
- * The real screens in the real main window, on a library of samples: `?recordings=10000` as wanted, and `&windows=60`
- * to choose from before a recording.
+ * The real screens in the real main window, on a library of samples: `?recordings=10000` as wanted, `&windows=60` to
+ * choose from before a recording, and `&paragraphs=3000` in their transcripts.
  * With `?widgets` it shows the players and tags that several screens share; `&media=` names the folder of their files.
  */
 const query = new URLSearchParams(window.location.search);
@@ -15,6 +16,7 @@ openPreview({
   prepare(standIn) {
     fillLibrary(standIn, Number(query.get('recordings') ?? 24));
     offerCaptures(standIn, Number(query.get('windows') ?? 5));
+    transcribeRecordings(standIn, Number(query.get('paragraphs') ?? 40));
   },
   content: query.has('widgets') ? <Widgets mediaFolder={query.get('media') ?? ''} /> : <MainWindowApp />,
 });

@@ -31,7 +31,7 @@ function sampleRecording(i: number): RecordingView {
     export_key: '',
     export_path: '',
     tags: i % 7 === 3 ? ['From phone', ...tags, 'Customer interviews', 'Second quarter'] : tags,
-    has_transcript: true,
+    has_transcript: i % 6 !== 1,
     has_ai_notes: i % 2 === 0,
     size_bytes: 4_000_000,
     annotations: [],

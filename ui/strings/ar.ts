@@ -434,6 +434,8 @@ export default {
   noScreenshots: 'لا توجد لقطات شاشة.',
   transcriptionSaved: 'حُفظ النص المفرّغ على هذا الكمبيوتر.',
   noSpeech: 'لم يُعثر على كلام.',
+  transcriptionWaits: 'سيُستأنف التفريغ النصي بعد انتهاء التسجيل الجاري.',
+  couldNotSaveName: 'تعذّر حفظ الاسم.',
   couldNotUseMic: 'تعذّر استخدام الميكروفون.',
   recordingNarration: 'جارٍ تسجيل التعليق الصوتي. استخدم سماعات الرأس حتى لا يلتقط الميكروفون صوت الفيديو.',
   noNarrationCaptured: 'لم يُسجَّل أي تعليق صوتي.',

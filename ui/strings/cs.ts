@@ -445,6 +445,8 @@ export default {
   noScreenshots: 'Žádné snímky obrazovky.',
   transcriptionSaved: 'Přepis byl uložen v tomto počítači.',
   noSpeech: 'Nebyla nalezena žádná řeč.',
+  transcriptionWaits: 'Přepis bude pokračovat, až skončí probíhající nahrávání.',
+  couldNotSaveName: 'Jméno se nepodařilo uložit.',
   couldNotUseMic: 'Mikrofon se nepodařilo použít.',
   recordingNarration: 'Nahrává se mluvený komentář. Nasaďte si sluchátka, aby mikrofon nezachytil zvuk videa.',
   noNarrationCaptured: 'Žádný mluvený komentář se nenahrál.',

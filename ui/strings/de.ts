@@ -451,6 +451,8 @@ export default {
   noScreenshots: 'Keine Screenshots.',
   transcriptionSaved: 'Das Transkript wurde auf diesem Computer gespeichert.',
   noSpeech: 'Keine Sprache erkannt.',
+  transcriptionWaits: 'Die Transkription geht weiter, sobald die laufende Aufnahme beendet ist.',
+  couldNotSaveName: 'Der Name konnte nicht gespeichert werden.',
   couldNotUseMic: 'Das Mikrofon konnte nicht verwendet werden.',
   recordingNarration:
     'Sprachkommentar wird aufgenommen. Verwenden Sie Kopfhörer, damit das Mikrofon den Ton des Videos nicht mit aufnimmt.',

@@ -469,6 +469,8 @@ export const en = {
   noScreenshots: 'No screenshots.',
   transcriptionSaved: 'Transcription saved on this PC.',
   noSpeech: 'No speech found.',
+  transcriptionWaits: 'Transcription continues when the current recording ends.',
+  couldNotSaveName: 'Could not save the name.',
   couldNotUseMic: 'Could not use the microphone.',
   recordingNarration: 'Recording narration. Use headphones so the mic does not pick up the video.',
   noNarrationCaptured: 'No narration was captured.',

@@ -448,6 +448,8 @@ export default {
   noScreenshots: 'No hay capturas de pantalla.',
   transcriptionSaved: 'La transcripción se ha guardado en este ordenador.',
   noSpeech: 'No se ha detectado ninguna voz.',
+  transcriptionWaits: 'La transcripción continuará cuando termine la grabación en curso.',
+  couldNotSaveName: 'No se ha podido guardar el nombre.',
   couldNotUseMic: 'No se ha podido usar el micrófono.',
   recordingNarration: 'Grabando la narración. Usa auriculares para que el micrófono no recoja el sonido del vídeo.',
   noNarrationCaptured: 'No se ha grabado ninguna narración.',

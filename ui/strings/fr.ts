@@ -453,6 +453,8 @@ export default {
   noScreenshots: 'Aucune capture d’écran.',
   transcriptionSaved: 'Transcription sauvegardée sur cet ordinateur.',
   noSpeech: 'Aucune parole détectée.',
+  transcriptionWaits: 'La transcription reprendra à la fin de l’enregistrement en cours.',
+  couldNotSaveName: 'Impossible de sauvegarder le nom.',
   couldNotUseMic: 'Impossible d’utiliser le microphone.',
   recordingNarration:
     'Enregistrement du commentaire audio. Mettez un casque pour que le micro ne capte pas le son de la vidéo.',

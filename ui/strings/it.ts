@@ -452,6 +452,8 @@ export default {
   noScreenshots: 'Nessuno screenshot.',
   transcriptionSaved: 'Trascrizione salvata su questo computer.',
   noSpeech: 'Nessuna voce rilevata.',
+  transcriptionWaits: 'La trascrizione riprenderà al termine della registrazione in corso.',
+  couldNotSaveName: 'Impossibile salvare il nome.',
   couldNotUseMic: 'Impossibile usare il microfono.',
   recordingNarration:
     'Registrazione del commento vocale in corso. Usa le cuffie, così il microfono non capta l’audio del video.',

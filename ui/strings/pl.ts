@@ -447,6 +447,8 @@ export default {
   noScreenshots: 'Brak zrzutów ekranu.',
   transcriptionSaved: 'Transkrypcja została zapisana na tym komputerze.',
   noSpeech: 'Nie wykryto mowy.',
+  transcriptionWaits: 'Transkrypcja będzie kontynuowana po zakończeniu bieżącego nagrywania.',
+  couldNotSaveName: 'Nie udało się zapisać imienia.',
   couldNotUseMic: 'Nie udało się użyć mikrofonu.',
   recordingNarration: 'Trwa nagrywanie narracji. Załóż słuchawki, aby mikrofon nie zbierał dźwięku filmu.',
   noNarrationCaptured: 'Nie nagrano żadnej narracji.',

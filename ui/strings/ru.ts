@@ -447,6 +447,8 @@ export default {
   noScreenshots: 'Скриншотов нет.',
   transcriptionSaved: 'Расшифровка сохранена на этом компьютере.',
   noSpeech: 'Речь не обнаружена.',
+  transcriptionWaits: 'Расшифровка продолжится, когда закончится текущая запись.',
+  couldNotSaveName: 'Не удалось сохранить имя.',
   couldNotUseMic: 'Не удалось включить микрофон.',
   recordingNarration: 'Идёт запись озвучки. Наденьте наушники, чтобы микрофон не улавливал звук видео.',
   noNarrationCaptured: 'Озвучка не записана.',

@@ -443,6 +443,8 @@ export default {
   noScreenshots: 'Ekran görüntüsü yok.',
   transcriptionSaved: 'Transkript bu bilgisayara kaydedildi.',
   noSpeech: 'Konuşma bulunamadı.',
+  transcriptionWaits: 'Transkript, süren kayıt bitince oluşturulmaya devam edecek.',
+  couldNotSaveName: 'Ad kaydedilemedi.',
   couldNotUseMic: 'Mikrofon kullanılamadı.',
   recordingNarration: 'Seslendirme kayda alınıyor. Mikrofonun videonun sesini almaması için kulaklık kullanın.',
   noNarrationCaptured: 'Seslendirme kayda alınmadı.',

@@ -417,6 +417,8 @@ export default {
   noScreenshots: '没有截图。',
   transcriptionSaved: '文字记录已保存在这台电脑上。',
   noSpeech: '未检测到语音。',
+  transcriptionWaits: '当前录制结束后将继续转写。',
+  couldNotSaveName: '无法保存姓名。',
   couldNotUseMic: '无法使用麦克风。',
   recordingNarration: '正在录制旁白。请佩戴耳机，以免麦克风收到视频的声音。',
   noNarrationCaptured: '没有录到旁白。',

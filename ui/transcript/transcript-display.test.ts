@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { highlightableNames, segmentParticipantNames } from '../people/participant-names';
 import {
   fillSingleSpeaker,
+  paragraphsHeardAt,
   parseTranscriptBlocks,
   parseTranscriptForDisplay,
   parseTranscriptParagraphs,
@@ -15,6 +16,21 @@ test('a capture reads as paragraphs with their times', () => {
     { start: null, startSec: 0, endSec: 0, speaker: null, text: '[1:00:05] Bob: late' },
     { start: '12:03', startSec: 723, endSec: 723, speaker: null, text: 'no speaker' },
   ]);
+});
+
+test.each([
+  [0, []],
+  [0.5, [0]],
+  [4.4, [0]],
+  [4.5, [1, 2]],
+  [9.2, [3]],
+  [12.5, []],
+  [20, [5]],
+  [900, [5]],
+])('at %d s the paragraphs %j are heard', (seconds, heard) => {
+  const text =
+    '[0:01] Ann: One\n\n[0:05] Ann: Two\n\n[0:05] Bob: Too\n\n[0:09–0:12] Ann: Three\n\nNo time\n\n[0:20] Bob: Last';
+  expect(paragraphsHeardAt(parseTranscriptParagraphs(text), seconds)).toEqual(heard);
 });
 
 test('a repeated block has an id of its own', () => {

@@ -38,6 +38,30 @@ export function parseTranscriptParagraphs(transcript: string): TranscriptParagra
   });
 }
 
+/** Stamps are rounded to whole seconds: the words may begin half a second before. */
+const BEFORE_STAMP_S = 0.5;
+/** The next words may begin a little after the end of the last ones. */
+const AFTER_END_S = 0.4;
+
+/** Where to begin for a paragraph to be heard whole. */
+export const paragraphBegins = ({ startSec }: TranscriptParagraph) => Math.max(0, startSec - BEFORE_STAMP_S);
+
+/**
+ * The places of the paragraphs that are heard at that moment: the last to begin, also when others begin in the same
+ * second. One that doesn't tell its end goes on until the next one begins.
+ */
+export function paragraphsHeardAt(paragraphs: readonly TranscriptParagraph[], seconds: number): number[] {
+  let latest = -1;
+  for (const paragraph of paragraphs) {
+    if (paragraph.start !== null && paragraphBegins(paragraph) <= seconds)
+      latest = Math.max(latest, paragraph.startSec);
+  }
+  return paragraphs.flatMap(({ start, startSec, endSec }, i) => {
+    const isOver = endSec > startSec && seconds > endSec + AFTER_END_S;
+    return start !== null && startSec === latest && !isOver ? [i] : [];
+  });
+}
+
 export function parseTranscriptBlocks(transcript: string): TranscriptBlock[] {
   const repeats = new Map<string, number>();
   return parseTranscriptParagraphs(transcript).map((paragraph) => {
