@@ -5,7 +5,7 @@ import type { RecordingShot } from '../../library/recordings';
 import { renameSpeakerLabels } from '../../speech/transcript-labels';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
-import { Button, ChoiceRow, Icon, IconButton, showSnack } from '../kit';
+import { Button, ChoiceRow, classNames, Icon, IconButton, showSnack } from '../kit';
 import { EditableTitle } from '../kit/editable-title';
 import { LocationBadge } from '../library/location-badge';
 import { isAiFolder } from '../library/recording-texts';
@@ -22,6 +22,7 @@ import { type OpenRecording, type RecordingKeeper, useOpenRecording } from './op
 import { CapturePlayer, useCapturePlayer } from './player';
 import { useCaptureTexts } from './texts';
 import { Transcript } from './transcript';
+import { NoTranscript, TranscribeButton, TranscriptionFailure, useTranscription } from './transcription';
 
 type CaptureEditorProps = ScreenProps['editor'] & {
   /** Gets the operation that starts an export. */
@@ -47,6 +48,13 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
   const narration = useNarration({ recordingId: recording.id, player, onStatus: setStatus });
   const texts = useCaptureTexts(recording, keeper);
   const selfName = useSelfName();
+  const transcription = useTranscription({
+    recording,
+    keeper,
+    transcript: texts.transcript,
+    onStatus: setStatus,
+    onAnswered: () => setPanel((now) => (now === 'narration' ? now : 'prose')),
+  });
   const shots = useShots(recording.id);
   const openText = { notes: recording.notes, prose: recording.transcript, narration: '' }[panel];
   const isUnreadable = openText === null && recording.textsWereRead;
@@ -107,7 +115,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
         </div>
         <aside className="editor-side">
           <Screenshots shots={shots} isExpected={isAiFolder(recording)} />
-          <section className="card editor-panel">
+          <section className={classNames('card editor-panel', transcription.isPossible && 'has-transcribe')}>
             <div className="row">
               <ChoiceRow
                 value={panel}
@@ -140,7 +148,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
                   onRename={texts.summary === null ? undefined : renameSpeaker}
                 />
               ) : (
-                !recording.has_transcript && <p className="panel-body quiet">{t('noTranscription')}</p>
+                !recording.has_transcript && <NoTranscript transcription={transcription} />
               ))}
             {isUnreadable && <p className="panel-body quiet">{t('couldNotLoadText')}</p>}
             {panel === 'narration' && <NarrationPanel narration={narration} player={player} />}
@@ -155,12 +163,16 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
                 busy={texts.busy}
                 error={texts.error}
                 hint={t('addNotePlaceholder')}
+                composerAddon={transcription.isPossible && <TranscribeButton transcription={transcription} />}
                 onAddNote={texts.addNote}
               />
             </div>
           </section>
         </aside>
       </div>
+      {transcription.openFailure && (
+        <TranscriptionFailure sentence={transcription.openFailure} onClose={transcription.closeFailure} />
+      )}
       {sharing && screens.share && <screens.share recording={recording} onClose={closeShare} />}
     </div>
   );
@@ -218,16 +230,17 @@ function Tags({ recording, keeper }: HeadProps) {
   );
 }
 
-/** Asked once, as soon as there is a text to take tags from. */
+/** Asked as soon as there is a text to take tags from, and once more for the transcript. */
 function useSuggestedTags({ id, has_transcript, has_ai_notes }: RecordingView) {
   const [tags, setTags] = useState<string[]>([]);
   const hasText = has_transcript || has_ai_notes;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a transcript says more than the notes that were there before
   useEffect(() => {
     if (!hasText) return;
     bridge()
       .suggestRecordingTags(id)
       .then(setTags, () => {});
-  }, [id, hasText]);
+  }, [id, hasText, has_transcript]);
   return { tags, drop: (tag: string) => setTags((list) => withoutTag(list, tag)) };
 }
 

@@ -1,0 +1,203 @@
+import { useEffect, useId, useRef, useState } from 'react';
+import type { RecordingView } from '../../library/recording-view';
+import { bridge } from '../bridge';
+import { useDialogKeys } from '../dialog-keys';
+import { errorMessageOr } from '../error-text';
+import { Button, Modal } from '../kit';
+import { isAiFolder } from '../library/recording-texts';
+import { type Translate, useLocale } from '../locale';
+import { lastToolsFailure } from '../tools-failure';
+import type { OpenRecording, RecordingKeeper } from './open-recording';
+
+type Transcribed = Pick<RecordingView, 'mime_type' | 'has_transcript' | 'duration_ms' | 'video_key' | 'video_path'>;
+
+/** Whether there is something to write down, and nobody has done it yet. */
+export const canTranscribe = (recording: Transcribed, transcript: string) =>
+  !isAiFolder(recording) &&
+  !recording.has_transcript &&
+  !transcript.trim() &&
+  recording.duration_ms > 0 &&
+  Boolean(recording.video_key || recording.video_path);
+
+type Progress = { of: 'speech' | 'download'; percent: number };
+
+type Standing = {
+  running: boolean;
+  progress: Progress | null;
+  /** A capture runs, and everything else waits for its end. */
+  capturing: boolean;
+  /** Why the last attempt failed. */
+  failure: string;
+  /** Why no attempt can succeed now. */
+  missing: string;
+};
+
+/** What stands in the place of a transcript that isn't there. */
+export function transcriptionSentence({ running, progress, capturing, failure, missing }: Standing, t: Translate) {
+  if (!running) return failure || missing || t('noTranscription');
+  if (capturing) return t('transcriptionWaits');
+  if (!progress) return t('transcribing');
+  const { of, percent } = progress;
+  return of === 'speech'
+    ? t('transcribingPercent', { percent })
+    : t('onDeviceDownloading', { name: 'Tavlo AI', percent });
+}
+
+type Outside = {
+  recording: OpenRecording;
+  keeper: RecordingKeeper;
+  transcript: string;
+  onStatus: (status: string) => void;
+  /** The user has asked for the transcript, and here it is. */
+  onAnswered: () => void;
+};
+
+/** Follows the transcription of the open recording, whoever has started it, and starts one. */
+export function useTranscription({ recording, keeper, transcript, onStatus, onAnswered }: Outside) {
+  const { t } = useLocale();
+  const { id, transcribe_pending: pending = false, transcribe_error: error = '' } = recording;
+  const [asked, setAsked] = useState(false);
+  const [failure, setFailure] = useState('');
+  const [isFailureOpen, setFailureOpen] = useState(false);
+  const progress = useProgress(id);
+  const capturing = useCapturing();
+  const isPossible = canTranscribe(recording, transcript);
+  const missing = useMissingTools(isPossible);
+  const running = !transcript && (asked || pending);
+
+  const fail = (sentence: string) => {
+    setFailure(sentence);
+    setFailureOpen(true);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the main process tells of a failure
+  useEffect(() => {
+    if (error && !asked) fail(error);
+  }, [error]);
+
+  const awaited = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the awaited text is there
+  useEffect(() => {
+    awaited.current ||= running;
+    if (!awaited.current || !transcript) return;
+    awaited.current = false;
+    onStatus(t('transcriptionSaved'));
+    if (asked) onAnswered();
+  }, [running, transcript]);
+  const wasPending = useRef(pending);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the main process has come to an end by itself
+  useEffect(() => {
+    if (wasPending.current && !pending && !asked && !recording.has_transcript && !error) onStatus(t('noSpeech'));
+    wasPending.current = pending;
+  }, [pending]);
+
+  async function start() {
+    setAsked(true);
+    setFailure('');
+    onStatus('');
+    try {
+      await bridge().transcribe(id);
+      await keeper.refresh();
+    } catch (reason) {
+      const tools = await bridge()
+        .whisperStatus()
+        .catch(() => null);
+      fail((!tools?.ready && lastToolsFailure()) || errorMessageOr(reason, t('transcriptionFailed')));
+    }
+    setAsked(false);
+  }
+
+  const sentence = transcriptionSentence({ running, progress, capturing, failure, missing }, t);
+  const percent = running && !capturing ? progress?.percent : undefined;
+  return {
+    isPossible,
+    running,
+    percent,
+    isWaiting: capturing,
+    sentence,
+    start,
+    openFailure: isFailureOpen ? failure : '',
+    closeFailure: () => setFailureOpen(false),
+  };
+}
+
+type Transcription = ReturnType<typeof useTranscription>;
+
+function useProgress(recordingId: string) {
+  const [progress, setProgress] = useState<Progress | null>(null);
+  useEffect(() => {
+    const subscriptions = [
+      bridge().onTranscribeProgress((percent, id) => {
+        if (id === recordingId) setProgress(percent === null ? null : { of: 'speech', percent });
+      }),
+      bridge().onWhisperProgress(({ percent }) => setProgress(percent < 100 ? { of: 'download', percent } : null)),
+      bridge().onTranscribeToolsFailed(() => setProgress(null)),
+    ];
+    return () => {
+      for (const end of subscriptions) end();
+    };
+  }, [recordingId]);
+  return progress;
+}
+
+function useCapturing() {
+  const [capturing, setCapturing] = useState(false);
+  useEffect(() => {
+    bridge()
+      .recordingLive()
+      .then(setCapturing, () => {});
+    return bridge().onRecordingLive(setCapturing);
+  }, []);
+  return capturing;
+}
+
+/** What the user has to know before a transcription is worth a try. */
+function useMissingTools(isPossible: boolean) {
+  const [missing, setMissing] = useState('');
+  useEffect(() => {
+    if (!isPossible) return;
+    bridge()
+      .whisperStatus()
+      .then(
+        ({ ready, cliMessage, installError }) => setMissing(ready ? '' : (cliMessage ?? installError ?? '')),
+        () => {},
+      );
+  }, [isPossible]);
+  return missing;
+}
+
+export function TranscribeButton({ transcription }: { transcription: Transcription }) {
+  const { running, percent, start } = transcription;
+  const busy = percent === undefined ? 'Transcribing…' : `Transcribing… ${percent}%`;
+  return (
+    <Button variant="ghost" disabled={running} aria-busy={running} onClick={start}>
+      {running ? busy : 'Transcribe'}
+    </Button>
+  );
+}
+
+/** In the place of the transcript: how far it is, what is missing or what has failed. */
+export function NoTranscript({ transcription }: { transcription: Transcription }) {
+  const { running, isWaiting, percent, sentence } = transcription;
+  return (
+    <div className="panel-body no-transcript">
+      <p className="quiet own-direction">{sentence}</p>
+      {running && !isWaiting && (
+        <progress aria-label={sentence} value={percent === undefined ? undefined : percent / 100} />
+      )}
+    </div>
+  );
+}
+
+export function TranscriptionFailure({ sentence, onClose }: { sentence: string; onClose: () => void }) {
+  const titleId = useId();
+  const box = useDialogKeys(onClose);
+  return (
+    <Modal ref={box} onClose={onClose} aria-labelledby={titleId}>
+      <h2 id={titleId}>Transcription failed</h2>
+      <p className="own-direction">{sentence}</p>
+      <div className="row">
+        <Button onClick={onClose}>OK</Button>
+      </div>
+    </Modal>
+  );
+}
