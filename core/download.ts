@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
-import { createReadStream, createWriteStream, statSync } from 'node:fs';
-import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
+import { createReadStream, statSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { userError } from './user-error';
 
 const REDIRECT_LIMIT = 8;
@@ -42,16 +41,19 @@ export async function download(address: string, path: string, options: DownloadO
     let received = goesOn ? held : 0;
     const announced = Number(answer.headers.get('content-length')) || 0;
     const total = announced && announced + received;
-    async function* counted(pieces: AsyncIterable<Uint8Array>) {
-      for await (const piece of pieces) {
+    const file = await open(path, goesOn ? 'a' : 'w');
+    try {
+      // Piece by piece: a stream would throw away what it has not written yet when the connection breaks.
+      for await (const piece of answer.body) {
         timer.refresh();
-        yield piece;
+        await file.writeFile(piece);
         received += piece.length;
         onProgress?.(received, total);
       }
+      await file.sync();
+    } finally {
+      await file.close();
     }
-    const file = createWriteStream(path, { flags: goesOn ? 'a' : 'w', flush: true });
-    await pipeline(Readable.fromWeb(answer.body as never), counted, file, { signal: ending });
     if (total && received !== total) throw new Error(`${received} of ${total} bytes arrived`);
   } catch (error) {
     if (ending.aborted) throw ending.reason;
