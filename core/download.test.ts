@@ -25,22 +25,23 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** Cuts the connection in the middle of the file, and goes on where asked. */
-function cutOnce() {
+/** Stops in the middle of the file until the connection is cut, and goes on where asked. */
+function halfOnce() {
   const asked: (string | undefined)[] = [];
   answer = ({ headers: { range } }, response) => {
     asked.push(range);
     const from = Number(/\d+/.exec(range ?? '')?.[0] ?? 0);
     response.writeHead(range ? 206 : 200, { 'Content-Length': CONTENT.length - from });
     if (range) return response.end(CONTENT.subarray(from));
-    response.write(CONTENT.subarray(0, 120_000), () => response.destroy());
+    response.write(CONTENT.subarray(0, 120_000));
   };
   return asked;
 }
 
 test('a download that was cut off goes on where it stopped, or begins again', async () => {
-  const asked = cutOnce();
-  await expect(download(address, path)).rejects.toMatchObject({ code: 'DOWNLOAD_CUT_OFF' });
+  const asked = halfOnce();
+  const cut = (received: number) => received === 120_000 && server.closeAllConnections();
+  await expect(download(address, path, { onProgress: cut })).rejects.toMatchObject({ code: 'DOWNLOAD_CUT_OFF' });
   const held = readFileSync(path).length;
   expect(held).toBeGreaterThan(0);
   const seen: number[] = [];
