@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { checkoutFolder } from '../../core/folders';
 import { fileAnswer, Refusal, type Route } from './http';
 
-/** What the hubs for speech tools and models have, as far as there is something small in its place. */
+/** What the hubs for tools and models have, as far as there is something small in its place. */
 const FILES: Record<string, string> = {
   'speechModels/ggml-test.en.bin': 'tests/models/speech/ggml-test.en.bin',
+  'textModels/test-notes.gguf': 'tests/models/notes/test-notes.gguf',
 };
 
 export function modelHubRoutes(): Route[] {
