@@ -14,7 +14,10 @@ import { savedAccountId } from '../account/session-record';
 import { createUnlock } from '../account/unlock';
 import { createWorkspaceConnections } from '../account/workspace-connections';
 import { workspaceRequests } from '../account/workspace-requests';
+import { blockedReason } from '../ai/ai-gate';
+import { createSearchModelFiles } from '../ai/search-model-files';
 import { createTavloAiSync } from '../ai/tavlo-ai-sync';
+import { publicMessage } from '../ai/user-facing-error';
 import { createCaptureReadiness } from '../capture/capture-readiness';
 import { createCaptures } from '../capture/captures';
 import { interfaceFolder, isPackaged, resourcesFolder } from '../core/folders';
@@ -65,6 +68,8 @@ import { createWhisperRuntime } from '../speech/tools/whisper-runtime';
 import { createTranscriber } from '../speech/transcribe';
 import { createDiarize } from '../speech/voices/diarize';
 import { createLiteRamPipeline } from '../summarise/lite-ram-pipeline';
+import { testModelAddress } from '../summarise/models/checkout-models';
+import { createTextModels } from '../summarise/text-models';
 import { coreRequests } from './app-requests';
 import { createAppState } from './app-state';
 import { createBridge } from './bridge';
@@ -267,7 +272,10 @@ const mainWindow = createMainWindowKeeper({
   darkMode: () => settings.current().darkMode,
   iconPath: () => appIconPath,
   trayIsShown: () => tray.isShown(),
-  onFocus: () => void account.recheckAccount(recheck).catch(() => {}),
+  onFocus: () => {
+    void account.recheckAccount(recheck).catch(() => {});
+    inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
+  },
 });
 
 // --- Speech -----------------------------------------------------------------------------------------------------------
@@ -286,7 +294,23 @@ const modelMemory = createLiteRamPipeline<Settings>({ speechRuntime: speechServe
 const speechPriority = createPriority();
 const transcriber = createTranscriber({ whisper, runtime: speechServer, diarizer: diarize, memory: modelMemory });
 const ensureFirstModels = createFirstModels({ whisper, speakerTools: diarize, send: sendToolEvent });
-const captureReadiness = createCaptureReadiness({ whisper, speakerTools: diarize, send: sendToolEvent });
+const testModels = isPackaged ? undefined : testModelAddress();
+const textModels = createTextModels({
+  userData,
+  testModels,
+  settings,
+  searchModel: createSearchModelFiles({ userData, address: testModels }),
+  blockedReason: () => blockedReason(settings.current(), platform.online),
+  publicMessage,
+  mainWindow: () => state.mainWindow,
+  push: bridge.push,
+});
+const captureReadiness = createCaptureReadiness({
+  whisper,
+  speakerTools: diarize,
+  textModel: textModels.forCaptures,
+  send: sendToolEvent,
+});
 
 // --- Capture ----------------------------------------------------------------------------------------------------------
 
@@ -435,6 +459,7 @@ bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
 bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(libraryRequests({ recordings, edits, settings: settings.current }));
 bridge.handle(speechRequests({ whisper, diarize, push: bridge.push }));
+bridge.handle(textModels.requests);
 bridge.handle(captures.requests);
 bridge.listen(captures.listeners);
 const attachFile = createAttachFile({
@@ -520,6 +545,7 @@ async function runReadySequence() {
   // It looks at every file of the library, so the window comes first.
   catchUpOnEncryption();
   inBackground('tavlo: speech tools', ensureFirstModels);
+  inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
 }
 
 /** Opens what could not be opened before, and encrypts what was stored meanwhile. */

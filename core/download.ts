@@ -35,7 +35,8 @@ export async function download(address: string, path: string, options: DownloadO
     const goesOn = held > 0 && answer.status === 206;
     if (!answer.body || (answer.status !== 200 && !goesOn)) {
       await answer.body?.cancel();
-      throw userError('DOWNLOAD_REFUSED', `Download failed (${answer.status}).`);
+      const { status } = answer;
+      throw Object.assign(userError('DOWNLOAD_REFUSED', `Download failed (${status}).`), { status });
     }
 
     let received = goesOn ? held : 0;

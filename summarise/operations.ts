@@ -1,17 +1,20 @@
 import { request, subscription } from '../core/operation';
+import type { HigherModelOffer, HigherModelProgress } from './models/higher-model';
+import type { OnDeviceStatus } from './models/on-device-downloads';
+import type { SearchModelStatus } from './models/search-model';
 
 export const summariseOperations = {
-  higherModelAccept: request<unknown[], unknown>('higher-model-accept'),
-  higherModelDecline: request<unknown[], unknown>('higher-model-decline'),
-  higherModelOffer: request<unknown[], unknown>('higher-model-offer'),
-  onDeviceCancel: request<unknown[], unknown>('on-device-cancel'),
-  onDeviceDelete: request<unknown[], unknown>('on-device-delete'),
-  onDeviceDownload: request<unknown[], unknown>('on-device-download'),
-  onDeviceStatus: request<unknown[], unknown>('on-device-status'),
-  searchModelCancel: request<unknown[], unknown>('search-model-cancel'),
-  searchModelDownload: request<unknown[], unknown>('search-model-download'),
-  searchModelStatus: request<unknown[], unknown>('search-model-status'),
-  onHigherModelProgress: subscription<unknown[]>('higher-model-progress'),
-  onOnDeviceProgress: subscription<unknown[]>('on-device-progress'),
-  onSearchModelProgress: subscription<unknown[]>('search-model-progress'),
+  higherModelAccept: request<[], HigherModelOffer>('higher-model-accept'),
+  higherModelDecline: request<[], true>('higher-model-decline'),
+  higherModelOffer: request<[], HigherModelOffer>('higher-model-offer'),
+  onDeviceCancel: request<[], true>('on-device-cancel'),
+  onDeviceDelete: request<[id?: string], OnDeviceStatus>('on-device-delete'),
+  onDeviceDownload: request<[id: string, options?: { replaceOther?: boolean }], OnDeviceStatus>('on-device-download'),
+  onDeviceStatus: request<[], OnDeviceStatus>('on-device-status'),
+  searchModelCancel: request<[], true>('search-model-cancel'),
+  searchModelDownload: request<[], SearchModelStatus>('search-model-download'),
+  searchModelStatus: request<[], SearchModelStatus>('search-model-status'),
+  onHigherModelProgress: subscription<[progress: HigherModelProgress]>('higher-model-progress'),
+  onOnDeviceProgress: subscription<[status: OnDeviceStatus]>('on-device-progress'),
+  onSearchModelProgress: subscription<[status: SearchModelStatus]>('search-model-progress'),
 };

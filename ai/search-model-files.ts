@@ -1,0 +1,69 @@
+import { statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { download } from '../core/download';
+import { fetchWhole } from '../core/fetch-whole';
+import { type UserError, userError } from '../core/user-error';
+import type { SearchModelFiles } from '../summarise/models/search-model';
+
+const ADDRESS =
+  'https://huggingface.co/onnx-community/embeddinggemma-2-ONNX/resolve/daa72c51243991dfcaf9f9137d2c573d8f7790c0';
+
+/** The weights lie in a file of their own, which the model's file refers to by its name. */
+const FILES = [
+  {
+    path: 'onnx/model_quantized.onnx',
+    bytes: 495_165,
+    sha256: 'd06edd601f851c633a2519304cbeb8dc6170d7ceb61b436625c17fb9b6e74953',
+  },
+  {
+    path: 'onnx/model_quantized.onnx_data',
+    bytes: 313_724_928,
+    sha256: '278a7ff1248c3618e4bd11a607fc54f7bdc7778854230f3956d3f86bd9db4f3b',
+  },
+  {
+    path: 'tokenizer.json',
+    bytes: 32_170_510,
+    sha256: '4d777ef5bdc1aa36227abdfb77c3e49e7b9c892d16e1b6bda41c393504828be4',
+  },
+  {
+    path: 'tokenizer_config.json',
+    bytes: 1599,
+    sha256: '17bd5d6e9364ca49a534e1502076593317c298d4a663623091ed45388f004874',
+  },
+];
+const WRONG_FILE = 'The downloaded search model did not match its checksum, so it was removed.';
+
+type Outside = { userData: string; address?: string; files?: typeof FILES };
+
+/** The model that finds meetings by their meaning, as it lies on the disk. */
+export function createSearchModelFiles({ userData, address = ADDRESS, files = FILES }: Outside) {
+  const folder = join(userData, 'models', 'embeddinggemma-2-onnx-q8');
+  const totalBytes = files.reduce((sum, { bytes }) => sum + bytes, 0);
+  const placeOf = ({ path }: { path: string }) => join(folder, basename(path));
+  const isHere = (file: (typeof FILES)[number]) =>
+    statSync(placeOf(file), { throwIfNoEntry: false })?.size === file.bytes;
+
+  return {
+    folder,
+    totalBytes,
+    isPresent: () => files.every(isHere),
+
+    async download({ onProgress, signal }) {
+      let done = 0;
+      for (const file of files) {
+        const place = placeOf(file);
+        const report = (received: number) => onProgress?.((done + received) / totalBytes);
+        const fetch = (part: string) => download(`${address}/${file.path}`, part, { signal, onProgress: report });
+        try {
+          if (!isHere(file)) await fetchWhole(place, file, { fetch, wrongFile: WRONG_FILE, signal });
+        } catch (error) {
+          await rm(`${place}.part`, { force: true });
+          const { code, status } = error as UserError;
+          throw status ? userError(code, `Search model download failed (${status})`, error) : error;
+        }
+        done += file.bytes;
+      }
+    },
+  } satisfies SearchModelFiles & { folder: string };
+}

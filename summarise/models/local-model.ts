@@ -1,0 +1,119 @@
+import { statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { totalmem } from 'node:os';
+import { join } from 'node:path';
+import { type DownloadOptions, download } from '../../core/download';
+import { fetchWhole } from '../../core/fetch-whole';
+import { type UserError, userError } from '../../core/user-error';
+
+/** One file with a language model, as its maker has published it. */
+export type LocalModel = {
+  id: string;
+  file: string;
+  url: string;
+  sha256: string;
+  bytes: number;
+  /** A machine with less memory is not offered the model at all. */
+  minRamBytes: number;
+  contextTokens: number;
+  family?: string;
+};
+
+export type FetchOptions = {
+  /** Hears how much of the file is here, from 0 to 1. */
+  onProgress?: (fraction: number) => void;
+  signal?: AbortSignal;
+  silenceLimitMs?: number;
+};
+
+export type ModelPlaces = {
+  userData: string;
+  totalBytes?: number;
+  /** Where the small model for tests lies, which then takes the place of every other. */
+  testModels?: string;
+};
+
+const TEST_MODEL = {
+  bytes: 4_610_432,
+  sha256: '6089b19e38b4ef2593ccc6ef11919c5a52e60ba82a7ae3cf6441fd8eab200037',
+  contextTokens: 2048,
+  family: undefined,
+};
+
+const DOWNLOAD_FAILED = 'Could not download on-device AI.';
+const WRONG_FILE = 'The downloaded model did not match its checksum, so it was removed.';
+
+/** The files of some models in the one folder that holds them all. `unknown` is what the user reads for any other id. */
+export function createModelFolder<Model extends LocalModel>(
+  published: readonly Model[],
+  unknown: string,
+  { userData, totalBytes = totalmem(), testModels }: ModelPlaces,
+) {
+  const folder = join(userData, 'models');
+  const models = testModels === undefined ? published : published.map((model) => inItsPlace(model, testModels));
+  const offered = models.filter(({ minRamBytes }) => minRamBytes <= totalBytes);
+  const find = (id: string) => models.find((model) => model.id === id);
+  const modelPath = ({ file }: Pick<LocalModel, 'file'>) => join(folder, file);
+  const removePart = (model: Model) => rm(`${modelPath(model)}.part`, { force: true });
+
+  return {
+    folder,
+    models,
+    /** What this machine has the memory for. */
+    offered,
+    modelPath,
+    isKnown: (id: string) => find(id) !== undefined,
+
+    get(id: string): Model {
+      const model = find(id);
+      if (!model) throw userError('UNKNOWN_MODEL', unknown);
+      return model;
+    },
+
+    isPresent(id: string): boolean {
+      const model = find(id);
+      const found = model && statSync(modelPath(model), { throwIfNoEntry: false });
+      return Boolean(found?.isFile() && found.size === model?.bytes);
+    },
+
+    async fetch(model: Model, { onProgress, ...options }: FetchOptions & Pick<DownloadOptions, 'resume'> = {}) {
+      const { url, bytes, sha256 } = model;
+      const follow = (received: number) => onProgress?.(Math.min(1, received / bytes));
+      const path = modelPath(model);
+      try {
+        await fetchWhole(
+          path,
+          { bytes, sha256, mark: 'GGUF' },
+          {
+            fetch: (part, resume) => download(url, part, { resume, ...options, onProgress: follow }),
+            wrongFile: WRONG_FILE,
+            signal: options.signal,
+          },
+        );
+        return path;
+      } catch (error) {
+        throw explained(error as UserError);
+      }
+    },
+
+    removePart,
+    async remove(model: Model) {
+      await rm(modelPath(model), { force: true });
+      await removePart(model);
+    },
+  };
+}
+
+/** Under a name of its own, so that nobody takes it for the real one. */
+const inItsPlace = <Model extends LocalModel>(model: Model, testModels: string): Model => ({
+  ...model,
+  ...TEST_MODEL,
+  file: `test-${model.id}.gguf`,
+  url: `${testModels}/textModels/test-notes.gguf`,
+});
+
+function explained(error: UserError): UserError {
+  const { code, status } = error;
+  if (status) return Object.assign(userError(code, `Model download failed (${status})`, error), { status });
+  return code === 'DOWNLOAD_STALLED' || code === 'DOWNLOAD_CUT_OFF' ? userError(code, DOWNLOAD_FAILED, error) : error;
+}

@@ -1,0 +1,170 @@
+import { inBackground } from '../../core/in-background';
+import type { SettingsStore } from '../../core/settings-values';
+import type { UserError } from '../../core/user-error';
+import { type DownloadConditions, type DownloadRefusal, downloadRefusal } from './download-guard';
+import { DEFAULT_MODEL } from './model-manager';
+import type { OfferedModel, OnDeviceModels, TierId } from './on-device-models';
+import { createProgressFilter } from './progress-filter';
+import { allowBothDownloads, downloadedId, recommendDownload } from './tandem-router';
+
+/** What windows know of the on-device models. */
+export type OnDeviceStatus = {
+  /** Those that this machine can run. */
+  models: OfferedModel[];
+  installedId: TierId | null;
+  recommendedId: TierId | null;
+  selectedId: TierId | null;
+  builtInRapid: boolean;
+  /** Both may be kept on the disk. */
+  allowBoth: boolean;
+  /** Absent where the system can't tell. */
+  freeDisk?: number;
+  diskUsed: number;
+  wifiOnly: boolean;
+  downloading: boolean;
+  /** Of the running or last download, from 0 to 1. */
+  progress: number;
+  /** The model that is being downloaded, or was last. */
+  activeId: string;
+  /** Empty when there is none; else what the download waits for, or a sentence. */
+  error: DownloadRefusal | string;
+  mcpExternal: false;
+};
+
+const MINUTE_MS = 60_000;
+const LONGEST_PAUSE_MS = 60 * MINUTE_MS;
+/** Trying these again by itself would fetch gigabytes for nothing. */
+const POINTLESS_TO_REPEAT = ['WRONG_CHECKSUM', 'DOWNLOAD_REFUSED', 'DISK_FULL'];
+
+type Outside = {
+  models: OnDeviceModels;
+  settings: Pick<SettingsStore, 'current'>;
+  /** Whether the model that the settings name is on the disk, whatever its kind. */
+  isChosenPresent: () => boolean;
+  /** Saves the choice and has the next summary use it. */
+  chooseModel: (id: string) => void;
+  /** No file of a loaded model is deleted. */
+  freeRunner: () => Promise<unknown>;
+  send: (status: OnDeviceStatus) => void;
+  publicMessage: (error: unknown, fallback: string) => string;
+  conditions?: () => DownloadConditions;
+  now?: () => number;
+};
+
+export type OnDeviceDownloads = ReturnType<typeof createOnDeviceDownloads>;
+
+/** One download of an on-device model at a time, started by the user or by itself. */
+export function createOnDeviceDownloads(outside: Outside) {
+  const { models, settings, chooseModel, freeRunner, conditions = () => ({}), now = Date.now } = outside;
+  let running: AbortController | null = null;
+  let ended = Promise.resolve();
+  let progress = 0;
+  let error = '';
+  let activeId = '';
+  let userCancelled = false;
+  /** What holds back downloads that nobody asked for. */
+  let failure = { pauseMs: 0, retryAt: 0 };
+
+  async function status(): Promise<OnDeviceStatus> {
+    const current = settings.current();
+    const offered = models.status();
+    const selectedId = downloadedId(current);
+    const installed = await models.installed();
+    const chosen = offered.find(({ id, present }) => present && id === selectedId) ?? installed;
+    return {
+      models: offered,
+      installedId: chosen?.id ?? null,
+      recommendedId: recommendDownload(offered.map(({ id }) => id)),
+      selectedId,
+      builtInRapid: Boolean(current.builtInLocalModel),
+      allowBoth: allowBothDownloads(current),
+      freeDisk: models.freeDisk(),
+      diskUsed: chosen?.bytes ?? 0,
+      wifiOnly: wifiOnly(),
+      downloading: running !== null,
+      progress,
+      activeId,
+      error,
+      mcpExternal: false,
+    };
+  }
+  const wifiOnly = () => settings.current().localModelWifiOnly !== false;
+  const send = () => inBackground('tavlo: on-device AI status', async () => outside.send(await status()));
+
+  type StartOptions = { explicit?: boolean; replaceOther?: boolean };
+
+  /** Answers at once; the download runs on, and windows follow its progress. */
+  async function startDownload(id: string, { explicit = false, replaceOther = false }: StartOptions = {}) {
+    if (explicit) {
+      userCancelled = false;
+      failure = { pauseMs: 0, retryAt: 0 };
+    }
+    const refusal = downloadRefusal(conditions(), { wifiOnly: wifiOnly() });
+    if (refusal) {
+      error = refusal;
+      send();
+    } else if (!running && now() >= failure.retryAt) {
+      running = new AbortController();
+      [progress, error, activeId] = [0, '', id];
+      ended = run(id, running.signal, { explicit, replaceOther });
+    }
+    return status();
+  }
+
+  async function run(id: string, signal: AbortSignal, { explicit, replaceOther }: StartOptions) {
+    const isWorthTelling = createProgressFilter(now);
+    const onProgress = (fraction: number) => {
+      progress = fraction;
+      if (isWorthTelling(fraction)) send();
+    };
+    send();
+    try {
+      const isBuiltIn = !allowBothDownloads(settings.current());
+      await models.switchTo(id, { signal, replaceOther: replaceOther || isBuiltIn, onProgress });
+      progress = 1;
+      failure = { pauseMs: 0, retryAt: 0 };
+      // What nobody asked for must not replace what somebody has chosen.
+      if (explicit || !outside.isChosenPresent()) chooseModel(id);
+    } catch (problem) {
+      if (!signal.aborted) noteFailure(problem as UserError);
+    } finally {
+      running = null;
+      send();
+    }
+  }
+
+  function noteFailure(problem: UserError) {
+    error = outside.publicMessage(problem, 'Could not download on-device AI.');
+    const pauseMs = Math.min(LONGEST_PAUSE_MS, failure.pauseMs * 2 || MINUTE_MS);
+    failure = { pauseMs, retryAt: POINTLESS_TO_REPEAT.includes(problem.code) ? Infinity : now() + pauseMs };
+  }
+
+  function cancelDownload() {
+    userCancelled = true;
+    running?.abort();
+  }
+
+  /** A machine without any model gets the small one, unless the user has cancelled a download. */
+  async function ensureDefaultModel() {
+    if (userCancelled || running) return;
+    const installed = await models.installed();
+    if (installed && !outside.isChosenPresent()) chooseModel(installed.id);
+    if (!installed && models.isOffered('fast')) await startDownload('fast');
+  }
+
+  async function deleteModel(id?: string) {
+    const target = id ?? (await models.installed())?.id;
+    if (target === undefined) return status();
+    if (running && activeId === target) {
+      cancelDownload();
+      await ended;
+    }
+    await freeRunner();
+    await models.remove(target);
+    if (settings.current().localModelId === target) chooseModel((await models.installed())?.id ?? DEFAULT_MODEL);
+    await ensureDefaultModel();
+    return status();
+  }
+
+  return { status, startDownload, cancelDownload, ensureDefaultModel, deleteModel };
+}

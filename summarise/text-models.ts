@@ -1,0 +1,66 @@
+import { freeDiskBytes } from '../core/free-disk';
+import type { Push } from '../core/operation';
+import type { SettingsStore } from '../core/settings-values';
+import type { PlatformWindow } from '../platform';
+import { modelRequests } from './model-requests';
+import { createHigherModelOffer, probeMachine } from './models/higher-model';
+import { createModelManager } from './models/model-manager';
+import { createOnDeviceDownloads } from './models/on-device-downloads';
+import { createOnDeviceModels } from './models/on-device-models';
+import { createSearchModelDownload, type SearchModelFiles, type SearchModelStatus } from './models/search-model';
+import { allowBothDownloads } from './models/tandem-router';
+import type { summariseOperations } from './operations';
+
+type Parts = {
+  userData: string;
+  testModels?: string;
+  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  searchModel: SearchModelFiles;
+  blockedReason: () => SearchModelStatus['offline'];
+  publicMessage: (error: unknown, fallback: string) => string;
+  mainWindow: () => PlatformWindow | null;
+  push: Push<typeof summariseOperations, PlatformWindow>;
+};
+
+/** The language models of this machine: their files, their downloads and what windows can do with them. */
+export function createTextModels({ settings, mainWindow, push, publicMessage, ...parts }: Parts) {
+  const places = { userData: parts.userData, testModels: parts.testModels };
+  const tiers = createOnDeviceModels({ ...places, keepBoth: () => allowBothDownloads(settings.current()) });
+  const others = createModelManager(places);
+  const chooseModel = (localModelId: string) => void settings.saveSettings({ localModelId });
+
+  const onDevice = createOnDeviceDownloads({
+    models: tiers,
+    settings,
+    isChosenPresent: () => [tiers, others].some(({ isPresent }) => isPresent(settings.current().localModelId)),
+    chooseModel,
+    freeRunner: async () => {},
+    send: (status) => push(mainWindow(), 'onOnDeviceProgress', status),
+    publicMessage,
+  });
+  const higherModel = createHigherModelOffer({
+    settings,
+    models: others,
+    chooseModel,
+    probe: () => probeMachine(parts.userData),
+    freeDisk: () => freeDiskBytes(parts.userData),
+    send: (progress) => push(mainWindow(), 'onHigherModelProgress', progress),
+  });
+  const search = createSearchModelDownload({
+    files: parts.searchModel,
+    settings: settings.current,
+    blockedReason: parts.blockedReason,
+    send: (status) => push(mainWindow(), 'onSearchModelProgress', status),
+    publicMessage,
+  });
+
+  return {
+    requests: modelRequests({ onDevice, search, higherModel }),
+    ensureDefaultModel: onDevice.ensureDefaultModel,
+    /** What a capture wants on the disk before its end. */
+    forCaptures: {
+      isInstalled: () => tiers.pick('fast') !== undefined,
+      startDownload: () => onDevice.startDownload('fast'),
+    },
+  };
+}
