@@ -21,6 +21,8 @@ export type ProgramOptions = {
   endsWithUs?: boolean;
   /** Hears what the program writes while it runs. */
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void;
+  /** The program is a module of ours, and hears and sends messages. */
+  onMessage?: (message: unknown) => void;
 };
 
 export type ProgramResult = {
@@ -37,6 +39,8 @@ export type StartedProgram = {
   pid: number | undefined;
   /** Never rejects. */
   ended: Promise<ProgramResult>;
+  /** For a module of ours. What an ended one is told is lost. */
+  send: (message: object) => void;
   /** Kills the program with everything that it has started. */
   end: () => void;
 };
@@ -60,24 +64,29 @@ export function runProgram(program: string, values: string[], options: ProgramOp
 
 /** The same for a program that stays: a server, or one that reports until it is ended. */
 export function startProgram(program: string, values: string[], options: ProgramOptions = {}): StartedProgram {
-  const { limitMs, signal, environment, folder, expected = [0], onOutput } = options;
+  const { limitMs, signal, environment, folder, expected = [0], onOutput, onMessage } = options;
   const before = options.endsWithUs && existsSync(SETPRIV) ? ENDING_WITH_US : [];
   const [command = program, ...all] = [...before, program, ...values];
   const result: ProgramResult = { status: null, stdout: '', stderr: '' };
   let child: ChildProcessByStdio<null, Readable, Readable>;
   try {
     child = spawn(command, all, {
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'pipe', 'pipe', ...(onMessage ? (['ipc'] as const) : [])],
       windowsHide: true,
       env: environment,
       cwd: folder,
       // A process group of its own, so that its children can be ended with it.
       detached: process.platform !== 'win32',
-    });
+    }) as typeof child;
   } catch (error) {
     // Values with a zero byte, for one, are refused at once.
     const startError = error as Error;
-    return { pid: undefined, ended: Promise.resolve({ ...result, status: 1, startError }), end: () => {} };
+    return {
+      pid: undefined,
+      ended: Promise.resolve({ ...result, status: 1, startError }),
+      send: () => {},
+      end: () => {},
+    };
   }
 
   let end = () => {};
@@ -110,6 +119,7 @@ export function startProgram(program: string, values: string[], options: Program
         onOutput?.(text, name);
       });
     }
+    if (onMessage) child.on('message', onMessage);
     child.on('error', (startError) => {
       if (child.pid !== undefined) return;
       result.startError = startError;
@@ -127,7 +137,7 @@ export function startProgram(program: string, values: string[], options: Program
     const how = startError ? startError.message : status === null ? 'ended before its time' : `ended with ${status}`;
     console.error(`tavlo: ${program} ${how}`, stderr.trim().slice(-400));
   });
-  return { pid: child.pid, ended, end: () => end() };
+  return { pid: child.pid, ended, send: (message) => child.send(message, () => {}), end: () => end() };
 }
 
 /** Ends a program that leads a process group of its own, with everything that it has started. */

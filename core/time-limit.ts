@@ -1,3 +1,5 @@
+import { userError } from './user-error';
+
 /**
  * Waiting at most so long. The work itself runs on, so whoever gives up must take care of a result that still arrives:
  * stop its tracks, close its session.
@@ -14,10 +16,10 @@ async function atMost<Value, Late>(work: Promise<Value>, limitMs: number, whenLa
   }
 }
 
-/** Gives up with an error. */
+/** Gives up with an error of the code `TIMEOUT`. */
 export const promiseWithTimeout = <Value>(work: Promise<Value>, limitMs: number, message: string): Promise<Value> =>
   atMost(work, limitMs, () => {
-    throw new Error(message);
+    throw userError('TIMEOUT', message);
   });
 
 /** Gives up without a word, and answers nothing. A limit of 0 is none. */

@@ -16,6 +16,7 @@ export async function childModule(path: string) {
   const outfile = join(folder, 'main', 'child.cjs');
   await build({ entryPoints: [path], outfile, bundle: true, platform: 'node', format: 'cjs', packages: 'external' });
   return {
+    path: outfile,
     start: (...parameters: string[]): ChildProcess =>
       spawn(process.execPath, [outfile, ...parameters], { stdio: ['ignore', 'pipe', 'inherit'] }),
     remove: () => rmSync(folder, { recursive: true, force: true }),
