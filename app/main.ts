@@ -290,21 +290,29 @@ const sendToolEvent = (...event: ToolEvent) => {
   for (const window of [state.mainWindow, state.toolbarWindow, state.overlayWindow]) bridge.push(window, ...event);
 };
 const speechServer = createWhisperRuntime({ whisper });
-const modelMemory = createLiteRamPipeline<Settings>({ speechRuntime: speechServer, diarizer: diarize });
-const speechPriority = createPriority();
-const transcriber = createTranscriber({ whisper, runtime: speechServer, diarizer: diarize, memory: modelMemory });
-const ensureFirstModels = createFirstModels({ whisper, speakerTools: diarize, send: sendToolEvent });
+const speechPriority = createPriority(() => void textModels.runner.makeRoom());
 const testModels = isPackaged ? undefined : testModelAddress();
+const aiIsBlocked = () => blockedReason(settings.current(), platform.online);
 const textModels = createTextModels({
   userData,
   testModels,
   settings,
   searchModel: createSearchModelFiles({ userData, address: testModels }),
-  blockedReason: () => blockedReason(settings.current(), platform.online),
+  recording: { isLive: () => speechPriority.liveCount() > 0, whenOver: speechPriority.waitForIdle },
+  threads: () => whisper.budget().threads,
+  blockedReason: aiIsBlocked,
   publicMessage,
   mainWindow: () => state.mainWindow,
   push: bridge.push,
 });
+const modelMemory = createLiteRamPipeline<Settings>({
+  speechRuntime: speechServer,
+  diarizer: diarize,
+  summariser: textModels.runner,
+  wanted: () => aiIsBlocked() !== '',
+});
+const transcriber = createTranscriber({ whisper, runtime: speechServer, diarizer: diarize, memory: modelMemory });
+const ensureFirstModels = createFirstModels({ whisper, speakerTools: diarize, send: sendToolEvent });
 const captureReadiness = createCaptureReadiness({
   whisper,
   speakerTools: diarize,
@@ -347,7 +355,7 @@ const captures = createCaptures({
     noteCompletedCapture: () => unlock.noteCompletedCapture(),
     reportGrowthEvent: account.reportGrowthEvent,
   },
-  neighbours: { awaitCaptureReady: captureReadiness.awaitCaptureReady },
+  neighbours: { awaitCaptureReady: captureReadiness.awaitCaptureReady, meetingStopped: textModels.meetingStopped },
 });
 
 // --- Shortcuts and tray -------------------------------------------------------------------------------------------------

@@ -5,9 +5,10 @@ export type SpeechPriority = ReturnType<typeof createPriority>;
 
 /**
  * A capture has the speech tools, the processor and the memory for itself. Work in the background gives way at once, and
- * begins anew when no capture is left: its audio must be safe on the disk until it has ended.
+ * begins anew when no capture is left: its audio must be safe on the disk until it has ended. `makeRoom` hears of each
+ * capture that begins.
  */
-export function createPriority() {
+export function createPriority(makeRoom: () => unknown = () => {}) {
   const leases = new Set<symbol>();
   const inTurn = oneAfterAnother();
   let wakeWaiting: (() => void)[] = [];
@@ -39,6 +40,7 @@ export function createPriority() {
       const lease = Symbol('live');
       leases.add(lease);
       active?.abort(userError('SPEECH_PREEMPTED', 'Background transcription paused for live recording'));
+      makeRoom();
       return () => {
         if (!leases.delete(lease) || leases.size > 0) return;
         const waiting = wakeWaiting;

@@ -9,7 +9,7 @@ type Step = () => Promise<unknown>;
 export type MemoryUsers<Settings> = {
   speechRuntime?: { stop: Step; whenIdle?: Step };
   diarizer?: { ensureInstalled: Step; whenIdle: Step };
-  summariser?: { preloadLiteRunner: (settings: Settings) => Promise<unknown>; unloadRunner: Step; disposeRunner: Step };
+  summariser?: { preloadLiteRunner: (settings: Settings) => Promise<unknown>; disposeRunner: Step };
   /** Whether the text model will be needed: online the hosted service writes the summary. */
   wanted?: (settings: Settings) => boolean;
 };
@@ -62,9 +62,6 @@ export function createLiteRamPipeline<Settings>(
       if (isLite()) await quietly(diarizer?.ensureInstalled);
     },
 
-    async releaseTextModel() {
-      await quietly(summariser?.unloadRunner);
-      await quietly(summariser?.disposeRunner);
-    },
+    releaseTextModel: () => quietly(summariser?.disposeRunner),
   };
 }

@@ -10,31 +10,47 @@ import { createOnDeviceModels } from './models/on-device-models';
 import { createSearchModelDownload, type SearchModelFiles, type SearchModelStatus } from './models/search-model';
 import { allowBothDownloads } from './models/tandem-router';
 import type { summariseOperations } from './operations';
+import { createLocalRunner } from './runner/local-runner';
+import { createPrewarmer } from './runner/model-prewarm';
 
 type Parts = {
   userData: string;
   testModels?: string;
   settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
   searchModel: SearchModelFiles;
+  /** Whether and how long something is being recorded. */
+  recording: { isLive: () => boolean; whenOver: () => Promise<unknown> };
+  /** How many processors the model may use. */
+  threads: () => number;
   blockedReason: () => SearchModelStatus['offline'];
   publicMessage: (error: unknown, fallback: string) => string;
   mainWindow: () => PlatformWindow | null;
   push: Push<typeof summariseOperations, PlatformWindow>;
 };
 
-/** The language models of this machine: their files, their downloads and what windows can do with them. */
+/** The language models of this machine: their files, their downloads, what windows can do with them, and the one at work. */
 export function createTextModels({ settings, mainWindow, push, publicMessage, ...parts }: Parts) {
   const places = { userData: parts.userData, testModels: parts.testModels };
   const tiers = createOnDeviceModels({ ...places, keepBoth: () => allowBothDownloads(settings.current()) });
   const others = createModelManager(places);
-  const chooseModel = (localModelId: string) => void settings.saveSettings({ localModelId });
+  const runner = createLocalRunner({ tiers, others, recording: parts.recording, threads: parts.threads });
+  const chooseModel = (localModelId: string) => {
+    settings.saveSettings({ localModelId });
+    // It would keep the new one out.
+    void runner.disposeRunner();
+  };
+  /** The model that will write the next summary; null when a service does. */
+  const pickNeeded = () => {
+    const current = settings.current();
+    return parts.blockedReason() && runner.enabled(current) ? runner.pickModel(current) : null;
+  };
 
   const onDevice = createOnDeviceDownloads({
     models: tiers,
     settings,
     isChosenPresent: () => [tiers, others].some(({ isPresent }) => isPresent(settings.current().localModelId)),
     chooseModel,
-    freeRunner: async () => {},
+    freeRunner: runner.disposeRunner,
     send: (status) => push(mainWindow(), 'onOnDeviceProgress', status),
     publicMessage,
   });
@@ -54,7 +70,16 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
     publicMessage,
   });
 
+  const prewarmer = createPrewarmer({
+    settings: settings.current,
+    pick: pickNeeded,
+    ...runner,
+    load: runner.loadAhead,
+  });
+
   return {
+    runner,
+    meetingStopped: () => void prewarmer.onStop(),
     requests: modelRequests({ onDevice, search, higherModel }),
     ensureDefaultModel: onDevice.ensureDefaultModel,
     /** What a capture wants on the disk before its end. */

@@ -1,0 +1,130 @@
+import { join } from 'node:path';
+import { moduleFolder } from '../../core/folders';
+import { startProgram } from '../../core/run-program';
+import { userError } from '../../core/user-error';
+import type { ChatMessage } from '../prompt-rules';
+import type { FromModel, LoadOptions, Questions } from './model-messages';
+import { inTime, MODEL_LOAD_SLOW, MODEL_RUN_SLOW, type RunnerInfo, type RunOptions } from './model-runner';
+import { createSlotPool } from './slot-pool';
+
+const REPEAT_PENALTY = { penalty: 1.15, lastTokens: 64, penalizeNewLine: false };
+
+/** The module of the process, as the build has made it. */
+const PROCESS_MODULE = join(moduleFolder, 'summarise', 'runner', 'model-process.js');
+
+type Waiting = {
+  resolve: (answer: never) => void;
+  reject: (error: Error) => void;
+  onText?: (text: string) => void;
+};
+
+/** Starts the process that a model runs in. Whatever it has not answered when it ends, fails. */
+function startProcess(module: string) {
+  const waiting = new Map<number, Waiting>();
+  let lastId = 0;
+  let isWanted = true;
+  let hasEnded = false;
+  const program = startProgram(process.execPath, [module], {
+    expected: 'any',
+    endsWithUs: true,
+    onMessage: (message) => hear(message as FromModel),
+  });
+
+  function hear(message: FromModel) {
+    const asked = waiting.get(message.id);
+    if ('text' in message) return asked?.onText?.(message.text);
+    waiting.delete(message.id);
+    if ('error' in message) asked?.reject(new Error(message.error));
+    else asked?.resolve(message.answer as never);
+  }
+
+  const gone = () => userError('MODEL_ENDED', 'On-device AI stopped unexpectedly. Try again in a moment.');
+  const ended = program.ended.then(({ stderr }) => {
+    hasEnded = true;
+    if (isWanted) console.warn('tavlo: the process of the language model has ended', stderr.trim().slice(-400));
+    for (const { reject } of waiting.values()) reject(gone());
+    waiting.clear();
+  });
+
+  return {
+    ended,
+    end() {
+      isWanted = false;
+      program.end();
+    },
+    ask<Name extends keyof Questions>(ask: Name, given: Questions[Name][0], onText?: (text: string) => void) {
+      const id = ++lastId;
+      const answer = new Promise<Questions[Name][1]>((resolve, reject) => {
+        if (hasEnded) return reject(gone());
+        waiting.set(id, { resolve, reject, onText });
+        program.send({ id, ask, given });
+      });
+      return { answer, abort: () => program.send({ abort: id }) };
+    },
+  };
+}
+
+/** A model in memory, in a process of its own. */
+export type LanguageModel = {
+  sequences: number;
+  info: RunnerInfo;
+  countTokens: (text: string) => Promise<number>;
+  run: (messages: readonly ChatMessage[], options?: RunOptions) => Promise<string>;
+  /** Settles once its memory is free. */
+  free: () => Promise<void>;
+  ended: Promise<void>;
+};
+
+/** Null where language models can't be run at all. */
+export async function loadLanguageModel(
+  options: LoadOptions,
+  signal?: AbortSignal,
+  module = PROCESS_MODULE,
+): Promise<LanguageModel | null> {
+  signal?.throwIfAborted();
+  const model = startProcess(module);
+  const free = () => {
+    model.end();
+    return model.ended;
+  };
+  signal?.addEventListener('abort', free);
+  const info = await model.ask('load', options).answer.catch(async (error) => {
+    await free();
+    throw error;
+  });
+  signal?.removeEventListener('abort', free);
+  if (!info) {
+    await free();
+    return null;
+  }
+
+  const slots = createSlotPool(options.sequences);
+  let ready: Promise<unknown> | null = null;
+
+  async function run(messages: readonly ChatMessage[], options: RunOptions = {}): Promise<string> {
+    const { acquireTimeoutMs = 0, timeoutMs = 0, onTextChunk, schema } = options;
+    ready ??= model.ask('prepare', null).answer;
+    await inTime(ready, acquireTimeoutMs, MODEL_LOAD_SLOW);
+    const sequence = await slots.acquire(acquireTimeoutMs);
+    const { maxTokens = 600, temperature = 0.2, repeatPenalty = REPEAT_PENALTY } = options;
+    const prompt = { sequence, messages, maxTokens, temperature, repeatPenalty, schema, streams: Boolean(onTextChunk) };
+    const { answer, abort } = model.ask('run', prompt, onTextChunk);
+    try {
+      return await inTime(answer, timeoutMs, MODEL_RUN_SLOW);
+    } catch (error) {
+      abort();
+      throw error;
+    } finally {
+      slots.release(sequence);
+    }
+  }
+
+  return {
+    sequences: options.sequences,
+    info,
+    countTokens: (text) => model.ask('countTokens', text).answer,
+    run,
+    free,
+    ended: model.ended,
+  };
+}

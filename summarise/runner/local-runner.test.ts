@@ -1,0 +1,134 @@
+import { execFileSync } from 'node:child_process';
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { Settings } from '../../core/settings-values';
+import { createPriority } from '../../speech/speech-priority';
+import { childModule } from '../../tests/child-module';
+import { createModelManager } from '../models/model-manager';
+import { createOnDeviceModels } from '../models/on-device-models';
+import type { ChatMessage } from '../prompt-rules';
+import { createLocalRunner } from './local-runner';
+import { MODEL_BUSY, MODEL_LOAD_SLOW, MODEL_RUN_SLOW, type ModelRunner } from './model-runner';
+
+const GIB = 1024 ** 3;
+const SETTINGS = { localModelId: 'fast', localModelEnabled: true, workOffline: false } as Settings;
+const TITLE: ChatMessage[] = [{ role: 'user', content: 'Give the meeting a title.' }];
+
+const userData = mkdtempSync(join(tmpdir(), 'runner-'));
+let processModule: Awaited<ReturnType<typeof childModule>>;
+let runner: ReturnType<typeof createLocalRunner> | undefined;
+
+beforeAll(async () => {
+  processModule = await childModule('summarise/runner/model-process.ts');
+  mkdirSync(join(userData, 'models'));
+  for (const tier of ['fast', 'accurate']) {
+    cpSync('tests/models/notes/test-notes.gguf', join(userData, 'models', `test-${tier}.gguf`));
+  }
+});
+afterEach(async () => {
+  await runner?.disposeRunner();
+  await vi.waitFor(() => expect(modelProcesses()).toEqual([]));
+});
+afterAll(() => {
+  processModule.remove();
+  rmSync(userData, { recursive: true });
+});
+
+function runnerHere(given: Partial<Parameters<typeof createLocalRunner>[0]> = {}) {
+  const places = { userData, testModels: '' };
+  runner = createLocalRunner({
+    tiers: createOnDeviceModels({ ...places, keepBoth: () => true }),
+    others: createModelManager(places),
+    threads: () => 1,
+    totalBytes: 16 * GIB,
+    environment: { TAVLO_LITE_GPU_LAYERS: '0' },
+    processModule: processModule.path,
+    ...given,
+  });
+  return runner;
+}
+
+async function runOf({ availableRunner }: ReturnType<typeof createLocalRunner>, settings = SETTINGS) {
+  const available = await availableRunner(settings);
+  if (!available) throw new Error('There is no runner.');
+  return available.run;
+}
+
+/** The processes of language models that this test has started. */
+function modelProcesses(): number[] {
+  const list = execFileSync('ps', ['--ppid', String(process.pid), '-o', 'pid=,comm='], { encoding: 'utf8' });
+  return list.split('\n').flatMap((line) => (line.includes('Tavlo-Notes') ? [Number.parseInt(line, 10)] : []));
+}
+
+/** Has the model write until it is stopped. Settles with its first words. */
+function talkOnAndOn(run: ModelRunner, options = {}): Promise<{ answer: Promise<string> }> {
+  const schema = { type: 'array', items: { type: 'string' }, minItems: 500 };
+  return new Promise((begun) => {
+    const answer = run(TITLE, { maxTokens: 1500, schema, onTextChunk: () => begun({ answer }), ...options });
+    answer.catch(() => {});
+  });
+}
+
+test('all callers share one model in memory, take turns, and get sensible answers', async () => {
+  const { availableRunner, isLoaded } = runnerHere();
+  const [first, second] = await Promise.all([availableRunner(SETTINGS), availableRunner(SETTINGS)]);
+  expect([modelProcesses().length, isLoaded('test-fast.gguf'), first?.model.id]).toEqual([1, true, 'fast']);
+  expect(await availableRunner({ ...SETTINGS, localModelId: 'accurate' })).toBeNull();
+  if (!first || !second) throw new Error('There is no runner.');
+
+  const schema = { type: 'object', properties: { title: { type: 'string', maxLength: 40 } }, required: ['title'] };
+  const { answer } = await talkOnAndOn(first.run, { timeoutMs: 1500 });
+  await expect(second.run(TITLE, { acquireTimeoutMs: 100 })).rejects.toMatchObject({
+    code: 'TIMEOUT',
+    message: MODEL_BUSY,
+  });
+  const waiting = second.run(TITLE, { schema, maxTokens: 60 });
+  await expect(answer).rejects.toThrow(MODEL_RUN_SLOW);
+  expect(JSON.parse(await waiting)).toMatchObject({ title: expect.any(String) });
+
+  expect(await first.run.countTokens('Dana will send the budget.')).toBeGreaterThan(4);
+  const tooLong = [{ role: 'user' as const, content: 'budget '.repeat(2000) }];
+  await expect(first.run(tooLong)).rejects.toThrow('too long prompt');
+});
+
+test('when the process of the model dies, only its answer is lost', async () => {
+  const here = runnerHere();
+  const run = await runOf(here);
+  const { answer } = await talkOnAndOn(run);
+  process.kill(modelProcesses()[0] ?? 0, 'SIGSEGV');
+  await expect(answer).rejects.toThrow('On-device AI stopped unexpectedly.');
+  expect(await run(TITLE, { maxTokens: 20 })).not.toBe('');
+});
+
+test('a model stays for as long as somebody uses it, and its place is for one only', async () => {
+  const here = runnerHere();
+  const run = await runOf(here);
+  await run.during(async () => {
+    await here.disposeRunner();
+    expect(await run(TITLE, { maxTokens: 20 })).not.toBe('');
+    expect(modelProcesses()).toHaveLength(1);
+  });
+  expect(modelProcesses()).toEqual([]);
+
+  await expect(here.availableRunner(SETTINGS, 1)).rejects.toThrow(MODEL_LOAD_SLOW);
+  expect(here.isLoaded('test-fast.gguf')).toBe(false);
+  await here.preloadLiteRunner({ ...SETTINGS, localModelId: 'accurate' });
+  expect([here.isLoaded('test-accurate.gguf'), modelProcesses().length]).toEqual([true, 1]);
+  expect(await run(TITLE, { maxTokens: 20 })).not.toBe('');
+  expect([here.isLoaded('test-accurate.gguf'), modelProcesses().length]).toEqual([false, 1]);
+});
+
+test('on a small machine a recording has the memory for itself, and the answer comes after it', async () => {
+  const { beginLive, liveCount, waitForIdle } = createPriority();
+  const recording = { isLive: () => liveCount() > 0, whenOver: waitForIdle };
+  const here = runnerHere({ totalBytes: 8 * GIB, recording });
+  const run = await runOf(here);
+  const { answer } = await talkOnAndOn(run, { maxTokens: 50 });
+  const endRecording = beginLive();
+  await here.makeRoom();
+  expect([modelProcesses(), await here.availableRunner(SETTINGS)]).toEqual([[], null]);
+  endRecording();
+  expect(await answer).not.toBe('');
+});

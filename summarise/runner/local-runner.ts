@@ -1,0 +1,109 @@
+import { existsSync } from 'node:fs';
+import type { Settings } from '../../core/settings-values';
+import { userError } from '../../core/user-error';
+import * as litePipeline from '../lite-pipeline';
+import type { LocalModel } from '../models/local-model';
+import type { ModelManager } from '../models/model-manager';
+import type { OnDeviceModels, TierId } from '../models/on-device-models';
+import { canLoadDownloaded } from '../models/tandem-router';
+import { loadLanguageModel } from './language-model';
+import type { ModelRunner } from './model-runner';
+import { createResidentModel } from './resident-model';
+import { isSmallMachine, loadOptions } from './runtime-options';
+
+const LITE_IDLE_MS = 5 * 60_000;
+
+/** Under its id the model is found in memory; a tier goes by its file there. */
+export type LoadableModel = LocalModel & { path: string; tier?: TierId };
+
+export type AvailableRunner = { run: ModelRunner; model: LocalModel & { quality?: TierId } };
+
+type RunnerSettings = Pick<Settings, 'workOffline' | 'localModelEnabled' | 'localModelId'>;
+
+type Outside = {
+  tiers: Pick<OnDeviceModels, 'isKnown' | 'pick' | 'modelPath'>;
+  others: Pick<ModelManager, 'pick' | 'modelPath'>;
+  /** Whether and how long something is being recorded. */
+  recording?: { isLive: () => boolean; whenOver: () => Promise<unknown> };
+  threads?: () => number;
+  totalBytes?: number;
+  environment?: NodeJS.ProcessEnv;
+  /** The module that the model's process runs. */
+  processModule?: string;
+};
+
+export type LocalRunner = ReturnType<typeof createLocalRunner>;
+
+const NO_RECORDING = { isLive: () => false, whenOver: async () => {} };
+
+/** Runs the language model that the settings choose, for whoever has something to ask it. */
+export function createLocalRunner({
+  tiers,
+  others,
+  recording = NO_RECORDING,
+  threads,
+  totalBytes,
+  environment = process.env,
+  processModule,
+}: Outside) {
+  const isLite = () => litePipeline.enabled(environment);
+  const needsMemory = () => isSmallMachine(totalBytes) && recording.isLive();
+
+  const memory = createResidentModel<LoadableModel>({
+    load: async (model, signal) => {
+      if (!existsSync(model.path)) throw userError('NO_MODEL', 'The on-device AI model file could not be found.');
+      const options = loadOptions(model, model.path, { threads: threads?.(), totalBytes, environment });
+      return loadLanguageModel(options, signal, processModule);
+    },
+    idleMs: () => (isLite() ? LITE_IDLE_MS : null),
+    recording: { needsMemory, whenOver: recording.whenOver },
+  });
+
+  /** Whether summaries may be written on this machine. */
+  const enabled = ({ workOffline, localModelEnabled }: RunnerSettings) =>
+    ['1', 'true'].includes(environment.TAVLO_LOCAL_MODEL ?? '') || workOffline || localModelEnabled;
+
+  function pickFor(preferred: string): LoadableModel | null {
+    if (tiers.isKnown(preferred)) {
+      const model = tiers.pick(preferred);
+      return model ? { ...model, id: model.file, tier: model.id, path: tiers.modelPath(model) } : null;
+    }
+    const model = others.pick(preferred);
+    return model ? { ...model, path: others.modelPath(model) } : null;
+  }
+
+  const pickModel = ({ localModelId }: RunnerSettings) => pickFor(localModelId || (isLite() ? 'fast' : ''));
+
+  return {
+    enabled,
+    pickModel,
+
+    /**
+     * The runner with its model; null where there is none to be had now, and the caller does without. Loads the model,
+     * which can fail or take too long.
+     */
+    async availableRunner(settings: RunnerSettings, limitMs?: number): Promise<AvailableRunner | null> {
+      if (!enabled(settings) || needsMemory()) return null;
+      const model = pickFor(settings.localModelId);
+      if (!model || (model.tier && !canLoadDownloaded(model.tier, memory.loadedModel()?.tier))) return null;
+      const run = await memory.runnerFor(model, limitMs);
+      if (!run) return null;
+      return { run, model: model.tier ? { ...model, id: model.tier, quality: model.tier } : model };
+    },
+
+    /** On the lite tier, so that the summary that follows finds the model loaded or loading. */
+    async preloadLiteRunner(settings: RunnerSettings): Promise<void> {
+      const model = isLite() && enabled(settings) ? pickModel(settings) : null;
+      if (model) await memory.loadAhead(model);
+    },
+
+    loadAhead: memory.loadAhead,
+    isLoaded: memory.isLoaded,
+    disposeRunner: memory.dispose,
+
+    /** A recording begins: what nobody uses goes, and on a small machine everything. */
+    async makeRoom() {
+      if (isLite() || needsMemory()) await memory.makeRoom();
+    },
+  };
+}

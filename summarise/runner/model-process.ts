@@ -1,0 +1,173 @@
+/**
+ * The process of the language model. Whatever happens here, a native crash or a full memory, recordings go on: the
+ * program itself never loads the model.
+ */
+
+import { constants, setPriority } from 'node:os';
+import type { ChatWrapper, Llama, LlamaContextSequence, LlamaGrammar, LlamaModel, LlamaOptions } from 'node-llama-cpp';
+import { endFirst } from '../../platform/end-first';
+import type { FromModel, LoadOptions, Prompt, Question, Questions, ToModel } from './model-messages';
+import type { RunnerInfo } from './model-runner';
+
+type Library = typeof import('node-llama-cpp');
+
+type Loaded = {
+  library: Library;
+  llama: Llama;
+  model: LlamaModel;
+  options: LoadOptions;
+  chatWrapper: 'auto' | ChatWrapper;
+};
+
+type Sequence = { own: LlamaContextSequence /** Settles when nothing is written on it. */; idle: Promise<unknown> };
+
+let loaded: Loaded;
+let sequences: Sequence[] = [];
+const grammars = new Map<string, Promise<LlamaGrammar>>();
+const running = new Map<number, AbortController>();
+
+async function open({ gpu, threads }: LoadOptions): Promise<{ library: Library; llama: Llama } | null> {
+  const library = await import('node-llama-cpp').catch(() => null);
+  if (!library) return null;
+  const logLevel = library.LlamaLogLevel.error;
+  const options: LlamaOptions = { gpu, maxThreads: threads, build: 'never', skipDownload: true, logLevel };
+  try {
+    return { library, llama: await library.getLlama(options) };
+  } catch (error) {
+    if (error instanceof library.NoBinaryFoundError) return null;
+    throw error;
+  }
+}
+
+async function load(options: LoadOptions): Promise<RunnerInfo | null> {
+  const runtime = await open(options);
+  if (!runtime) return null;
+  const { library, llama } = runtime;
+  const model = await llama.loadModel({ modelPath: options.modelPath, ...options.model });
+  loaded = { library, llama, model, options, chatWrapper: 'auto' };
+  if (options.ownChatTemplate) loaded.chatWrapper = templateOf(loaded);
+  const { wrapperName, settings } = library.resolveChatWrapper(model);
+  return {
+    gpuLayers: model.gpuLayers,
+    flashAttention: model.defaultContextFlashAttention,
+    chatTemplate: wrapperName,
+    systemRole: settings.supportsSystemMessages ?? null,
+    contextTokens: options.contextTokens,
+  };
+}
+
+function templateOf({ library, model }: Loaded): 'auto' | ChatWrapper {
+  try {
+    return library.resolveChatWrapper(model, { type: 'jinjaTemplate', fallbackToOtherWrappersOnJinjaError: false });
+  } catch (error) {
+    console.warn('tavlo: chat wrapper resolve failed', error instanceof Error ? error.message : error);
+    return 'auto';
+  }
+}
+
+async function prepare(): Promise<null> {
+  const { model, options } = loaded;
+  const context = await model.createContext({
+    contextSize: options.contextTokens,
+    sequences: options.sequences,
+    batchSize: options.batchSize,
+    flashAttention: options.flashAttention,
+    threads: options.threads,
+  });
+  sequences = Array.from({ length: options.sequences }, () => ({
+    own: context.getSequence(),
+    idle: Promise.resolve(),
+  }));
+  return null;
+}
+
+function grammarFor(schema: object): Promise<LlamaGrammar> {
+  const key = JSON.stringify(schema);
+  const grammar = grammars.get(key) ?? loaded.llama.createGrammarForJsonSchema(schema as never);
+  grammars.set(key, grammar);
+  return grammar;
+}
+
+async function run(prompt: Prompt, id: number): Promise<string> {
+  const sequence = sequences[prompt.sequence];
+  if (!sequence) throw new Error(`There is no sequence ${prompt.sequence}.`);
+  const abort = new AbortController();
+  running.set(id, abort);
+  // A reply that nobody waits for any more may still be on its way out.
+  const reply = sequence.idle.then(() => write(prompt, sequence.own, abort.signal, id));
+  sequence.idle = reply.catch(() => {});
+  return reply.finally(() => running.delete(id));
+}
+
+async function write(prompt: Prompt, contextSequence: LlamaContextSequence, signal: AbortSignal, id: number) {
+  const { library, chatWrapper } = loaded;
+  const { messages, schema, maxTokens, streams, ...options } = prompt;
+  signal.throwIfAborted();
+  await contextSequence.clearHistory();
+  const system = messages.find(({ role }) => role === 'system')?.content ?? '';
+  const user = messages.filter(({ role }) => role === 'user').map(({ content }) => content);
+  const session = new library.LlamaChatSession({
+    contextSequence,
+    chatWrapper,
+    systemPrompt: system || undefined,
+    // Where a model has no such role, the text would be dropped without a word.
+    forceAddSystemPrompt: true,
+    autoDisposeSequence: false,
+  });
+  try {
+    const text = user.join('\n\n');
+    requireRoom(session.chatWrapper, [...session.getChatHistory(), { type: 'user', text }], maxTokens);
+    return await session.prompt(text, {
+      ...options,
+      maxTokens,
+      signal,
+      grammar: schema && (await grammarFor(schema)),
+      onTextChunk: streams ? (text) => tell({ id, text }) : undefined,
+    });
+  } finally {
+    session.dispose({ disposeSequence: false });
+  }
+}
+
+/** The library cuts what does not fit, and says nothing. */
+function requireRoom(
+  wrapper: ChatWrapper,
+  chatHistory: Parameters<ChatWrapper['generateContextState']>[0]['chatHistory'],
+  maxTokens: number,
+) {
+  const { contextText } = wrapper.generateContextState({
+    chatHistory: [...chatHistory, { type: 'model', response: [] }],
+  });
+  const tokens = contextText.tokenize(loaded.model.tokenizer).length;
+  const { contextTokens } = loaded.options;
+  if (tokens + maxTokens <= contextTokens) return;
+  throw new Error(`too long prompt: ${tokens} and ${maxTokens} tokens for the answer, with room for ${contextTokens}`);
+}
+
+const answers: { [Name in keyof Questions]: (given: Questions[Name][0], id: number) => Promise<Questions[Name][1]> } = {
+  load,
+  prepare,
+  countTokens: async (text) => loaded.model.tokenize(text).length,
+  run,
+};
+
+const tell = (message: FromModel) => process.send?.(message);
+
+async function answer({ id, ask, given }: Question) {
+  try {
+    tell({ id, answer: await answers[ask](given as never, id) });
+  } catch (error) {
+    tell({ id, error: error instanceof Error ? error.message : String(error) });
+  }
+}
+
+process.title = 'Tavlo-Notes';
+endFirst();
+// Recording and playing come first.
+setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
+process.on('message', (message: ToModel) => {
+  if ('abort' in message) running.get(message.abort)?.abort();
+  else void answer(message);
+});
+// There is nothing to save, and the library's own end takes its time.
+process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));

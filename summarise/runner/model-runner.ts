@@ -1,0 +1,52 @@
+import { promiseWithTimeout } from '../../core/time-limit';
+import type { ChatMessage } from '../prompt-rules';
+
+export const MODEL_LOAD_SLOW =
+  'The offline model did not load in time. Close other apps to free memory, then try again.';
+export const MODEL_BUSY = 'The offline model is busy with another task. Try again in a moment.';
+export const MODEL_RUN_SLOW = 'The offline model did not answer in time. Try a shorter question, or try again.';
+
+/** How long somebody who waits for an answer should wait for their turn. */
+export const ACQUIRE_TIMEOUT_MS = 20_000;
+
+export type RepeatPenalty = { penalty: number; lastTokens: number; penalizeNewLine: boolean };
+
+export type RunOptions = {
+  maxTokens?: number;
+  temperature?: number;
+  /** The answer is JSON of this shape. */
+  schema?: object;
+  /** False switches it off. */
+  repeatPenalty?: false | RepeatPenalty;
+  onTextChunk?: (text: string) => void;
+  /** For getting a turn; without it the caller waits as long as it takes. */
+  acquireTimeoutMs?: number;
+  /** For the answer itself, from the moment of the turn. */
+  timeoutMs?: number;
+};
+
+export type RunnerInfo = {
+  gpuLayers: number;
+  flashAttention: boolean | 'auto';
+  chatTemplate: string;
+  systemRole: boolean | null;
+  /** What prompt and answer may have together. */
+  contextTokens: number;
+};
+
+/** Asks the language model, and answers with its reply. */
+export type ModelRunner = {
+  (messages: readonly ChatMessage[], options?: RunOptions): Promise<string>;
+  /** How many answers it writes at once. */
+  sequences: number;
+  info: RunnerInfo;
+  countTokens: (text: string) => Promise<number>;
+  /** Keeps the model in memory for as long as the work lasts. */
+  during: <Result>(work: () => Promise<Result>) => Promise<Result>;
+  /** Frees the memory as soon as nobody uses the model any more. */
+  disposeFull: () => Promise<void>;
+};
+
+/** A limit of 0 is none. */
+export const inTime = <Value>(work: Promise<Value>, limitMs: number, sentence: string): Promise<Value> =>
+  limitMs > 0 ? promiseWithTimeout(work, limitMs, sentence) : work;

@@ -1,0 +1,208 @@
+import { once } from 'node:events';
+import { oneAfterAnother } from '../../core/one-after-another';
+import { userError } from '../../core/user-error';
+import type { LanguageModel } from './language-model';
+import { inTime, MODEL_BUSY, MODEL_LOAD_SLOW, type ModelRunner } from './model-runner';
+
+const LOAD_TIMEOUT_MS = 90_000;
+const MINUTE_MS = 60_000;
+
+type Loading<Model> = {
+  model: Model;
+  result: Promise<Resident<Model> | null>;
+  abort: AbortController;
+  callers: number;
+  /** Somebody will want it soon, so it goes on without callers. */
+  isAhead: boolean;
+  isOutdated: boolean;
+};
+
+type Resident<Model> = {
+  model: Model;
+  language: LanguageModel;
+  uses: number;
+  /** Goes as soon as nobody uses it. */
+  isOutdated: boolean;
+  isFreed: boolean;
+  timer?: NodeJS.Timeout;
+};
+
+type Outside<Model> = {
+  /** Null where language models can't be run at all. */
+  load: (model: Model, signal: AbortSignal) => Promise<LanguageModel | null>;
+  /** How long a model stays without being used; null for ever. */
+  idleMs: () => number | null;
+  /** A recording that needs the memory for itself. */
+  recording: { needsMemory: () => boolean; whenOver: () => Promise<unknown> };
+};
+
+/** Keeps one language model in memory, because loading it takes long, and never a second one beside it. */
+export function createResidentModel<Model extends { id: string }>({ load, idleMs, recording }: Outside<Model>) {
+  const inTurn = oneAfterAnother();
+  let resident: Resident<Model> | null = null;
+  let loading: Loading<Model> | null = null;
+
+  // --- In and out of memory ---
+
+  function startLoading(model: Model): Loading<Model> {
+    const abort = new AbortController();
+    const mine: Loading<Model> = {
+      model,
+      abort,
+      callers: 0,
+      isAhead: false,
+      isOutdated: false,
+      result: inTurn(() => loadAlone(mine)).finally(() => {
+        if (loading === mine) loading = null;
+      }),
+    };
+    mine.result.catch(() => {});
+    loading = mine;
+    return mine;
+  }
+
+  async function loadAlone(mine: Loading<Model>): Promise<Resident<Model> | null> {
+    const { model, abort } = mine;
+    if (resident) {
+      const { ended } = resident.language;
+      void release(resident);
+      await Promise.race([ended, once(abort.signal, 'abort')]);
+    }
+    abort.signal.throwIfAborted();
+    const language = await load(model, abort.signal);
+    if (!language) return null;
+    const { isOutdated } = mine;
+    const loaded: Resident<Model> = { model, language, uses: 0, isOutdated, isFreed: false };
+    resident = loaded;
+    void language.ended.then(() => forget(loaded));
+    rest(loaded);
+    return loaded;
+  }
+
+  function forget(entry: Resident<Model>) {
+    clearTimeout(entry.timer);
+    entry.isFreed = true;
+    if (resident === entry) resident = null;
+  }
+
+  async function free(entry: Resident<Model>) {
+    forget(entry);
+    await entry.language.free();
+  }
+
+  function rest(entry: Resident<Model>) {
+    const limitMs = entry.isOutdated ? MINUTE_MS : idleMs();
+    if (limitMs !== null) entry.timer = setTimeout(free, limitMs, entry).unref();
+  }
+
+  /** Frees the memory as soon as nobody uses the model, and waits only if that is now. */
+  async function release(entry: Resident<Model>) {
+    entry.isOutdated = true;
+    if (!entry.uses) await free(entry);
+  }
+
+  async function dispose() {
+    if (loading) {
+      loading.isOutdated = true;
+      if (!loading.callers) giveUp(loading);
+    }
+    if (resident) await release(resident);
+  }
+
+  const giveUp = ({ abort }: Loading<Model>) => abort.abort(userError('MODEL_ENDED', MODEL_BUSY));
+  const loadingOf = (id: string) => (loading?.model.id === id && !loading.abort.signal.aborted ? loading : null);
+
+  // --- Using it ---
+
+  /** The model in memory, after a load if need be. Callers share one load, and each has a limit of its own. */
+  async function ready(model: Model, limitMs: number): Promise<Resident<Model> | null> {
+    if (recording.needsMemory()) await inTime(recording.whenOver(), limitMs, MODEL_BUSY);
+    if (resident?.model.id === model.id) return resident;
+    const mine = loadingOf(model.id) ?? startLoading(model);
+    mine.callers += 1;
+    try {
+      return await inTime(mine.result, limitMs, MODEL_LOAD_SLOW);
+    } finally {
+      mine.callers -= 1;
+      // If it is still on its way, nobody waits for it.
+      if (!mine.callers && !mine.isAhead) giveUp(mine);
+    }
+  }
+
+  async function use<Result>(model: Model, limitMs: number, work: (language: LanguageModel) => Promise<Result>) {
+    let entry = await ready(model, limitMs);
+    // Between the load and our turn somebody may have freed it.
+    while (entry?.isFreed) entry = await ready(model, limitMs);
+    if (!entry) throw new Error('There is nothing here to run a language model with.');
+    clearTimeout(entry.timer);
+    entry.uses += 1;
+    try {
+      return await work(entry.language);
+    } finally {
+      entry.uses -= 1;
+      if (!entry.uses && !entry.isFreed) {
+        if (entry.isOutdated) await free(entry);
+        else rest(entry);
+      }
+    }
+  }
+
+  /** What was interrupted for a recording begins anew after it. */
+  async function patiently<Result>(work: () => Promise<Result>): Promise<Result> {
+    for (;;) {
+      try {
+        return await work();
+      } catch (error) {
+        if ((error as { code?: string }).code !== 'MODEL_ENDED' || !recording.needsMemory()) throw error;
+      }
+    }
+  }
+
+  const isLoaded = (id: string) => resident?.model.id === id || loadingOf(id) !== null;
+
+  return {
+    /** Null where language models can't be run at all. */
+    async runnerFor(model: Model, limitMs = LOAD_TIMEOUT_MS): Promise<ModelRunner | null> {
+      const entry = await ready(model, limitMs);
+      if (!entry) return null;
+      const run: ModelRunner = Object.assign(
+        ((messages, options) =>
+          patiently(() =>
+            use(model, options?.acquireTimeoutMs ?? 0, (language) => language.run(messages, options)),
+          )) as ModelRunner,
+        {
+          sequences: entry.language.sequences,
+          info: entry.language.info,
+          countTokens: (text: string) => patiently(() => use(model, 0, (language) => language.countTokens(text))),
+          during: <Result>(work: () => Promise<Result>) => use(model, 0, work),
+          disposeFull: dispose,
+        },
+      );
+      return run;
+    },
+
+    /** Has the model loaded before anybody asks for it. */
+    async loadAhead(model: Model): Promise<void> {
+      if (recording.needsMemory() || isLoaded(model.id)) return;
+      const mine = startLoading(model);
+      mine.isAhead = true;
+      await inTime(mine.result, LOAD_TIMEOUT_MS, MODEL_LOAD_SLOW).finally(() => {
+        mine.isAhead = false;
+        if (!mine.callers) giveUp(mine);
+      });
+    },
+
+    isLoaded,
+    loadedModel: () => resident?.model,
+    dispose,
+
+    /** A recording begins. Where it needs the memory, even a model at work goes. */
+    async makeRoom() {
+      const inTheWay = resident;
+      await dispose();
+      if (!recording.needsMemory()) return;
+      if (loading) giveUp(loading);
+      if (inTheWay && !inTheWay.isFreed) await free(inTheWay);
+    },
+  };
+}

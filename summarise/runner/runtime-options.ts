@@ -1,0 +1,72 @@
+/** How the language model runs on this machine. */
+
+import { availableParallelism, totalmem } from 'node:os';
+import * as litePipeline from '../lite-pipeline';
+import type { LocalModel } from '../models/local-model';
+import type { LoadOptions } from './model-messages';
+
+type Environment = Record<string, string | undefined>;
+
+export type RunnerMachine = {
+  platform?: string;
+  architecture?: string;
+  totalBytes?: number;
+  threads?: number;
+  environment?: Environment;
+};
+
+const GIB = 1024 ** 3;
+const LITE_CONTEXT_TOKENS = 2048;
+const isOn = (value?: string) => value === '1' || value === 'true';
+const isOff = (value?: string) => value === '0' || value === 'false';
+
+/** Machines that are sold with 8 GB. Two large programs at a time are too much for them. */
+export const isSmallMachine = (totalBytes = totalmem()) => totalBytes <= 8.5 * GIB;
+
+/** How many answers are written at once. */
+export function concurrencyFor(totalBytes = totalmem(), environment: Environment = process.env): number {
+  const wanted = Number(environment.TAVLO_LOCAL_CONCURRENCY);
+  if (wanted >= 1) return Math.min(8, Math.floor(wanted));
+  if (isSmallMachine(totalBytes)) return 1;
+  return totalBytes <= 16.5 * GIB ? 2 : 3;
+}
+
+function gpuOptions({ platform, architecture, environment = {} }: RunnerMachine, lite: boolean) {
+  // Its graphics layer is made for Apple's own processors.
+  if (platform === 'darwin' && architecture === 'x64') return { gpu: false, flashAttention: false } as const;
+  const asked = ['auto', 'vulkan', '1', 'true'].includes(environment.TAVLO_LITE_GPU?.trim().toLowerCase() ?? '');
+  return { gpu: platform === 'win32' && lite && !asked ? false : 'auto', flashAttention: true } as const;
+}
+
+function liteModelOptions({
+  TAVLO_LITE_MMAP,
+  TAVLO_LITE_MLOCK,
+  TAVLO_LITE_GPU_LAYERS,
+}: Environment): LoadOptions['model'] {
+  const layers = TAVLO_LITE_GPU_LAYERS?.trim().toLowerCase() ?? '';
+  return {
+    useMmap: !isOff(TAVLO_LITE_MMAP),
+    useMlock: isOn(TAVLO_LITE_MLOCK),
+    gpuLayers: isOff(layers) ? 0 : /^\d+$/.test(layers) ? Number(layers) : undefined,
+  };
+}
+
+export function loadOptions(model: LocalModel, modelPath: string, machine: RunnerMachine = {}): LoadOptions {
+  const { totalBytes = totalmem(), environment = process.env } = machine;
+  const { platform = process.platform, architecture = process.arch } = machine;
+  const lite = litePipeline.enabled(environment);
+  const modelOptions = lite ? liteModelOptions(environment) : {};
+  const { gpu, flashAttention } = gpuOptions({ platform, architecture, environment }, lite);
+  return {
+    modelPath,
+    threads: machine.threads ?? Math.max(1, availableParallelism() - 1),
+    // Looking for a graphics card takes seconds.
+    gpu: modelOptions.gpuLayers === 0 ? false : gpu,
+    flashAttention,
+    model: modelOptions,
+    batchSize: lite ? Math.max(16, Number(environment.TAVLO_LITE_BATCH) || 128) : undefined,
+    sequences: lite ? 1 : concurrencyFor(totalBytes, environment),
+    contextTokens: lite ? LITE_CONTEXT_TOKENS : model.contextTokens,
+    ownChatTemplate: lite && model.family === 'gemma3n',
+  };
+}
