@@ -9,6 +9,13 @@ export const normKey = (text: string) =>
 
 export const normalisedWords = (text: string) => normKey(text).split(' ').filter(Boolean);
 
+/** Reads a long text only as far as it must. */
+export function hasMoreWordsThan(limit: number, text: string): boolean {
+  const word = /[\p{L}\p{N}]+/gu;
+  for (let count = 0; count <= limit; count += 1) if (!word.test(text)) return false;
+  return true;
+}
+
 export const wordSet = (text: string) => new Set(normalisedWords(text));
 
 export function sharedWords(a: ReadonlySet<string>, b: ReadonlySet<string>): number {

@@ -1,4 +1,4 @@
-import { normalisedWords } from '../text-similarity';
+import { hasMoreWordsThan } from '../text-similarity';
 
 /** How much of a transcript goes into one call of the model, and how the notes of the pieces come together. */
 export type ChunkingProfile = {
@@ -43,4 +43,4 @@ export const chunkingMode = (environment: Record<string, string | undefined> = p
 export const activeProfile = (environment = process.env) => PROFILES[chunkingMode(environment)];
 
 export const lightFitsOneCall = (transcript: string, profile = activeProfile()) =>
-  normalisedWords(transcript).length <= profile.singleCallWords;
+  !hasMoreWordsThan(profile.singleCallWords, transcript);

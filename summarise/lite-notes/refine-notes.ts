@@ -51,27 +51,34 @@ export function refineExtractNotes(notes: ChunkPartial, meta: SummaryMeta): Chun
 
 const LEAST_SAME_TASK = 0.72;
 
-function actionsNearDuplicate(a: string, b: string): boolean {
-  const [keyA, keyB] = [normKey(a), normKey(b)];
-  if (!keyA || !keyB) return false;
-  if (keyA.includes(keyB) || keyB.includes(keyA)) return true;
-  const [wordsA, wordsB] = [wordSet(a), wordSet(b)];
-  const fewer = Math.min(wordsA.size, wordsB.size);
-  return setSimilarity(wordsA, wordsB) >= LEAST_SAME_TASK || (fewer >= 3 && sharedWords(wordsA, wordsB) === fewer);
+type Task = { key: string; words: ReadonlySet<string> };
+
+const taskOf = (what: string): Task => ({ key: normKey(what), words: wordSet(what) });
+
+function actionsNearDuplicate(a: Task, b: Task): boolean {
+  if (!a.key || !b.key) return false;
+  if (a.key.includes(b.key) || b.key.includes(a.key)) return true;
+  const fewer = Math.min(a.words.size, b.words.size);
+  const shared = sharedWords(a.words, b.words);
+  return (fewer >= 3 && shared === fewer) || setSimilarity(a.words, b.words) >= LEAST_SAME_TASK;
 }
 
 /** Of similar tasks one stays, with the fuller words and whatever owner and date any of them has. */
 function dedupeActions(actions: readonly ActionItem[]): ActionItem[] {
-  const kept: ActionItem[] = [];
+  const kept: { action: ActionItem; task: Task }[] = [];
   for (const action of actions) {
-    const twin = kept.find(({ what }) => actionsNearDuplicate(what, action.what));
+    const task = taskOf(action.what);
+    const twin = kept.find((other) => actionsNearDuplicate(other.task, task));
     if (!twin) {
-      kept.push({ ...action });
+      kept.push({ action: { ...action }, task });
       continue;
     }
-    if (action.what.length > twin.what.length) twin.what = action.what;
-    if (isUnassigned(twin.owner)) twin.owner = action.owner;
-    if (isNoDate(twin.due)) twin.due = action.due;
+    if (action.what.length > twin.action.what.length) {
+      twin.action.what = action.what;
+      twin.task = task;
+    }
+    if (isUnassigned(twin.action.owner)) twin.action.owner = action.owner;
+    if (isNoDate(twin.action.due)) twin.action.due = action.due;
   }
-  return kept;
+  return kept.map(({ action }) => action);
 }

@@ -71,7 +71,7 @@ test.each(['UTC', 'Pacific/Kiritimati', 'Pacific/Pago_Pago', 'America/New_York',
       expect(SAID.map(([text]) => [text, spokenDueInText(text, start), resolveRelativeDue(text, start)])).toEqual(
         SAID.map(([text, day, field = day ?? NO_DATE]) => [text, day, field]),
       );
-      expect(shortMeetingDate(start)).toContain('10 December 2025 (2025-12-10). Never');
+      expect(shortMeetingDate(start)).toContain('held Wednesday, 10 December 2025 (2025-12-10). Never');
     }
     expect(resolveRelativeDue('in one month', new Date(2026, 0, 31))).toBe('2026-03-03');
   },

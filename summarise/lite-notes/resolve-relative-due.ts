@@ -62,9 +62,8 @@ export function meetingIso(start: StartTime): string | null {
 
 // --- What can be said -----------------------------------------------------------------------------------------------
 
-const MONTH_KEYS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
-const MONTH =
-  '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
+const MONTHS = `January February March April May June July August September October November December`.split(' ');
+const MONTH = `(?:${MONTHS.map((name) => `${name.slice(0, 3)}(?:${name.slice(3)})?`).join('|')}|sept)`;
 const YEAR = String.raw`(?:(?:\s*,\s*|\s+)(?<year>\d{4}))?`;
 /** The day of a written date is none of these: "2025-12-10 March budget", "at 10:30 May I ask". */
 const NOT_WITHIN_DATE_OR_TIME = String.raw`(?<!\d{4}-\d{2}-|\d:)`;
@@ -87,7 +86,8 @@ export function parseMonthDay(text: string, start: StartTime): string | null {
   const spoken = [...text.matchAll(DAY_THEN_MONTH)].find(isMonth) ?? [...text.matchAll(MONTH_THEN_DAY)].find(isMonth);
   if (!spoken?.groups) return null;
 
-  const month = MONTH_KEYS.indexOf((spoken.groups.month ?? '').slice(0, 3).toLowerCase());
+  const key = (spoken.groups.month ?? '').slice(0, 3).toLowerCase();
+  const month = MONTHS.findIndex((name) => name.toLowerCase().startsWith(key));
   const date = Number(spoken.groups.date);
   const today = meetingDay(start);
   const thisYear = (today ?? dayOf(new Date())).getUTCFullYear();
@@ -126,7 +126,7 @@ const PERIOD = new RegExp(OPENER + COUNT + UNIT, 'i');
 /** Of "four to six weeks" the longer time counts. */
 const PERIOD_RANGE = new RegExp(`${OPENER}${COUNT.replace('(', '(?:')}(?:\\s*-\\s*|\\s+to\\s+)${COUNT}${UNIT}`, 'i');
 
-const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
+const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 const WEEKDAY = `(?:${WEEKDAYS.join('|')})`;
 const FIRST_WEEKDAY = new RegExp(String.raw`(\bnext\s+)?(${WEEKDAYS.join('|')})`, 'i');
 const NEXT_WEEKDAY = new RegExp(String.raw`\bnext\s+${WEEKDAY}`, 'i');
@@ -149,7 +149,8 @@ export function parseRelativePeriod(text: string, start: StartTime): string | nu
 function parseWeekday(text: string, today: Date): string | null {
   const [, next, name = ''] = text.match(FIRST_WEEKDAY) ?? [];
   if (!name) return null;
-  const ahead = (WEEKDAYS.indexOf(name.toLowerCase()) - today.getUTCDay() + 7) % 7 || 7;
+  const ahead =
+    (WEEKDAYS.findIndex((day) => day.toLowerCase() === name.toLowerCase()) - today.getUTCDay() + 7) % 7 || 7;
   return daysAfter(today, next && ahead < 7 ? ahead + 7 : ahead);
 }
 
@@ -191,8 +192,12 @@ export function resolveRelativeDue(due: string, start: StartTime): string {
   return date && date !== meetingIso(start) ? date : NO_DATE;
 }
 
+/** No date can do without one of these. */
+const HINT_OF_A_DATE = /\d|day|tomorrow|morning|afternoon|evening|week|month/i;
+
 /** Finds a due date in what somebody says. "Every Friday" is none. */
 export function spokenDueInText(text: string, start: StartTime): string | null {
+  if (!HINT_OF_A_DATE.test(text)) return null;
   return spokenDay(text, start, { ignoreWeekday: RECURRING_WEEKDAY.test(text) || !DUE_ON_WEEKDAY.test(text) });
 }
 
@@ -201,6 +206,23 @@ export function spokenDueInText(text: string, start: StartTime): string | null {
 const TASK_STOP_WORDS = new Set('will shall send with from that this update about have been them their'.split(' '));
 const OWNER_SCORE = 4;
 const SAME_SENTENCE_SCORE = 2;
+/** So many sentences before and after one may hold its date. */
+const NEARBY = 2;
+
+type Clue = { text: string; score: number };
+
+/** What tells that a sentence is about an action: its owner and the words of the task. */
+function cluesOf({ what, task, owner = '' }: SpokenAction): Clue[] {
+  const name = owner.trim().toLowerCase();
+  const firstName = name.split(/\s+/)[0] ?? '';
+  const words = (what || task || '')
+    .toLowerCase()
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter((word) => word.length >= 4 && !TASK_STOP_WORDS.has(word));
+  const ofTask = words.map((text) => ({ text, score: 1 }));
+  if (!name || name === 'unassigned') return ofTask;
+  return [{ text: firstName.length >= 3 ? firstName : name, score: OWNER_SCORE }, ...ofTask];
+}
 
 type DueFinder = (action: SpokenAction) => string | null;
 
@@ -211,42 +233,39 @@ function createDueFinder(transcript: string, start: StartTime): DueFinder {
     .map((sentence) => sentence.trim())
     .filter(Boolean);
   const lowerCase = sentences.map((sentence) => sentence.toLowerCase());
-  const around = (texts: string[], i: number) => texts.slice(Math.max(0, i - 2), i + 3).join('\n');
-  const inSentence = remembered((i) => spokenDueInText(sentences[i] ?? '', start));
-  const inWindow = remembered((i) => spokenDueInText(around(sentences, i), start));
+  const sentencesWith = remembered(
+    (text: string) => new Set(lowerCase.flatMap((sentence, i) => (sentence.includes(text) ? i : []))),
+  );
+  const dueIn = remembered((i: number) => spokenDueInText(sentences[i] ?? '', start));
+  const dueNear = remembered((i: number) =>
+    spokenDueInText(sentences.slice(Math.max(0, i - NEARBY), i + NEARBY + 1).join('\n'), start),
+  );
 
   return (action) => {
-    const owner = (action.owner ?? '').trim().toLowerCase();
-    const hasOwner = owner !== '' && owner !== 'unassigned';
-    const firstName = owner.split(/\s+/)[0] ?? '';
-    const words = (action.what || action.task || '')
-      .toLowerCase()
-      .split(/[^\p{L}\p{N}]+/u)
-      .filter((word) => word.length >= 4 && !TASK_STOP_WORDS.has(word));
-    const scoreOf = (text: string) => {
-      const isOwners = hasOwner && (text.includes(owner) || (firstName.length >= 3 && text.includes(firstName)));
-      return words.filter((word) => text.includes(word)).length + (isOwners ? OWNER_SCORE : 0);
-    };
+    const clues = cluesOf(action).map(({ text, score }) => ({ score, places: sentencesWith(text) }));
+    const scoreOf = (...places: number[]) =>
+      clues.reduce((sum, clue) => sum + (places.some((i) => clue.places.has(i)) ? clue.score : 0), 0);
+    const isOwned = clues[0]?.score === OWNER_SCORE;
 
-    let best = { due: null as string | null, score: hasOwner ? OWNER_SCORE : 1 };
-    lowerCase.forEach((sentence, i) => {
-      const score = scoreOf(sentence);
-      if (score === 0) return;
-      const due = inSentence(i);
-      const candidate = due
-        ? { due, score: score + SAME_SENTENCE_SCORE }
-        : { due: inWindow(i), score: scoreOf(around(lowerCase, i)) };
-      if (candidate.due && candidate.score > best.score) best = candidate;
-    });
+    let best = { due: null as string | null, score: isOwned ? OWNER_SCORE : 1 };
+    const candidates = new Set(clues.flatMap(({ places }) => [...places]));
+    for (const i of [...candidates].sort((a, b) => a - b)) {
+      const due = dueIn(i);
+      const score = due ? scoreOf(i) + SAME_SENTENCE_SCORE : scoreOf(i - 2, i - 1, i, i + 1, i + 2);
+      // Reading dates takes longest, so only where it could change the answer.
+      const found = score > best.score && (due ?? dueNear(i));
+      if (found) best = { due: found, score };
+    }
     return best.due;
   };
 }
 
-function remembered<Answer>(work: (index: number) => Answer): (index: number) => Answer {
-  const answers = new Map<number, Answer>();
-  return (index) => {
-    if (!answers.has(index)) answers.set(index, work(index));
-    return answers.get(index) as Answer;
+function remembered<Question, Answer>(work: (question: Question) => Answer): (question: Question) => Answer {
+  const answers = new Map<Question, { answer: Answer }>();
+  return (question) => {
+    const known = answers.get(question) ?? { answer: work(question) };
+    answers.set(question, known);
+    return known.answer;
   };
 }
 
@@ -265,19 +284,18 @@ export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): strin
 }
 
 /**
- * For actions that pass through several hands: a date once read stays. Looked for again without the words it was read
- * from, it could become another one that was spoken near the owner's name.
+ * For actions that pass through several hands: what has been found out once stays. Looked for again without the words it
+ * was read from, a date could become another one that was spoken near the owner's name.
  */
 export function settleActionDue(action: SpokenAction, meta: SummaryMeta): string {
-  return action.due && isDueDate(action.due) ? action.due : resolveActionDue(action, meta);
+  const due = action.due ?? '';
+  return isDueDate(due) || due === NO_DATE ? due : resolveActionDue(action, meta);
 }
 
 // --- Telling the model ----------------------------------------------------------------------------------------------
 
-function longDate(day: Date): string {
-  const spelledOut = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' } as const;
-  return `${day.toLocaleDateString('en-GB', spelledOut)} (${written(day)})`;
-}
+const longDate = (day: Date) =>
+  `${WEEKDAYS[day.getUTCDay()]}, ${day.getUTCDate()} ${MONTHS[day.getUTCMonth()]} ${day.getUTCFullYear()} (${written(day)})`;
 
 export function meetingDatePrompt(start: StartTime): string {
   return [

@@ -42,7 +42,7 @@ test('title and summary are made of the notes', () => {
   expect(programmaticTitle(decided, { title: 'Launch plan' })).toBe('Launch plan');
 });
 
-test('promises in the transcript join the actions and give them their dates', () => {
+test('promises in the transcript join the actions and give them their dates', async () => {
   const meta = { startedAt: new Date(2025, 11, 10, 9), ownerName: 'Dana Reyes', attendees: ['Omar'] };
   const transcript = [
     'Dana: I will send the deck by Friday. Somebody will call the bank.',
@@ -52,7 +52,7 @@ test('promises in the transcript join the actions and give them their dates', ()
     'Dana: I will send the deck by Friday.',
   ].join('\n');
   const deck = { what: 'Send the deck to all', owner: 'Dana Reyes', due: NO_DATE };
-  expect(mergeSpokenActions([deck, { ...deck, owner: 'Omar' }], transcript, meta)).toEqual([
+  expect(await mergeSpokenActions([deck, { ...deck, owner: 'Omar' }], transcript, meta)).toEqual([
     { ...deck, due: '2025-12-12' },
     { ...deck, owner: 'Omar' },
     { what: 'Book the room', owner: 'Omar', due: expect.any(String) },
