@@ -10,7 +10,7 @@ export const CAPS = { decisions: 12, actions: 16, highlights: 10, openQuestions:
 
 const LEAST_SAME_TASK = 0.78;
 
-export type MergedNotes = ChunkPartial & { tags: string[]; _participants: string[] };
+export type MergedNotes = ChunkPartial & { tags: string[] };
 
 /** The owner as the list of people has the name; null for somebody who was not there. */
 function ownerAllowed(owner: string, participants: readonly string[]): string | null {
@@ -60,6 +60,5 @@ export function mergeChunkPartials(
     highlights: dedupeStrings(highlights, { threshold: 0.7 }).slice(0, CAPS.highlights),
     openQuestions: dedupeStrings(asked, { threshold: 0.68 }).slice(0, CAPS.openQuestions),
     tags: distinctNames(partials.flatMap(({ tags = [] }) => tags)).slice(0, CAPS.tags),
-    _participants: participants,
   };
 }

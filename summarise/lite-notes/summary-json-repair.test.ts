@@ -6,6 +6,7 @@ test.each([
   [' {"a":["[one {", "say \\"two\\""', { a: ['[one {', 'say "two"'] }],
   ['{"actions":[{"what":"Call"}', { actions: [{ what: 'Call' }] }],
   ['{"a":[', { a: [] }],
+  ['{"a":"}"}\n``` Let me know {', { a: '}' }],
   ['{"a":["one",', null],
   ['{"a":', null],
   ['{"a":"one\\', null],

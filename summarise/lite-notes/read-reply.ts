@@ -1,0 +1,52 @@
+/** Reads notes that the model has written as JSON, with whatever it has put around them. */
+
+import type { NotesDraft } from './light-notes';
+import type { SpokenAction } from './resolve-relative-due';
+import { isCutOff, repairTruncatedJson } from './summary-json-repair';
+
+/** Runners answer with the text or a record around it. */
+export type RunnerReply = string | { text?: string };
+
+export const unwrapLightRunnerText = (reply: RunnerReply) =>
+  (typeof reply === 'string' ? reply : (reply.text ?? '')).trim();
+
+/** From the first brace on; the whole text when there is none. */
+export function jsonPayload(text: string): string {
+  return text.slice(Math.max(0, text.indexOf('{'))).trim();
+}
+
+type Fields = Record<string, unknown>;
+
+const textOf = (value: unknown) => (['string', 'number'].includes(typeof value) ? String(value) : '');
+const listOf = (value: unknown) => (Array.isArray(value) ? (value as unknown[]) : []);
+const textsOf = (value: unknown) => listOf(value).map(textOf).filter(Boolean);
+const summaryOf = ({ tldr, summary }: Fields) => textOf(tldr) || textOf(summary) || textsOf(summary).join(' ');
+
+function actionOf(value: unknown): SpokenAction[] {
+  if (typeof value !== 'object' || value === null) return textOf(value) ? [{ what: textOf(value) }] : [];
+  const { what, task, owner, due } = value as Fields;
+  return [{ what: textOf(what) || textOf(task), owner: textOf(owner), due: textOf(due) }];
+}
+
+/** Small models forget fields and mix up their types. */
+const draftOf = (fields: Fields): NotesDraft => ({
+  tldr: summaryOf(fields),
+  title: textOf(fields.title),
+  tags: textsOf(fields.tags),
+  decisions: textsOf(fields.decisions),
+  actions: listOf(fields.actions).flatMap(actionOf),
+  highlights: textsOf(fields.highlights),
+  openQuestions: textsOf(fields.openQuestions),
+});
+
+const LISTS = ['decisions', 'actions', 'highlights', 'openQuestions'];
+
+/** Of a reply that was cut off only notes with a summary are taken: the last item of a list may be half a sentence. */
+export function parseLightNotes(reply: RunnerReply): NotesDraft | null {
+  const payload = jsonPayload(unwrapLightRunnerText(reply));
+  const fields = repairTruncatedJson(payload);
+  if (!fields) return null;
+  const hasSummary = 'tldr' in fields || summaryOf(fields) !== '';
+  const hasLists = LISTS.some((name) => Array.isArray(fields[name])) && !isCutOff(payload);
+  return hasSummary || hasLists ? draftOf(fields) : null;
+}

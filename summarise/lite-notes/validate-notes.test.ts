@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest';
+import { copiesTranscriptLine, transcriptLines } from './copy-guard';
+import { emptyLists, type LightNotes } from './light-notes';
+import { renderLightMarkdown } from './render-notes';
+import { NO_DATE } from './resolve-relative-due';
+import { validateLightHard, validateLightQuality } from './validate-notes';
+
+const meta = { startedAt: new Date(2025, 11, 10, 9), attendees: ['Dana Reyes'] };
+const spoken = 'the new price table goes out to all customers before the end of this month';
+const transcript = `[0:01] Omar: ${spoken}.\nWho pays for the printing of the new price table in March?`;
+const notes: LightNotes = {
+  ...emptyLists(),
+  tldr: 'Customers get new prices soon.',
+  title: 'Prices',
+  tags: ['prices'],
+};
+const action = (owner: string, what = 'Print it') => ({ owner, what, due: NO_DATE });
+
+test.each<[string | null, Partial<LightNotes>]>([
+  [null, { actions: [action('dana reyes'), action('Omar'), action('everyone')] }],
+  [null, { openQuestions: ['Who pays for the printing of the new price table in March?'] }],
+  [null, { tags: ['billing', 'legal', 'release', 'prices'] }],
+  ['summary too short', { tldr: 'Okay, here is the summary:' }],
+  ['summary echoes prompt example', { tags: ['Release', 'billing', 'legal'] }],
+  ['summary echoes prompt example', { highlights: ['The office kitchen stays closed'] }],
+  ['summary asks a question', { tldr: 'I need more context on the prices.' }],
+  ['prompt leak', { decisions: ['Single most important takeaway'] }],
+  ['summary copies transcript', { tldr: `Omar: ${spoken}` }],
+  ['summary copies transcript', { decisions: [spoken] }],
+  ['summary copies speakers', { highlights: ['Dana: Omar: prices rise'] }],
+  ['invented action owner', { actions: [action('Zed')] }],
+  ['action copies transcript', { actions: [action('Omar', spoken)] }],
+])('%s: %o', (reason, written) => {
+  expect(validateLightHard({ ...notes, ...written }, transcript, meta)).toBe(reason);
+});
+
+test.each([
+  ['the new price table goes out to', false, true],
+  ['the new price table goes out to all customers', true, true],
+  ['all customers get a new table of prices before the month ends', false, false],
+  ['goes table', false, false],
+  ['', false, false],
+])('%j copies what was said: %s, strictly: %s', (fragment, relaxed, strict) => {
+  const lines = transcriptLines(transcript);
+  expect([false, true].map((isStrict) => copiesTranscriptLine(fragment, lines, isStrict))).toEqual([relaxed, strict]);
+});
+
+test('notes are written for the user', () => {
+  const written = renderLightMarkdown({
+    ...notes,
+    decisions: ['Prices rise...', ' ', 'At last!'],
+    actions: [{ ...action('Omar'), due: '2025-12-12' }, action('Unassigned')],
+    openQuestions: ['Who pays?'],
+  });
+  expect(written).toBe(`## Executive Summary
+
+Customers get new prices soon.
+
+## Key Decisions Made
+
+- Prices rise.
+- At last!
+
+## Action Items
+
+- Print it — Omar (due 2025-12-12)
+- Print it — Unassigned
+
+## Discussion Highlights & Context
+
+- None recorded.
+
+## Open Questions / Blockers
+
+- Who pays?
+`);
+});
+
+test('what is only doubtful is told to the log', () => {
+  const doubtful = {
+    ...notes,
+    tldr: 'One. Two. Three. Four.',
+    title: 'Notes',
+    highlights: ['See https://example.com/a'],
+  };
+  expect(validateLightQuality(doubtful, transcript, meta)).toEqual([
+    'tldr length',
+    'generic title',
+    'too few tags',
+    'URL not in transcript',
+  ]);
+  expect(validateLightQuality(doubtful, 'http://example.com/a/b', meta)).not.toContain('URL not in transcript');
+});

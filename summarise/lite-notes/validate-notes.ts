@@ -1,0 +1,123 @@
+/** Decides whether notes may be shown. What nobody said must not stand in them. */
+
+import { distinctNames, type SummaryMeta } from '../summary-meta';
+import { spokenLines, startsWithSpeaker } from './clean-transcript';
+import { copiesTranscriptLine, isStrict, transcriptLines } from './copy-guard';
+import { type ActionItem, isUnassigned, type LightNotes } from './light-notes';
+import { isExampleEcho } from './model-chatter';
+import { normalizeLightData, stripChattyNotes } from './normalise-notes';
+import { renderLightMarkdown } from './render-notes';
+import { isDueDate, isNoDate, settleActionDue } from './resolve-relative-due';
+
+export type Rejection =
+  | 'invalid JSON'
+  | 'summary too short'
+  | 'summary echoes prompt example'
+  | 'summary asks a question'
+  | 'prompt leak'
+  | 'summary copies transcript'
+  | 'summary copies speakers'
+  | 'invented action owner'
+  | 'action copies transcript';
+
+const ASKS_USER =
+  /\b(?:could you|can you please|please provide|more context|let me know|please clarify|what would you like|would you like|do you want me|how can i help|continue the scenario)\b/i;
+const PROMPT_LEAK =
+  /2-3 sentences covering|single most important takeaway|concrete deliverable|never invent dates|no headings.? descriptions|schema hints|reply with json matching the schema only/i;
+
+export const asksUser = (text: string) => ASKS_USER.test(text);
+export const promptLeak = (text: string) => PROMPT_LEAK.test(text) || isExampleEcho(text);
+
+/** From an example that prompts no longer hold; models may have learnt it. */
+const RETIRED_EXAMPLE =
+  /ship billing friday|billing will ship friday|fergus emails legal|email legal about billing|billing ship date|release timing discussed/i;
+const RETIRED_TAGS = 'billing,legal,release';
+
+export function echoesPromptExample(notes: LightNotes): boolean {
+  const tags = notes.tags.map((tag) => tag.toLowerCase()).sort();
+  return (
+    [notes.tldr, notes.title, JSON.stringify(notes)].some(
+      (text) => isExampleEcho(text) || RETIRED_EXAMPLE.test(text),
+    ) || tags.join(',') === RETIRED_TAGS
+  );
+}
+
+/** Who was invited and who speaks. */
+export const participantNames = (meta: SummaryMeta, transcript: string) =>
+  new Set(distinctNames([...(meta.attendees ?? []), ...spokenLines(transcript).map(({ speaker }) => speaker)]));
+
+export function validateActionOwners(actions: readonly ActionItem[], names: ReadonlySet<string>) {
+  const known = new Set([...names].map((name) => name.toLowerCase()));
+  const isKnown = (owner: string) => !owner || isUnassigned(owner) || known.has(owner.trim().toLowerCase());
+  return actions.every(({ owner }) => isKnown(owner)) ? null : 'invented action owner';
+}
+
+function firstOf<Item, Answer>(items: readonly Item[], answerTo: (item: Item) => Answer | null): Answer | null {
+  for (const item of items) {
+    const answer = answerTo(item);
+    if (answer) return answer;
+  }
+  return null;
+}
+
+/** The first reason why the notes can't be shown; null when they can. */
+export function validateLightHard(given: LightNotes, transcript: string, meta: SummaryMeta): Rejection | null {
+  const notes = normalizeLightData(stripChattyNotes(given), meta, settleActionDue);
+  const { tldr, decisions, actions, highlights, openQuestions } = notes;
+  if (!tldr) return 'summary too short';
+  if (echoesPromptExample(notes)) return 'summary echoes prompt example';
+  if (asksUser(tldr)) return 'summary asks a question';
+  if (promptLeak(tldr) || promptLeak(JSON.stringify(notes))) return 'prompt leak';
+
+  const lines = transcriptLines(transcript);
+  const strict = isStrict();
+  const copies = (text: string) => copiesTranscriptLine(text, lines, strict);
+  const faultOf = (item: string, mayStayClose = false): Rejection | null => {
+    if (startsWithSpeaker(item)) return 'summary copies speakers';
+    if (!mayStayClose && copies(item)) return 'summary copies transcript';
+    return promptLeak(item) ? 'prompt leak' : null;
+  };
+  if (copies(tldr)) return 'summary copies transcript';
+  const fault =
+    firstOf([...highlights, ...decisions], (item) => faultOf(item)) ??
+    // A question may stay close to how it was asked.
+    firstOf(openQuestions, (item) => faultOf(item, !strict));
+  if (fault) return fault;
+  const invented = validateActionOwners(actions, participantNames(meta, transcript));
+  if (invented) return invented;
+  if (actions.some(({ what }) => copies(what))) return 'action copies transcript';
+  return promptLeak(renderLightMarkdown(notes)) ? 'prompt leak' : null;
+}
+
+// --- Warnings for the log -------------------------------------------------------------------------------------------
+
+const GENERIC_TITLE = /^(?:meeting|capture|untitled|summary|notes)$/i;
+const ADDRESS = /https?(?::\/\/|\s*\/\/)[^\s)\]"]+/gi;
+
+const addressesIn = (text: string) =>
+  [...text.matchAll(ADDRESS)].map(([address]) =>
+    address
+      .replace(/\s+/g, '')
+      .toLowerCase()
+      .replace(/^https/, 'http'),
+  );
+
+export function validateLightQuality(given: LightNotes, transcript: string, meta: SummaryMeta): string[] {
+  const notes = normalizeLightData(given, meta, settleActionDue);
+  const said = addressesIn(transcript);
+  const isSaid = (address: string) => said.some((other) => other.includes(address) || address.includes(other));
+  const titleWarning = () => {
+    if (!notes.title) return ['missing title'];
+    if (asksUser(notes.title)) return ['title asks a question'];
+    return GENERIC_TITLE.test(notes.title) ? ['generic title'] : [];
+  };
+  return [
+    ...(notes.tldr.split(/(?<=[.!?])\s+/).filter(Boolean).length > 3 ? ['tldr length'] : []),
+    ...titleWarning(),
+    ...(notes.tags.length < 3 ? ['too few tags'] : []),
+    ...addressesIn(JSON.stringify(notes))
+      .filter((address) => !isSaid(address))
+      .map(() => 'URL not in transcript'),
+    ...notes.actions.filter(({ due }) => due && !isNoDate(due) && !isDueDate(due)).map(() => 'bad due date'),
+  ];
+}
