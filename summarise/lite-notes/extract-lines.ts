@@ -3,7 +3,7 @@
 import type { SummaryMeta } from '../summary-meta';
 import { parseActionLine } from './action-lines';
 import { stripInlineMarkdown, stripPrefixDecor, tidyNote } from './inline-markdown';
-import { type ChunkPartial, emptyLists, extractIsEmpty } from './light-notes';
+import { type ChunkPartial, emptyLists } from './light-notes';
 import { isChatty, isDateEcho, isExampleEcho } from './model-chatter';
 import { refineExtractNotes } from './refine-notes';
 import { isNonSubstantiveExtract, isPlaceholderRow, KIND_HEADING } from './row-substance';
@@ -105,10 +105,8 @@ function salvageLine(line: string): Item | null {
   return /^[-*•]/.test(line.trim()) ? { kind: 'point', text } : null;
 }
 
-/** Finds notes in a reply that is no list of lines. */
+/** Finds notes in a reply without any of the lines that were asked for. */
 export function salvageMarkdownExtract(reply: string, meta: SummaryMeta): ChunkPartial {
-  const parsed = parseExtractLines(reply, meta);
-  if (!extractIsEmpty(parsed)) return parsed;
   const items = reply.split(/\r?\n/).flatMap((line) => salvageLine(line) ?? []);
   const found = notesOf(items, meta);
   return refineExtractNotes(

@@ -2,6 +2,7 @@ import { measureBridge } from './bridge';
 import { measureEncryption } from './encryption';
 import { measureLibrary } from './library';
 import type { Figure, Group } from './measure';
+import { measureNotes } from './notes';
 import { measureRecording } from './recording';
 import { measureStart } from './start';
 
@@ -10,6 +11,7 @@ const GROUPS: Record<string, Group> = {
   bridge: measureBridge,
   library: measureLibrary,
   encryption: measureEncryption,
+  notes: measureNotes,
   recording: measureRecording,
 };
 

@@ -1,0 +1,123 @@
+/** Asks the model for the notes of one piece of a transcript and reads them, whatever form they have. */
+
+import type { SummaryMeta } from '../summary-meta';
+import { chunkOutputOnlyEcho, parseExtractLines, salvageMarkdownExtract } from './extract-lines';
+import { type ExtractOptions, extractMessages } from './extract-prompts';
+import { type ChunkPartial, extractIsEmpty } from './light-notes';
+import { failureOf, type LightRun, type LightRunner, previewOf } from './light-run';
+import { fewShotEnabled, isExampleEcho } from './model-chatter';
+import { normalizeChunkPartial } from './normalise-notes';
+import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
+import { refineExtractNotes } from './refine-notes';
+import { isNoDate } from './resolve-relative-due';
+import { formatHintsForChunk, hintsForChunk, type RuleHints } from './rules-transcript';
+
+const REPLY_TOKENS = 280;
+const SPARE_TOKENS = 64;
+const CONTEXT_TOKENS = 2048;
+const CHARACTERS_PER_TOKEN = 4;
+const HINT_LINES = [12, 8, 4, 2, 1];
+
+async function countTokens(text: string, { countTokens }: LightRunner): Promise<number> {
+  const estimate = Math.ceil(text.length / CHARACTERS_PER_TOKEN);
+  try {
+    return (await countTokens?.(text)) ?? estimate;
+  } catch {
+    return estimate;
+  }
+}
+
+/** As many hints as the model's context has room for beside the speech. */
+async function fittingHints(chunk: string, hints: RuleHints, options: ExtractOptions, run: LightRun): Promise<string> {
+  const room = (run.runner.info?.contextTokens ?? CONTEXT_TOKENS) - REPLY_TOKENS - SPARE_TOKENS;
+  const near = hintsForChunk(hints, chunk);
+  for (const maxLines of HINT_LINES) {
+    const hintBlock = formatHintsForChunk(near, { maxLines });
+    const prompt = extractMessages(chunk, run.fullMeta, { ...options, hintBlock }).map(({ content }) => content);
+    if ((await countTokens(prompt.join('\n'), run.runner)) <= room) return hintBlock;
+  }
+  return '';
+}
+
+async function ask(chunk: string, options: ExtractOptions, { runner, fullMeta, profile }: LightRun): Promise<string> {
+  const maxTokens = Math.min(REPLY_TOKENS, profile.chunkMaxTokens);
+  return unwrapLightRunnerText(
+    await runner(extractMessages(chunk, fullMeta, options), { maxTokens, temperature: 0.2 }),
+  );
+}
+
+const TOO_LONG = /too long prompt|context shift/i;
+const LEAST_WORDS_TO_SPLIT = 80;
+
+/** A piece that does not fit the model's context is asked about in two halves. */
+async function runPlainChunk(chunk: string, options: ExtractOptions, run: LightRun): Promise<string> {
+  try {
+    return await ask(chunk, options, run);
+  } catch (error) {
+    const words = chunk.split(/\s+/).filter(Boolean);
+    if (!TOO_LONG.test(failureOf(error).message) || words.length < LEAST_WORDS_TO_SPLIT) throw error;
+    console.info('tavlo: light plain extract prompt too long, splitting chunk', { words: words.length });
+    const middle = Math.ceil(words.length / 2);
+    const replies: string[] = [];
+    for (const half of [words.slice(0, middle), words.slice(middle)]) {
+      try {
+        replies.push(await ask(half.join(' '), { fewShot: options.fewShot }, run));
+      } catch (error) {
+        console.warn('tavlo: light plain extract split half failed', failureOf(error).message);
+      }
+    }
+    return replies.join('\n');
+  }
+}
+
+/** Whether a reply holds only actions that nobody has given a date. */
+export const chunkOutputOnlyNoDate = ({ actions, ...texts }: ChunkPartial) =>
+  actions.length > 0 && extractIsEmpty({ ...texts, actions: [] }) && actions.every(({ due }) => isNoDate(due));
+
+async function replyAbout(chunk: string, options: ExtractOptions, run: LightRun): Promise<string> {
+  const reply = await runPlainChunk(chunk, options, run);
+  if (!options.fewShot) return reply;
+  const onlyEcho = chunkOutputOnlyEcho(reply);
+  const onlyNoDate = chunkOutputOnlyNoDate(parseExtractLines(reply, run.fullMeta));
+  if (!onlyEcho && !onlyNoDate) return reply;
+  console.info('tavlo: light plain extract retry without few-shot', { onlyEcho, onlyNoDate });
+  return runPlainChunk(chunk, { ...options, fewShot: false }, run);
+}
+
+function readExtract(reply: string, meta: SummaryMeta): ChunkPartial {
+  const lines = parseExtractLines(reply, meta);
+  if (!extractIsEmpty(lines)) return lines;
+  const json = parseLightNotes(reply);
+  const lists = json && refineExtractNotes(normalizeChunkPartial(json, meta), meta);
+  return lists && !extractIsEmpty(lists) ? lists : salvageMarkdownExtract(reply, meta);
+}
+
+export function withoutEchoes({ decisions, actions, highlights, openQuestions }: ChunkPartial): ChunkPartial {
+  const isOwn = (text: string) => !isExampleEcho(text);
+  return {
+    decisions: decisions.filter(isOwn),
+    actions: actions.filter(({ owner, what }) => isOwn(`${owner} ${what}`)),
+    highlights: highlights.filter(isOwn),
+    openQuestions: openQuestions.filter(isOwn),
+  };
+}
+
+export async function extractChunk(
+  chunk: string,
+  hints: RuleHints,
+  place: { index: number; total: number },
+  run: LightRun,
+): Promise<ChunkPartial> {
+  const started = performance.now();
+  const options = { ...place, fewShot: fewShotEnabled() };
+  try {
+    const hintBlock = await fittingHints(chunk, hints, options, run);
+    const reply = await replyAbout(chunk, { ...options, hintBlock }, run);
+    run.genChunksMs.push(Math.round(performance.now() - started));
+    console.info('tavlo: light plain extract', previewOf(reply));
+    return withoutEchoes(readExtract(reply, run.fullMeta));
+  } catch (error) {
+    console.warn('tavlo: light plain extract failed', failureOf(error));
+    throw error;
+  }
+}
