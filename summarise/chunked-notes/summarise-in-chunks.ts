@@ -1,0 +1,153 @@
+/** Writes notes with a larger model: of the whole transcript at once, or of pieces that it then puts together. */
+
+import { createHash } from 'node:crypto';
+import { userError } from '../../core/user-error';
+import { createPool } from '../../library/media/job-pool';
+import { chunkWords } from '../chunk-words';
+import type { ChatMessage } from '../prompt-rules';
+import type { ModelRunner } from '../runner/model-runner';
+import type { SummaryMeta } from '../summary-meta';
+import { topicTags } from '../tag-quality';
+import { chunkPrompt, mergePrompt, titleTagsPrompt } from './chunked-prompts';
+import { NOTES_SCHEMA, parseNotes, parseTitleTags, thinNotes, titleAndTags } from './notes-record';
+import { dedupeSections, fixSections, renderNotes } from './notes-sections';
+
+const CHUNK_WORDS = 500;
+const OVERLAP_WORDS = 50;
+/** So many notes of pieces are put together by one call. */
+const STITCH_FAN = 8;
+/** The longest transcript that fits the model's context beside rules, instructions and reply. */
+const SINGLE_CALL_TOKENS = 5000;
+/** The same where tokens can't be counted. */
+const SINGLE_CALL_WORDS = 3200;
+
+const ONE_CALL = { maxTokens: 900, schema: NOTES_SCHEMA };
+const CHUNK = { maxTokens: 320, schema: NOTES_SCHEMA };
+const STITCH = { maxTokens: 400 };
+const TITLE = { maxTokens: 80 };
+
+/** Keeps the answers of a long job, so that a restart need not ask for them again. */
+export type Checkpoint = {
+  get: (key: string) => string | undefined | Promise<string | undefined>;
+  set: (key: string, text: string) => unknown;
+};
+
+export type ChunkedRequest = {
+  transcript: string;
+  meta?: SummaryMeta;
+  runner: Pick<ModelRunner, 'sequences' | 'countTokens'> & ((...given: Parameters<ModelRunner>) => Promise<string>);
+  checkpoint?: Checkpoint;
+  /** Hears how far the work is, from 0 to 1. */
+  onProgress?: (fraction: number) => void;
+};
+
+export type ChunkedSummary = {
+  /** As markdown. */
+  summary: string;
+  title: string | null;
+  tags: string[];
+  chunks: number;
+  /** One answer for the whole transcript said too little. */
+  fallback?: 'chunked';
+};
+
+const countWords = (text: string) => text.split(/\s+/).filter(Boolean).length;
+const hashOf = (texts: readonly string[]) => createHash('sha256').update(texts.join('\0')).digest('hex').slice(0, 16);
+
+async function fitsOneCall(transcript: string, { countTokens }: ChunkedRequest['runner']): Promise<boolean> {
+  try {
+    return (await countTokens(transcript)) <= SINGLE_CALL_TOKENS;
+  } catch {
+    return countWords(transcript) <= SINGLE_CALL_WORDS;
+  }
+}
+
+export async function summariseInChunks(request: ChunkedRequest): Promise<ChunkedSummary> {
+  const transcript = request.transcript.trim();
+  if (!transcript) throw userError('EMPTY', 'local summariser: empty transcript');
+  if (await fitsOneCall(transcript, request.runner)) {
+    const answer = await askFor([transcript], request);
+    const notes = parseNotes(answer);
+    const words = countWords(transcript);
+    if (!notes || words <= CHUNK_WORDS || !thinNotes(notes, words)) return finished(answer, 1, request);
+    return { ...(await inPieces(transcript, request)), fallback: 'chunked' };
+  }
+  return inPieces(transcript, request);
+}
+
+async function inPieces(transcript: string, request: ChunkedRequest): Promise<ChunkedSummary> {
+  const chunks = chunkWords(transcript, { size: CHUNK_WORDS, overlap: OVERLAP_WORDS });
+  return finished(await askFor(chunks, request), chunks.length, request);
+}
+
+/** The model's notes of all chunks together. */
+async function askFor(chunks: string[], { meta = {}, runner, checkpoint, onProgress }: ChunkedRequest) {
+  const total = chunks.length;
+  const steps = total + (total > 1 ? Math.ceil(total / STITCH_FAN) : 0) + 1;
+  let done = 0;
+  const step = () => {
+    done += 1;
+    onProgress?.(Math.min(1, done / steps));
+  };
+
+  async function ask(key: string, messages: ChatMessage[], options: Parameters<ModelRunner>[1]): Promise<string> {
+    const known = await checkpoint?.get(key);
+    if (known) return known;
+    const answer = (await runner(messages, options)).trim();
+    await checkpoint?.set(key, answer);
+    return answer;
+  }
+
+  const pool = createPool(runner.sequences);
+  let hasFailed = false;
+  /** As many at once as the model can write. After a failure nothing more is begun. */
+  const inParallel = <Item>(items: Item[], work: (item: Item, index: number) => Promise<string>) =>
+    Promise.all(
+      items.map((item, index) =>
+        pool.enqueue(async () => {
+          if (hasFailed) return '';
+          try {
+            return await work(item, index);
+          } catch (error) {
+            hasFailed = true;
+            throw error;
+          }
+        }),
+      ),
+    );
+
+  let texts = await inParallel(chunks, async (chunk, i) => {
+    const prompt = chunkPrompt(chunk, i + 1, total, meta);
+    const answer = await ask(`chunk:${total}:${i}:${hashOf([chunk])}`, prompt, total === 1 ? ONE_CALL : CHUNK);
+    step();
+    const notes = total > 1 && parseNotes(answer);
+    return notes ? renderNotes(notes, chunk, meta.attendees) : answer;
+  });
+  if (total === 1) return texts.join('');
+
+  while (texts.length > STITCH_FAN) {
+    const groups = Array.from({ length: Math.ceil(texts.length / STITCH_FAN) }, (_, i) =>
+      texts.slice(i * STITCH_FAN, (i + 1) * STITCH_FAN),
+    );
+    texts = await inParallel(groups, (group) =>
+      ask(`stitch:${hashOf(group)}`, mergePrompt(group, meta, { isFinal: false }), STITCH),
+    );
+  }
+  const answer = await ask(`final:${hashOf(texts)}`, mergePrompt(texts, meta, { isFinal: true }), ONE_CALL);
+  step();
+  return answer;
+}
+
+/** Notes, title and tags from the model's last word, be it a record or markdown. */
+async function finished(
+  answer: string,
+  chunks: number,
+  { transcript, meta = {}, runner, onProgress }: ChunkedRequest,
+): Promise<ChunkedSummary> {
+  const notes = parseNotes(answer);
+  const summary = dedupeSections(fixSections(notes ? renderNotes(notes, transcript, meta.attendees) : answer));
+  let named = titleAndTags(notes ?? {});
+  if (!named.title) named = parseTitleTags(await runner(titleTagsPrompt(summary, meta), TITLE));
+  onProgress?.(1);
+  return { summary, title: named.title, tags: topicTags(named.tags, meta.knownTags), chunks };
+}
