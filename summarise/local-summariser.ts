@@ -1,0 +1,29 @@
+import { type ChunkedRequest, type ChunkedSummary, summariseInChunks } from './chunked-notes/summarise-in-chunks';
+import { type LiteSummary, summariseLight } from './lite-notes/summarise-light';
+import * as litePipeline from './lite-pipeline';
+import type { ModelRunner } from './runner/model-runner';
+
+export type SummaryRequest = ChunkedRequest & {
+  runner: ModelRunner;
+  /** Who has written the notes, for their record. */
+  modelId?: string;
+};
+
+export type LocalSummary = LiteSummary | (ChunkedSummary & { model: string | null });
+
+/**
+ * Writes the notes, title and tags of a recording or meeting on this machine. On the lite tier that can end with the code
+ * `LIGHT_SUMMARY_REJECTED`, and it begins anew after a restart.
+ */
+export function summarise(
+  { modelId, ...request }: SummaryRequest,
+  outside: Parameters<typeof summariseLight>[1],
+): Promise<LocalSummary> {
+  const { runner, onProgress } = request;
+  return runner.during(async () => {
+    if (!litePipeline.enabled()) return { ...(await summariseInChunks(request)), model: modelId ?? null };
+    const summary = await summariseLight({ ...request, modelId }, outside);
+    onProgress?.(1);
+    return summary;
+  });
+}
