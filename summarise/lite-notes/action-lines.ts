@@ -1,10 +1,10 @@
 /** Reads who does what by when from a line of the model or from a spoken sentence. */
 
 import type { SummaryMeta } from '../summary-meta';
+import { resolveActionDue, type SpokenAction } from './action-due';
 import { stripInlineMarkdown } from './inline-markdown';
 import { type ActionItem, isGroup, isUnassigned, UNASSIGNED } from './light-notes';
 import { guestNameFromTitle, isMe, namesLikelyMatch, peopleList, recordingOwnerName } from './meeting-people';
-import { resolveActionDue, type SpokenAction } from './resolve-relative-due';
 import { opensWithVerb } from './row-substance';
 import { speakerId, speakerMapOf, uniqueSpeakerMentions } from './speaker-map';
 
@@ -44,7 +44,7 @@ export const resolveOwnerToken = (text: string, meta: SummaryMeta) =>
 
 // --- Actions --------------------------------------------------------------------------------------------------------
 
-export const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 const withoutFullStops = (text: string) => text.replace(/[.\s]+$/, '').trim();
 

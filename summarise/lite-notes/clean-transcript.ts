@@ -2,14 +2,15 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inSlices } from '../../core/in-slices';
+import type { SummaryMeta } from '../summary-meta';
 import { normalisedWords } from '../text-similarity';
+import { peopleList } from './meeting-people';
 
 const STAMP = /^\[[^\]]+\]\s*/;
 /** "Dana Reyes: ". "Speaker 2: " stays in the text, as a number is no name. */
 const SPEAKER_LABEL = /^(\p{Lu}[\p{L}'’-]+(?:\s+\p{Lu}[\p{L}'’-]+){0,2}):\s+/u;
 
-export const startsWithSpeaker = (text: string) => SPEAKER_LABEL.test(text);
-export const withoutSpeaker = (text: string) => text.replace(SPEAKER_LABEL, '');
+const withoutLabel = (text: string) => text.replace(SPEAKER_LABEL, '');
 
 type Line = { stamp: string; speaker: string; text: string };
 
@@ -18,11 +19,25 @@ function readLine(line: string): Line {
   return {
     stamp: line.trim().match(STAMP)?.[0].trim() ?? '',
     speaker: said.match(SPEAKER_LABEL)?.[1] ?? '',
-    text: withoutSpeaker(said).trim(),
+    text: withoutLabel(said).trim(),
   };
 }
 
 export const spokenLines = (transcript: string) => transcript.split(/\r?\n/).map(readLine);
+
+/** Who was invited and who speaks, by whole and by first name, in lower case. */
+export function participantNames(meta: SummaryMeta, transcript = meta.transcript ?? ''): ReadonlySet<string> {
+  const names = [...peopleList(meta), ...spokenLines(transcript).map(({ speaker }) => speaker)];
+  const withFirstNames = names.flatMap((name) => [name, name.split(/\s+/)[0] ?? '']);
+  return new Set(withFirstNames.filter(Boolean).map((name) => name.toLowerCase()));
+}
+
+/** "Dana: " is a speaker, "Budget: " a topic. */
+export const startsWithSpeaker = (text: string, names: ReadonlySet<string>) =>
+  names.has(text.match(SPEAKER_LABEL)?.[1]?.toLowerCase() ?? '');
+
+export const withoutSpeaker = (text: string, names: ReadonlySet<string>) =>
+  startsWithSpeaker(text, names) ? withoutLabel(text) : text;
 
 /** A longer sentence is hardly said twice; a second "Yes." answers another question. */
 const LEAST_REPEATED_WORDS = 4;

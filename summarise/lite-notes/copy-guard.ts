@@ -1,10 +1,10 @@
 /** Tells notes from lines that the model has copied out of the transcript. */
 
 import { normalisedWords, setSimilarity } from '../text-similarity';
-import { spokenLines, startsWithSpeaker } from './clean-transcript';
+import { spokenLines } from './clean-transcript';
 import type { LightNotes } from './light-notes';
 
-export type TranscriptLine = { words: readonly string[]; distinct: ReadonlySet<string> };
+type TranscriptLine = { words: readonly string[]; distinct: ReadonlySet<string> };
 
 /** Reads the lines once, for comparing many notes with them. */
 export const transcriptLines = (transcript: string): TranscriptLine[] =>
@@ -51,11 +51,11 @@ export function copiesTranscriptLine(fragment: string, lines: readonly Transcrip
 /** The summary and the questions stay: the one is written anew, the others may sound like what was asked. */
 export function dropCopiedItems(notes: LightNotes, transcript: string): LightNotes {
   const lines = transcriptLines(transcript);
-  const isOwn = (text: string) => !startsWithSpeaker(text) && !copiesTranscriptLine(text, lines);
+  const isOwn = (text: string) => !copiesTranscriptLine(text, lines);
   return {
     ...notes,
     decisions: notes.decisions.filter(isOwn),
     highlights: notes.highlights.filter(isOwn),
-    actions: notes.actions.filter(({ what }) => !copiesTranscriptLine(what, lines)),
+    actions: notes.actions.filter(({ what }) => isOwn(what)),
   };
 }

@@ -30,7 +30,7 @@ export function matchPrefix(line: string): Item | null {
 }
 
 /** The kind of the lines below "## Open questions". */
-export function headingKind(line: string): Kind | null {
+function headingKind(line: string): Kind | null {
   const [, keyword] = stripInlineMarkdown(stripPrefixDecor(line)).match(KIND_HEADING) ?? [];
   return keyword ? kindOf(keyword) : null;
 }
@@ -87,7 +87,7 @@ const IS_QUESTION = /\?$|\b(?:question|unresolved|whether to|should we)\b/;
 const IS_ACTION = /\b(?:action|will send|will update|agreed to|committed to|follow up|to do)\b/;
 const IS_DECISION = /\b(?:decision|agreed|approved|we will|we['’]ll use|chose|the plan is)\b/;
 
-export function classifySalvage(label: string, body: string): Kind {
+function classifySalvage(label: string, body: string): Kind {
   const text = `${label} ${body}`.trim().toLowerCase();
   if (IS_QUESTION.test(text)) return 'question';
   if (IS_ACTION.test(text)) return 'action';

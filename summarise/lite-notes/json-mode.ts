@@ -2,6 +2,7 @@
 
 import { chunkWords } from '../chunk-words';
 import type { ChatMessage } from '../prompt-rules';
+import { settleActionDue } from './action-due';
 import {
   LIGHT_CHUNK_PARTIAL_SCHEMA,
   LIGHT_SCHEMA,
@@ -18,7 +19,6 @@ import { failureOf, type LightRun, previewOf } from './light-run';
 import { mergeChunkPartials } from './lite-merge-programmatic';
 import { normalizeChunkPartial, normalizeLightData } from './normalise-notes';
 import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
-import { settleActionDue } from './resolve-relative-due';
 import { analyseTranscript, formatHintsForChunk, hintsForChunk, isFillerOnlyChunk } from './rules-transcript';
 
 const REPLY_TOKENS = 900;

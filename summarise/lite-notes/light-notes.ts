@@ -1,6 +1,6 @@
 /** What the notes of the small model are made of. */
 
-import type { SpokenAction } from './resolve-relative-due';
+import type { SpokenAction } from './action-due';
 
 export const UNASSIGNED = 'Unassigned';
 

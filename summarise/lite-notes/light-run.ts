@@ -20,7 +20,7 @@ export type LightRun = {
   meta: SummaryMeta;
   /** With the transcript, for what is found out from it. */
   fullMeta: SummaryMeta;
-  /** With everybody who may own a task, for the checks. */
+  /** Also with everybody who may own a task, for the checks. */
   checkMeta: SummaryMeta;
   runner: LightRunner;
   profile: ChunkingProfile;

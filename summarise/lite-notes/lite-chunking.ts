@@ -37,7 +37,7 @@ export const PROFILES: Readonly<Record<ChunkingProfile['id'], ChunkingProfile>> 
   },
 };
 
-export const chunkingMode = (environment: Record<string, string | undefined> = process.env): ChunkingProfile['id'] =>
+const chunkingMode = (environment: Record<string, string | undefined> = process.env): ChunkingProfile['id'] =>
   environment.TAVLO_LITE_CHUNK?.trim().toLowerCase() === 'a' ? 'a' : 'c';
 
 export const activeProfile = (environment = process.env) => PROFILES[chunkingMode(environment)];

@@ -2,15 +2,15 @@
 
 import { distinctNames, type SummaryMeta } from '../summary-meta';
 import { dedupeStrings, jaccard, normKey } from '../text-similarity';
+import { type SpokenAction, settleActionDue } from './action-due';
 import { type ActionItem, belongsToNobody, type ChunkPartial, type NotesDraft, UNASSIGNED } from './light-notes';
-import { type SpokenAction, settleActionDue } from './resolve-relative-due';
 import type { RuleHints } from './rules-transcript';
 
-export const CAPS = { decisions: 12, actions: 16, highlights: 10, openQuestions: 10, tags: 5 };
+const CAPS = { decisions: 12, actions: 16, highlights: 10, openQuestions: 10, tags: 5 };
 
 const LEAST_SAME_TASK = 0.78;
 
-export type MergedNotes = ChunkPartial & { tags: string[] };
+type MergedNotes = ChunkPartial & { tags: string[] };
 
 /** The owner as the list of people has the name; null for somebody who was not there. */
 function ownerAllowed(owner: string, participants: readonly string[]): string | null {

@@ -1,6 +1,7 @@
 /** What can be done about notes that the checks refuse, without asking the model again. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { settleActionDue } from './action-due';
 import { dropCopiedItems } from './copy-guard';
 import { emptyLists, type LightNotes } from './light-notes';
 import type { LightRun } from './light-run';
@@ -8,7 +9,6 @@ import { isChatty } from './model-chatter';
 import { normalizeLightData, stripChattyNotes } from './normalise-notes';
 import { withoutEchoes } from './plain-extract';
 import { refineExtractNotes } from './refine-notes';
-import { settleActionDue } from './resolve-relative-due';
 import { mergeSpokenActions } from './spoken-actions';
 import { programmaticTitle, programmaticTldr } from './title-and-tldr';
 import { asksUser, validateLightHard } from './validate-notes';

@@ -16,9 +16,9 @@ const CHATTY_OPENING =
   /^(?:okay|ok[,.]|here['’]s|here is|here are|i understand|i will|based on the provided)|\*\*Meeting D(?:ate|etails)\*\*|updated action (?:list|due dates)/i;
 
 /** Removes "Okay, here is the summary:". */
-export const stripChattyPreamble = (text: string) => text.trim().replace(PREAMBLE, '').trim();
+const stripChattyPreamble = (text: string) => text.trim().replace(PREAMBLE, '').trim();
 
-export const isChattyTailUnit = (text: string) =>
+const isChattyTailUnit = (text: string) =>
   OPENS_WITH_OFFER.test(
     text
       .trim()
@@ -33,7 +33,7 @@ function cutOfferFromBlock(block: string): string {
 }
 
 /** Removes "Would you like more detail?" and all that follows. */
-export function stripChattyTail(text: string): string {
+function stripChattyTail(text: string): string {
   const kept: string[] = [];
   for (const block of text
     .trim()
@@ -73,7 +73,7 @@ export function isDateEcho(text: string): boolean {
 const ASSISTANT_TEMPLATE =
   /i['’]?m ready to help|this is a very basic state|beginning of a scenario|\bclean slate\b|decisions:\s*none.*actions:\s*none|actions:\s*none.*decisions:\s*none/is;
 
-export const isBlankAssistantTemplate = (text: string) => ASSISTANT_TEMPLATE.test(text);
+const isBlankAssistantTemplate = (text: string) => ASSISTANT_TEMPLATE.test(text);
 
 /** Two rare names: an echo of the example is told by them. */
 const [FIRST_SPEAKER, SECOND_SPEAKER] = ['Isolde', 'Fergus'];

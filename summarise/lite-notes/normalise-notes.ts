@@ -1,41 +1,43 @@
 /** Brings notes into their final form and takes out what the model says around them. */
 
-import type { SummaryMeta } from '../summary-meta';
-import { withoutSpeaker } from './clean-transcript';
+import { oncePerMeta, type SummaryMeta } from '../summary-meta';
+import { resolveActionDue, type SpokenAction } from './action-due';
+import { participantNames, withoutSpeaker } from './clean-transcript';
 import {
   type ActionItem,
   belongsToNobody,
   type ChunkPartial,
-  extractIsEmpty,
   type LightNotes,
   type NotesDraft,
   UNASSIGNED,
 } from './light-notes';
 import { stripChatter } from './model-chatter';
-import { resolveActionDue, type SpokenAction } from './resolve-relative-due';
 
 type DueOf = typeof resolveActionDue;
 
-const cleaned = (text = '') => stripChatter(withoutSpeaker(text.trim()));
-const allCleaned = (texts: readonly string[] = []) => texts.map(cleaned).filter(Boolean);
+/** Records are asked for the same people again and again. */
+const peopleIn = oncePerMeta((meta) => participantNames(meta));
+
+const cleaned = (text: string, meta: SummaryMeta) => stripChatter(withoutSpeaker(text.trim(), peopleIn(meta)));
 
 function normaliseAction(action: SpokenAction, meta: SummaryMeta, dueOf: DueOf): ActionItem {
-  const what = withoutSpeaker((action.what || action.task || '').trim());
+  const what = withoutSpeaker((action.what || action.task || '').trim(), peopleIn(meta));
   const owner = belongsToNobody(action.owner ?? '') ? UNASSIGNED : (action.owner ?? '').trim();
   return { what, owner, due: dueOf({ ...action, what, owner }, meta) };
 }
 
 /** `dueOf` keeps the dates of notes that have been read before: `settleActionDue`. */
 export function normalizeChunkPartial(
-  notes: NotesDraft,
+  { decisions = [], actions = [], highlights = [], openQuestions = [] }: NotesDraft,
   meta: SummaryMeta,
   dueOf: DueOf = resolveActionDue,
 ): ChunkPartial {
+  const allCleaned = (texts: readonly string[]) => texts.map((text) => cleaned(text, meta)).filter(Boolean);
   return {
-    decisions: allCleaned(notes.decisions),
-    actions: (notes.actions ?? []).map((action) => normaliseAction(action, meta, dueOf)).filter(({ what }) => what),
-    highlights: allCleaned(notes.highlights),
-    openQuestions: allCleaned(notes.openQuestions),
+    decisions: allCleaned(decisions),
+    actions: actions.map((action) => normaliseAction(action, meta, dueOf)).filter(({ what }) => what),
+    highlights: allCleaned(highlights),
+    openQuestions: allCleaned(openQuestions),
   };
 }
 
@@ -45,8 +47,8 @@ export const normalizeLightData = (
   dueOf: DueOf = resolveActionDue,
 ): LightNotes => ({
   ...normalizeChunkPartial(notes, meta, dueOf),
-  tldr: cleaned(notes.tldr),
-  title: cleaned(notes.title),
+  tldr: cleaned(notes.tldr ?? '', meta),
+  title: cleaned(notes.title ?? '', meta),
   tags: (notes.tags ?? []).filter(Boolean),
 });
 
@@ -59,5 +61,3 @@ export const stripChattyNotes = (notes: LightNotes): LightNotes => ({
   highlights: notes.highlights.map(stripChatter).filter(Boolean),
   openQuestions: notes.openQuestions.map(stripChatter).filter(Boolean),
 });
-
-export const notesHaveSubstance = (notes: LightNotes) => notes.tldr.trim() !== '' || !extractIsEmpty(notes);

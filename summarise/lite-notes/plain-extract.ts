@@ -71,7 +71,7 @@ async function runPlainChunk(chunk: string, options: ExtractOptions, run: LightR
 }
 
 /** Whether a reply holds only actions that nobody has given a date. */
-export const chunkOutputOnlyNoDate = ({ actions, ...texts }: ChunkPartial) =>
+const chunkOutputOnlyNoDate = ({ actions, ...texts }: ChunkPartial) =>
   actions.length > 0 && extractIsEmpty({ ...texts, actions: [] }) && actions.every(({ due }) => isNoDate(due));
 
 async function replyAbout(chunk: string, options: ExtractOptions, run: LightRun): Promise<string> {

@@ -2,18 +2,17 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { chunkWords } from '../chunk-words';
-import { withoutSpeaker } from './clean-transcript';
+import { settleActionDue } from './action-due';
 import { tldrMessages } from './extract-prompts';
 import { type ChunkPartial, extractIsEmpty, type LightNotes } from './light-notes';
 import { failureOf, type LightRun, previewOf } from './light-run';
 import { lightFitsOneCall } from './lite-chunking';
 import { mergeChunkPartials } from './lite-merge-programmatic';
 import { isChatty, isExampleEcho, stripChatter } from './model-chatter';
-import { normalizeLightData } from './normalise-notes';
+import { normalizeChunkPartial, normalizeLightData } from './normalise-notes';
 import { extractChunk, withoutEchoes } from './plain-extract';
 import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
 import { refineExtractNotes } from './refine-notes';
-import { settleActionDue } from './resolve-relative-due';
 import { analyseTranscript, isFillerOnlyChunk } from './rules-transcript';
 import { mergeSpokenActions } from './spoken-actions';
 import { parseTldrPlain, programmaticTitle, programmaticTldr } from './title-and-tldr';
@@ -61,12 +60,7 @@ async function mergeLists(
   await nextTurn();
   const actions = await mergeSpokenActions(merged.actions, transcript, fullMeta);
   await nextTurn();
-  const lists = {
-    decisions: merged.decisions.map(withoutSpeaker),
-    actions,
-    highlights: merged.highlights.map(withoutSpeaker),
-    openQuestions: merged.openQuestions.map(withoutSpeaker),
-  };
+  const lists = normalizeChunkPartial({ ...merged, actions }, fullMeta, settleActionDue);
   return refineExtractNotes(withoutEchoes(lists), fullMeta);
 }
 

@@ -1,7 +1,7 @@
 /** Reads notes that the model has written as JSON, with whatever it has put around them. */
 
+import type { SpokenAction } from './action-due';
 import type { NotesDraft } from './light-notes';
-import type { SpokenAction } from './resolve-relative-due';
 import { isCutOff, repairTruncatedJson } from './summary-json-repair';
 
 /** Runners answer with the text or a record around it. */
@@ -11,7 +11,7 @@ export const unwrapLightRunnerText = (reply: RunnerReply) =>
   (typeof reply === 'string' ? reply : (reply.text ?? '')).trim();
 
 /** From the first brace on; the whole text when there is none. */
-export function jsonPayload(text: string): string {
+function jsonPayload(text: string): string {
   return text.slice(Math.max(0, text.indexOf('{'))).trim();
 }
 

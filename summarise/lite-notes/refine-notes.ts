@@ -2,10 +2,11 @@
 
 import type { SummaryMeta } from '../summary-meta';
 import { dedupeStrings, normKey, setSimilarity, sharedWords, wordSet } from '../text-similarity';
+import { settleActionDue } from './action-due';
 import { normalizeAction, parseWillAction } from './action-lines';
 import { tidyNote } from './inline-markdown';
 import { type ActionItem, type ChunkPartial, emptyLists, isUnassigned } from './light-notes';
-import { isNoDate, settleActionDue } from './resolve-relative-due';
+import { isNoDate } from './resolve-relative-due';
 import {
   filterExtractJunk,
   isHeadingOnlyRow,

@@ -2,9 +2,7 @@ import { afterAll, expect, test } from 'vitest';
 import {
   meetingDatePrompt,
   NO_DATE,
-  resolveActionDue,
   resolveRelativeDue,
-  settleActionDue,
   shortMeetingDate,
   spokenDueInText,
 } from './resolve-relative-due';
@@ -84,25 +82,4 @@ test('without the day of the meeting only a whole date is one', () => {
   ).toEqual(['2025-12-10', `${thisYear}-12-15`, NO_DATE, NO_DATE, NO_DATE]);
   expect(shortMeetingDate(undefined)).toBe('');
   expect(meetingDatePrompt(undefined)).toContain(` ${thisYear} (${thisYear}-`);
-});
-
-const startedAt = new Date(2025, 11, 10, 9);
-const report = { owner: 'Ops Lead', what: 'Share the budget report', due: '2025-12-10' };
-
-test.each([
-  ['the words of the task come first', { ...report, raw: 'by Monday' }, 'Ops will share it by Friday.', '2025-12-15'],
-  ['the sentence about it', report, 'See you on Monday. Ops will share the budget report by Friday.', '2025-12-12'],
-  ['two sentences on', report, 'Ops mentioned the report. It is long. It is due Friday.', '2025-12-12'],
-  ['nobody’s task needs one word', { ...report, owner: 'Unassigned' }, 'The budget by Friday.', '2025-12-12'],
-  ['another person’s date is not his', report, 'Dana leaves on Friday.', NO_DATE],
-  ['the model is believed last', { ...report, due: '2026-01-07' }, 'Dana leaves on Friday.', '2026-01-07'],
-])('when an action is due: %s', (_, action, transcript, due) => {
-  expect(resolveActionDue(action, { startedAt, transcript })).toBe(due);
-});
-
-test('a date that was read once is not exchanged for another one near the name', () => {
-  const meta = { startedAt, transcript: 'Dana: I will send the deck by Friday. I will book the room by Monday.' };
-  const action = { owner: 'Dana', what: 'Book the room', due: 'Monday' };
-  const due = resolveActionDue(action, meta);
-  expect([due, settleActionDue({ ...action, due }, meta)]).toEqual(['2025-12-15', '2025-12-15']);
 });

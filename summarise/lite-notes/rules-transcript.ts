@@ -7,8 +7,8 @@ import { distinctNames, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { isDueDate, isoDate, meetingIso, resolveRelativeDue } from './resolve-relative-due';
 
 type Spoken = { ms: number | null; speaker: string };
-export type Cue = Spoken & { text: string };
-export type Commitment = Spoken & {
+type Cue = Spoken & { text: string };
+type Commitment = Spoken & {
   cue: string;
   /** The day as it was said; empty when none was. */
   dueSpoken: string;
@@ -41,7 +41,7 @@ const NAME = /^[A-Z][\p{L}'-]+(?:\s+[A-Z][\p{L}'-]+)?/u;
 type Line = Spoken & { text: string };
 
 /** Only a line with a time and a speaker is taken apart. */
-export function parseLines(transcript: string): Line[] {
+function parseLines(transcript: string): Line[] {
   return transcript
     .split(/\r?\n/)
     .map((line) => line.trim())
@@ -54,7 +54,7 @@ export function parseLines(transcript: string): Line[] {
 }
 
 /** Who takes a task on, or is asked to, and by which day; null when the text is no commitment. */
-export function commitmentSpeaker(text: string, speaker: string): { owner: string; dueSpoken: string } | null {
+function commitmentSpeaker(text: string, speaker: string): { owner: string; dueSpoken: string } | null {
   if (!COMMITMENT.test(text)) return null;
   const asked = [...text.matchAll(REQUEST)].map((request) => text.slice(request.index + request[0].length).match(NAME));
   const owner = asked.find(Boolean)?.[0] ?? (speaker || 'Unassigned');

@@ -12,7 +12,7 @@ import {
 } from './meeting-people';
 
 /** From "Speaker 1" to a name. */
-export type SpeakerMap = Readonly<Record<string, string>>;
+type SpeakerMap = Readonly<Record<string, string>>;
 
 const SPEAKER_LABEL = /\bspeaker\s*(\d+)\b/gi;
 

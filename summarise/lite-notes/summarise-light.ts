@@ -112,7 +112,7 @@ export async function summariseLight(
 
 function startRun(transcript: string, meta: SummaryMeta, runner: LightRunner): LightRun {
   const fullMeta = { ...meta, transcript };
-  const checkMeta = { ...meta, attendees: everybodyIn(fullMeta) };
+  const checkMeta = { ...fullMeta, attendees: everybodyIn(fullMeta) };
   return { transcript, meta, fullMeta, checkMeta, runner, profile: activeProfile(), genChunksMs: [] };
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { copiesTranscriptLine, transcriptLines } from './copy-guard';
 import { emptyLists, type LightNotes } from './light-notes';
+import { normalizeLightData } from './normalise-notes';
 import { renderLightMarkdown } from './render-notes';
 import { NO_DATE } from './resolve-relative-due';
 import { validateLightHard, validateLightQuality } from './validate-notes';
@@ -43,6 +44,17 @@ test.each([
 ])('%j copies what was said: %s, strictly: %s', (fragment, relaxed, strict) => {
   const lines = transcriptLines(transcript);
   expect([false, true].map((isStrict) => copiesTranscriptLine(fragment, lines, isStrict))).toEqual([relaxed, strict]);
+});
+
+test('a speaker is taken off a note, a topic stays', () => {
+  const texts = {
+    title: 'Phoenix: prices',
+    highlights: ['Dana: It works', 'Omar: It is late', 'Marketing: no budget'],
+  };
+  expect(normalizeLightData(texts, { ...meta, transcript })).toMatchObject({
+    title: 'Phoenix: prices',
+    highlights: ['It works', 'It is late', 'Marketing: no budget'],
+  });
 });
 
 test('notes are written for the user', () => {

@@ -1,13 +1,14 @@
 /** Decides whether notes may be shown. What nobody said must not stand in them. */
 
-import { distinctNames, type SummaryMeta } from '../summary-meta';
-import { spokenLines, startsWithSpeaker } from './clean-transcript';
+import type { SummaryMeta } from '../summary-meta';
+import { settleActionDue } from './action-due';
+import { participantNames, startsWithSpeaker } from './clean-transcript';
 import { copiesTranscriptLine, isStrict, transcriptLines } from './copy-guard';
 import { type ActionItem, isUnassigned, type LightNotes } from './light-notes';
 import { isExampleEcho } from './model-chatter';
 import { normalizeLightData, stripChattyNotes } from './normalise-notes';
 import { renderLightMarkdown } from './render-notes';
-import { isDueDate, isNoDate, settleActionDue } from './resolve-relative-due';
+import { isDueDate, isNoDate } from './resolve-relative-due';
 
 export type Rejection =
   | 'invalid JSON'
@@ -26,14 +27,14 @@ const PROMPT_LEAK =
   /2-3 sentences covering|single most important takeaway|concrete deliverable|never invent dates|no headings.? descriptions|schema hints|reply with json matching the schema only/i;
 
 export const asksUser = (text: string) => ASKS_USER.test(text);
-export const promptLeak = (text: string) => PROMPT_LEAK.test(text) || isExampleEcho(text);
+const promptLeak = (text: string) => PROMPT_LEAK.test(text) || isExampleEcho(text);
 
 /** From an example that prompts no longer hold; models may have learnt it. */
 const RETIRED_EXAMPLE =
   /ship billing friday|billing will ship friday|fergus emails legal|email legal about billing|billing ship date|release timing discussed/i;
 const RETIRED_TAGS = 'billing,legal,release';
 
-export function echoesPromptExample(notes: LightNotes): boolean {
+function echoesPromptExample(notes: LightNotes): boolean {
   const tags = notes.tags.map((tag) => tag.toLowerCase()).sort();
   return (
     [notes.tldr, notes.title, JSON.stringify(notes)].some(
@@ -42,22 +43,9 @@ export function echoesPromptExample(notes: LightNotes): boolean {
   );
 }
 
-/** Who was invited and who speaks. */
-export const participantNames = (meta: SummaryMeta, transcript: string) =>
-  new Set(distinctNames([...(meta.attendees ?? []), ...spokenLines(transcript).map(({ speaker }) => speaker)]));
-
-export function validateActionOwners(actions: readonly ActionItem[], names: ReadonlySet<string>) {
-  const known = new Set([...names].map((name) => name.toLowerCase()));
-  const isKnown = (owner: string) => !owner || isUnassigned(owner) || known.has(owner.trim().toLowerCase());
+function validateActionOwners(actions: readonly ActionItem[], names: ReadonlySet<string>) {
+  const isKnown = (owner: string) => !owner || isUnassigned(owner) || names.has(owner.trim().toLowerCase());
   return actions.every(({ owner }) => isKnown(owner)) ? null : 'invented action owner';
-}
-
-function firstOf<Item, Answer>(items: readonly Item[], answerTo: (item: Item) => Answer | null): Answer | null {
-  for (const item of items) {
-    const answer = answerTo(item);
-    if (answer) return answer;
-  }
-  return null;
 }
 
 /** The first reason why the notes can't be shown; null when they can. */
@@ -69,22 +57,24 @@ export function validateLightHard(given: LightNotes, transcript: string, meta: S
   if (asksUser(tldr)) return 'summary asks a question';
   if (promptLeak(tldr) || promptLeak(JSON.stringify(notes))) return 'prompt leak';
 
+  const names = participantNames(meta, transcript);
   const lines = transcriptLines(transcript);
   const strict = isStrict();
   const copies = (text: string) => copiesTranscriptLine(text, lines, strict);
+  if (copies(tldr)) return 'summary copies transcript';
   const faultOf = (item: string, mayStayClose = false): Rejection | null => {
-    if (startsWithSpeaker(item)) return 'summary copies speakers';
+    if (startsWithSpeaker(item, names)) return 'summary copies speakers';
     if (!mayStayClose && copies(item)) return 'summary copies transcript';
     return promptLeak(item) ? 'prompt leak' : null;
   };
-  if (copies(tldr)) return 'summary copies transcript';
-  const fault =
-    firstOf([...highlights, ...decisions], (item) => faultOf(item)) ??
+  const faults = [
+    ...[...highlights, ...decisions].map((item) => faultOf(item)),
     // A question may stay close to how it was asked.
-    firstOf(openQuestions, (item) => faultOf(item, !strict));
+    ...openQuestions.map((item) => faultOf(item, !strict)),
+    validateActionOwners(actions, names),
+  ] as const;
+  const fault = faults.find(Boolean);
   if (fault) return fault;
-  const invented = validateActionOwners(actions, participantNames(meta, transcript));
-  if (invented) return invented;
   if (actions.some(({ what }) => copies(what))) return 'action copies transcript';
   return promptLeak(renderLightMarkdown(notes)) ? 'prompt leak' : null;
 }

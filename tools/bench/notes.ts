@@ -1,6 +1,5 @@
 import { collapseLoopedSpeech } from '../../speech/looped-speech';
-import type { LightRunner } from '../../summarise/lite-notes/light-run';
-import { summariseLight } from '../../summarise/lite-notes/summarise-light';
+import { type LightRunner, summariseLight } from '../../summarise/lite-local-summariser';
 import { type Extent, type Figure, longestBlockMs, median, timed } from './measure';
 
 const WORDS_IN_TWO_HOURS = 20_000;
