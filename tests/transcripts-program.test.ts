@@ -55,8 +55,9 @@ test('two people speak in front of a recording, and can be read, also after the 
   await pc.click('Stop recording', 'overlay');
   await pc.click('Transcription');
   await pc.until(() => pc.evaluate('document.querySelectorAll(".transcript p").length > 2'), 60_000);
-  expect(await pc.evaluate('document.querySelector(".transcript").innerText')).toMatch(
-    /Speaker 1: The budget is approved.*Speaker 2: Dana will send the report on Friday.*Speaker 1: We will ship the beta next week/s,
+  const shown = await pc.evaluate<string>('document.querySelector(".transcript").innerText');
+  expect(shown.replaceAll(/\s+/g, ' ')).toMatch(
+    /Speaker 1 : The budget is approved.*Speaker 2 : Dana will send the report on Friday.*Speaker 1 : We will ship the beta next week/,
   );
 
   const recording = async () => {
