@@ -68,6 +68,10 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
     };
   });
 
+  const openPanel = (chosen: Panel) => {
+    setPanel(chosen);
+    setStatus('');
+  };
   const renameSpeaker = (speaker: string, typed: string) => {
     // A colon would end the name where the transcript is read.
     const name = typed.replace(/\s*:\s*/g, ' ');
@@ -119,13 +123,13 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
             <div className="row">
               <ChoiceRow
                 value={panel}
-                onChange={setPanel}
+                onChange={openPanel}
                 options={[
                   { value: 'notes', label: 'Notes' },
                   { value: 'prose', label: 'Transcription' },
                 ]}
               />
-              <ChoiceRow value={panel} onChange={setPanel} options={[{ value: 'narration', label: 'Narrate' }]} />
+              <ChoiceRow value={panel} onChange={openPanel} options={[{ value: 'narration', label: 'Narrate' }]} />
             </div>
             {panel === 'notes' && recording.notes !== null && (
               <NoteThread
