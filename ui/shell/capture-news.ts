@@ -158,8 +158,9 @@ export function recordingLive(state: MainWindowState, live: boolean, about?: { m
   };
 }
 
-export const transcribeProgress = (state: MainWindowState, percent: unknown): Change =>
-  isProcessingCard(state.processing)
+/** The main process writes recordings down as well, whose progress is none of a meeting's. */
+export const transcribeProgress = (state: MainWindowState, percent: unknown, id?: string): Change =>
+  isProcessingCard(state.processing) && concernsCard(state.processing, id)
     ? { transcribePercent: typeof percent === 'number' && Number.isFinite(percent) ? percent : null }
     : {};
 

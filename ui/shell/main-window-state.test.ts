@@ -11,6 +11,7 @@ import {
   recordingFinished,
   recordingLive,
   recordingUpdated,
+  transcribeProgress,
   trayRecord,
 } from './capture-news';
 import {
@@ -160,6 +161,7 @@ describe('a meeting', () => {
   test('is left alone by news of another one', () => {
     const other = stateAfter(stopped, (state) => meetingUpdated(state, meeting('b', 'ready')));
     expect(other).toEqual({ ...stopped, refresh: stopped.refresh + 1 });
+    expect(stateAfter(stopped, (state) => transcribeProgress(state, 40, 'b'))).toEqual(stopped);
   });
 
   test.each(['ready', 'failed'] as const)('that is %s during the next capture leaves its page alone', (status) => {

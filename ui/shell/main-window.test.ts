@@ -107,6 +107,13 @@ test('a meeting from its first note to a second try after it failed', async () =
   expect(errors).toEqual([]);
 });
 
+test('when nothing can be transcribed, nobody is told that speakers cannot be told apart', async () => {
+  const { page, push } = await pages.open();
+  await push('onTranscribeToolsFailed', { kind: 'transcribe', message: 'No transcription.' });
+  await push('onTranscribeToolsFailed', { kind: 'speaker', message: 'No speakers. Transcription can still run.' });
+  expect(await page.getByRole('alert').textContent()).toContain('No transcription.');
+});
+
 test('the guided first capture ends the first steps', async () => {
   const { page } = await pages.open({}, { firstSteps: true });
   await page.getByRole('button', { name: 'Capture a video' }).click();

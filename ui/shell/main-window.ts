@@ -1,6 +1,7 @@
 import type { AccountView } from '../../account/account-status';
 import type { MurriBridge } from '../../app/operations';
 import type { MeetingView } from '../../library/meeting-view';
+import type { ToolsFailure } from '../../speech/tools/first-models';
 import { errorMessageOr } from '../error-text';
 import { accountIdentities, isShownAround, rememberShownAround } from '../first-steps';
 import { showSnack } from '../kit';
@@ -9,7 +10,7 @@ import { loadMeetingsData } from '../meetings/meetings-data';
 import { startMeetingNow } from '../meetings/start-meeting';
 import { openSettingsAnchor, type SettingsAnchor } from '../settings/rules';
 import type { TextKey } from '../strings';
-import { rememberToolsFailure } from '../tools-failure';
+import { lastToolsFailure, rememberToolsFailure } from '../tools-failure';
 import { createWatchers } from '../watchers';
 import { accountStatusArrived, firstScreen } from './account-rules';
 import {
@@ -240,8 +241,10 @@ export function createMainWindow({ murri, t, hasOnboarding }: Outside) {
     murri.sendRecorderControl('screenshot', { noticeShown: true });
   }
 
-  function toolsFailed({ message }: { message: string }) {
-    rememberToolsFailure(message);
+  function toolsFailed({ kind, message }: ToolsFailure) {
+    if (kind === 'transcribe') rememberToolsFailure(message);
+    // That speakers can't be told apart is no news when nothing can be transcribed.
+    else if (lastToolsFailure()) return;
     take({ toolsFailure: message });
   }
 
