@@ -151,7 +151,7 @@ const Paragraph = memo(function Paragraph({ line, names, isCurrent }: ParagraphP
       {speaker && (
         <b className={goesOn ? 'only-read-aloud' : 'speaker'} data-voice={voice}>
           {speaker}
-          <span className="only-read-aloud">: </span>
+          <span>: </span>
         </b>
       )}
       <span className="own-direction">
