@@ -14,6 +14,7 @@ import { extractChunk, withoutEchoes } from './plain-extract';
 import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
 import { refineExtractNotes } from './refine-notes';
 import { analyseTranscript, isFillerOnlyChunk } from './rules-transcript';
+import { onlySaid } from './said-words';
 import { mergeSpokenActions } from './spoken-actions';
 import { parseTldrPlain, programmaticTitle, programmaticTldr } from './title-and-tldr';
 
@@ -61,7 +62,7 @@ async function mergeLists(
   const actions = await mergeSpokenActions(merged.actions, transcript, fullMeta);
   await nextTurn();
   const lists = normalizeChunkPartial({ ...merged, actions }, fullMeta, settleActionDue);
-  return refineExtractNotes(withoutEchoes(lists), fullMeta);
+  return onlySaid(refineExtractNotes(withoutEchoes(lists), fullMeta), fullMeta);
 }
 
 async function titleAndTldr(lists: ChunkPartial, run: LightRun) {

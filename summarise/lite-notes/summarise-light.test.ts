@@ -73,7 +73,7 @@ test.each([
   ['it repeats what it was told', ['POINT: Never invent dates'], 'prompt leak'],
   ['it only asks', ['POINT: We need more context from the people'], 'summary asks a question'],
 ])('notes are refused when %s', async (_, pieces, reason) => {
-  const refused = summarise(writtenModel({ pieces }), 'So this is that.');
+  const refused = summarise(writtenModel({ pieces }), 'So these are the dates.');
   await expect(refused).rejects.toMatchObject({ code: 'LIGHT_SUMMARY_REJECTED', reason });
 });
 
@@ -81,6 +81,18 @@ test('an empty transcript is not sent to the model', async () => {
   const model = writtenModel({ pieces: [LINES] });
   await expect(summarise(model, '[0:01] …\n\n')).rejects.toMatchObject({ code: 'EMPTY' });
   expect(model.prompts).toEqual([]);
+});
+
+test('what nobody said is no note, and no notes are refused', async () => {
+  const invented = 'POINT: Company buys expensive yacht near Monaco';
+  const closing = 'TITLE: Beta\nTLDR: Company celebrates aboard its expensive yacht.';
+  const { notes } = await summarise(writtenModel({ pieces: [`${LINES}\n${invented}`], closing }));
+  expect(notes).toMatchObject({
+    highlights: [],
+    tldr: expect.stringMatching(/^The beta ships on Friday\. Omar will send/),
+  });
+  const refused = summarise(writtenModel({ pieces: [invented], closing }), 'Hello Omar.');
+  await expect(refused).rejects.toMatchObject({ code: 'LIGHT_SUMMARY_REJECTED' });
 });
 
 test('what is copied from the transcript makes way for notes', async () => {
@@ -99,7 +111,7 @@ const longMeeting = (lines: number) =>
   ).join('\n');
 
 test('a long meeting is read in pieces, and one without notes does not count', async () => {
-  const pieces = ['Okay.', 'DECISION: The first thing is done', 'DECISION: Something else has to wait'];
+  const pieces = ['Okay.', 'DECISION: The first thing matters', 'DECISION: Something else matters more'];
   const model = writtenModel({ pieces, closing: new Error('no answer') });
   const summary = await summarise(model, longMeeting(60));
   expect(model.prompts.map(({ user }) => user.match(/Part \d of \d/)?.[0])).toEqual([
@@ -110,8 +122,8 @@ test('a long meeting is read in pieces, and one without notes does not count', a
   ]);
   expect(summary).toMatchObject({
     via: 'light-plain-chunked-c',
-    title: 'The first thing is done',
-    notes: { tldr: 'The first thing is done; Something else has to wait.' },
+    title: 'The first thing matters',
+    notes: { tldr: 'The first thing matters; Something else matters more.' },
   });
 });
 

@@ -7,13 +7,14 @@ import { topicTags } from '../tag-quality';
 import { hasMoreWordsThan } from '../text-similarity';
 import { preCleanTranscript } from './clean-transcript';
 import { attempt, summariseInPieces } from './json-mode';
-import { extractIsEmpty, type LightNotes } from './light-notes';
+import type { LightNotes } from './light-notes';
 import type { LightRun, LightRunner } from './light-run';
 import { activeProfile, type ChunkingProfile, lightFitsOneCall } from './lite-chunking';
 import { healedNotes, withoutCopies } from './mend-notes';
 import { stripChattyNotes } from './normalise-notes';
 import { summariseLightPlain } from './plain-path';
 import { renderLightMarkdown } from './render-notes';
+import { onlySaid, wasSaid } from './said-words';
 import { everybodyIn } from './speaker-map';
 import { programmaticTldr } from './title-and-tldr';
 import { type Rejection, validateLightHard, validateLightQuality } from './validate-notes';
@@ -47,11 +48,13 @@ const check = (notes: LightNotes | null, { transcript, checkMeta }: LightRun): C
   fault: notes ? validateLightHard(notes, transcript, checkMeta) : 'invalid JSON',
 });
 
-/** Without its chatter a summary may be empty; then the lists tell what is in them. */
-function tidied(notes: LightNotes | null, { meta }: LightRun): LightNotes | null {
+/** Without chatter and inventions a summary may be empty; then the lists tell what is in them. */
+function tidied(notes: LightNotes | null, { fullMeta }: LightRun): LightNotes | null {
   if (!notes) return null;
   const stripped = stripChattyNotes(notes);
-  return stripped.tldr || extractIsEmpty(stripped) ? stripped : { ...stripped, tldr: programmaticTldr(stripped, meta) };
+  const lists = onlySaid(stripped, fullMeta);
+  const tldr = wasSaid(stripped.tldr, fullMeta) ? stripped.tldr : '';
+  return { ...stripped, ...lists, tldr: tldr || programmaticTldr(lists, fullMeta) };
 }
 
 const COPIES: (Rejection | null)[] = [

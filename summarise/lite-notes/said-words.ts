@@ -1,0 +1,42 @@
+/** Tells notes about what was said from those that the model has made up. */
+
+import { oncePerMeta, type SummaryMeta } from '../summary-meta';
+import { normalisedWords } from '../text-similarity';
+import type { ChunkPartial } from './light-notes';
+
+/** Words that stand in any notes, so that they say nothing about where a note comes from. */
+const COMMON = new Set(
+  `about after again agree agreed also been before could decide decided discuss discussed from have into meeting more need
+  needs next only other over people plan should some speaker speakers talk team than that their them then there these they
+  this today tomorrow unassigned want week were what when where which will with would monday tuesday wednesday thursday
+  friday saturday sunday january february march april june july august september october november december`.split(
+    /\s+/,
+  ),
+);
+
+/** "Approve" and "approval" begin alike. */
+const beginningOf = (word: string) => word.slice(0, 4);
+
+const tellingWords = (text: string) => normalisedWords(text).filter((word) => word.length >= 4 && !COMMON.has(word));
+
+const beginningsSaid = oncePerMeta(({ transcript = '' }) => new Set(normalisedWords(transcript).map(beginningOf)));
+
+/** "Book a venue" may well be about the hall that somebody wants to rent. */
+const LEAST_TELLING_WORDS = 3;
+
+/** However freely a note is worded, it keeps at least one of the words that were said. */
+export function wasSaid(text: string, meta: SummaryMeta): boolean {
+  const words = tellingWords(text);
+  const said = beginningsSaid(meta);
+  return words.length < LEAST_TELLING_WORDS || words.some((word) => said.has(beginningOf(word)));
+}
+
+export const onlySaid = ({ decisions, actions, highlights, openQuestions }: ChunkPartial, meta: SummaryMeta) => {
+  const isSaid = (text: string) => wasSaid(text, meta);
+  return {
+    decisions: decisions.filter(isSaid),
+    actions: actions.filter(({ what }) => isSaid(what)),
+    highlights: highlights.filter(isSaid),
+    openQuestions: openQuestions.filter(isSaid),
+  };
+};
