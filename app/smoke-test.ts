@@ -68,9 +68,10 @@ async function loadPackage(name: string, folder: string) {
   // A build that lies in a checkout would find what it lacks there.
   const own = join(folder, '..', 'node_modules');
   if (existsSync(own) && !existsSync(join(own, name))) throw new Error('This package is not in the build.');
-  const { default: content } = await import(name);
-  // Its compiled part is looked at with the first database, and may have been made for another version of Node.
-  if (name === 'better-sqlite3') new content(':memory:').close();
+  const content = await import(name);
+  // Their compiled parts are looked at with the first database or model, and may have been made for another machine.
+  if (name === 'better-sqlite3') new content.default(':memory:').close();
+  if (name === 'node-llama-cpp') await content.getLlama({ gpu: false, dryRun: true });
 }
 
 /** Settles once the text is out: the program exits right after it. */

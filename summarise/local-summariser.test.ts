@@ -14,7 +14,7 @@ const userData = mkdtempSync(join(tmpdir(), 'summariser-'));
 let processModule: Awaited<ReturnType<typeof childModule>>;
 
 beforeAll(async () => {
-  processModule = await childModule('summarise/runner/model-process.ts');
+  processModule = await childModule('summarise/runner/model-worker.ts');
   mkdirSync(join(userData, 'models'));
   cpSync('tests/models/notes/test-notes.gguf', join(userData, 'models', 'test-fast.gguf'));
 });

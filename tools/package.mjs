@@ -14,11 +14,22 @@ const program = join(target, 'program');
 /** The packages that the program loads at run time; what the interface needs is in its bundle already. */
 function neededPackages() {
   const list = execFileSync('npm', ['ls', '--omit=dev', '--all', '--parseable'], { cwd: root, encoding: 'utf8' });
-  return list.split('\n').filter((path) => path.startsWith(join(root, 'node_modules')));
+  // Some package would be glad of the compiler, which npm takes for a reason to keep it.
+  const isCompiler = (path) => /node_modules\/(@typescript\/|typescript$)/.test(path);
+  return list.split('\n').filter((path) => path.startsWith(join(root, 'node_modules')) && !isCompiler(path));
 }
 
-/** Compiled packages leave their sources and intermediate files beside the one file that counts. */
-const isNeeded = (path) => !/better-sqlite3\/(deps|src)$|\/build\/Release\/(obj|obj\.target|\.deps)$/.test(path);
+/** Language models run on the processor and on every kind of graphics card with what these folders hold. */
+const MODEL_RUNTIMES = ['', '-vulkan', '-metal'].map((kind) => `${process.platform}-${process.arch}${kind}`);
+
+function isNeeded(path) {
+  const runtime = /@node-llama-cpp\/([^/]+)$/.exec(path)?.[1];
+  if (runtime) return MODEL_RUNTIMES.includes(runtime.replace(/^mac/, 'darwin').replace(/^win/, 'win32'));
+  // Compiled packages leave their sources and intermediate files beside the one file that counts.
+  return !/better-sqlite3\/(deps|src)$|\/build\/Release\/(obj|obj\.target|\.deps)$|llama\/gitRelease\.bundle$/.test(
+    path,
+  );
+}
 
 await build();
 buildSpeechTools();

@@ -10,7 +10,7 @@ import { createSlotPool } from './slot-pool';
 const REPEAT_PENALTY = { penalty: 1.15, lastTokens: 64, penalizeNewLine: false };
 
 /** The module of the process, as the build has made it. */
-const PROCESS_MODULE = join(moduleFolder, 'summarise', 'runner', 'model-process.js');
+const PROCESS_MODULE = join(moduleFolder, 'summarise', 'runner', 'model-worker.js');
 
 type Waiting = {
   resolve: (answer: never) => void;

@@ -21,7 +21,7 @@ let processModule: Awaited<ReturnType<typeof childModule>>;
 let runner: ReturnType<typeof createLocalRunner> | undefined;
 
 beforeAll(async () => {
-  processModule = await childModule('summarise/runner/model-process.ts');
+  processModule = await childModule('summarise/runner/model-worker.ts');
   mkdirSync(join(userData, 'models'));
   for (const tier of ['fast', 'accurate']) {
     cpSync('tests/models/notes/test-notes.gguf', join(userData, 'models', `test-${tier}.gguf`));
