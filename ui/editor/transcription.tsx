@@ -161,6 +161,7 @@ function useMissingTools(isPossible: boolean) {
         ({ ready, cliMessage, installError }) => setMissing(ready ? '' : (cliMessage ?? installError ?? '')),
         () => {},
       );
+    return bridge().onWhisperProgress(({ percent }) => percent >= 100 && setMissing(''));
   }, [isPossible]);
   return missing;
 }
