@@ -44,7 +44,7 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     return true;
   }
 
-  async function quitNormally() {
+  async function quitNormally(code = 0) {
     if (leaving) return;
     leaving = true;
     state.quitting = true;
@@ -52,7 +52,7 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     if (forceQuitChord) forceQuit.stop(forceQuitChord);
     const limit = new Promise((late) => setTimeout(late, QUITTING_LIMIT_MS));
     await Promise.race([parts.whileQuitting(), limit]).catch((error) => console.error('tavlo: quitting', error));
-    exitNow(0);
+    exitNow(code);
   }
 
   return {
@@ -75,11 +75,9 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     },
 
     quitTavlo() {
-      state.quitting = true;
       if (packaged) return void quitNormally();
-      parts.beforeQuitting();
       tellSupervisor('quit');
-      exitNow(1);
+      void quitNormally(1);
     },
 
     relaunchTavlo() {

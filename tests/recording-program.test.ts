@@ -103,8 +103,10 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
 
   await pc.startRecording();
   await wait(2_500);
-  pc.kill('SIGTERM');
+  void pc.evaluate('murri.quit()').catch(() => {});
   await second;
+  // It has come into the library before the program was gone.
+  expect(readdirSync(join(pc.home, 'data', 'staging'))).toEqual([]);
   restartComputer();
   pc.start();
   await pc.until(async () => (await recordings()).length === 3);
