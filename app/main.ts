@@ -253,7 +253,7 @@ const media = createMediaServer({
     libraryRoot: settings.libraryRoot(),
     videos: videosFolder(),
     userData,
-    temporary: tmpdir(),
+    temporary: [tmpdir(), workingFolder()],
   }),
   encryption: encryptedStorage,
   signedInUserId: account.signedInUserId,

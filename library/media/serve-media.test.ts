@@ -56,7 +56,7 @@ beforeAll(async () => {
       libraryRoot: inFolder('root'),
       videos: '',
       userData: inFolder('user-data'),
-      temporary: '',
+      temporary: [],
     }),
     encryption: { ...encryption, isEnabled: () => keyring !== null },
     signedInUserId: () => userId,

@@ -15,7 +15,8 @@ export type MediaFolders = {
   libraryRoot: string;
   videos: string;
   userData: string;
-  temporary: string;
+  /** The system's, and ours for working files, which lies elsewhere if somebody has taken its name there. */
+  temporary: string[];
 };
 
 type Outside = {
@@ -73,7 +74,7 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
 
   const roots = () => {
     const { library, libraryRoot, videos, userData, temporary } = folders();
-    return [library, libraryRoot, videos, userData, temporary];
+    return [library, libraryRoot, videos, userData, ...temporary];
   };
 
   const mediaAllowed = (path: string): boolean =>

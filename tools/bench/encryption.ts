@@ -56,7 +56,7 @@ export async function measureEncryption({ brief }: Extent): Promise<Figure[]> {
     );
 
     const server = createMediaServer({
-      folders: () => ({ library, libraryRoot: library, videos: '', userData, temporary: '' }),
+      folders: () => ({ library, libraryRoot: library, videos: '', userData, temporary: [] }),
       encryption: storage,
       signedInUserId: () => USER,
       askUserId: async () => USER,
