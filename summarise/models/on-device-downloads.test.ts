@@ -153,6 +153,9 @@ test('a machine gets what it has the memory for, and only whole files count', as
   put('fast');
   const both = downloadsHere({ localModelId: 'fast' });
   expect(await both.status()).toMatchObject({ installedId: 'fast', recommendedId: 'accurate' });
+  both.conditions.isWifi = false;
+  const chosen = { installedId: 'accurate', downloading: false, error: '' };
+  expect(await both.startDownload('accurate', { explicit: true })).toMatchObject(chosen);
   expect(readdirSync(models)).toHaveLength(2);
   expect(await downloadsHere({ keepBoth: false }).status()).toMatchObject({ installedId: 'accurate' });
   expect(readdirSync(models)).toEqual(['test-accurate.gguf']);

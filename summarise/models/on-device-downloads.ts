@@ -93,11 +93,16 @@ export function createOnDeviceDownloads(outside: Outside) {
 
   type StartOptions = { explicit?: boolean; replaceOther?: boolean };
 
-  /** Answers at once; the download runs on, and windows follow its progress. */
+  /** Answers at once; the download runs on, and windows follow its progress. A model that is here is only chosen. */
   async function startDownload(id: string, { explicit = false, replaceOther = false }: StartOptions = {}) {
     if (explicit) {
       userCancelled = false;
       failure = { pauseMs: 0, retryAt: 0 };
+    }
+    if (explicit && !replaceOther && models.isOffered(id) && models.isPresent(id)) {
+      chooseModel(id);
+      send();
+      return status();
     }
     const refusal = downloadRefusal(conditions(), { wifiOnly: wifiOnly() });
     if (refusal) {
