@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatClock, formatDateTime, formatDuration } from './format';
+import { formatBytes, formatClock, formatDateTime, formatDuration } from './format';
 
 test.each([
   [59_500, '1:00', '1m 0s'],
@@ -10,6 +10,14 @@ test.each([
   [90_061_000, '1501:01', '1d 1h 1m 1s'],
 ])('%i ms are %s on a clock and %s as a length', (ms, clock, length) => {
   expect([formatClock(ms), formatDuration(ms)]).toEqual([clock, length]);
+});
+
+test.each([
+  [999_600_000, '1000 MB'],
+  [1_000_000_000, '1.0 GB'],
+  [3_140_000_000, '3.1 GB'],
+])('%i bytes are %s', (bytes, size) => {
+  expect(formatBytes(bytes)).toBe(size);
 });
 
 test('what is no date has no text', () => {

@@ -19,6 +19,12 @@ export function formatDuration(ms: number) {
   return parts.join(' ');
 }
 
+/** The size of a file, in the units that disks are sold in. */
+export function formatBytes(bytes: number) {
+  const megabytes = bytes / 1e6;
+  return megabytes < 1000 ? `${Math.round(megabytes)} MB` : `${(megabytes / 1000).toFixed(1)} GB`;
+}
+
 /** Making one takes longer than drawing the rest of a library card. */
 let dateTimeFormat: Intl.DateTimeFormat | undefined;
 

@@ -2,6 +2,7 @@ import { MainWindowApp } from '../shell/main-window-app';
 import { openPreview } from '../shell/preview/open-preview';
 import { offerCaptures } from './stand-in-capture';
 import { fillLibrary } from './stand-in-library';
+import { downloadModels } from './stand-in-models';
 import { transcribeRecordings } from './stand-in-transcripts';
 import { Widgets } from './widgets';
 
@@ -17,6 +18,7 @@ openPreview({
     fillLibrary(standIn, Number(query.get('recordings') ?? 24));
     offerCaptures(standIn, Number(query.get('windows') ?? 5));
     transcribeRecordings(standIn, Number(query.get('paragraphs') ?? 40));
+    downloadModels(standIn);
   },
   content: query.has('widgets') ? <Widgets mediaFolder={query.get('media') ?? ''} /> : <MainWindowApp />,
 });

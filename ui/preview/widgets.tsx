@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import { mediaUrl } from '../../library/media/media-url';
+import { bridge } from '../bridge';
 import { MeetingMediaPlayer } from '../media/media-player';
 import { NameHighlighter } from '../people/name-highlighter';
+import { SearchModelCard } from '../settings/models';
 import { TagChips, TagModal, TagSuggestions } from '../tags/tags';
 
-/** The parts that the editor, the list and the meeting page have in common. */
+/** The parts that the editor, the list and the meeting page have in common, and the card that waits for Ask. */
 export function Widgets({ mediaFolder }: { mediaFolder: string }) {
   const [tags, setTags] = useState(['Design', 'Onboarding']);
   const [picking, setPicking] = useState(false);
@@ -26,6 +28,7 @@ export function Widgets({ mediaFolder }: { mediaFolder: string }) {
           <MeetingMediaPlayer kind="audio" url={file('meeting.webm')} durationMs={0} />
           <MeetingMediaPlayer kind="video" url={file('meeting.mp4')} poster={file('poster.jpg')} />
         </div>
+        <SearchModelCard save={(patch) => bridge().setSettings(patch)} />
         {picking && (
           <TagModal
             tags={tags}

@@ -10,9 +10,10 @@ import { SyncToCloudCard } from './cloud';
 import { EncryptionCard } from './encryption';
 import { AppearanceCard, LanguageCard, MeetingsCard, OpenAtLoginCard, RecordingCard } from './general';
 import { HotkeysCard } from './hotkeys';
+import { OnDeviceModelCard, SearchModelCard } from './models';
 import type { SettingsTab } from './rules';
 
-type Subsystem = 'ads' | 'ai' | 'meetings';
+type Subsystem = 'ads' | 'ai' | 'ask' | 'meetings';
 
 /** Subsystems whose settings have an effect by now. Adding one shows its cards. */
 const BUILT: readonly Subsystem[] = [];
@@ -27,9 +28,9 @@ const CARDS: Record<SettingsTab, readonly Card[]> = {
     { card: InviteFriendsCard },
     // Here: connected apps.
     { card: LocalSummariesCard, needs: 'ai' },
-    // Here: models on this device.
+    { card: OnDeviceModelCard },
     { card: BotConnectorCard },
-    // Here: the search model.
+    { card: SearchModelCard, needs: 'ask' },
     { card: SendToAiCard, needs: 'ai' },
   ],
   general: [

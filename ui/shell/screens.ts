@@ -90,4 +90,8 @@ export const screens: Screens = {
   ),
   liveCapture: lazy(() => import('../capture/live-capture').then((module) => ({ default: module.LiveCaptureView }))),
   settings: lazy(() => import('../settings/settings-screen').then((module) => ({ default: module.SettingsScreen }))),
+  higherModelOffer: lazy(() =>
+    import('./model-banners').then((module) => ({ default: module.HigherModelOfferBanner })),
+  ),
+  onDeviceDownload: lazy(() => import('./model-banners').then((module) => ({ default: module.OnDeviceDownloadBar }))),
 };

@@ -80,6 +80,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'يمكن لجهاز Mac لديك تشغيل النموذج الأعلى جودة. هل تريده؟',
+  higherModelOfferHere: 'يمكن لهذا الكمبيوتر تشغيل النموذج الأعلى جودة. هل تريده؟',
   higherModelYes: 'نعم',
   higherModelNo: 'لا، شكرًا',
   higherModelDownloading: 'جارٍ تنزيل النموذج الأعلى جودة… {percent}%',
@@ -92,6 +93,7 @@ export default {
   onDeviceDownloading: 'جارٍ تنزيل {name}: {percent}%',
   onDeviceWifi: 'يبدأ التنزيل عند توفر شبكة Wi-Fi.',
   onDeviceBattery: 'يبدأ التنزيل عندما يتجاوز شحن البطارية 20%.',
+  onDeviceFailed: 'تعذّر تنزيل النموذج. تحقق من الاتصال ثم أعد المحاولة: سيُستأنف التنزيل من حيث توقف.',
 
   // Settings
   language: 'اللغة',
@@ -288,6 +290,7 @@ export default {
   onDeviceDisk: 'يشغل {size} من مساحة القرص.',
   onDeviceDelete: 'حذف',
   onDeviceDownload: 'تنزيل {name} ({size})',
+  onDeviceOneAtATime: 'تُنزَّل النماذج واحدًا تلو الآخر. ألغِ التنزيل الجاري أو انتظر حتى ينتهي.',
   onDeviceBothTitle: 'هل تريد تنزيل النموذجين؟',
   onDeviceBothWarn:
     'يشغل الاحتفاظ بكل من Tavlo AI السريع وTavlo AI الدقيق مساحة كبيرة (نحو {size} معًا). المساحة المتاحة الآن: {free}. هل تريد المتابعة؟',

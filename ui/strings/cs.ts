@@ -80,6 +80,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'Váš Mac zvládne kvalitnější model. Chcete ho?',
+  higherModelOfferHere: 'Tento počítač zvládne kvalitnější model. Chcete ho?',
   higherModelYes: 'Ano',
   higherModelNo: 'Ne, děkuji',
   higherModelDownloading: 'Stahuje se kvalitnější model… {percent} %',
@@ -92,6 +93,8 @@ export default {
   onDeviceDownloading: 'Stahuje se {name}: {percent} %',
   onDeviceWifi: 'Stahování čeká na Wi-Fi.',
   onDeviceBattery: 'Stahování čeká, až bude baterie nabitá na více než 20 %.',
+  onDeviceFailed:
+    'Model se nepodařilo stáhnout. Zkontrolujte připojení a zkuste to znovu: stahování bude pokračovat tam, kde skončilo.',
 
   // Settings
   language: 'Jazyk',
@@ -294,6 +297,7 @@ export default {
   onDeviceDisk: 'Zabírá {size} na disku.',
   onDeviceDelete: 'Smazat',
   onDeviceDownload: 'Stáhnout {name} ({size})',
+  onDeviceOneAtATime: 'Modely se stahují po jednom. Zrušte probíhající stahování, nebo počkejte, až skončí.',
   onDeviceBothTitle: 'Stáhnout oba modely?',
   onDeviceBothWarn:
     'Modely Tavlo AI Rychlý a Tavlo AI Přesný dohromady zaberou hodně místa (asi {size}). Volné místo: {free}. Pokračovat?',

@@ -81,6 +81,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'Auf Ihrem Mac läuft auch das Modell mit höherer Qualität. Möchten Sie es verwenden?',
+  higherModelOfferHere: 'Auf diesem Computer läuft auch das Modell mit höherer Qualität. Möchten Sie es verwenden?',
   higherModelYes: 'Ja',
   higherModelNo: 'Nein danke',
   higherModelDownloading: 'Modell mit höherer Qualität wird geladen … {percent} %',
@@ -94,6 +95,8 @@ export default {
   onDeviceDownloading: '{name} wird geladen: {percent} %',
   onDeviceWifi: 'Downloads warten auf eine WLAN-Verbindung.',
   onDeviceBattery: 'Downloads warten, bis der Akku über 20 % geladen ist.',
+  onDeviceFailed:
+    'Das Modell konnte nicht geladen werden. Prüfen Sie die Verbindung und versuchen Sie es erneut: Der Download geht dort weiter, wo er stehen geblieben ist.',
 
   // Settings
   language: 'Sprache',
@@ -299,6 +302,8 @@ export default {
   onDeviceDisk: 'Belegt {size} auf der Festplatte.',
   onDeviceDelete: 'Löschen',
   onDeviceDownload: '{name} laden ({size})',
+  onDeviceOneAtATime:
+    'Modelle werden nacheinander geladen. Brechen Sie den laufenden Download ab oder warten Sie, bis er fertig ist.',
   onDeviceBothTitle: 'Beide Modelle laden?',
   onDeviceBothWarn:
     'Tavlo AI Schnell und Tavlo AI Präzise zusammen belegen viel Speicherplatz (etwa {size}). Derzeit frei: {free}. Fortfahren?',

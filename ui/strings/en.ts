@@ -104,6 +104,7 @@ export const en = {
 
   // Offers of better models
   higherModelOffer: 'Your Mac can run the higher-quality model. Want it?',
+  higherModelOfferHere: 'This computer can run the higher-quality model. Want it?',
   higherModelYes: 'Yes',
   higherModelNo: 'No thanks',
   higherModelDownloading: 'Downloading the higher-quality model… {percent}%',
@@ -116,6 +117,8 @@ export const en = {
   onDeviceDownloading: 'Downloading {name}: {percent}%',
   onDeviceWifi: 'Downloads wait for Wi-Fi.',
   onDeviceBattery: 'Downloads wait until the battery is above 20%.',
+  onDeviceFailed:
+    'The model could not be downloaded. Check your connection and try again: the download goes on where it stopped.',
 
   // Settings
   language: 'Language',
@@ -320,6 +323,7 @@ export const en = {
   onDeviceDisk: 'Uses {size} on disk.',
   onDeviceDelete: 'Delete',
   onDeviceDownload: 'Download {name} ({size})',
+  onDeviceOneAtATime: 'Models are downloaded one at a time. Cancel the running download first, or wait for its end.',
   onDeviceBothTitle: 'Download both models?',
   onDeviceBothWarn:
     'Keeping both Fast Tavlo AI and Accurate Tavlo AI uses a lot of storage (about {size} together). Free space now: {free}. Continue?',

@@ -81,6 +81,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'Tu Mac puede usar el modelo de mayor calidad. ¿Lo quieres?',
+  higherModelOfferHere: 'Este ordenador puede usar el modelo de mayor calidad. ¿Lo quieres?',
   higherModelYes: 'Sí',
   higherModelNo: 'No, gracias',
   higherModelDownloading: 'Descargando el modelo de mayor calidad… {percent} %',
@@ -93,6 +94,8 @@ export default {
   onDeviceDownloading: 'Descargando {name}: {percent} %',
   onDeviceWifi: 'Las descargas esperan a que haya conexión wifi.',
   onDeviceBattery: 'Las descargas esperan a que la batería supere el 20 %.',
+  onDeviceFailed:
+    'No se ha podido descargar el modelo. Comprueba la conexión y vuelve a intentarlo: la descarga seguirá donde se quedó.',
 
   // Settings
   language: 'Idioma',
@@ -298,6 +301,7 @@ export default {
   onDeviceDisk: 'Ocupa {size} en el disco.',
   onDeviceDelete: 'Eliminar',
   onDeviceDownload: 'Descargar {name} ({size})',
+  onDeviceOneAtATime: 'Los modelos se descargan de uno en uno. Cancela la descarga en curso o espera a que termine.',
   onDeviceBothTitle: '¿Descargar los dos modelos?',
   onDeviceBothWarn:
     'Conservar Tavlo AI rápido y Tavlo AI preciso a la vez ocupa mucho espacio (unos {size} en total). Espacio libre ahora: {free}. ¿Continuar?',

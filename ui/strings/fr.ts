@@ -81,6 +81,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'Votre Mac peut faire tourner le modèle de qualité supérieure. Voulez-vous l’installer ?',
+  higherModelOfferHere: 'Cet ordinateur peut faire tourner le modèle de qualité supérieure. Voulez-vous l’installer ?',
   higherModelYes: 'Oui',
   higherModelNo: 'Non merci',
   higherModelDownloading: 'Téléchargement du modèle de qualité supérieure… {percent} %',
@@ -94,6 +95,8 @@ export default {
   onDeviceDownloading: 'Téléchargement de {name} : {percent} %',
   onDeviceWifi: 'Les téléchargements attendent une connexion Wi-Fi.',
   onDeviceBattery: 'Les téléchargements attendent que la batterie dépasse 20 %.',
+  onDeviceFailed:
+    'Le modèle n’a pas pu être téléchargé. Vérifiez la connexion et réessayez : le téléchargement reprendra là où il s’est arrêté.',
 
   // Settings
   language: 'Langue',
@@ -300,6 +303,8 @@ export default {
   onDeviceDisk: 'Occupe {size} sur le disque.',
   onDeviceDelete: 'Supprimer',
   onDeviceDownload: 'Télécharger {name} ({size})',
+  onDeviceOneAtATime:
+    'Les modèles se téléchargent l’un après l’autre. Annulez le téléchargement en cours ou attendez qu’il se termine.',
   onDeviceBothTitle: 'Télécharger les deux modèles ?',
   onDeviceBothWarn:
     'Conserver à la fois Tavlo AI rapide et Tavlo AI précis occupe beaucoup d’espace (environ {size} au total). Espace libre actuel : {free}. Continuer ?',

@@ -81,6 +81,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'Il tuo Mac può usare il modello di qualità superiore. Lo vuoi?',
+  higherModelOfferHere: 'Questo computer può usare il modello di qualità superiore. Lo vuoi?',
   higherModelYes: 'Sì',
   higherModelNo: 'No, grazie',
   higherModelDownloading: 'Download del modello di qualità superiore… {percent}%',
@@ -94,6 +95,8 @@ export default {
   onDeviceDownloading: 'Download di {name}: {percent}%',
   onDeviceWifi: 'I download attendono una connessione Wi-Fi.',
   onDeviceBattery: 'I download attendono che la batteria superi il 20%.',
+  onDeviceFailed:
+    'Impossibile scaricare il modello. Controlla la connessione e riprova: il download riprende da dove si era fermato.',
 
   // Settings
   language: 'Lingua',
@@ -299,6 +302,7 @@ export default {
   onDeviceDisk: 'Occupa {size} su disco.',
   onDeviceDelete: 'Elimina',
   onDeviceDownload: 'Scarica {name} ({size})',
+  onDeviceOneAtATime: 'I modelli si scaricano uno alla volta. Annulla il download in corso o attendi che finisca.',
   onDeviceBothTitle: 'Scaricare entrambi i modelli?',
   onDeviceBothWarn:
     'Tenere sia Tavlo AI veloce sia Tavlo AI preciso occupa molto spazio (circa {size} in tutto). Spazio libero ora: {free}. Continuare?',

@@ -81,6 +81,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'Na tym Macu może działać model wyższej jakości. Chcesz go pobrać?',
+  higherModelOfferHere: 'Na tym komputerze może działać model wyższej jakości. Chcesz go pobrać?',
   higherModelYes: 'Tak',
   higherModelNo: 'Nie, dziękuję',
   higherModelDownloading: 'Pobieranie modelu wyższej jakości… {percent}%',
@@ -93,6 +94,8 @@ export default {
   onDeviceDownloading: 'Pobieranie: {name}, {percent}%',
   onDeviceWifi: 'Pobieranie czeka na połączenie Wi-Fi.',
   onDeviceBattery: 'Pobieranie czeka, aż poziom baterii przekroczy 20%.',
+  onDeviceFailed:
+    'Nie udało się pobrać modelu. Sprawdź połączenie i spróbuj ponownie: pobieranie ruszy od miejsca, w którym się zatrzymało.',
 
   // Settings
   language: 'Język',
@@ -297,6 +300,7 @@ export default {
   onDeviceDisk: 'Zajmuje {size} na dysku.',
   onDeviceDelete: 'Usuń',
   onDeviceDownload: 'Pobierz {name} ({size})',
+  onDeviceOneAtATime: 'Modele są pobierane pojedynczo. Anuluj trwające pobieranie lub poczekaj, aż się skończy.',
   onDeviceBothTitle: 'Pobrać oba modele?',
   onDeviceBothWarn:
     'Modele Tavlo AI Szybki i Tavlo AI Dokładny zajmują razem dużo miejsca (około {size}). Wolne miejsce: {free}. Kontynuować?',

@@ -81,6 +81,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'На вашем Mac может работать более качественная модель. Установить?',
+  higherModelOfferHere: 'На этом компьютере может работать более качественная модель. Установить?',
   higherModelYes: 'Да',
   higherModelNo: 'Нет, спасибо',
   higherModelDownloading: 'Скачивание более качественной модели… {percent} %',
@@ -93,6 +94,8 @@ export default {
   onDeviceDownloading: 'Скачивание: {name}, {percent} %',
   onDeviceWifi: 'Скачивание начнётся при подключении к Wi-Fi.',
   onDeviceBattery: 'Скачивание начнётся, когда заряд батареи превысит 20 %.',
+  onDeviceFailed:
+    'Не удалось скачать модель. Проверьте подключение и повторите попытку: скачивание продолжится с того же места.',
 
   // Settings
   language: 'Язык',
@@ -296,6 +299,7 @@ export default {
   onDeviceDisk: 'Занимает {size} на диске.',
   onDeviceDelete: 'Удалить',
   onDeviceDownload: 'Скачать {name} ({size})',
+  onDeviceOneAtATime: 'Модели скачиваются по одной. Отмените текущее скачивание или дождитесь его окончания.',
   onDeviceBothTitle: 'Скачать обе модели?',
   onDeviceBothWarn:
     'Вместе Быстрый Tavlo AI и Точный Tavlo AI занимают много места (около {size}). Сейчас свободно: {free}. Продолжить?',

@@ -80,6 +80,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: 'Mac’iniz daha yüksek kaliteli modeli çalıştırabilir. İster misiniz?',
+  higherModelOfferHere: 'Bu bilgisayar daha yüksek kaliteli modeli çalıştırabilir. İster misiniz?',
   higherModelYes: 'Evet',
   higherModelNo: 'Hayır, teşekkürler',
   higherModelDownloading: 'Daha yüksek kaliteli model indiriliyor… %{percent}',
@@ -92,6 +93,7 @@ export default {
   onDeviceDownloading: '{name} indiriliyor: %{percent}',
   onDeviceWifi: 'İndirmeler için Wi-Fi bağlantısı bekleniyor.',
   onDeviceBattery: 'İndirmeler için pilin %20’nin üzerine çıkması bekleniyor.',
+  onDeviceFailed: 'Model indirilemedi. Bağlantınızı denetleyip yeniden deneyin: İndirme kaldığı yerden sürer.',
 
   // Settings
   language: 'Dil',
@@ -293,6 +295,7 @@ export default {
   onDeviceDisk: 'Diskte {size} yer kaplıyor.',
   onDeviceDelete: 'Sil',
   onDeviceDownload: '{name} indir ({size})',
+  onDeviceOneAtATime: 'Modeller tek tek indirilir. Süren indirmeyi iptal edin veya bitmesini bekleyin.',
   onDeviceBothTitle: 'İki model de indirilsin mi?',
   onDeviceBothWarn:
     'Hızlı Tavlo AI ile Hassas Tavlo AI’ı birlikte tutmak çok yer kaplar (toplam yaklaşık {size}). Şu anki boş alan: {free}. Devam edilsin mi?',

@@ -80,6 +80,7 @@ export default {
 
   // Offers of better models
   higherModelOffer: '你的 Mac 可以运行更高质量的模型。要使用吗？',
+  higherModelOfferHere: '这台电脑可以运行更高质量的模型。要使用吗？',
   higherModelYes: '好的',
   higherModelNo: '不用了',
   higherModelDownloading: '正在下载更高质量的模型… {percent}%',
@@ -92,6 +93,7 @@ export default {
   onDeviceDownloading: '正在下载 {name}：{percent}%',
   onDeviceWifi: '连接 Wi-Fi 后才会开始下载。',
   onDeviceBattery: '电量高于 20% 后才会开始下载。',
+  onDeviceFailed: '无法下载模型。请检查网络连接后重试：下载会从中断的地方继续。',
 
   // Settings
   language: '语言',
@@ -277,6 +279,7 @@ export default {
   onDeviceDisk: '占用磁盘空间 {size}。',
   onDeviceDelete: '删除',
   onDeviceDownload: '下载 {name}（{size}）',
+  onDeviceOneAtATime: '模型只能逐个下载。请先取消正在进行的下载，或等它完成。',
   onDeviceBothTitle: '要下载两个模型吗？',
   onDeviceBothWarn:
     '同时保留快速版和精准版 Tavlo AI 会占用大量存储空间（共约 {size}）。当前可用空间：{free}。要继续吗？',

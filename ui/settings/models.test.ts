@@ -1,0 +1,104 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { OnDeviceStatus } from '../../summarise/models/on-device-downloads';
+import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
+
+declare const standIn: StandIn;
+
+const STATUS = {
+  models: [
+    { id: 'fast', bytes: 3_026_881_888, approxRamLabel: '4 GB', present: true },
+    { id: 'accurate', bytes: 4_237_063_776, approxRamLabel: '6 GB', present: false },
+  ],
+  installedId: 'fast',
+  selectedId: 'fast',
+  recommendedId: 'accurate',
+  builtInRapid: false,
+  allowBoth: true,
+  freeDisk: 9_000_000_000,
+  downloading: false,
+  progress: 0,
+  activeId: '',
+  error: '',
+} as unknown as OnDeviceStatus;
+const LOADING: OnDeviceStatus = { ...STATUS, downloading: true, activeId: 'accurate' };
+
+let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
+beforeAll(async () => {
+  pages = await openMainWindowPages('preview/page.html');
+});
+afterAll(() => pages?.close());
+
+async function openCard(status: OnDeviceStatus, answer = LOADING) {
+  const opened = await pages.open({ onDeviceStatus: status, onDeviceDownload: answer, onDeviceCancel: true });
+  await opened.page.getByRole('button', { name: 'Settings' }).click();
+  const card = opened.page.locator('#on-device-ai');
+  return { ...opened, card, download: card.getByRole('button', { name: 'Download Accurate Tavlo AI (4.2 GB)' }) };
+}
+
+test('a second model is downloaded after a question, and its download can be followed and cancelled', async () => {
+  const { page, card, download, push, requests, errors } = await openCard(STATUS);
+  await download.click();
+  const question = page.getByRole('dialog', { name: 'Download both models?' });
+  expect(await question.innerText()).toContain('(about 7.3 GB together). Free space now: 9.0 GB.');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  expect(await requests('onDeviceDownload')).toEqual([]);
+  await download.click();
+  await question.getByRole('button', { name: 'Download anyway' }).click();
+  expect(await requests('onDeviceDownload')).toEqual([['accurate', { replaceOther: false }]]);
+
+  await push('onOnDeviceProgress', { ...LOADING, progress: 0.416 });
+  await card.getByText('Downloading Accurate Tavlo AI: 42%').waitFor();
+  expect(await page.locator('.download-bar').innerText()).toBe('Downloading Accurate Tavlo AI: 42%');
+  await card.getByRole('button', { name: 'Cancel' }).click();
+  expect(await requests('onDeviceCancel')).toHaveLength(1);
+
+  await push('onOnDeviceProgress', { ...STATUS, error: 'Could not download on-device AI.' });
+  await card.getByText('the download goes on where it stopped').waitFor();
+  await page.locator('.download-bar').getByRole('button', { name: 'OK' }).click();
+  expect(await page.locator('.download-bar').count()).toBe(0);
+  await push('onOnDeviceProgress', { ...STATUS, error: 'wifi' });
+  await page.locator('.download-bar', { hasText: 'Downloads wait for Wi-Fi.' }).waitFor();
+  expect(await page.getByRole('progressbar').count()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
+test('beside a built-in model a download replaces the other, and one download waits for the end of another', async () => {
+  const { page, download, requests } = await openCard(
+    { ...STATUS, builtInRapid: true, allowBoth: false },
+    { ...LOADING, activeId: 'fast' },
+  );
+  await download.click();
+  await page.getByText('Models are downloaded one at a time.').waitFor();
+  expect(await requests('onDeviceDownload')).toEqual([['accurate', { replaceOther: true }]]);
+});
+
+test('the larger model is offered once, and its download ends in a sentence or in silence', async () => {
+  const offer = { show: true, downloading: false, progress: 0, error: '' };
+  const { page, push, errors } = await pages.open({
+    higherModelOffer: offer,
+    higherModelAccept: { ...offer, show: false, downloading: true },
+  });
+  const banner = page.locator('.banner');
+  await banner.getByText('This computer can run the higher-quality model. Want it?').waitFor();
+  await banner.getByRole('button', { name: 'Yes' }).click();
+  await push('onHigherModelProgress', { progress: 0.5 });
+  await banner.getByText('Downloading the higher-quality model… 50%').waitFor();
+  await push('onHigherModelProgress', { progress: 0.5, error: 'not enough disk' });
+  await banner.getByText('Tavlo will keep using the current model.').waitFor();
+  await push('onHigherModelProgress', { progress: 1, done: true });
+  await expect.poll(() => banner.count()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
+test('searching by meaning stays as it was when the choice could not be saved', async () => {
+  const searchModelStatus = { present: true, bytes: 346_392_202, enabled: true, downloading: false, error: '' };
+  const { page } = await pages.open({ searchModelStatus }, { query: 'widgets' });
+  const toggle = page.getByRole('button', { name: 'Search by meaning' });
+  await page.evaluate(() => {
+    standIn.answers.setSettings = () => new Promise((_, reject) => Object.assign(window, { fail: reject }));
+  });
+  await toggle.click();
+  expect(await toggle.getAttribute('aria-pressed')).toBe('false');
+  await page.evaluate('fail(new Error("The disk is full."))');
+  await expect.poll(() => toggle.getAttribute('aria-pressed')).toBe('true');
+});

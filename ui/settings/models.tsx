@@ -1,0 +1,234 @@
+import { useState } from 'react';
+import type { OfferedModel } from '../../summarise/models/on-device-models';
+import type { SearchModelStatus } from '../../summarise/models/search-model';
+import { bridge } from '../bridge';
+import { useDialogKeys } from '../dialog-keys';
+import { errorMessageOr } from '../error-text';
+import { formatBytes } from '../format';
+import { Button, ConfirmDialog, classNames, showSnack } from '../kit';
+import { useLocale } from '../locale';
+import { downloadProblem, modelName, percentOf, useOnDeviceStatus, useWorkStatus } from '../on-device-models';
+import { SettingsCard, type SettingsCardProps, Toggle } from './card';
+
+/** The language models that write summaries on this computer. */
+export function OnDeviceModelCard() {
+  const { t } = useLocale();
+  const [status, setStatus] = useOnDeviceStatus();
+  const [doubted, setDoubted] = useState<string | null>(null);
+  if (!status?.models.length) return null;
+  const { models, recommendedId, builtInRapid, allowBoth, error } = status;
+
+  const download = async (id: string, isHere = false) => {
+    setDoubted(null);
+    if (!isHere) setStatus({ ...status, downloading: true, progress: 0, error: '', activeId: id });
+    try {
+      const answer = await bridge().onDeviceDownload(id, { replaceOther: builtInRapid });
+      setStatus(answer);
+      if (answer.downloading && answer.activeId !== id) showSnack(t('onDeviceOneAtATime'));
+    } catch (failure) {
+      setStatus({ ...status, downloading: false, error: errorMessageOr(failure, t('onDeviceFailed')) });
+    }
+  };
+  const choose = ({ id, present }: OfferedModel) => {
+    const another = models.some((other) => other.present && other.id !== id);
+    if (!present && another && allowBoth && !builtInRapid) setDoubted(id);
+    // One that is here is taken into use, without a download.
+    else if (!present || id !== status.selectedId) void download(id, present);
+  };
+  const remove = ({ id }: OfferedModel) =>
+    bridge()
+      .onDeviceDelete(id)
+      .then(setStatus, () => {});
+
+  return (
+    <SettingsCard
+      id="on-device-ai"
+      title={t('onDeviceTitle')}
+      help={
+        <>
+          {t(builtInRapid ? 'onDeviceOptionalNote' : 'onDeviceRequiredNote')}{' '}
+          {recommendedId && t('onDeviceRecommend', { name: modelName(recommendedId, t) })}
+        </>
+      }
+    >
+      <div>
+        {models.map((model) => (
+          <Model
+            key={model.id}
+            model={model}
+            isInUse={[status.installedId, status.selectedId].includes(model.id)}
+            isSuggested={model.id === recommendedId}
+            busy={status.downloading}
+            progress={status.downloading && status.activeId === model.id ? status.progress : null}
+            onChoose={() => choose(model)}
+            onDelete={() => remove(model)}
+          />
+        ))}
+      </div>
+      {error && (
+        <p className="error" role="alert">
+          {downloadProblem(error, t)}
+        </p>
+      )}
+      {doubted && (
+        <DownloadBoth
+          bytes={models.reduce((sum, { bytes }) => sum + bytes, 0)}
+          free={status.freeDisk ?? 0}
+          onConfirm={() => download(doubted)}
+          onCancel={() => setDoubted(null)}
+        />
+      )}
+    </SettingsCard>
+  );
+}
+
+type ModelProps = {
+  model: OfferedModel;
+  isInUse: boolean;
+  isSuggested: boolean;
+  /** One of the models is being downloaded. */
+  busy: boolean;
+  /** Of this model's own download. */
+  progress: number | null;
+  onChoose: () => void;
+  onDelete: () => void;
+};
+
+function Model({ model, isInUse, isSuggested, busy, progress, onChoose, onDelete }: ModelProps) {
+  const { t } = useLocale();
+  const { id, approxRamLabel: ram, present } = model;
+  const name = modelName(id, t);
+  const size = formatBytes(model.bytes);
+  return (
+    <div className="setting-row">
+      <div>
+        <button
+          type="button"
+          className={classNames('model-name', isInUse && 'on')}
+          aria-pressed={isInUse}
+          disabled={busy}
+          onClick={onChoose}
+        >
+          {name}
+          {isSuggested && <span className="quiet"> · {t('onDeviceSuggested')}</span>}
+        </button>
+        <p className="quiet">
+          {t(id === 'accurate' ? 'accurateAiHelp' : 'fastAiHelp')} {t('onDeviceMeta', { size, ram })}{' '}
+          {present && t('onDeviceDisk', { size })}
+        </p>
+        {progress !== null && (
+          <Download
+            text={t('onDeviceDownloading', { name, percent: percentOf(progress) })}
+            label={name}
+            progress={progress}
+            onCancel={() => bridge().onDeviceCancel()}
+          />
+        )}
+      </div>
+      {present ? (
+        <Button variant="ghost" onClick={onDelete}>
+          {t('onDeviceDelete')}
+        </Button>
+      ) : (
+        progress === null && (
+          <Button variant={isSuggested ? 'primary' : 'ghost'} onClick={onChoose}>
+            {t('onDeviceDownload', { name, size })}
+          </Button>
+        )
+      )}
+    </div>
+  );
+}
+
+type DownloadProps = { text: string; label: string; progress: number; onCancel: () => Promise<unknown> };
+
+function Download({ text, label, progress, onCancel }: DownloadProps) {
+  const { t } = useLocale();
+  return (
+    <div className="model-download" role="status">
+      <p>{text}</p>
+      <Button variant="link" onClick={() => onCancel().catch(() => {})}>
+        {t('searchModelCancel')}
+      </Button>
+      <progress aria-label={label} value={progress} />
+    </div>
+  );
+}
+
+type DownloadBothProps = { bytes: number; free: number; onConfirm: () => void; onCancel: () => void };
+
+function DownloadBoth({ bytes, free, onConfirm, onCancel }: DownloadBothProps) {
+  const { t } = useLocale();
+  const box = useDialogKeys(onCancel);
+  return (
+    <div ref={box}>
+      <ConfirmDialog
+        title={t('onDeviceBothTitle')}
+        message={t('onDeviceBothWarn', { size: formatBytes(bytes), free: formatBytes(free) })}
+        confirmLabel={t('onDeviceBothConfirm')}
+        cancelLabel={t('searchModelCancel')}
+        onConfirm={onConfirm}
+        onCancel={onCancel}
+      />
+    </div>
+  );
+}
+
+/** The model that lets Ask find meetings by what they were about. */
+export function SearchModelCard({ save }: Pick<SettingsCardProps, 'save'>) {
+  const { t } = useLocale();
+  const [status, setStatus] = useWorkStatus<SearchModelStatus>(
+    () => bridge().searchModelStatus(),
+    (tell) => bridge().onSearchModelProgress(tell),
+  );
+  if (!status) return null;
+  const { present, enabled, downloading, progress, error } = status;
+  const size = formatBytes(status.bytes);
+  // That alone is what the card says anyway.
+  const reason = error === 'Could not download the search model.' ? '' : error;
+
+  const download = async () => {
+    setStatus({ ...status, downloading: true, progress: 0, error: '' });
+    try {
+      setStatus(await bridge().searchModelDownload());
+    } catch (failure) {
+      setStatus({ ...status, downloading: false, error: errorMessageOr(failure, '') });
+    }
+  };
+  const toggle = () => {
+    const showEnabled = (now: boolean) => setStatus((latest) => latest && { ...latest, enabled: now });
+    showEnabled(!enabled);
+    save({ semanticSearch: !enabled }).catch(() => showEnabled(enabled));
+  };
+
+  return (
+    <SettingsCard
+      title={t('searchModelTitle')}
+      help={t('searchModelHelp', { size })}
+      control={present && !downloading && <Toggle label={t('searchModelToggle')} on={enabled} onClick={toggle} />}
+    >
+      {status.offline && !present && <p className="quiet">{t('searchModelOfflineNote')}</p>}
+      {downloading ? (
+        <Download
+          text={t('searchModelDownloading', { percent: percentOf(progress), size })}
+          label={t('searchModelTitle')}
+          progress={progress}
+          onCancel={() => bridge().searchModelCancel()}
+        />
+      ) : present ? (
+        <p className="quiet">{t('searchModelReady')}</p>
+      ) : (
+        <>
+          {error && (
+            <p className="error" role="alert">
+              {t('searchModelFailed', { error: reason })}
+            </p>
+          )}
+          <div className="row">
+            <Button onClick={download}>{error ? t('searchModelRetry') : t('searchModelDownload', { size })}</Button>
+          </div>
+        </>
+      )}
+    </SettingsCard>
+  );
+}

@@ -1,0 +1,89 @@
+import { useState } from 'react';
+import type { HigherModelOffer } from '../../summarise/models/higher-model';
+import { bridge } from '../bridge';
+import { Button } from '../kit';
+import { useLocale } from '../locale';
+import { downloadProblem, modelName, percentOf, useOnDeviceStatus, useWorkStatus } from '../on-device-models';
+
+/** Offers the larger model to a machine that can run it, and follows its download. */
+export function HigherModelOfferBanner() {
+  const { t } = useLocale();
+  const [offer, setOffer] = useWorkStatus<HigherModelOffer>(
+    () => bridge().higherModelOffer(),
+    (tell) =>
+      bridge().onHigherModelProgress(({ progress, done, error = '' }) =>
+        tell({ show: false, downloading: !done && !error, progress, error }),
+      ),
+  );
+  const [closed, setClosed] = useState(false);
+  if (!offer || closed) return null;
+  const close = () => setClosed(true);
+
+  if (offer.downloading) {
+    const text = t('higherModelDownloading', { percent: percentOf(offer.progress) });
+    return (
+      <div className="banner" role="status" aria-busy="true">
+        <span className="spinner" />
+        <p>{text}</p>
+        <progress aria-label={text} value={offer.progress} />
+      </div>
+    );
+  }
+  if (offer.error) {
+    return (
+      <div className="banner" role="status">
+        <p>{t('higherModelFailed')}</p>
+        <Button variant="ghost" onClick={close}>
+          {t('ok')}
+        </Button>
+      </div>
+    );
+  }
+  if (!offer.show) return null;
+
+  const accept = () => {
+    setOffer({ show: false, downloading: true, progress: 0, error: '' });
+    bridge().higherModelAccept().then(setOffer, close);
+  };
+  const decline = () => {
+    close();
+    bridge()
+      .higherModelDecline()
+      .catch(() => {});
+  };
+  return (
+    <div className="banner" role="status">
+      <p>{t(bridge().platform === 'darwin' ? 'higherModelOffer' : 'higherModelOfferHere')}</p>
+      <Button onClick={accept}>{t('higherModelYes')}</Button>
+      <Button variant="ghost" onClick={decline}>
+        {t('higherModelNo')}
+      </Button>
+    </div>
+  );
+}
+
+/** At the foot of the window: how far the download of an on-device model is, or why there is none. */
+export function OnDeviceDownloadBar() {
+  const { t } = useLocale();
+  const [status] = useOnDeviceStatus();
+  const [read, setRead] = useState('');
+  if (!status) return null;
+  const { downloading, progress, activeId, error } = status;
+  if (!downloading && (!error || error === read)) return null;
+  const name = modelName(activeId, t);
+
+  return (
+    <div className="download-bar" role="status">
+      <span className="own-direction">
+        {downloading ? t('onDeviceDownloading', { name, percent: percentOf(progress) }) : downloadProblem(error, t)}
+      </span>
+      {downloading ? (
+        <progress aria-label={name} value={progress} />
+      ) : (
+        <Button variant="link" onClick={() => setRead(error)}>
+          {t('ok')}
+        </Button>
+      )}
+    </div>
+  );
+}
