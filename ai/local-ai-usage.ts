@@ -1,0 +1,129 @@
+import { randomUUID } from 'node:crypto';
+import { readJsonRecord, writeStateFileSync } from '../core/state-file';
+
+/** What a minute of each kind of work is worth. */
+const TASK_UNITS = {
+  meeting_transcript: 3,
+  capture_transcript: 3,
+  meeting_summary: 3,
+  capture_summary: 3,
+  summary_update: 1,
+  meeting_ask: 1,
+  title: 1,
+  tags: 1,
+  velmo_ad_tags: 1,
+};
+const CHARS_PER_MINUTE = 900;
+/** Their text has no duration of its own. */
+const MEASURED_BY_TEXT = ['summary_update', 'meeting_ask'];
+
+export type UsageTask = keyof typeof TASK_UNITS;
+type Measure = { id?: string; durationMs?: number; chars?: number };
+
+export type LocalAiUsageEvent = {
+  id: string;
+  task: UsageTask;
+  billedUnits: number;
+  durationMs: number;
+  chars: number;
+  createdAt: string;
+  /** The hosted service knows of it. */
+  synced: boolean;
+  /** Whose work it was. It stays on this computer. */
+  accountId?: string;
+};
+
+type Report = { signedIn?: boolean; offline?: unknown; ok?: unknown; accepted?: unknown };
+
+/** The hosted service's figures. */
+export type UsageFigures = Record<string, unknown> & { allowance?: number; used?: number; includedUsed?: number };
+
+type Outside = {
+  file: string;
+  accountId: () => string;
+  isOnline: () => boolean;
+  /** Tells the hosted service. */
+  report: (events: Omit<LocalAiUsageEvent, 'accountId'>[]) => Promise<Report>;
+  now?: () => Date;
+};
+
+export type LocalAiUsage = ReturnType<typeof createLocalAiUsage>;
+
+function unitsFor(task: UsageTask, { durationMs = 0, chars = 0 }: Measure): number {
+  const byTime = durationMs > 0 && !MEASURED_BY_TEXT.includes(task);
+  const minutes = Math.ceil(byTime ? durationMs / 60_000 : chars / CHARS_PER_MINUTE);
+  return TASK_UNITS[task] * Math.max(1, minutes);
+}
+
+/** Counts what on-device AI has done, and keeps it until the hosted service has noted it. */
+export function createLocalAiUsage({ file, accountId, isOnline, report, now = () => new Date() }: Outside) {
+  function read(): LocalAiUsageEvent[] {
+    const events = readJsonRecord(file)?.events;
+    return Array.isArray(events) ? events : [];
+  }
+  const write = (events: LocalAiUsageEvent[]) =>
+    writeStateFileSync(file, JSON.stringify({ version: 1, events }, null, 2));
+
+  const pendingEvents = () =>
+    read().filter((event) => !event.synced && (event.accountId ?? accountId()) === accountId());
+  const pendingUnits = () => pendingEvents().reduce((sum, { billedUnits }) => sum + billedUnits, 0);
+
+  function record(task: UsageTask, { id = randomUUID(), durationMs = 0, chars = 0 }: Measure): LocalAiUsageEvent {
+    const events = read();
+    const known = events.find((event) => event.id === id);
+    if (known) return known;
+    const billedUnits = unitsFor(task, { durationMs, chars });
+    const createdAt = now().toISOString();
+    const event = { id, task, billedUnits, durationMs, chars, createdAt, synced: false, accountId: accountId() };
+    write([...events, event]);
+    return event;
+  }
+
+  return {
+    record,
+    pendingEvents,
+    pendingUnits,
+
+    /** One piece of writing can have given a title and tags as well. */
+    recordLocalPath(
+      { title, tags }: { title: string | null; tags: readonly string[] },
+      task: UsageTask,
+      measure: Measure,
+    ) {
+      record(task, measure);
+      if (!['capture_summary', 'meeting_summary'].includes(task)) return;
+      if (title) record('title', measure);
+      if (tags.length) record('tags', measure);
+    },
+
+    /** Tells the hosted service what it doesn't know yet. What it doesn't take waits for the next time. */
+    async flush(): Promise<number> {
+      const pending = pendingEvents();
+      if (pending.length === 0 || !isOnline()) return 0;
+      const answer = await report(pending.map(({ accountId: _, ...event }) => event));
+      if (answer.signedIn === false || answer.offline) return 0;
+      const named = Array.isArray(answer.accepted) ? answer.accepted : [];
+      const accepted = new Set(named.length === 0 && answer.ok ? pending.map(({ id }) => id) : named);
+      // Others may have come in the meantime.
+      const isNewlyKnown = ({ id, synced }: LocalAiUsageEvent) => !synced && accepted.has(id);
+      const events = read();
+      const count = events.filter(isNewlyKnown).length;
+      write(events.map((event) => (isNewlyKnown(event) ? { ...event, synced: true } : event)));
+      return count;
+    },
+
+    withPending<Figures extends UsageFigures>(figures: Figures) {
+      const pending = pendingUnits();
+      const used = Number(figures.used) || 0;
+      const includedUsed = Number(figures.includedUsed ?? used) + pending;
+      return {
+        ...figures,
+        used: used + pending,
+        includedUsed,
+        localUsed: (Number(figures.localUsed) || 0) + pending,
+        localPending: pending,
+        remaining: Math.max(0, (Number(figures.allowance) || 0) - includedUsed),
+      };
+    },
+  };
+}

@@ -1,0 +1,71 @@
+/** The notes that need no AI at all: what was said, in order, and where to find it. */
+
+import { formatClock } from '../core/format-clock';
+import { stripSpeakerLabels } from '../speech/transcript-labels';
+import type { TranscriptSegment } from '../speech/transcript-segment';
+import type { NotesMeta } from './notes-meta';
+
+type Cue = { text: string; startMs?: number };
+
+const MOST_HIGHLIGHTS = 6;
+const CAPTURE_CUES = 3;
+const CAPTURE_LENGTH = 280;
+
+const asDocument = (blocks: (string | number | null | undefined)[]) => `${blocks.filter(Boolean).join('\n\n')}\n`;
+
+const spokenCues = (segments: readonly TranscriptSegment[]): Cue[] =>
+  segments.map(({ text, startMs }) => ({ text: stripSpeakerLabels(text), startMs })).filter(({ text }) => text);
+
+const sentenceCues = (transcript: string): Cue[] =>
+  transcript
+    .split(/(?<=[.!?])\s+/)
+    .map((text) => ({ text: stripSpeakerLabels(text) }))
+    .filter(({ text }) => text);
+
+function highlights(cues: Cue[]): string {
+  const step = Math.max(1, Math.ceil(cues.length / MOST_HIGHLIGHTS));
+  const runs = Array.from({ length: Math.ceil(cues.length / step) }, (_, i) => cues.slice(i * step, (i + 1) * step));
+  return runs
+    .map((run) => {
+      const startMs = run[0]?.startMs;
+      const stamp = startMs === undefined ? '' : `[${formatClock(startMs)}] `;
+      return `- ${stamp}${run.map(({ text }) => text).join(' ')}`;
+    })
+    .join('\n');
+}
+
+/** For a meeting. */
+export function fallbackSummary(
+  segments: readonly TranscriptSegment[],
+  { title, startedAt, attendees = [] }: NotesMeta,
+  transcript: string,
+): string {
+  const spoken = spokenCues(segments);
+  const cues = spoken.length ? spoken : sentenceCues(transcript);
+  const people = attendees.filter(Boolean).join(', ');
+  return asDocument([
+    `# ${title || 'Meeting'}`,
+    startedAt && `When: ${new Date(startedAt).toLocaleString()}`,
+    people && `Participants: ${people}`,
+    '## Highlights',
+    cues.length ? highlights(cues) : '- No speech found in the recording.',
+    '## Action items',
+    cues.length ? '- Review the transcript and add follow-ups here.' : '- (none detected)',
+  ]);
+}
+
+/** For a recording of the screen. */
+export function fallbackCaptureSummary(segments: readonly TranscriptSegment[], { title }: NotesMeta): string {
+  const cues = spokenCues(segments);
+  const opening = cues
+    .slice(0, CAPTURE_CUES)
+    .map(({ text }) => text)
+    .join(' ');
+  return asDocument([
+    `# ${title || 'Recording'}`,
+    '## Summary',
+    `- ${opening ? opening.slice(0, CAPTURE_LENGTH) : 'No speech found in this capture.'}`,
+    '## Action items',
+    opening ? '- Review the transcript and add follow-ups.' : '- (none detected)',
+  ]);
+}
