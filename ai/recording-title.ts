@@ -1,0 +1,127 @@
+/** Titles that say nothing, and where better ones come from: the hosted AI, this computer's own, the first words. */
+
+import { cleanTitle } from '../library/naming';
+import type { TavloCall } from '../library/tags';
+import type { AvailableRunner } from '../summarise/runner/local-runner';
+import { fitTokens } from './fit-tokens';
+import type { LocalAiUsage } from './local-ai-usage';
+
+const GENERIC_NAMES = 'recording|ai capture|meeting|meeting notes|notes|summary|untitled|capture';
+const CALL_NAMES = [
+  'zoom(?: meeting)?|microsoft teams(?: meeting)?|teams(?: meeting)?',
+  'meet|meeting|google\\s+meet|google\\s+meeting|webex(?: meeting)?',
+  'stand-?up|(?:weekly )?sync|call|huddle|catch[- ]?up|webinar',
+].join('|');
+const GENERIC = new RegExp(`^(?:${GENERIC_NAMES}|(?:${CALL_NAMES})(?:\\s*[-–:|#].*)?)?$`, 's');
+
+const LONGEST_OPENING = 72;
+const LONGEST_TITLE = 80;
+
+/** Placeholders, and what call apps name their windows. */
+export const isGenericTitle = (title: string | null | undefined) => GENERIC.test((title ?? '').trim().toLowerCase());
+
+const STAMP = /^\[\d{1,2}(?::\d\d){1,2}\]\s*/;
+const LABEL = /^(\p{L}[\p{L}\p{N}.'’ -]{0,38}):\s+/u;
+const MARKERS = /\[[A-Z_ ]+\]/g;
+
+/** The words of one line of a transcript. */
+export function spokenText(line: string): string {
+  const said = line.trim().replace(STAMP, '');
+  const [opening = '', label = ''] = said.match(LABEL) ?? [];
+  const isLabel = label.trim().split(/\s+/).length <= 4 && !/[.!?]$/.test(label);
+  return (isLabel ? said.slice(opening.length) : said)
+    .replace(/^>>\s*/, '')
+    .replace(MARKERS, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
+function cleanedOrNull(title: string): string | null {
+  try {
+    return cleanTitle(title).trim() || null;
+  } catch {
+    return null;
+  }
+}
+
+/** The first sentence that somebody says. */
+export function fallbackTitle(transcript: string): string | null {
+  const said = transcript
+    .split(/\r?\n/)
+    .filter((line) => !/^\s*participants:/i.test(line))
+    .map(spokenText)
+    .find((text) => /[\p{L}\p{N}]/u.test(text));
+  const [sentence = ''] = (said ?? '').split(/(?<=[.!?])\s/);
+  return cleanedOrNull(
+    sentence
+      .replace(/[.!?]+$/, '')
+      .trim()
+      .slice(0, LONGEST_OPENING),
+  );
+}
+
+/** A model's answer as a title. */
+export function polishTitle(text: string): string | null {
+  const bare = text
+    .trim()
+    .replace(/^["'`]+|["'`]+$/g, '')
+    .replace(/[.!?]+$/, '')
+    .replace(/["'`]+$/, '')
+    .trim();
+  const title = cleanedOrNull(bare.slice(0, LONGEST_TITLE));
+  return isGenericTitle(title) ? null : title;
+}
+
+const TITLE_PROMPT =
+  'Reply with JSON only: {"title":"3 to 8 words naming the meeting"}. No quotes in the title. Never mention AI models.';
+const TITLE_TOKENS = 80;
+
+function titleIn(answer: string): string {
+  try {
+    const { title } = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1));
+    return typeof title === 'string' ? title : '';
+  } catch {
+    return answer;
+  }
+}
+
+export type TitleSources = {
+  /** The hosted AI; null when it may not be asked. */
+  tavlo: TavloCall | null;
+  /** This computer's own model; null when there is none. */
+  getRunner: () => Promise<AvailableRunner | null>;
+  usage: Pick<LocalAiUsage, 'record'>;
+};
+
+async function titleFromLocal(prose: string, { getRunner, usage }: TitleSources): Promise<string | null> {
+  try {
+    const run = (await getRunner())?.run;
+    if (!run) return null;
+    const room = run.info.contextTokens - (await run.countTokens(TITLE_PROMPT)) - TITLE_TOKENS;
+    const content = await fitTokens(prose, room, run.countTokens);
+    const messages = [
+      { role: 'system' as const, content: TITLE_PROMPT },
+      { role: 'user' as const, content },
+    ];
+    const title = polishTitle(titleIn(await run(messages, { maxTokens: TITLE_TOKENS })));
+    if (title) usage.record('title', { chars: prose.length });
+    return title;
+  } catch (error) {
+    console.warn('tavlo: no title from on-device AI', error);
+    return null;
+  }
+}
+
+/** The best title to be had; null when nobody said anything that makes one. */
+export async function suggestTitle(
+  { transcript, durationMs = 0 }: { transcript: string; durationMs?: number },
+  sources: TitleSources,
+): Promise<string | null> {
+  const prose = transcript.trim();
+  if (!prose) return null;
+  const answer = await sources.tavlo?.('title', { transcript: prose, title: '', durationMs }).catch(() => '');
+  const title = polishTitle(answer ?? '') ?? (await titleFromLocal(prose, sources));
+  if (title) return title;
+  const opening = fallbackTitle(prose);
+  return isGenericTitle(opening) ? null : opening;
+}
