@@ -1,9 +1,61 @@
 import type { Settings } from '../core/settings-values';
+import { type UserError, userError } from '../core/user-error';
+import type { TavloCall } from '../library/tags';
+import type { TavloAiAccess } from './tavlo-ai-sync';
 
 /** Why no online AI service may be asked now; empty when one may. */
 export type BlockReason = '' | 'work-offline' | 'no-connection';
 
-export function blockedReason({ workOffline }: Pick<Settings, 'workOffline'>, isOnline: () => boolean): BlockReason {
-  if (workOffline) return 'work-offline';
-  return isOnline() ? '' : 'no-connection';
+/** What somebody gets who wants to ask the hosted AI. It is for one piece of work, never for keeping. */
+export type AiCallHandle = {
+  /** Null when nothing may be sent, or nobody is signed in. */
+  tavlo: TavloCall | null;
+  /** Only of somebody who is signed in. */
+  tavloAccess?: TavloAiAccess;
+  blocked?: BlockReason;
+};
+
+export type ExternalAiBlockedError = UserError & { reason: BlockReason };
+
+type Outside = { settings: () => Pick<Settings, 'workOffline'>; isOnline: () => boolean };
+
+export type AiGate = ReturnType<typeof createAiGate>;
+
+/**
+ * The one way to AI services outside this computer. It is asked again before each call: the user can switch to working
+ * offline, or lose the connection, while a summary is being written.
+ */
+export function createAiGate({ settings, isOnline }: Outside) {
+  function blockedReason(): BlockReason {
+    if (settings().workOffline === true) return 'work-offline';
+    return isOnline() ? '' : 'no-connection';
+  }
+
+  function assertExternalAllowed(task: string) {
+    const reason = blockedReason();
+    if (!reason) return;
+    const why = reason === 'work-offline' ? 'Work offline is on' : 'No internet connection';
+    const sentence = `${why}, so Tavlo didn't call an online AI service (${task}).`;
+    throw Object.assign(userError('EXTERNAL_AI_BLOCKED', sentence), { reason }) satisfies ExternalAiBlockedError;
+  }
+
+  return {
+    blockedReason,
+    canCallExternalAi: () => blockedReason() === '',
+    assertExternalAllowed,
+
+    /** Asks for the service only while it may be called, and guards each call that is made through it. */
+    async resolve(resolver: () => Promise<AiCallHandle>): Promise<AiCallHandle> {
+      const blocked = blockedReason();
+      if (blocked) return { tavlo: null, blocked };
+      const handle = await resolver();
+      const { tavlo } = handle;
+      if (!tavlo) return handle;
+      const guarded: TavloCall = async (task, body) => {
+        assertExternalAllowed(task);
+        return tavlo(task, body);
+      };
+      return { ...handle, tavlo: guarded };
+    },
+  };
 }

@@ -1,9 +1,17 @@
 import type { Account } from '../account/account';
 import type { SettingsStore } from '../core/settings-values';
+import type { BlockReason } from './ai-gate';
 import { flagsFromTavloAi } from './ai-privacy';
 
-/** The part of the hosted AI service's access record that concerns the settings. */
-export type TavloAiAccess = { enabled: boolean; signedIn?: boolean };
+/** What the hosted AI service says about the user. */
+export type TavloAiAccess = {
+  enabled: boolean;
+  reason?: string;
+  storesSummaries?: boolean;
+  signedIn?: boolean;
+  /** Why it may not be asked now. */
+  offline?: BlockReason;
+};
 
 type Outside = {
   settings: Pick<SettingsStore, 'current' | 'saveSettings'>;

@@ -1,0 +1,190 @@
+import { createHash } from 'node:crypto';
+import type { Account } from '../account/account';
+import { type Environment, requestJson, words } from '../account/service-requests';
+import { type UserError, userError } from '../core/user-error';
+import type { AiCallHandle, AiGate, BlockReason } from './ai-gate';
+import type { LocalAiUsage, UsageFigures } from './local-ai-usage';
+import type { TavloAiAccess } from './tavlo-ai-sync';
+
+const ACCESS_TTL_MS = 60_000;
+const REQUEST_LIMIT_MS = 15_000;
+const TASK_LIMIT_MS = 600_000;
+
+/** Nobody has switched the service off as far as we know. */
+const ACCESS_ON: TavloAiAccess = { enabled: true, reason: 'opt_in', storesSummaries: false };
+const ACCESS_OFF: TavloAiAccess = { enabled: false, reason: 'off', storesSummaries: false };
+
+export type TavloAiUsage = UsageFigures & { signedIn: boolean; offline?: BlockReason };
+
+/** An error whose sentence may stand in the user's notes. */
+const userFacingError = (message: string, status?: number): UserError & { userFacing: true } =>
+  Object.assign(userError('TAVLO_AI_FAILED', message), { userFacing: true as const, ...(status && { status }) });
+
+const signedOut = () => userFacingError('Sign in to use Tavlo AI.');
+const isRejectedSignIn = (error: Error) =>
+  /session_id claim|invalid session|sign in required|does not exist/i.test(error.message);
+/** Another address may know more. */
+const isUnreachable = ({ status }: { status?: number }) => status === undefined || status === 502 || status === 503;
+
+/** Whether the user has AI on. */
+export const productEnabled = ({ tavloAccess }: AiCallHandle) => tavloAccess?.enabled ?? true;
+
+type Outside = {
+  gate: Pick<AiGate, 'blockedReason' | 'assertExternalAllowed'>;
+  account: Pick<Account, 'accessToken' | 'refreshAccessToken' | 'adminApiBase' | 'signedInUserId' | 'statusSoon'>;
+  usage: Pick<LocalAiUsage, 'withPending'>;
+  environment?: Environment;
+  now?: () => number;
+};
+
+export type TavloAi = ReturnType<typeof createTavloAi>;
+
+/** The client of the hosted AI service. */
+export function createTavloAi({ gate, account, usage, environment = process.env, now = Date.now }: Outside) {
+  /** What was found out last. `wasRead` is false for a guess. */
+  let known = { userId: '', access: ACCESS_ON, wasRead: false, at: Number.NEGATIVE_INFINITY };
+
+  const apiBase = () => (environment.TAVLO_AI_URL || 'http://127.0.0.1:8790').replace(/\/$/, '');
+  const bearer = (token: string) => ({ Authorization: `Bearer ${token}` });
+
+  async function askForAccess(method: 'GET' | 'PATCH', body?: unknown): Promise<Record<string, unknown>> {
+    async function send(token: string) {
+      const addresses = [`${apiBase()}/v1/access`, `${account.adminApiBase()}/me/tavlo-ai/access`];
+      let failure: UserError | undefined;
+      for (const address of addresses) {
+        const sent = { method, body, headers: bearer(token), timeoutMs: REQUEST_LIMIT_MS };
+        const reply = await requestJson(address, sent).catch((error: UserError) => error);
+        if (!(reply instanceof Error) && reply.ok) return reply.answer;
+        failure =
+          reply instanceof Error
+            ? reply
+            : userFacingError(
+                words(reply.answer, 'error', 'message', 'msg', 'error_description') ||
+                  'Tavlo AI settings are unavailable.',
+                reply.status,
+              );
+        if (!isUnreachable(failure)) break;
+      }
+      throw failure;
+    }
+
+    const renew = () => account.refreshAccessToken().catch(() => '');
+    let token = await account.accessToken();
+    if (!token) throw signedOut();
+    let mayRenew = true;
+    if (method === 'PATCH') {
+      token = (await renew()) || token;
+      mayRenew = false;
+    }
+    for (;;) {
+      try {
+        return await send(token);
+      } catch (error) {
+        if (!isRejectedSignIn(error as Error)) throw error;
+        const next = mayRenew ? await renew() : '';
+        mayRenew = false;
+        if (!next || next === token) throw userFacingError('Sign in again to use Tavlo AI.');
+        token = next;
+      }
+    }
+  }
+
+  function remember(access: TavloAiAccess, wasRead: boolean, userId: string) {
+    known = { userId, access, wasRead, at: now() };
+    return known;
+  }
+
+  /** What the service says; when it says nothing, what it said last, else that it is on. */
+  async function findOut({ fresh = false } = {}) {
+    const userId = account.signedInUserId();
+    const last = known.userId === userId ? known : undefined;
+    if (last && !fresh && now() - last.at < ACCESS_TTL_MS) return last;
+    try {
+      if (!(await account.accessToken())) return remember({ ...ACCESS_ON, signedIn: false }, false, userId);
+      const answer = await askForAccess('GET');
+      return remember({ ...ACCESS_ON, ...answer, enabled: answer.enabled === true }, true, userId);
+    } catch {
+      return { ...remember(last?.access ?? ACCESS_ON, last?.wasRead ?? false, userId), wasRead: false };
+    }
+  }
+
+  function withBlock(access: TavloAiAccess): TavloAiAccess {
+    const offline = gate.blockedReason();
+    return offline ? { ...access, offline } : access;
+  }
+
+  async function complete(task: string, { idempotencyKey: _, ...body }: Record<string, unknown>): Promise<string> {
+    gate.assertExternalAllowed(task);
+    const token = await account.accessToken();
+    if (!token) throw signedOut();
+    const { ok, status, answer } = await requestJson(`${apiBase()}/v1/tasks/${task}`, {
+      method: 'POST',
+      headers: { ...bearer(token), 'Idempotency-Key': idempotencyKey(task, body) },
+      body,
+      timeoutMs: TASK_LIMIT_MS,
+    });
+    if (ok) return typeof answer.text === 'string' ? answer.text.trim() : '';
+    const failure = userFacingError(words(answer, 'error') || 'Tavlo AI could not complete that request.', status);
+    if (answer.code !== 'tavlo_ai_off') throw failure;
+    known.at = Number.NEGATIVE_INFINITY;
+    throw Object.assign(failure, { code: 'TAVLO_AI_OFF' });
+  }
+
+  async function askAboutUsage(token: string, path: string, sent: { method?: string; body?: unknown } = {}) {
+    const request = { ...sent, headers: bearer(token), timeoutMs: REQUEST_LIMIT_MS };
+    const { ok, status, answer } = await requestJson(`${apiBase()}${path}`, request);
+    if (!ok) throw userFacingError(words(answer, 'error') || 'Tavlo AI usage is unavailable.', status);
+    return answer;
+  }
+
+  return {
+    complete,
+
+    /** Whether the user has the service on. An account preference, which is read while working offline, too. */
+    access: async (options?: { fresh?: boolean }) => withBlock((await findOut(options)).access),
+
+    /** The same from the service itself; null when it could not be read. */
+    async readAccess(): Promise<TavloAiAccess | null> {
+      const { access, wasRead } = await findOut({ fresh: true });
+      return wasRead ? access : null;
+    },
+
+    async setOptIn(optIn: boolean): Promise<TavloAiAccess> {
+      const userId = account.signedInUserId();
+      const answer = await askForAccess('PATCH', { optIn });
+      return remember({ ...ACCESS_OFF, ...answer, enabled: answer.enabled === true }, true, userId).access;
+    },
+
+    /** For the gate. Whoever has switched the service off gets no way to send it anything. */
+    async resolve(): Promise<AiCallHandle> {
+      if (!(await account.statusSoon()).signedIn) return { tavlo: null };
+      const { access } = await findOut();
+      return { tavlo: access.enabled ? complete : null, tavloAccess: access };
+    },
+
+    async usage(): Promise<TavloAiUsage> {
+      const offline = gate.blockedReason();
+      if (offline) return usage.withPending({ signedIn: true, offline, allowance: 0, used: 0, localUsed: 0 });
+      const token = await account.accessToken();
+      return usage.withPending(
+        token ? { signedIn: true, ...(await askAboutUsage(token, '/v1/usage')) } : { signedIn: false },
+      );
+    },
+
+    /** Tells the service what on-device AI has done. */
+    async reportLocal(events: unknown[]): Promise<Record<string, unknown>> {
+      const offline = gate.blockedReason();
+      if (offline) return { offline, signedIn: true, accepted: [] };
+      const token = await account.accessToken();
+      if (!token) return { signedIn: false, accepted: [] };
+      const answer = await askAboutUsage(token, '/v1/usage/local', { method: 'POST', body: { events } });
+      return { signedIn: true, ok: true, ...answer };
+    },
+  };
+}
+
+/** The same work asked for twice is one request to the service. */
+function idempotencyKey(task: string, { transcript, summary, title, instruction }: Record<string, unknown>): string {
+  const parts = [task, transcript, summary, title, instruction].map((part) => part ?? '');
+  return createHash('sha256').update(parts.join('\n')).digest('hex');
+}
