@@ -17,3 +17,41 @@ export function applyPrivacyDefaults<Stored extends Record<string, unknown>>(sto
 export function flagsFromTavloAi(enabled: unknown) {
   return { localModelEnabled: enabled === true, builtInLocalModel: false };
 }
+
+const LOCAL_FAILED_NOTE =
+  '_The on-device model could not write this summary, so this is a quick local summary. Nothing was sent to Tavlo AI. You can turn on Tavlo AI in Settings._';
+const NO_ENGINE_NOTE =
+  '_Tavlo AI is off, so this is a quick local summary. Nothing was sent anywhere. Turn on Tavlo AI in Settings._';
+
+/** Says below a quick summary, once, why it is no better. */
+export function withLocalFailedNote(summary: string, reason = ''): string {
+  const text = summary.trim();
+  if (text.includes(LOCAL_FAILED_NOTE) || text.includes(NO_ENGINE_NOTE)) return text;
+  return [text, reason === 'disabled' ? NO_ENGINE_NOTE : LOCAL_FAILED_NOTE].filter(Boolean).join('\n\n');
+}
+
+const NOTICES: Record<string, string> = {
+  disabled:
+    'Tavlo AI is off, so this summary could not be written. Turn on Tavlo AI in Settings. Nothing was sent anywhere.',
+  unready:
+    "Tavlo AI isn't ready to summarise on this device. Download Fast Tavlo AI or Accurate Tavlo AI in Settings. Nothing was sent to Tavlo AI.",
+};
+const LOCAL_FAILED_MESSAGE = "The on-device model couldn't finish this summary. Nothing was sent to Tavlo AI.";
+
+/** What a window shows when on-device AI gave no summary. */
+export type LocalAiFailedNotice = {
+  recordingId: string;
+  kind: 'capture' | 'meeting' | 'summary';
+  reason: string;
+  message: string;
+  /** The button that leads to the switch of Tavlo AI. */
+  action: 'try-tavlo-ai';
+};
+
+export function localFailedNotice({
+  recordingId = '',
+  kind = 'summary',
+  reason = '',
+}: Partial<Pick<LocalAiFailedNotice, 'recordingId' | 'kind' | 'reason'>> = {}): LocalAiFailedNotice {
+  return { recordingId, kind, reason, message: NOTICES[reason] ?? LOCAL_FAILED_MESSAGE, action: 'try-tavlo-ai' };
+}

@@ -1,12 +1,15 @@
 import { stripRemotePrefix } from '../speech/transcribe-error';
 
 export const OFFLINE_AI_NOT_READY = 'Work offline is on, and on-device AI is not ready yet.';
+export const OFFLINE_AI_SUMMARY_INCOMPLETE =
+  'Work offline is on, and the summary did not finish. Open Settings and check on-device AI.';
 export const ON_DEVICE_AI_SETUP =
   'On-device AI is not set up correctly. Open Settings, download the model again, and try processing once more.';
 export const ON_DEVICE_AI_SUMMARY_FAILED = 'On-device AI could not finish this summary. Try again in a moment.';
 
 /** Names that mean nothing to the user. */
-const MODEL_VENDOR = /\.gguf\b|gemma|claude|gpt-|openai|anthropic|whisper|nemotron|llama[.-]cpp|huggingface|gemini\b/i;
+const MODEL_VENDOR =
+  /\.gguf\b|gemma|claude|gpt-|openai|anthropic|chatgpt|whisper|nemotron|llama[.-]cpp|huggingface|gemini\b/i;
 const STACK_LINE = /at .*? \(/i;
 
 /** What the user reads when AI or media processing fails: our own sentences as they are, nobody else's. */

@@ -1,0 +1,146 @@
+import type { Settings } from '../core/settings-values';
+import { userError } from '../core/user-error';
+import { collapseLoopedSpeech } from '../speech/looped-speech';
+import type { Checkpoint } from '../summarise/chunked-notes/summarise-in-chunks';
+import * as litePipeline from '../summarise/lite-pipeline';
+import { summarise as summariseHere } from '../summarise/local-summariser';
+import type { LocalRunner } from '../summarise/runner/local-runner';
+import type { AiGate } from './ai-gate';
+import type { LocalAiUsage } from './local-ai-usage';
+import type { WrittenNotes } from './meeting-summary';
+import type { NotesMeta } from './notes-meta';
+import { OFFLINE_AI_NOT_READY } from './user-facing-error';
+
+export type RoutedSummary = {
+  /** Who has written it: the hosted service, on-device AI, or nobody, for it is the quick summary. */
+  via: 'existing' | 'local' | 'extractive';
+  /** As markdown; empty when on-device AI has failed, and the caller has the quick summary. */
+  summary: string;
+  title: string | null;
+  tags: string[];
+  localFailed: boolean;
+  /** `disabled`, `unready`, `failed`, or what was wrong with the notes. */
+  localReason?: string;
+};
+
+export type SummaryRequest = {
+  transcript: string;
+  meta: NotesMeta;
+  /** Whether the user has AI on. Without it nothing is asked, here or elsewhere. */
+  cloud: boolean;
+  /** Has the hosted service write. */
+  existing: () => Promise<WrittenNotes>;
+  /** The quick summary. */
+  extractive: () => string | Promise<string>;
+  checkpoint?: Checkpoint;
+  onProgress?: (fraction: number) => void;
+  /** What to do when the user works offline and there is no model: fail, unless told otherwise. */
+  ifUnready?: 'extractive';
+};
+
+type Outside = {
+  settings: () => Settings;
+  gate: Pick<AiGate, 'canCallExternalAi'>;
+  runner: Pick<LocalRunner, 'availableRunner' | 'pickModel' | 'disposeRunner'>;
+  /** On a small machine there is no model while something is being recorded. */
+  recording: { isLive: () => boolean; whenOver: () => Promise<unknown> };
+  usage: Pick<LocalAiUsage, 'recordLocalPath' | 'flush'>;
+  /** What the organisation wants of its notes. */
+  orgPrompt: () => Promise<string>;
+};
+
+export type SummaryRouter = ReturnType<typeof createSummaryRouter>;
+
+const codeOf = (error: unknown) => (error as { code?: string } | undefined)?.code;
+
+/** Has notes written in the best way that is allowed, and falls back on the next one. */
+export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt, ...outside }: Outside) {
+  /** Whether the user has switched the model on or off says nothing here: it stands in for the hosted service. */
+  const settings = (): Settings => ({ ...outside.settings(), localModelEnabled: true });
+
+  async function readyRunner() {
+    const available = await runner.availableRunner(settings());
+    if (available || !recording.isLive()) return available;
+    await recording.whenOver();
+    return runner.availableRunner(settings());
+  }
+
+  const extractive = async ({ extractive }: SummaryRequest, localReason?: string): Promise<RoutedSummary> => ({
+    via: 'extractive',
+    summary: await extractive(),
+    title: null,
+    tags: [],
+    localFailed: localReason !== undefined,
+    ...(localReason === undefined ? {} : { localReason }),
+  });
+
+  /** Null when there is no model to be had. */
+  async function writeHere(request: SummaryRequest): Promise<RoutedSummary | null> {
+    const available = await readyRunner();
+    if (!available) return null;
+    const { transcript, checkpoint, onProgress } = request;
+    const orgInstructions = await orgPrompt();
+    const meta = { ...request.meta, ...(orgInstructions && { orgInstructions }) };
+    const { run, model } = available;
+    try {
+      const written = await summariseHere(
+        { transcript, meta, runner: run, modelId: model.id, checkpoint, onProgress },
+        { collapseLoopedSpeech },
+      );
+      const { summary, title, tags } = written;
+      noteUsage(written, request);
+      return { via: 'local', summary, title, tags, localFailed: false };
+    } finally {
+      if (litePipeline.enabled()) await runner.disposeRunner().catch(() => {});
+    }
+  }
+
+  /** The notes are written; that they could not be counted must not cost them. */
+  function noteUsage(written: { title: string | null; tags: string[] }, { meta, transcript }: SummaryRequest) {
+    const { localUsageTask = 'meeting_summary', durationMs } = meta;
+    try {
+      usage.recordLocalPath(written, localUsageTask, { durationMs, chars: transcript.length });
+      usage.flush().catch(() => {});
+    } catch (error) {
+      console.warn('tavlo: on-device AI could not be counted', error);
+    }
+  }
+
+  async function summariseLocal(request: SummaryRequest): Promise<RoutedSummary> {
+    const { workOffline } = settings();
+    let localReason = 'unready';
+    try {
+      const written = await writeHere(request);
+      if (written) return written;
+    } catch (error) {
+      if (codeOf(error) === 'LIGHT_SUMMARY_REJECTED') {
+        console.info('tavlo: the notes of on-device AI were refused:', (error as Error).message);
+        return extractive(request);
+      }
+      if (workOffline) throw error;
+      console.warn('tavlo: on-device AI could not write notes', error);
+      localReason = 'failed';
+    }
+    const mayBeQuick = !workOffline || request.ifUnready === 'extractive' || runner.pickModel(settings()) !== null;
+    if (mayBeQuick) return extractive(request, localReason);
+    throw userError('OFFLINE_AI_NOT_READY', OFFLINE_AI_NOT_READY);
+  }
+
+  return {
+    async summarise(request: SummaryRequest): Promise<RoutedSummary> {
+      if (!request.cloud) return extractive(request, 'disabled');
+      if (!gate.canCallExternalAi()) return summariseLocal(request);
+      let quick = '';
+      try {
+        const { summary, title, unreachable } = await request.existing();
+        if (!unreachable) return { via: 'existing', summary, title, tags: [], localFailed: false };
+        quick = summary;
+      } catch (error) {
+        if (codeOf(error) === 'TAVLO_AI_OFF') return extractive(request, 'disabled');
+      }
+      const written = await summariseLocal(request);
+      // The service's own summary also says why it gave none.
+      return written.via === 'extractive' && quick ? { ...written, summary: quick } : written;
+    },
+  };
+}
