@@ -8,6 +8,8 @@ export type SummaryMeta = Readonly<{
   title?: string;
   titleHint?: string;
   attendees?: readonly string[];
+  /** People who may only be talked about: they can have tasks, but no voice is taken for theirs. */
+  mentioned?: readonly string[];
   knownTags?: readonly string[];
 
   startedAt?: StartTime;

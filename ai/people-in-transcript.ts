@@ -1,0 +1,19 @@
+/** Finds the people of a recording for which nobody has made a list of attendees. */
+
+import { isCapitalisedWord, uniqueNames } from '../speech/person-names';
+import { isGenericLabel, speakersFromTranscript } from '../speech/transcript-labels';
+
+const WITH_A_TASK =
+  /(?<![\p{L}\p{N}])(\p{Lu}[\p{L}'’-]+)\s+(?:will|should|must|could you|can you|has to|needs to|is going to)\b/gu;
+const NO_NAME =
+  /^(?:i|you|we|they|he|she|it|this|that|these|those|there|here|who|what|when|where|which|why|how|the|every\w+|some\w*|any\w*|no\w*|all|both|one|most|people|today|tomorrow|\w+day|speaker|other|team)$/i;
+
+/** Who speaks under a name. */
+export const namedSpeakers = (transcript: string) =>
+  speakersFromTranscript(transcript).filter((name) => !isGenericLabel(name));
+
+/** Of whom somebody says that they will do something: "Dana will send the report." */
+export const peopleWithTasks = (transcript: string) =>
+  uniqueNames([...transcript.matchAll(WITH_A_TASK)].map(([, name = '']) => name)).filter(
+    (name) => isCapitalisedWord(name) && !NO_NAME.test(name),
+  );
