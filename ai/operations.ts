@@ -1,4 +1,7 @@
 import { message, request, subscription } from '../core/operation';
+import type { LocalAiFailedNotice } from './ai-privacy';
+import type { TavloAiUsage } from './tavlo-ai';
+import type { TavloAiAccess } from './tavlo-ai-sync';
 
 export const aiOperations = {
   generateMeetingSummary: request<unknown[], unknown>('generate-meeting-summary'),
@@ -12,9 +15,9 @@ export const aiOperations = {
   sendToAiOpen: request<unknown[], unknown>('send-to-ai-open'),
   sendToAiPrepareScreenshots: request<unknown[], unknown>('send-to-ai-prepare-screenshots'),
   sendToAiRevealScreenshots: request<unknown[], unknown>('send-to-ai-reveal-screenshots'),
-  tavloAiAccess: request<unknown[], unknown>('tavlo-ai-access'),
-  tavloAiOptIn: request<unknown[], unknown>('tavlo-ai-opt-in'),
-  tavloAiUsage: request<unknown[], unknown>('tavlo-ai-usage'),
+  tavloAiAccess: request<[], TavloAiAccess>('tavlo-ai-access'),
+  tavloAiOptIn: request<[optIn: boolean], TavloAiAccess>('tavlo-ai-opt-in'),
+  tavloAiUsage: request<[], TavloAiUsage>('tavlo-ai-usage'),
   sendToAiDragScreenshots: message<unknown[]>('send-to-ai-drag-screenshots'),
-  onLocalAiFailed: subscription<unknown[]>('local-ai-failed'),
+  onLocalAiFailed: subscription<[notice: LocalAiFailedNotice]>('local-ai-failed'),
 };

@@ -14,7 +14,8 @@ import { savedAccountId } from '../account/session-record';
 import { createUnlock } from '../account/unlock';
 import { createWorkspaceConnections } from '../account/workspace-connections';
 import { workspaceRequests } from '../account/workspace-requests';
-import { blockedReason } from '../ai/ai-gate';
+import { createAi } from '../ai/ai';
+import { createAiGate } from '../ai/ai-gate';
 import { createSearchModelFiles } from '../ai/search-model-files';
 import { createTavloAiSync } from '../ai/tavlo-ai-sync';
 import { publicMessage } from '../ai/user-facing-error';
@@ -292,15 +293,16 @@ const sendToolEvent = (...event: ToolEvent) => {
 const speechServer = createWhisperRuntime({ whisper });
 const speechPriority = createPriority(() => void textModels.runner.makeRoom());
 const testModels = isPackaged ? undefined : testModelAddress();
-const aiIsBlocked = () => blockedReason(settings.current(), platform.online);
+const aiGate = createAiGate({ settings: settings.current, isOnline: platform.online });
+const recordingUnderWay = { isLive: () => speechPriority.liveCount() > 0, whenOver: speechPriority.waitForIdle };
 const textModels = createTextModels({
   userData,
   testModels,
   settings,
   searchModel: createSearchModelFiles({ userData, address: testModels }),
-  recording: { isLive: () => speechPriority.liveCount() > 0, whenOver: speechPriority.waitForIdle },
+  recording: recordingUnderWay,
   threads: () => whisper.budget().threads,
-  blockedReason: aiIsBlocked,
+  blockedReason: aiGate.blockedReason,
   publicMessage,
   mainWindow: () => state.mainWindow,
   push: bridge.push,
@@ -309,7 +311,7 @@ const modelMemory = createLiteRamPipeline<Settings>({
   speechRuntime: speechServer,
   diarizer: diarize,
   summariser: textModels.runner,
-  wanted: () => aiIsBlocked() !== '',
+  wanted: () => !aiGate.canCallExternalAi(),
 });
 const transcriber = createTranscriber({ whisper, runtime: speechServer, diarizer: diarize, memory: modelMemory });
 const ensureFirstModels = createFirstModels({ whisper, speakerTools: diarize, send: sendToolEvent });
@@ -319,6 +321,31 @@ const captureReadiness = createCaptureReadiness({
   textModel: textModels.forCaptures,
   send: sendToolEvent,
 });
+
+// --- Notes, titles and tags --------------------------------------------------------------------------------------------
+
+const localName = async () => (await account.statusSoon()).displayName || 'You';
+const ai = createAi({
+  userData,
+  settings: settings.current,
+  gate: aiGate,
+  account,
+  library: {
+    catalogue,
+    recordings,
+    libraryContext: binding.libraryContext,
+    mayChangeRow: binding.mayChangeRow,
+    inNotesTurn,
+  },
+  textModels,
+  recording: recordingUnderWay,
+  localName,
+  followAccess: (access) => tavloAi.syncLocalModelToTavloAi(access),
+  mainWindow: () => state.mainWindow,
+  push: bridge.push,
+  showRecording,
+});
+const tavloAi = createTavloAiSync({ settings, account, readAccess: ai.readAccess });
 
 // --- Capture ----------------------------------------------------------------------------------------------------------
 
@@ -348,14 +375,19 @@ const captures = createCaptures({
     whisper,
     transcriber,
     priority: speechPriority,
-    localName: async () => (await account.statusSoon()).displayName || 'You',
+    localName,
   },
   after: {
     enqueueLibraryMp4: mp4Jobs.enqueueLibraryMp4,
     noteCompletedCapture: () => unlock.noteCompletedCapture(),
     reportGrowthEvent: account.reportGrowthEvent,
   },
-  neighbours: { awaitCaptureReady: captureReadiness.awaitCaptureReady, meetingStopped: textModels.meetingStopped },
+  neighbours: {
+    awaitCaptureReady: captureReadiness.awaitCaptureReady,
+    meetingStopped: textModels.meetingStopped,
+    summariseRecording: ai.summariseRecording,
+    drainAiQueue: ai.drainAiQueue,
+  },
 });
 
 // --- Shortcuts and tray -------------------------------------------------------------------------------------------------
@@ -391,7 +423,6 @@ const unlock = createUnlock({
   closeMeetingPrompt: () => {},
   refreshTrayMenu: tray.refreshMenu,
 });
-const tavloAi = createTavloAiSync({ settings, account, readAccess: async () => null });
 const changes = createAccountChanges({
   account,
   binding,
@@ -468,6 +499,7 @@ bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(libraryRequests({ recordings, edits, settings: settings.current }));
 bridge.handle(speechRequests({ whisper, diarize, push: bridge.push }));
 bridge.handle(textModels.requests);
+bridge.handle(ai.requests);
 bridge.handle(captures.requests);
 bridge.listen(captures.listeners);
 const attachFile = createAttachFile({
@@ -566,6 +598,7 @@ function catchUpOnEncryption() {
 function resumeUnfinishedWork() {
   inBackground('tavlo: screen staging recovery', () => captures.store.recovery.recoverOrphanScreenStagingDirs());
   inBackground('tavlo: library mp4 resume', mp4Jobs.resumePendingMp4Jobs);
+  inBackground('tavlo: ai queue', ai.drainAiQueue);
 }
 
 async function launch() {

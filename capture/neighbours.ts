@@ -2,7 +2,6 @@ import type { RecordingQuality } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import type { MeetingView } from '../library/meeting-view';
 import type { RecordingView } from '../library/recording-view';
-import type { TranscriptSegment } from '../speech/transcript-segment';
 import type { CaptureSession } from './running/running-capture';
 
 /** A Capture-for-AI session that is saved although its recorder did not ask for it. */
@@ -12,27 +11,13 @@ export type AiCapture = Pick<CaptureSession, 'width' | 'height' | 'quality'> & {
   title: string;
 };
 
-/** What was said in a recording, and what the user noted on it. */
-export type WrittenCapture = {
-  id: string;
-  title: string;
-  /** Empty when nobody said anything. */
-  transcript: string;
-  segments: TranscriptSegment[];
-  userNotes: string;
-};
-
 /** What a capture means to the subsystems around it. Where one is not there yet, nothing happens. */
 export type Neighbours = {
   refreshAdGuard: () => void;
   /** Runs the summaries that waited for the end of a capture. */
   drainAiQueue: () => Promise<unknown>;
-  /** Writes the summary of a new capture into its notes, above those of the user. */
-  fillCaptureSummary: (capture: WrittenCapture) => Promise<unknown>;
-  /** The same through the queue, which outlives the program. */
-  queueCaptureSummary: (capture: WrittenCapture) => Promise<unknown>;
-  /** A title in the place of one that says nothing; null when the present one is to stay. */
-  suggestTitle: (capture: WrittenCapture) => Promise<string | null>;
+  /** Has notes, title and tags written for a recording whose transcript is there. Nobody waits for them. */
+  summariseRecording: (recordingId: string) => void;
 
   meetingStopped: () => void;
   notifyMeetingUpdated: (meeting: MeetingView) => void;
@@ -51,9 +36,7 @@ export type Neighbours = {
 export const NO_NEIGHBOURS: Neighbours = {
   refreshAdGuard: () => {},
   drainAiQueue: async () => {},
-  fillCaptureSummary: async () => {},
-  queueCaptureSummary: async () => {},
-  suggestTitle: async () => null,
+  summariseRecording: () => {},
   meetingStopped: () => {},
   notifyMeetingUpdated: () => {},
   stopCallNames: () => {},

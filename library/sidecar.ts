@@ -52,6 +52,12 @@ export function writeSidecar(media: string, record: Sidecar): void {
   }
 }
 
+/** Where a recording has such a file, it follows a new title. */
+export function retitleSidecar(media: string, title: string): void {
+  const record = readSidecar(media);
+  if (record) writeSidecar(media, { ...record, title });
+}
+
 function isOurSidecar(content: Record<string, unknown> | null): boolean {
   const fields = content && Object.keys(content);
   return fields !== null && (fields.length === 0 || fields.some((field) => SIDECAR_FIELDS.includes(field)));

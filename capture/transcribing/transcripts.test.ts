@@ -23,6 +23,7 @@ let recorded: Awaited<ReturnType<typeof openRecordings>>;
 let transcripts: Transcripts;
 let told: (Partial<RecordingView> | number)[] = [];
 let onPercent = () => {};
+const summarised: string[] = [];
 
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -45,7 +46,7 @@ beforeAll(async () => {
       },
     },
     live: NO_LIVE_LANE,
-    neighbours: { ...NO_NEIGHBOURS, suggestTitle: async () => 'Report' },
+    neighbours: { ...NO_NEIGHBOURS, summariseRecording: (id) => void summarised.push(id) },
     workFolder,
   });
 });
@@ -87,9 +88,9 @@ test('a capture is written down, whatever other captures come in between', async
   expect(await recorded.recordings.loadTranscript('talk')).toBe(
     '[0:00] Other: The budget is approved.\n\n[0:02] Ann: I will send the report on Friday.',
   );
-  expect(told.at(-1)).toMatchObject({ title: 'Report', has_transcript: true, transcribe_pending: false });
+  expect(told.at(-1)).toMatchObject({ has_transcript: true, transcribe_pending: false });
   expect(told.at(-1)).not.toHaveProperty('transcribe_error');
-  expect(readdirSync(workFolder)).toEqual([]);
+  expect([summarised, readdirSync(workFolder)]).toEqual([['talk'], []]);
 
   await transcripts.renameSpeaker('talk', 'Other', 'Omar');
   expect(await recorded.recordings.loadTranscript('talk')).toContain('Omar: The budget');
