@@ -3,7 +3,7 @@ import { Slice } from '@tiptap/pm/model';
 import StarterKit from '@tiptap/starter-kit';
 import { expect, test } from 'vitest';
 import { contentFromMarkdown, sliceMarkdown } from './editor-markdown';
-import { noteTokens, readNoteBlock } from './note-text';
+import { noteTokens, readNoteBlock, withoutRemarks } from './note-text';
 
 const schema = getSchema([StarterKit]);
 const written = (content: JSONContent) => sliceMarkdown(new Slice(schema.nodeFromJSON(content).content, 0, 0));
@@ -55,4 +55,10 @@ test.each([
   ['## a\nb', { kind: 'paragraph', lines: ['## a', 'b'] }],
 ])('a block of a note: %s', (block, expected) => {
   expect(readNoteBlock(block)).toMatchObject(expected);
+});
+
+test('what Tavlo remarks below a quick summary is no part of its last section', () => {
+  const summary = '## Action items\n\n- Dana: Send _it_\n\n__Soon__';
+  const remark = 'Summary pending: the AI summary did not finish.';
+  expect(withoutRemarks(`${summary}\n\n_${remark}_\n`)).toEqual({ text: summary, remarks: [remark] });
 });

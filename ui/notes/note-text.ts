@@ -59,6 +59,15 @@ export const noteBlocks = (text: string) =>
     .map((block) => block.trim())
     .filter(Boolean);
 
+const REMARK = /^_[^_\s].*_$/;
+
+/** A summary, and what Tavlo itself has written below it: that it is only a quick one, and why. */
+export function withoutRemarks(summary: string) {
+  const blocks = noteBlocks(summary);
+  const end = blocks.findLastIndex((block) => !REMARK.test(block)) + 1;
+  return { text: blocks.slice(0, end).join('\n\n'), remarks: blocks.slice(end).map((block) => block.slice(1, -1)) };
+}
+
 export function readNoteBlock(block: string): NoteBlock {
   const [whole, alt = '', target = ''] = block.match(LONE_IMAGE) ?? [];
   if (whole) return { kind: 'image', text: alt, target };

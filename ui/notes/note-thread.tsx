@@ -6,6 +6,7 @@ import { Button, classNames, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import { MarkdownEditor } from './markdown-editor';
 import { NoteLine, NoteMarkdown } from './note-markdown';
+import { withoutRemarks } from './note-text';
 import { relativeTime } from './relative-time';
 
 const CLOCK_MS = 30_000;
@@ -306,11 +307,25 @@ type SummaryTextProps = Required<Pick<SummaryBubbleProps, 'value' | 'locked' | '
   participantNames: Names;
 };
 
-function SummaryText({ value, locked, preformatted, label, participantNames }: SummaryTextProps) {
+function SummaryText({ preformatted, ...summary }: SummaryTextProps) {
+  if (summary.locked && preformatted && summary.value.trim()) return <pre>{summary.value}</pre>;
+  const { text, remarks } = withoutRemarks(summary.value);
+  return (
+    <>
+      <ReadSummary {...summary} value={text} />
+      {remarks.map((remark) => (
+        <p key={remark} className="quiet small own-direction">
+          {remark}
+        </p>
+      ))}
+    </>
+  );
+}
+
+function ReadSummary({ value, locked, label, participantNames }: Omit<SummaryTextProps, 'preformatted'>) {
   const { t } = useLocale();
   const nothing = <p className="quiet">{label || t('summary')}</p>;
   if (!value.trim()) return nothing;
-  if (locked && preformatted) return <pre>{value}</pre>;
   if (locked || !hasSummarySections(value)) {
     return (
       <div className="note-text">
