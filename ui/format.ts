@@ -41,3 +41,12 @@ export function formatDateTime(value: string | number | Date) {
   });
   return dateTimeFormat.format(date);
 }
+
+/** A day of the calendar, as `2026-03-12`, with its weekday. */
+export const formatDay = (day: string) =>
+  new Date(`${day}T00:00`).toLocaleDateString(undefined, {
+    weekday: 'short',
+    day: 'numeric',
+    month: 'short',
+    year: 'numeric',
+  });

@@ -1,12 +1,12 @@
 import { type FocusEvent, memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
-import { hasSummarySections, parseSummarySections, splitOwnerTask, type UserNote } from '../../ai/notes-document';
+import { hasSummarySections, parseSummarySections, type UserNote } from '../../ai/notes-document';
 import { afterPress } from '../after-press';
-import { formatDateTime } from '../format';
+import { formatDateTime, formatDay } from '../format';
 import { Button, classNames, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import { MarkdownEditor } from './markdown-editor';
 import { NoteLine, NoteMarkdown } from './note-markdown';
-import { withoutRemarks } from './note-text';
+import { readActionItem, withoutRemarks } from './note-text';
 import { relativeTime } from './relative-time';
 
 const CLOCK_MS = 30_000;
@@ -372,14 +372,22 @@ export function SummaryBlock({ kind, title, items, actionItems = false, ...rest 
       <h3>{title}</h3>
       <ul className="items">
         {items.map((item, i) => {
-          const { owner, task }: { owner?: string; task: string } = actionItems ? splitOwnerTask(item) : { task: item };
+          const { owner, task, due }: ReturnType<typeof readActionItem> = actionItems
+            ? readActionItem(item)
+            : { task: item };
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: two items may say the same
             <li key={i}>
               <span className="marker" aria-hidden="true" />
               <span className="own-direction">
                 {owner && <span className="person-tag">{owner}</span>}{' '}
-                <NoteLine text={task} participantNames={participantNames} />
+                <NoteLine text={task} participantNames={participantNames} />{' '}
+                {due && (
+                  <time className="due" dateTime={due}>
+                    <Icon name="timer" size={14} label="Due" />
+                    {formatDay(due)}
+                  </time>
+                )}
               </span>
             </li>
           );
