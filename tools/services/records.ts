@@ -21,6 +21,8 @@ export type Person = {
   referredBy: string | null;
   milestones: { type: string; at: string }[];
   usesHostedAi: boolean;
+  /** What on-device AI has done for them, by the ids of the events. */
+  localAiUse?: Record<string, { units: number; at: string }>;
   connector: {
     enabled: boolean;
     scope: 'cloud' | 'device';
