@@ -5,7 +5,7 @@ import type { standInBridge } from '../shell/preview/stand-in-bridge';
 const GIB = 1024 ** 3;
 const STEP_MS = 80;
 
-/** Lets the stand-in for the main process download, choose and delete models. Each arrives in eight seconds. */
+/** Lets the stand-in for the main process have AI: models that arrive in eight seconds, and a hosted service. */
 export function downloadModels({ answers, push }: ReturnType<typeof standInBridge>) {
   const onDevice: OnDeviceStatus = {
     models: [
@@ -57,6 +57,9 @@ export function downloadModels({ answers, push }: ReturnType<typeof standInBridg
   };
 
   Object.assign(answers, {
+    tavloAiAccess: { enabled: true, reason: 'opt_in' },
+    tavloAiOptIn: (enabled: boolean) => ({ enabled, reason: enabled ? 'opt_in' : 'off' }),
+    tavloAiUsage: { signedIn: true, allowance: 400, used: 148, localUsed: 12 },
     onDeviceStatus: () => ({ ...onDevice }),
     onDeviceDownload(id: string) {
       if (onDevice.models.some((model) => model.id === id && model.present)) put(id, true);

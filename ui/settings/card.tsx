@@ -13,6 +13,8 @@ export type SettingsCardProps = {
   save: (patch: SettingsPatch) => Promise<SavedSettings>;
   /** The same for a click that nothing follows: the card goes on showing what is saved. */
   change: (patch: SettingsPatch) => void;
+  /** For a change that the main process has made by itself. */
+  readAgain: () => void;
   account: AccountView | null;
   onAccountChange: (status: AccountView) => void;
   /** Rises when the workspace may have brought other settings. */

@@ -12,8 +12,9 @@ import { AppearanceCard, LanguageCard, MeetingsCard, OpenAtLoginCard, RecordingC
 import { HotkeysCard } from './hotkeys';
 import { OnDeviceModelCard, SearchModelCard } from './models';
 import type { SettingsTab } from './rules';
+import { TavloAiUsageCard } from './tavlo-ai';
 
-type Subsystem = 'ads' | 'ai' | 'ask' | 'meetings';
+type Subsystem = 'ads' | 'ask' | 'meetings' | 'sendToAi';
 
 /** Subsystems whose settings have an effect by now. Adding one shows its cards. */
 const BUILT: readonly Subsystem[] = [];
@@ -24,14 +25,14 @@ type Card = { card: ComponentType<SettingsCardProps>; needs?: Subsystem };
 const CARDS: Record<SettingsTab, readonly Card[]> = {
   account: [
     { card: AccountCard },
-    // Here: the use of the hosted AI.
+    { card: TavloAiUsageCard },
     { card: InviteFriendsCard },
     // Here: connected apps.
-    { card: LocalSummariesCard, needs: 'ai' },
+    { card: LocalSummariesCard },
     { card: OnDeviceModelCard },
     { card: BotConnectorCard },
     { card: SearchModelCard, needs: 'ask' },
-    { card: SendToAiCard, needs: 'ai' },
+    { card: SendToAiCard, needs: 'sendToAi' },
   ],
   general: [
     { card: MeetingsCard, needs: 'meetings' },

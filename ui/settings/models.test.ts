@@ -102,3 +102,28 @@ test('searching by meaning stays as it was when the choice could not be saved', 
   await page.evaluate('fail(new Error("The disk is full."))');
   await expect.poll(() => toggle.getAttribute('aria-pressed')).toBe('true');
 });
+
+test('the news that on-device AI has failed leads to the switch of Tavlo AI, which other settings follow', async () => {
+  const { page, push, requests, errors } = await pages.open({
+    // Once it shows, the other banners are there, too.
+    higherModelOffer: { show: true, downloading: false, progress: 0, error: '' },
+    tavloAiAccess: { enabled: false, reason: 'off' },
+    tavloAiOptIn: { enabled: true, reason: 'opt_in' },
+    tavloAiUsage: { signedIn: true, allowance: 3, used: 2 },
+  });
+  await page.getByText('This computer can run').waitFor();
+  await push('onLocalAiFailed', { message: 'This summary could not be written.', reason: 'disabled' });
+  await page.getByRole('alert').getByRole('button', { name: 'Turn on Tavlo AI' }).click();
+  const card = page.locator('#tavlo-ai');
+  await card.getByText('Tavlo AI is off.').waitFor();
+  expect(await page.getByRole('meter').count()).toBe(0);
+  await page.evaluate(() => {
+    standIn.answers.getSettings = { workOffline: true };
+  });
+  await card.getByRole('button', { name: 'Turn on Tavlo AI' }).click();
+  await page.getByText("67% of this month's Tavlo AI used").waitFor();
+  await card.getByRole('button', { name: 'Turn off Tavlo AI', pressed: true }).waitFor();
+  expect(await requests('tavloAiOptIn')).toEqual([[true]]);
+  await page.getByRole('button', { name: 'Work offline', pressed: true }).waitFor();
+  expect(errors).toEqual([]);
+});

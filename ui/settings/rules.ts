@@ -18,9 +18,19 @@ export const SETTINGS_ANCHOR_EVENT = 'tavlo-settings-anchor';
 export const tabOfCard = (card: string): SettingsTab =>
   card === 'tavlo-velmo-ads-settings' ? 'miscellaneous' : 'account';
 
-/** Brings one card of the open settings page into view. */
+let awaited: string | null = null;
+
+/** Brings one card of the settings page into view, as soon as the page is there. */
 export function openSettingsAnchor(card: SettingsAnchor) {
+  awaited = card;
   window.dispatchEvent(new CustomEvent(SETTINGS_ANCHOR_EVENT, { detail: card }));
+}
+
+/** The card that somebody wanted to see before the page could hear of it. */
+export function takeAwaitedCard() {
+  const card = awaited;
+  awaited = null;
+  return card;
 }
 
 const MANAGED_PROVIDERS = ['slack', 'google_calendar', 'outlook_calendar'];

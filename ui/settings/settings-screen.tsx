@@ -9,10 +9,11 @@ import { applyDarkMode } from '../theme';
 import { AboutFooter } from './about';
 import type { TypedSettings } from './card';
 import { cardsOf } from './cards';
-import { SETTINGS_ANCHOR_EVENT, SETTINGS_TABS, type SettingsTab, tabOfCard } from './rules';
+import { SETTINGS_ANCHOR_EVENT, SETTINGS_TABS, type SettingsTab, tabOfCard, takeAwaitedCard } from './rules';
 
 /** The cards of another tab are drawn by then. */
 const SCROLL_AFTER_MS = 40;
+const SCROLL_TRIES = 50;
 
 const NO_SECRETS = 'secret_storage_unavailable';
 
@@ -21,7 +22,7 @@ export function SettingsScreen(props: ScreenProps['settings']) {
   const { account, workspaceTick, onAccountChange } = props;
   const { t } = useLocale();
   const [tab, setTab] = useState<SettingsTab>('account');
-  const { settings, typed, setTyped, saveSettingsPatch } = useSettings(props);
+  const { settings, typed, setTyped, saveSettingsPatch, readAgain } = useSettings(props);
   useAnchor(setTab);
 
   if (!settings) {
@@ -50,6 +51,7 @@ export function SettingsScreen(props: ScreenProps['settings']) {
             settings={settings}
             save={saveSettingsPatch}
             change={(patch) => void saveSettingsPatch(patch).catch(() => {})}
+            readAgain={readAgain}
             account={account}
             onAccountChange={onAccountChange}
             workspaceTick={workspaceTick}
@@ -129,21 +131,41 @@ function useSettings({ account, workspaceTick, onAccountChange, onSettingsChange
     }
   };
 
-  return { settings, typed: typed ?? { catalogueUrl: '' }, setTyped, saveSettingsPatch };
+  const readAgain = () =>
+    void bridge()
+      .getSettings()
+      .then(takeSettings, () => {});
+
+  return { settings, typed: typed ?? { catalogueUrl: '' }, setTyped, saveSettingsPatch, readAgain };
 }
 
 /** Other screens lead to a card by its element id. */
 function useAnchor(openTab: (tab: SettingsTab) => void) {
   useEffect(() => {
-    const open = (event: Event) => {
-      const card = (event as CustomEvent<string>).detail;
-      if (!card) return;
-      openTab(tabOfCard(card));
-      setTimeout(() => {
-        document.getElementById(card)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+    let timer: ReturnType<typeof setTimeout>;
+    // A card may have to ask the main process before it is drawn.
+    const scrollTo = (card: string, tries = SCROLL_TRIES) => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        const drawn = document.getElementById(card);
+        if (drawn) drawn.scrollIntoView({ behavior: 'smooth', block: 'center' });
+        else if (tries > 1) scrollTo(card, tries - 1);
       }, SCROLL_AFTER_MS);
     };
-    window.addEventListener(SETTINGS_ANCHOR_EVENT, open);
-    return () => window.removeEventListener(SETTINGS_ANCHOR_EVENT, open);
+    const open = (card: string | null) => {
+      if (!card) return;
+      openTab(tabOfCard(card));
+      scrollTo(card);
+    };
+    const hear = (event: Event) => {
+      takeAwaitedCard();
+      open((event as CustomEvent<string>).detail);
+    };
+    open(takeAwaitedCard());
+    window.addEventListener(SETTINGS_ANCHOR_EVENT, hear);
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener(SETTINGS_ANCHOR_EVENT, hear);
+    };
   }, [openTab]);
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { EncryptionStatus } from '../../library/encryption/encrypted-storage-integration';
 import { translate } from '../strings';
 import { clickCircleColour } from './rules';
-import { encryptionLine, migrationLine, sitePages, updateFailureText } from './texts';
+import { encryptionLine, migrationLine, sitePages, summarizeTavloAiUsage, updateFailureText } from './texts';
 
 const t = (key: Parameters<typeof translate>[1]) => translate('en', key);
 
@@ -43,4 +43,14 @@ test.each([
   [undefined, '#9DF41C'],
 ])('a circle saved as %s is offered as %s', (saved, offered) => {
   expect(clickCircleColour(saved)).toBe(offered);
+});
+
+test.each([
+  [{ allowance: 3, used: 2 }, 67],
+  [{ allowance: 5, used: 1, includedUsed: 7 }, 100],
+  [{ allowance: 0, used: 5 }, 100],
+  [{ allowance: Number.NaN, used: 0.9 }, 0],
+])('%j is %i %% of the month', (usage, monthPercent) => {
+  const usageNow = summarizeTavloAiUsage(usage, new Date('2026-12-31T23:00:00Z'));
+  expect(usageNow).toEqual({ monthPercent, resetDate: '1 January 2027' });
 });

@@ -47,3 +47,20 @@ export function sitePages(siteUrl?: string) {
   const site = siteUrl?.replace(/\/+$/, '') || DEFAULT_SITE;
   return { changelog: `${site}/changelog/`, privacy: `${site}/privacy/`, terms: `${DEFAULT_SITE}/terms/` };
 }
+
+const wholeNumber = (value: unknown) => (Number.isFinite(value) ? Math.max(0, Math.trunc(value as number)) : 0);
+
+/** How much of the month's AI is used, and the day on which the next month begins for the service. */
+export function summarizeTavloAiUsage(
+  { allowance, used, includedUsed = used }: { allowance?: number; used?: number; includedUsed?: number },
+  now = new Date(),
+  locale = 'en',
+) {
+  const [included, spent] = [wholeNumber(allowance), wholeNumber(includedUsed)];
+  const percent = included ? (spent / included) * 100 : spent && 100;
+  const reset = new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1));
+  return {
+    monthPercent: Math.min(100, Math.round(percent)),
+    resetDate: reset.toLocaleDateString(locale === 'en' ? 'en-GB' : locale, { dateStyle: 'long', timeZone: 'UTC' }),
+  };
+}

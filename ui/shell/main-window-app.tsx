@@ -94,7 +94,9 @@ function Application({ state, mainWindow, screens }: PartProps) {
         <main className={stage} inert={tourSpot !== null && tourSpot !== 'meetings'}>
           <Screen onFailed={goOn}>
             {screens.higherModelOffer && <screens.higherModelOffer />}
-            {screens.localAiFailed && <screens.localAiFailed onTryTavloAi={() => mainWindow.by(goTo)('settings')} />}
+            {screens.localAiFailed && (
+              <screens.localAiFailed onTryTavloAi={() => mainWindow.openSettingsCard('tavlo-ai')} />
+            )}
           </Screen>
           <Banners state={state} mainWindow={mainWindow} />
           <Pane key={paneOf(state)} state={state} mainWindow={mainWindow} screens={screens} />

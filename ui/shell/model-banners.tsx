@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import type { LocalAiFailedNotice } from '../../ai/ai-privacy';
 import type { HigherModelOffer } from '../../summarise/models/higher-model';
 import { bridge } from '../bridge';
 import { Button } from '../kit';
@@ -57,6 +58,28 @@ export function HigherModelOfferBanner() {
       <Button onClick={accept}>{t('higherModelYes')}</Button>
       <Button variant="ghost" onClick={decline}>
         {t('higherModelNo')}
+      </Button>
+    </div>
+  );
+}
+
+/** Tells that on-device AI could not write a summary, and leads to the switch of Tavlo AI. */
+export function LocalAiFailedBanner({ onTryTavloAi }: { onTryTavloAi: () => void }) {
+  const { t } = useLocale();
+  const [notice, setNotice] = useState<LocalAiFailedNotice | null>(null);
+  useEffect(() => bridge().onLocalAiFailed(setNotice), []);
+  if (!notice) return null;
+  const dismiss = () => setNotice(null);
+  const tryIt = () => {
+    dismiss();
+    onTryTavloAi();
+  };
+  return (
+    <div className="banner alert" role="alert">
+      <p className="own-direction">{notice.message}</p>
+      <Button onClick={tryIt}>{t(notice.reason === 'disabled' ? 'tavloAiTurnOn' : 'localAiFailedAction')}</Button>
+      <Button variant="ghost" onClick={dismiss}>
+        {t('localAiFailedDismiss')}
       </Button>
     </div>
   );

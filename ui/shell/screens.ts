@@ -93,5 +93,6 @@ export const screens: Screens = {
   higherModelOffer: lazy(() =>
     import('./model-banners').then((module) => ({ default: module.HigherModelOfferBanner })),
   ),
+  localAiFailed: lazy(() => import('./model-banners').then((module) => ({ default: module.LocalAiFailedBanner }))),
   onDeviceDownload: lazy(() => import('./model-banners').then((module) => ({ default: module.OnDeviceDownloadBar }))),
 };

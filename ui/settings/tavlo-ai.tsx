@@ -1,0 +1,126 @@
+import { useEffect, useState } from 'react';
+import type { TavloAiUsage } from '../../ai/tavlo-ai';
+import type { TavloAiAccess } from '../../ai/tavlo-ai-sync';
+import { bridge } from '../bridge';
+import { showSnack } from '../kit';
+import { useLocale } from '../locale';
+import { useAction } from '../use-action';
+import { SettingsCard, type SettingsCardProps, Toggle } from './card';
+import { summarizeTavloAiUsage } from './texts';
+
+/** Nothing says that the user has switched it off. */
+const ACCESS_UNKNOWN: TavloAiAccess = { enabled: true, reason: 'opt_in', storesSummaries: false };
+
+/** Where summaries are written, whether AI may write them at all, and how much of it the month has left. */
+export function TavloAiUsageCard({ account, readAgain }: Pick<SettingsCardProps, 'account' | 'readAgain'>) {
+  const { t } = useLocale();
+  const signedIn = Boolean(account?.signedIn);
+  const [access, setAccess] = useState<TavloAiAccess | null>(null);
+  const [usage, setUsage] = useState<TavloAiUsage | 'unavailable' | null>(null);
+  const [change, busy] = useAction(t('tavloAiUnavailable'));
+
+  useEffect(() => {
+    let current = true;
+    const ifCurrent =
+      <Value,>(take: (value: Value) => void) =>
+      (value: Value) =>
+        current && take(value);
+    setAccess(null);
+    setUsage(signedIn ? null : { signedIn: false });
+    if (signedIn) {
+      bridge()
+        .tavloAiUsage()
+        .then(ifCurrent(setUsage), () => ifCurrent(setUsage)('unavailable'));
+      bridge()
+        .tavloAiAccess()
+        .then(ifCurrent(setAccess), () => ifCurrent(setAccess)(ACCESS_UNKNOWN));
+    }
+    return () => {
+      current = false;
+    };
+  }, [signedIn]);
+
+  const optIn = (wanted: boolean) =>
+    change(async () => {
+      const now = await bridge().tavloAiOptIn(wanted);
+      setAccess(now);
+      // On-device AI goes by the same switch.
+      readAgain();
+      if (wanted && now.enabled) {
+        await bridge()
+          .tavloAiUsage()
+          .then(setUsage, () => {});
+      }
+      showSnack(t('tavloAiOptInSaved'));
+    });
+
+  return (
+    <>
+      <TavloAiPrivacyCard signedIn={signedIn} access={access} busy={busy} onToggle={optIn} />
+      {access?.enabled && (
+        <SettingsCard title={t('tavloAiCredits')}>
+          <Usage usage={usage} />
+        </SettingsCard>
+      )}
+    </>
+  );
+}
+
+type PrivacyCardProps = {
+  signedIn: boolean;
+  access: TavloAiAccess | null;
+  busy: boolean;
+  onToggle: (wanted: boolean) => void;
+};
+
+export function TavloAiPrivacyCard({ signedIn, access, busy, onToggle }: PrivacyCardProps) {
+  const { t } = useLocale();
+  const isOn = access?.enabled ?? true;
+  const isTeams = isOn && access?.reason === 'team';
+  const optedIn = isOn && (access?.reason ?? 'opt_in') === 'opt_in';
+  const line = !signedIn ? 'tavloAiSignIn' : isTeams ? 'tavloAiOnTeam' : optedIn ? 'tavloAiOnSolo' : null;
+  return (
+    <SettingsCard
+      id="tavlo-ai"
+      title={t('tavloAiPrivacyTitle')}
+      help={t(isOn ? 'tavloAiLocalDefault' : 'tavloAiLocalOff')}
+    >
+      <div>
+        <div className="setting-row">
+          <div>
+            <h3>{t('tavloAiOptInTitle')}</h3>
+            <p className="quiet">
+              {t('tavloAiOptInRetention')} {line && t(line)}
+            </p>
+          </div>
+          {signedIn && !isTeams && (
+            <Toggle
+              label={t(optedIn ? 'tavloAiTurnOff' : 'tavloAiTurnOn')}
+              on={optedIn}
+              disabled={busy || !access}
+              onClick={() => onToggle(!optedIn)}
+            />
+          )}
+        </div>
+      </div>
+    </SettingsCard>
+  );
+}
+
+function Usage({ usage }: { usage: TavloAiUsage | 'unavailable' | null }) {
+  const { t, locale } = useLocale();
+  if (!usage) return <p className="quiet">{t('waiting')}</p>;
+  if (usage === 'unavailable') return <p className="quiet">{t('tavloAiUnavailable')}</p>;
+  if (!usage.signedIn) return <p className="quiet">{t('tavloAiSignIn')}</p>;
+  const { monthPercent, resetDate } = summarizeTavloAiUsage(usage, new Date(), locale);
+  return (
+    <>
+      <div className="usage">
+        <b>{t('tavloAiMonthUsed', { percent: monthPercent })}</b>
+        <span className="quiet">{t('tavloAiMonthResets', { date: resetDate })}</span>
+        <meter min={0} max={100} value={monthPercent} aria-label={t('tavloAiUsed', { percent: monthPercent })} />
+      </div>
+      {Number(usage.localUsed) > 0 && <p className="quiet">{t('tavloAiLocalUsed')}</p>}
+    </>
+  );
+}
