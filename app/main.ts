@@ -16,6 +16,7 @@ import { createWorkspaceConnections } from '../account/workspace-connections';
 import { workspaceRequests } from '../account/workspace-requests';
 import { createAi } from '../ai/ai';
 import { createAiGate } from '../ai/ai-gate';
+import { tagIdeas } from '../ai/recording-tags';
 import { createSearchModelFiles } from '../ai/search-model-files';
 import { createTavloAiSync } from '../ai/tavlo-ai-sync';
 import { publicMessage } from '../ai/user-facing-error';
@@ -221,12 +222,14 @@ const recordings = createRecordings({
   settings: settings.current,
   libraryRoot: settings.libraryRoot,
   scan,
+  tagIdeas,
   hooks: {
     forgetMp4Job: (id) => mp4Jobs.forgetMp4Job(id),
     moreToList: (recording) => showRecording(recording),
     inNotesTurn,
     beingTranscribed: () => captures.transcripts.running,
     stopTranscribing: (id) => captures.transcripts.forget(id),
+    tavloAi: async () => (await ai.aiCall()).tavlo,
   },
 });
 const showRecording = (view: RecordingView) => bridge.push(state.mainWindow, 'onRecordingUpdated', view);

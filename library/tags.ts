@@ -71,10 +71,12 @@ export function createTags({ catalogue, catalogueAll, ideas }: Outside) {
     /** The spelling under which a name is known already, else the name itself, which is known from now on. */
     async rememberTag(name: string): Promise<string> {
       const sql = 'SELECT name FROM tags WHERE lower(name) = lower(?)';
-      const known = await catalogue.get<{ name: string }>(sql, [name]);
-      if (known) return known.name;
+      const known = () => catalogue.get<{ name: string }>(sql, [name]);
+      const found = await known();
+      if (found) return found.name;
       await catalogue.run('INSERT INTO tags (name) VALUES (?) ON CONFLICT DO NOTHING', [name]);
-      return name;
+      // Somebody else may have just stored it, in another spelling.
+      return (await known())?.name ?? name;
     },
 
     async knownTagNames(): Promise<string[]> {

@@ -1,6 +1,7 @@
-import type { Call, Route } from './http';
+import { type Call, Refusal, type Route } from './http';
 import type { Person, Records } from './records';
 import type { Sessions } from './sessions';
+import { TASKS } from './written-by-rules';
 
 export function describeAiAccess({ usesHostedAi }: Person) {
   return { enabled: usesHostedAi, reason: usesHostedAi ? 'opt_in' : 'off', storesSummaries: false };
@@ -14,11 +15,27 @@ export async function changeAiAccess(call: Call, person: Person, records: Record
 
 const MONTHLY_UNITS = 1000;
 
-function describeUsage({ localAiUse = {} }: Person) {
+function describeUsage({ localAiUse = {}, hostedAiUse = {} }: Person) {
   const month = new Date().toISOString().slice(0, 7);
-  const events = Object.values(localAiUse).filter(({ at }) => at.startsWith(month));
-  const localUsed = events.reduce((sum, { units }) => sum + units, 0);
-  return { allowance: MONTHLY_UNITS, used: localUsed, localUsed };
+  const unitsIn = (use: typeof localAiUse) =>
+    Object.values(use).reduce((sum, { units, at }) => (at.startsWith(month) ? sum + units : sum), 0);
+  const localUsed = unitsIn(localAiUse);
+  return { allowance: MONTHLY_UNITS, used: unitsIn(hostedAiUse) + localUsed, localUsed };
+}
+
+/** The same request sent again is answered again, and counted once. */
+async function runTask(call: Call, person: Person, records: Records) {
+  const task = TASKS[call.params.task ?? ''];
+  if (!task) throw new Refusal(404, 'There is no such task.');
+  if (!person.usesHostedAi) {
+    const error = 'Tavlo AI is off. Turn it on in Settings.';
+    throw new Refusal(403, error, { error, code: 'tavlo_ai_off' });
+  }
+  const text = task(await call.json());
+  const use = { units: 1, at: new Date().toISOString() };
+  person.hostedAiUse = { ...person.hostedAiUse, [call.header('idempotency-key')]: use };
+  records.save();
+  return { json: { text } };
 }
 
 type UsageEvent = { id: string; billedUnits: number; createdAt: string };
@@ -31,11 +48,12 @@ async function noteLocalUse(call: Call, person: Person, records: Records) {
   return { json: { accepted: events.map(({ id }) => id) } };
 }
 
-/** The hosted AI service. Whether the user has it on and how much of it is used; it does no work yet. */
+/** The hosted AI service. */
 export function hostedAiRoutes({ records, sessions }: { records: Records; sessions: Sessions }): Route[] {
   return [
     ['GET', '/v1/access', (call) => ({ json: describeAiAccess(sessions.bearer(call).person) })],
     ['PATCH', '/v1/access', (call) => changeAiAccess(call, sessions.bearer(call).person, records)],
+    ['POST', '/v1/tasks/:task', (call) => runTask(call, sessions.bearer(call).person, records)],
     ['GET', '/v1/usage', (call) => ({ json: describeUsage(sessions.bearer(call).person) })],
     ['POST', '/v1/usage/local', (call) => noteLocalUse(call, sessions.bearer(call).person, records)],
   ];

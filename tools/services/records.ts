@@ -23,6 +23,8 @@ export type Person = {
   usesHostedAi: boolean;
   /** What on-device AI has done for them, by the ids of the events. */
   localAiUse?: Record<string, { units: number; at: string }>;
+  /** What the hosted service has done for them, by the keys of the requests. */
+  hostedAiUse?: Record<string, { units: number; at: string }>;
   connector: {
     enabled: boolean;
     scope: 'cloud' | 'device';

@@ -1,0 +1,58 @@
+/** Tags that the hosted AI suggests, put in order. */
+
+import { distinctTags, type TagIdeas } from '../library/tags';
+import { normalizeTag, topicTags } from '../summarise/tag-quality';
+
+const MOST_TAGS = 5;
+
+function tagsIn(json: string): string[] | null {
+  try {
+    const value = JSON.parse(json);
+    const tags = Array.isArray(value) ? value : value?.tags;
+    return Array.isArray(tags) ? tags.map((tag) => normalizeTag(String(tag))).filter(Boolean) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The names in an answer, be it a list as JSON or as words. */
+export function parseSuggestedTags(answer: string): string[] {
+  const text = answer
+    .trim()
+    .replace(/^```(?:json)?\s*/i, '')
+    .replace(/\s*```$/, '');
+  const between = (open: string, close: string) => text.slice(text.indexOf(open), text.lastIndexOf(close) + 1);
+  const asWords = () =>
+    text
+      .split(/[\r\n,]+/)
+      .map(normalizeTag)
+      .filter((tag) => tag && tag.toLowerCase() !== 'json');
+  return tagsIn(between('[', ']')) ?? tagsIn(between('{', '}')) ?? asWords();
+}
+
+/** Those that the library knows come first, in its order, then the others by the alphabet. */
+export function rankSuggestions(names: string[], known: string[] = [], applied: string[] = []): string[] {
+  const order = known.map((name) => name.toLowerCase());
+  const taken = applied.map((name) => name.toLowerCase());
+  const place = (name: string) => {
+    const index = order.indexOf(name.toLowerCase());
+    return index < 0 ? order.length : index;
+  };
+  return distinctTags(names.map(normalizeTag))
+    .filter((name) => !taken.includes(name.toLowerCase()))
+    .sort((a, b) => place(a) - place(b) || a.localeCompare(b));
+}
+
+export const tagIdeas: TagIdeas = {
+  rankSuggestions,
+  topicTags,
+  async suggestTags({ title, transcript, knownTags, appliedTags }, tavlo) {
+    try {
+      const answer = await tavlo('tags', { title, transcript: transcript.trim(), knownTags });
+      return rankSuggestions(parseSuggestedTags(answer), knownTags, appliedTags).slice(0, MOST_TAGS);
+    } catch (error) {
+      console.warn('tavlo: no tags from Tavlo AI', error);
+      return [];
+    }
+  },
+};

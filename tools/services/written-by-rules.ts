@@ -1,0 +1,116 @@
+/** What the hosted AI of a checkout answers: found by simple rules in the text that it was sent, and never made up. */
+
+type Sentence = { text: string; speaker: string };
+
+const LINE = /^\s*(?:\[[\d:]+\]\s*)?(?:(\p{L}[\p{L}\p{N}.'’ -]{0,38}):\s+)?(.*)$/u;
+const DECISION = /\b(?:we will|we'll|approved|decided|agreed|let's)\b/i;
+const PROMISE = /(?<![\p{L}])(\p{L}[\p{L}'’]*?)(?:'ll| will| should| must)\s+(.+?)[.!]*$/u;
+const GROUP = /^(?:we|they|it|this|that|everyone|everybody|he|she|you|who)$/i;
+const FILLER = /\b(?:um+|uh+|erm)\b,?\s*/gi;
+const COMMON = new Set(
+  `about after again also before could don't everyone first from going good have hello let's morning more need next
+  please recording right said second should speaker still team thank thanks that them then there they think this today
+  tomorrow very want week welcome were what when where which will with would yesterday your send make finish close call
+  ship review share check update approved monday tuesday wednesday thursday friday saturday sunday none noted summary decisions action items`.split(
+    /\s+/,
+  ),
+);
+
+function sentencesOf(text: string): Sentence[] {
+  return text.split('\n').flatMap((line) => {
+    const [, speaker = '', said = ''] = line.match(LINE) ?? [];
+    const sentences = said.replace(/^\s*(?:#+|[-*])\s+/, '').split(/(?<=[.!?])\s+/);
+    return sentences.filter((text) => text.trim()).map((text) => ({ text: text.trim(), speaker }));
+  });
+}
+
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}][\p{L}\p{N}'’]*/gu) ?? [];
+
+/** The words that are said most, in their order. */
+function topicsOf(text: string, most: number): string[] {
+  const counts = new Map<string, number>();
+  for (const { text: said } of sentencesOf(text)) {
+    for (const word of wordsOf(said)) {
+      if (word.length > 3 && !COMMON.has(word)) counts.set(word, (counts.get(word) ?? 0) + 1);
+    }
+  }
+  const often = [...counts].sort(([, a], [, b]) => b - a).slice(0, most);
+  return [...counts.keys()].filter((word) => often.some(([other]) => other === word));
+}
+
+function titleOf(text: string): string {
+  const [first = '', ...others] = topicsOf(text, 3);
+  const last = others.pop();
+  const title = [first, ...others].join(', ') + (last ? ` and ${last}` : '');
+  return title && `${title.charAt(0).toUpperCase()}${title.slice(1)} discussed`;
+}
+
+function taskIn({ text, speaker }: Sentence): string | null {
+  const [, who = '', what = ''] = text.match(PROMISE) ?? [];
+  if (!what || GROUP.test(who) || text.endsWith('?')) return null;
+  const owner = /^i$/i.test(who) ? speaker : who;
+  return `${owner ? `${owner}: ` : ''}${what}`;
+}
+
+const section = (heading: string, items: string[]) =>
+  `## ${heading}\n\n${(items.length ? items : ['None noted.']).map((item) => `- ${item}`).join('\n')}`;
+
+function notesOf(transcript: string, middle: 'Decisions' | 'Key points'): string {
+  const sentences = sentencesOf(transcript);
+  if (sentences.length === 0) return '';
+  const tasks = sentences.flatMap((sentence) => taskIn(sentence) ?? []);
+  const decisions = sentences.filter((one) => DECISION.test(one.text) && !taskIn(one)).map(({ text }) => text);
+  const brief = sentences.slice(0, 3).map(({ text }) => text);
+  const title = titleOf(transcript);
+  const sections = [section('Summary', [brief.join(' ')]), section(middle, decisions), section('Action items', tasks)];
+  return [title && `Title: ${title}`, ...sections].filter(Boolean).join('\n\n');
+}
+
+/** "Shorter" keeps the first point of each section; any other wish becomes a point. */
+function revised(summary: string, instruction: string): string {
+  if (!/\bshort/i.test(instruction)) {
+    const [opening, ...rest] = summary.split(/(?<=^## .*\n\n)/m);
+    return rest.length ? `${opening}- ${instruction}\n${rest.join('')}` : `${summary}\n\n- ${instruction}`;
+  }
+  return summary
+    .split('\n')
+    .filter((line, i, lines) => !/^- /.test(line) || !/^- /.test(lines[i - 1] ?? ''))
+    .join('\n');
+}
+
+/** The sentences that share most with the question. */
+function answerTo(question: string, excerpts: string): string {
+  const asked = wordsOf(question).filter(
+    (word) => word.length > 2 && !['what', 'who', 'when', 'did', 'the'].includes(word),
+  );
+  let source = '';
+  const found = excerpts.split('\n').flatMap((line) => {
+    const [, title] = line.match(/^\[(.*)\] \(\w+\)$/) ?? [];
+    if (title) source = title;
+    const score = asked.filter((word) => wordsOf(line).includes(word)).length;
+    return title || score === 0 ? [] : [{ score, text: `${line.replace(/^\s*-\s*/, '')} [${source}]` }];
+  });
+  const best = found.sort((a, b) => b.score - a.score).slice(0, 3);
+  return best.length ? best.map(({ text }) => text).join('\n') : 'I could not find it in the meetings.';
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '');
+
+type Body = Record<string, unknown>;
+
+const tidied = ({ transcript }: Body) => text(transcript).replace(FILLER, '');
+
+export const TASKS: Record<string, (body: Body) => string> = {
+  meeting_transcript: tidied,
+  capture_transcript: tidied,
+  meeting_summary: ({ transcript }) => notesOf(text(transcript), 'Decisions'),
+  capture_summary: ({ transcript }) => notesOf(text(transcript), 'Key points'),
+  summary_update: ({ summary, instruction }) => revised(text(summary), text(instruction)),
+  title: ({ transcript }) => titleOf(text(transcript)),
+  tags: ({ transcript }) => JSON.stringify(topicsOf(text(transcript), 5)),
+  meeting_ask: ({ transcript, instruction }) => answerTo(text(instruction), text(transcript)),
+  velmo_ad_tags({ transcript }) {
+    const tags = topicsOf(text(transcript), 5);
+    return JSON.stringify({ category: tags[0] ?? '', tags });
+  },
+};
