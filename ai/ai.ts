@@ -15,6 +15,7 @@ import { createCaptureSummaries } from './capture-summary';
 import { createLocalAiOutcome } from './local-ai-outcome';
 import { createLocalAiUsage } from './local-ai-usage';
 import type { aiOperations } from './operations';
+import { createOrgInstructions } from './org-instructions';
 import { createSummaryRouter } from './summary-router';
 import { createTavloAi } from './tavlo-ai';
 import type { TavloAiAccess } from './tavlo-ai-sync';
@@ -56,8 +57,12 @@ export function createAi({ userData, settings, gate, account, library, textModel
     report: (events) => tavloAi.reportLocal(events),
   });
   const tavloAi = createTavloAi({ gate, account, usage });
+  const orgInstructions = createOrgInstructions({
+    folder: join(userData, 'org-instructions'),
+    activeOrgId: () => settings().activeWorkspaceOrgId,
+  });
   const aiCall = () => gate.resolve(tavloAi.resolve);
-  const router = createSummaryRouter({ settings, gate, runner, recording, usage, orgPrompt: async () => '' });
+  const router = createSummaryRouter({ settings, gate, runner, recording, usage, orgPrompt: orgInstructions.prompt });
   const summaries = createCaptureSummaries({
     ...library,
     workOffline: () => settings().workOffline,
@@ -119,6 +124,7 @@ export function createAi({ userData, settings, gate, account, library, textModel
         parts.followAccess(access);
         return access;
       },
+      orgInstructionsStatus: () => orgInstructions.status(),
       tavloAiUsage: () => tavloAi.usage(),
     } satisfies RequestHandlers<typeof aiOperations, PlatformWindow>,
   };

@@ -1,5 +1,6 @@
 import { message, request, subscription } from '../core/operation';
 import type { LocalAiFailedNotice } from './ai-privacy';
+import type { OrgInstructionsStatus } from './org-instructions';
 import type { TavloAiUsage } from './tavlo-ai';
 import type { TavloAiAccess } from './tavlo-ai-sync';
 
@@ -7,7 +8,7 @@ export const aiOperations = {
   generateMeetingSummary: request<unknown[], unknown>('generate-meeting-summary'),
   meetingAsk: request<unknown[], unknown>('meeting-ask'),
   meetingAskStatus: request<unknown[], unknown>('meeting-ask-status'),
-  orgInstructionsStatus: request<unknown[], unknown>('org-instructions-status'),
+  orgInstructionsStatus: request<[], OrgInstructionsStatus>('org-instructions-status'),
   reviseCaptureSummary: request<unknown[], unknown>('revise-capture-summary'),
   reviseMeetingSummary: request<unknown[], unknown>('revise-meeting-summary'),
   sendToAiCopyScreenshots: request<unknown[], unknown>('send-to-ai-copy-screenshots'),

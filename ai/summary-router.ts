@@ -46,7 +46,7 @@ type Outside = {
   recording: { isLive: () => boolean; whenOver: () => Promise<unknown> };
   usage: Pick<LocalAiUsage, 'recordLocalPath' | 'flush'>;
   /** What the organisation wants of its notes. */
-  orgPrompt: () => Promise<string>;
+  orgPrompt: () => string;
 };
 
 export type SummaryRouter = ReturnType<typeof createSummaryRouter>;
@@ -79,7 +79,7 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
     const available = await readyRunner();
     if (!available) return null;
     const { transcript, checkpoint, onProgress } = request;
-    const orgInstructions = await orgPrompt();
+    const orgInstructions = orgPrompt();
     const meta = { ...request.meta, ...(orgInstructions && { orgInstructions }) };
     const { run, model } = available;
     try {
