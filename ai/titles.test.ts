@@ -1,0 +1,71 @@
+import { expect, test, vi } from 'vitest';
+import type { AvailableRunner } from '../summarise/runner/local-runner';
+import { fallbackTitle, isGenericTitle, polishTitle, suggestTitle } from './recording-title';
+import { chooseTitle, resolveAutoTitle, splitTitleLine } from './title-policy';
+
+test.each([
+  ['', true],
+  ['Recording', true],
+  ['Zoom Meeting', true],
+  ['Teams meeting | Weekly', true],
+  ['Stand-up – 3 May', true],
+  ['Call: supplier', true],
+  ['Zoom 123', false],
+  ['Sync with design', false],
+  ['Budget call', false],
+])('whether "%s" says nothing: %s', (title, generic) => expect(isGenericTitle(title)).toBe(generic));
+
+test.each([
+  ["[0:05] Host: Let's go through the Q3 budget. Then hiring.", "Let's go through the Q3 budget"],
+  ['Participants: Host, Guest\n[0:00] [BLANK_AUDIO]\n>> Hello there!', 'Hello there'],
+  ['Note to self: buy milk', 'buy milk'],
+  ['We said it all along: no', 'We said it all along no'],
+  [`${'a'.repeat(100)}.`, 'a'.repeat(72)],
+  ['[0:00] [MUSIC]', null],
+])('the opening words of %j are %j', (transcript, title) => expect(fallbackTitle(transcript)).toBe(title));
+
+test.each([
+  ['"Budget review."', 'Budget review'],
+  ['`Meeting`', null],
+])('of the answer %j remains %j', (answer, title) => expect(polishTitle(answer)).toBe(title));
+
+const transcript = 'Dana: Good morning all. We begin.';
+test.each([
+  [{ current: 'Weekly planning' }, 'Weekly planning'],
+  [{ current: 'Zoom meeting' }, 'Hiring plan'],
+  [{ current: 'Good  morning all' }, 'Hiring plan'],
+  [{ current: 'Good morning all', meta: { titleEdited: true } }, 'Good morning all'],
+  [{ current: 'Old idea', meta: { autoTitle: 'Old idea' } }, 'Hiring plan'],
+  [{ current: 'Omar', meta: { attendees: [{ displayName: 'Omar' }] } }, 'Hiring plan'],
+  [{ current: 'Zoom meeting', generated: 'Notes' }, 'Zoom meeting'],
+])('of %j the title becomes "%s"', (given, title) => {
+  expect(chooseTitle({ generated: 'Title: Hiring plan.', transcript, ...given }).title).toBe(title);
+});
+
+test('a finished meeting loses a title that says nothing, also one that was typed', () => {
+  const meeting = { current: 'Meeting', generated: null, meta: { titleEdited: true } };
+  expect(resolveAutoTitle({ ...meeting, transcript })).toEqual({ title: 'Good morning all', changed: true });
+  expect(resolveAutoTitle({ ...meeting, transcript: '' })).toEqual({ title: 'Meeting', changed: false });
+});
+
+test.each([
+  ['**Title**: Roadmap review\n\n## Summary', 'Roadmap review', '## Summary'],
+  ['title: Roadmap\r\n\r\n## Summary', 'Roadmap', '## Summary'],
+  ['Title: Roadmap', null, 'Title: Roadmap'],
+  ['Titles were discussed\n', null, 'Titles were discussed\n'],
+])('the answer %j begins with the title %j', (text, title, body) => {
+  expect(splitTitleLine(text)).toEqual({ title, body });
+});
+
+test('the model gets as much of a long transcript as it can read', async () => {
+  const run = Object.assign(
+    vi.fn(async () => 'Sure! {"title":"Budget review"}'),
+    { info: { contextTokens: 500 }, countTokens: async (text: string) => text.length },
+  );
+  const usage = { record: vi.fn() };
+  const sources = { tavlo: null, getRunner: async () => ({ run }) as unknown as AvailableRunner, usage };
+  expect(await suggestTitle({ transcript: 'The budget. '.repeat(1000) }, sources)).toBe('Budget review');
+  const [[, asked]] = run.mock.calls[0] as unknown as [[unknown, { content: string }]];
+  expect(asked.content.length).toBeLessThan(500 - 80);
+  expect(asked.content.length).toBeGreaterThan(200);
+});
