@@ -47,7 +47,7 @@ export type RecordingHooks = {
   moreToList: (recording: RecordingView) => unknown;
   /** Drops the note that a recording is still to be converted. */
   forgetMp4Job: (recordingId: string) => unknown;
-  /** Runs an edit of a recording's texts when no other is under way. */
+  /** Runs an edit of a recording's title, tags or texts when no other is under way. */
   inNotesTurn: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
   /** The recordings whose speech is being written down, or is about to be. */
   beingTranscribed: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
@@ -211,7 +211,7 @@ export function createRecordings({ catalogue, connection, settings, libraryRoot,
     recordingRowById,
     rowToChange,
     listRecordings: views.listRecordings,
-    updateRecording,
+    updateRecording: (id: string, patch: RecordingPatch) => hooks.inNotesTurn(id, () => updateRecording(id, patch)),
     deleteRecording,
 
     getRecording: async (id: string): Promise<RecordingView> => mapRecording(await requireRow(id)),

@@ -76,4 +76,5 @@ test('what two people agree on is in the notes and the title, written on the own
   const quick = await notesOf({ text: 'Hello hello. Good morning.' });
   expect(quick).toMatch(/^- Hello hello. Good morning.$/m);
   await pc.until(async () => (await newest())?.title !== 'Recording');
+  expect(computers.services.calls.filter(({ path }) => path.startsWith('/v1/tasks'))).toEqual([]);
 }, 240_000);
