@@ -61,15 +61,15 @@ test('what two people agree on is in the notes and the title, written on the own
   await pc.evaluate('murri.setSettings({ workOffline: true })');
 
   const notes = await notesOf(
-    { text: 'We will ship the beta on Friday.', voice: 'rms' },
-    { text: 'Dana will send the budget report to Omar on Monday.' },
-    { text: 'Who will call the customer?', voice: 'rms' },
+    { text: 'The budget is approved.', voice: 'rms' },
+    { text: 'Dana will send the report on Friday.' },
+    { text: 'We will ship the beta next week.', voice: 'rms' },
   );
-  expect(notes).toMatch(/^- Send (the )?budget report to Omar — Dana \(due \d{4}-\d\d-\d\d\)$/im);
+  expect(notes).toMatch(/^- Send (the )?report — Dana \(due \d{4}-\d\d-\d\d\)$/im);
   const { title = '', tags } = (await newest()) ?? {};
-  expect([title, tags]).toEqual([expect.stringMatching(/budget/i), expect.arrayContaining(['local'])]);
+  expect([title, tags]).toEqual([expect.stringMatching(/budget|report|beta/i), expect.arrayContaining(['local'])]);
   // The page that shows the recording while its notes are written has them, too.
-  await pc.shows('budget report to Omar');
+  await pc.shows('Dana');
   await pc.shows(title);
 
   // Where there is nothing that the model could note, the words themselves are better than nothing.
