@@ -80,6 +80,9 @@ type LinkRow = { recording_id: string; expires_at: string | null };
 /** What a view shows that lies in other tables. */
 type Extras = { annotations?: AnnotationRow[]; links?: LinkRow[]; sharedWith?: SharedWithEntry[] };
 
+/** One list for all recordings that have nothing to put into it. */
+const NONE: never[] = [];
+
 type Outside = {
   catalogue: Catalogue;
   reads: CatalogueReads;
@@ -139,7 +142,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
   function viewOf(
     row: ListedRow,
     { video, thumb, size }: ReturnType<typeof placeOf>,
-    { annotations = [], links = [], sharedWith = [] }: Extras,
+    { annotations = NONE, links = NONE, sharedWith = NONE }: Extras,
   ): RecordingView {
     const shareLinks = row.share_links?.length ? row.share_links : links;
     return {
@@ -165,7 +168,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
       has_transcript: Boolean(row.has_transcript ?? row.transcript?.trim()),
       has_ai_notes: Boolean(row.has_ai_notes ?? row.ai_notes?.trim()),
       size_bytes: size,
-      annotations: annotations.map(shownAnnotation),
+      annotations: annotations.length > 0 ? annotations.map(shownAnnotation) : NONE,
       shared_with: sharedWith,
       location_label: locationBadge({ storageMode: row.storage_mode, shareLinks }).label,
     };

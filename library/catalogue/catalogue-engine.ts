@@ -49,12 +49,14 @@ const ROWS_AT_ONCE = 100;
 /** SQLite answers at once: in one piece a large table would keep everything else waiting, a running capture too. */
 export async function* sqlitePages(
   { table, columns, values = [] }: TableRead,
-  rowsOf: (sql: string, values: StoredValue[]) => StoredValue[][],
+  prepare: (sql: string) => (values: StoredValue[]) => StoredValue[][],
 ): AsyncGenerator<StoredValue[][]> {
-  const sql = `SELECT ${columns}, rowid FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`;
+  const rowsFrom = prepare(
+    `SELECT ${columns}, rowid FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
+  );
   let last: StoredValue | undefined = 0;
   while (last !== undefined) {
-    const rows = rowsOf(sql, [...values, last]);
+    const rows = rowsFrom([...values, last]);
     yield rows;
     last = rows.length < ROWS_AT_ONCE ? undefined : rows.at(-1)?.at(-1);
     await nextTurn();

@@ -79,8 +79,9 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
       return rowsOf(database, sql, values, (statement) => statement.getAsObject());
     },
     pages: (read) =>
-      sqlitePages(read, (sql, values) =>
-        rowsOf(database, sql, values, (statement) => statement.get() as StoredValue[]),
+      sqlitePages(
+        read,
+        (sql) => (values) => rowsOf(database, sql, values, (statement) => statement.get() as StoredValue[]),
       ),
     async transaction(statements) {
       changing(() => {

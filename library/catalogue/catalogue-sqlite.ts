@@ -34,9 +34,9 @@ export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
       return statement.all(...bound) as CatalogueRow[];
     },
     pages: (read) =>
-      sqlitePages(read, (sql, values) => {
-        const { statement, bound } = prepared(sql, values);
-        return statement.raw().all(...bound) as StoredValue[][];
+      sqlitePages(read, (sql) => {
+        const statement = database.prepare(sql).raw();
+        return (values) => statement.all(...values) as StoredValue[][];
       }),
     async transaction(statements) {
       database.transaction(() => {
