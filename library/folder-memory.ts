@@ -34,7 +34,8 @@ export function createFolderMemory() {
     const before = known.get(folder);
     const isSame = before?.changedMs === changedMs;
     if (isSame && before?.isSettled) return before;
-    const names = new Set(await readdir(folder).catch((): string[] => []));
+    const names = new Set<string>();
+    await inSlices(await readdir(folder).catch((): string[] => []), (name) => names.add(name));
     const facts = isSame ? before.facts : new Map<string, FileFacts>();
     return { changedMs, isSettled: hasSettled(changedMs), names, facts };
   }
