@@ -58,6 +58,20 @@ test('no job runs for ever: after three attempts there is the fallback, and with
   expect(readFileSync(file, 'utf8')).not.toContain('private');
 });
 
+test('a job may take as long as it likes while it gives signs of life', async () => {
+  let attempts = 0;
+  const queue = queueFor(
+    async (_job, { stillAtWork }) => {
+      attempts += 1;
+      for (let i = 0; i < 6; i += 1) await new Promise((later) => setTimeout(later, 50)).then(stillAtWork);
+    },
+    { timeLimitsMs: { summary: 200 } },
+  );
+  queue.enqueue('summary', 'long');
+  await queue.drain();
+  expect(attempts).toBe(1);
+});
+
 test('what a recording has got meanwhile is worked on as well, and a recording holds back those that follow', async () => {
   const worked: unknown[] = [];
   let isRecording = false;

@@ -113,6 +113,16 @@ test('the hosted AI writes notes, and all that the user does in the meantime sta
   });
 });
 
+test('a summary that the user writes in the meantime is the one that stays', async () => {
+  await addRecording('own');
+  services.disturb({ path: '/v1/tasks/capture_summary', delayMs: 300, times: 1 });
+  const written = summarise('own');
+  await vi.waitFor(() => expect(asked()).toContain('/v1/tasks/capture_summary'));
+  await recorded.recordings.saveAiNotes('own', 'In short: yes.');
+  await written;
+  expect((await stored('own'))?.ai_notes).toBe('In short: yes.');
+});
+
 test('while the user works offline nothing is sent, whatever is asked for', async () => {
   settings.workOffline = true;
   await addRecording('secret');

@@ -102,6 +102,8 @@ export function createAi({ userData, settings, gate, account, library, textModel
   return {
     aiCall,
     readAccess: tavloAi.readAccess,
+    /** Tells the hosted service what on-device AI has done while it could not be told. */
+    reportUsage: usage.flush,
     /** Goes on with the jobs of the account in use, unless something is being recorded. */
     drainAiQueue: queue.drain,
 

@@ -64,6 +64,13 @@ export function createCaptureSummaries(parts: Outside) {
     ai_notes: joinCaptureNotes(summary, splitCaptureNotes(ai_notes).tail).trim(),
   });
 
+  /** Not what the user has written since the work began, only what stood in for its result. */
+  function mayReplaceSummary(now: RecordingRow, before: RecordingRow): boolean {
+    const { summary } = splitCaptureNotes(now.ai_notes);
+    const isStandIn = [SUMMARY_PENDING_NOTE, OFFLINE_AI_SUMMARY_INCOMPLETE].some((note) => summary.endsWith(note));
+    return isStandIn || summary === splitCaptureNotes(before.ai_notes).summary;
+  }
+
   async function metaOf(row: RecordingRow): Promise<NotesMeta> {
     const transcript = row.transcript ?? '';
     return {
@@ -151,6 +158,7 @@ export function createCaptureSummaries(parts: Outside) {
       const { tavlo } = handle;
       const meta = await metaOf(row);
       const transcript = await tidyTranscript(context, row, meta, tavlo);
+      job?.stillAtWork();
       const segments = proseToTimedSegments(transcript);
       const quick = () => fallbackCaptureSummary(segments, meta);
       if (!transcript.trim()) return change(context, id, (now) => withSummary(now, quick()));
@@ -163,13 +171,14 @@ export function createCaptureSummaries(parts: Outside) {
         extractive: quick,
         checkpoint: job?.checkpoint,
         onProgress: job?.progress,
+        stillAtWork: job?.stillAtWork,
       });
       const { localFailed, localReason: reason = '' } = written;
       let summary = written.summary.trim() || quick();
       if (localFailed && stillBound(libraryContext, context)) {
         summary = parts.applyLocalAiOutcome(summary, { recordingId: id, kind: 'capture', reason });
       }
-      await change(context, id, (now) => withSummary(now, summary));
+      await change(context, id, (now) => (mayReplaceSummary(now, row) ? withSummary(now, summary) : {}));
       await retitle(context, row, written.title, transcript, handle);
       await tag(context, row, written, transcript, tavlo);
     },

@@ -34,6 +34,8 @@ export type SummaryRequest = {
   extractive: () => string | Promise<string>;
   checkpoint?: Checkpoint;
   onProgress?: (fraction: number) => void;
+  /** Hears each answer of the model: a long transcript takes many of them. */
+  stillAtWork?: () => void;
   /** What to do when the user works offline and there is no model: fail, unless told otherwise. */
   ifUnready?: 'extractive';
 };
@@ -82,9 +84,13 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
     const orgInstructions = orgPrompt();
     const meta = { ...request.meta, ...(orgInstructions && { orgInstructions }) };
     const { run, model } = available;
+    const heard: typeof run = Object.assign(
+      (...question: Parameters<typeof run>) => run(...question).finally(request.stillAtWork),
+      run,
+    );
     try {
       const written = await summariseHere(
-        { transcript, meta, runner: run, modelId: model.id, checkpoint, onProgress },
+        { transcript, meta, runner: heard, modelId: model.id, checkpoint, onProgress },
         { collapseLoopedSpeech },
       );
       const { summary, title, tags } = written;

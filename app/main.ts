@@ -544,6 +544,7 @@ async function runReadySequence() {
   applyLoginItem(settings.current().openAtLogin);
   await binding.bindAccount(savedAccountId(secrets.readJsonSecret('murri-account.bin')));
   inBackground('tavlo: hosted AI access', tavloAi.syncTavloAiFromServer);
+  inBackground('tavlo: use of on-device AI', ai.reportUsage);
 
   const problem = await connection.openCatalogue();
   state.databaseReady = true;
