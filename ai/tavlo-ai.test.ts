@@ -1,0 +1,95 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Account, createAccount } from '../account/account';
+import { environmentFor, type LocalServices, startLocalServices } from '../tools/services';
+import { createAiGate } from './ai-gate';
+import { createLocalAiUsage } from './local-ai-usage';
+import { createTavloAi } from './tavlo-ai';
+
+const folder = mkdtempSync(join(tmpdir(), 'tavlo-ai-'));
+let services: LocalServices;
+let account: Account;
+let isOnline = true;
+let accountId = 'ann';
+
+beforeAll(async () => {
+  const ports = { accountApi: 0, webConsole: 0, hostedAi: 0, hostedAuth: 0, modelHub: 0 };
+  services = await startLocalServices({ folder: join(folder, 'services'), ports });
+  await services.addPerson({ email: 'ann@tavlo.test', password: 'correct horse' });
+  const environment = environmentFor(services);
+  account = createAccount({ environment, nameFromUser: () => 'Ann', resolveMemberDisplayName: (name) => name });
+  account.configure({ config: {}, loadSession: () => null, saveSession: () => ({ ok: true }) });
+  await account.signInWithPassword('ann@tavlo.test', 'correct horse');
+});
+beforeEach(() => {
+  services.calls.length = 0;
+  isOnline = true;
+});
+afterAll(async () => {
+  await services.close();
+  rmSync(folder, { recursive: true });
+});
+
+function open() {
+  const gate = createAiGate({ settings: () => ({ workOffline: false }), isOnline: () => isOnline });
+  const usage = createLocalAiUsage({
+    file: join(folder, 'local-ai-usage.json'),
+    accountId: () => accountId,
+    isOnline: () => isOnline,
+    report: (events) => tavloAi.reportLocal(events),
+  });
+  const tavloAi = createTavloAi({ gate, account, usage, environment: environmentFor(services) });
+  return { ...tavloAi, ledger: usage };
+}
+
+const accessCalls = () => services.calls.filter(({ path }) => path.endsWith('/access')).map(({ service }) => service);
+
+test('whether the service is on is asked once a minute, and of the account service when it is away', async () => {
+  const { access, setOptIn } = open();
+  const recover = services.disturb({ service: 'hostedAi', path: '/v1/access', status: 503 });
+  expect(await access()).toMatchObject({ enabled: true });
+  await access();
+  expect(accessCalls()).toEqual(['hostedAi', 'accountApi']);
+  expect(await setOptIn(false)).toMatchObject({ enabled: false, reason: 'off' });
+  recover();
+  expect(await access({ fresh: true })).toMatchObject({ enabled: false });
+});
+
+test('a service that cannot be asked does not switch anything on again', async () => {
+  const { resolve, readAccess, setOptIn } = open();
+  await setOptIn(false);
+  const recover = services.disturb({ path: '/v1/access', status: 400, answer: { error: 'Not now.' } });
+  expect(await readAccess()).toBeNull();
+  expect(await resolve()).toMatchObject({ tavlo: null, tavloAccess: { enabled: false } });
+  recover();
+  await setOptIn(true);
+});
+
+test('a sign-in that the service no longer knows is renewed once', async () => {
+  const { access, setOptIn } = open();
+  const refused = { path: '/v1/access', status: 401, answer: { error: 'invalid session' } };
+  services.disturb({ ...refused, times: 1 });
+  expect(await access()).toMatchObject({ storesSummaries: false, enabled: true });
+  expect(accessCalls()).toEqual(['hostedAi', 'hostedAi']);
+  const recover = services.disturb(refused);
+  await expect(setOptIn(false)).rejects.toThrow('Sign in again to use Tavlo AI.');
+  recover();
+});
+
+test('the work of on-device AI is told once there is a connection, each account its own', async () => {
+  const { ledger, usage } = open();
+  const summary = { title: 'Budget', tags: ['budget'] };
+  isOnline = false;
+  ledger.recordLocalPath(summary, 'capture_summary', { durationMs: 45 * 60_000 });
+  accountId = 'bob';
+  ledger.record('summary_update', { durationMs: 45 * 60_000, chars: 1801 });
+  expect(ledger.pendingUnits()).toBe(3);
+  accountId = 'ann';
+  expect([ledger.pendingUnits(), await ledger.flush()]).toEqual([135 + 45 + 45, 0]);
+  isOnline = true;
+  expect(await usage()).toMatchObject({ used: 225, localPending: 225, remaining: 775 });
+  expect([await ledger.flush(), await ledger.flush()]).toEqual([3, 0]);
+  expect(await usage()).toMatchObject({ used: 225, localPending: 0, remaining: 775 });
+});
