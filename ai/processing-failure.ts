@@ -1,0 +1,53 @@
+import { stripRemotePrefix } from '../speech/transcribe-error';
+import { publicMessage } from './user-facing-error';
+
+/** What the user can do about it: try again, turn on the hosted AI, or see to the models of this computer. */
+export type RecoveryAction = 'retry' | 'try-tavlo-ai' | 'settings-models';
+
+export type ProcessingFailure = {
+  /** For the user. */
+  message: string;
+  recoverable: boolean;
+  actions: RecoveryAction[];
+  /** Whether the makers should hear of it. */
+  reportToSentry: boolean;
+  /** Where it happened. */
+  stage: string;
+};
+
+type Kind = Pick<ProcessingFailure, 'recoverable' | 'actions' | 'reportToSentry'>;
+
+const MODELS: Kind = {
+  recoverable: true,
+  actions: ['settings-models', 'try-tavlo-ai', 'retry'],
+  reportToSentry: false,
+};
+const PASSING: Kind = { recoverable: true, actions: ['retry', 'try-tavlo-ai'], reportToSentry: false };
+const DAMAGE: Kind = { recoverable: false, actions: [], reportToSentry: true };
+
+const ABOUT_MODELS = /on-device AI is not set up|download the model again|not ready yet/i;
+const ABOUT_NOW =
+  /network|timed out|try again|preparing transcription|cannot download|transcription failed|could not transcribe|no speech found/i;
+const OUR_FAULT = /could not save the meeting|could not finish processing/i;
+const ABOUT_FILES = /ENOENT|EACCES|EPERM|SQLITE|database|encrypt|corrupt|keyring/i;
+/** A shorter text is one of ours that found no better place. */
+const TECHNICAL_LENGTH = 80;
+
+function kindOf(message: string, raw: string): Kind {
+  const isHidden = raw !== '' && raw !== message;
+  if (ABOUT_MODELS.test(message)) return MODELS;
+  if (ABOUT_NOW.test(message)) return PASSING;
+  if (OUR_FAULT.test(message) && isHidden) return { ...PASSING, reportToSentry: true };
+  if (ABOUT_FILES.test(raw)) return DAMAGE;
+  return { ...PASSING, reportToSentry: isHidden && raw.length > TECHNICAL_LENGTH };
+}
+
+/** What a failed piece of processing means to the user. */
+export function classify(
+  error: unknown,
+  { stage = 'processing', fallback = 'Could not finish processing. Try again in a moment.' } = {},
+): ProcessingFailure {
+  const message = publicMessage(error, fallback);
+  const raw = stripRemotePrefix(error instanceof Error ? error.message : String(error ?? ''));
+  return { message, ...kindOf(message, raw), stage };
+}
