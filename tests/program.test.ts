@@ -22,6 +22,9 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   await program.evaluate('murri.setSettings({ darkMode: true, quality: "sharp" })');
   await program.photograph('build/photos/program-signed-in.png');
   await program.until(() => program.evaluate('murri.whisperStatus().then((speechTools) => speechTools.liveReady)'));
+  await program.until(() =>
+    program.evaluate('murri.onDeviceStatus().then(({ installedId }) => installedId === "fast")'),
+  );
 
   // Closing hides, a second launch brings the window back, and the second copy is gone without a word.
   await program.closeWindow();
