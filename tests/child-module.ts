@@ -1,10 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
-const checkout = dirname(dirname(fileURLToPath(import.meta.url)));
+const checkout = dirname(__dirname);
 
 /**
  * Builds a module so that tests can run it in processes of its own, and kill them at any moment. `remove` when done.

@@ -2,6 +2,7 @@ import { measureBridge } from './bridge';
 import { measureEncryption } from './encryption';
 import { measureLibrary } from './library';
 import type { Figure, Group } from './measure';
+import { measureModel } from './model';
 import { measureNotes } from './notes';
 import { measureRecording } from './recording';
 import { measureStart } from './start';
@@ -12,6 +13,7 @@ const GROUPS: Record<string, Group> = {
   library: measureLibrary,
   encryption: measureEncryption,
   notes: measureNotes,
+  model: measureModel,
   recording: measureRecording,
 };
 
