@@ -28,5 +28,7 @@ export const percentOf = (progress = 0) => Math.round(progress * 100);
 export function downloadProblem(error: string, t: Translate) {
   if (error === 'wifi') return t('onDeviceWifi');
   if (error === 'battery') return t('onDeviceBattery');
-  return error === 'Could not download on-device AI.' ? t('onDeviceFailed') : error;
+  if (error === 'Could not download on-device AI.') return t('onDeviceFailed');
+  const [, size] = error.match(/^Not enough free disk space.* about (\d+ GB)/) ?? [];
+  return size ? t('onDeviceNoRoom', { size }) : error;
 }

@@ -110,7 +110,8 @@ export function TavloAiPrivacyCard({ signedIn, access, busy, onToggle }: Privacy
 function Usage({ usage }: { usage: TavloAiUsage | 'unavailable' | null }) {
   const { t, locale } = useLocale();
   if (!usage) return <p className="quiet">{t('waiting')}</p>;
-  if (usage === 'unavailable') return <p className="quiet">{t('tavloAiUnavailable')}</p>;
+  // Without the service nobody knows what the month includes.
+  if (usage === 'unavailable' || usage.offline) return <p className="quiet">{t('tavloAiUnavailable')}</p>;
   if (!usage.signedIn) return <p className="quiet">{t('tavloAiSignIn')}</p>;
   const { monthPercent, resetDate } = summarizeTavloAiUsage(usage, new Date(), locale);
   return (

@@ -95,6 +95,7 @@ export default {
   onDeviceBattery: 'Stahování čeká, až bude baterie nabitá na více než 20 %.',
   onDeviceFailed:
     'Model se nepodařilo stáhnout. Zkontrolujte připojení a zkuste to znovu: stahování bude pokračovat tam, kde skončilo.',
+  onDeviceNoRoom: 'Na disku není dost volného místa pro toto stahování (je potřeba asi {size}).',
 
   // Settings
   language: 'Jazyk',

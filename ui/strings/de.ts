@@ -97,6 +97,7 @@ export default {
   onDeviceBattery: 'Downloads warten, bis der Akku über 20 % geladen ist.',
   onDeviceFailed:
     'Das Modell konnte nicht geladen werden. Prüfen Sie die Verbindung und versuchen Sie es erneut: Der Download geht dort weiter, wo er stehen geblieben ist.',
+  onDeviceNoRoom: 'Für diesen Download ist nicht genug Speicherplatz frei (benötigt werden etwa {size}).',
 
   // Settings
   language: 'Sprache',

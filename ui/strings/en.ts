@@ -119,6 +119,7 @@ export const en = {
   onDeviceBattery: 'Downloads wait until the battery is above 20%.',
   onDeviceFailed:
     'The model could not be downloaded. Check your connection and try again: the download goes on where it stopped.',
+  onDeviceNoRoom: 'Not enough free disk space for this download (needs about {size}).',
 
   // Settings
   language: 'Language',

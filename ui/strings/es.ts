@@ -96,6 +96,7 @@ export default {
   onDeviceBattery: 'Las descargas esperan a que la batería supere el 20 %.',
   onDeviceFailed:
     'No se ha podido descargar el modelo. Comprueba la conexión y vuelve a intentarlo: la descarga seguirá donde se quedó.',
+  onDeviceNoRoom: 'No hay espacio libre suficiente en el disco para esta descarga (se necesitan unos {size}).',
 
   // Settings
   language: 'Idioma',

@@ -97,6 +97,7 @@ export default {
   onDeviceBattery: 'Les téléchargements attendent que la batterie dépasse 20 %.',
   onDeviceFailed:
     'Le modèle n’a pas pu être téléchargé. Vérifiez la connexion et réessayez : le téléchargement reprendra là où il s’est arrêté.',
+  onDeviceNoRoom: 'L’espace libre sur le disque ne suffit pas pour ce téléchargement (il faut environ {size}).',
 
   // Settings
   language: 'Langue',

@@ -97,6 +97,7 @@ export default {
   onDeviceBattery: 'I download attendono che la batteria superi il 20%.',
   onDeviceFailed:
     'Impossibile scaricare il modello. Controlla la connessione e riprova: il download riprende da dove si era fermato.',
+  onDeviceNoRoom: 'Spazio libero su disco insufficiente per questo download (servono circa {size}).',
 
   // Settings
   language: 'Lingua',

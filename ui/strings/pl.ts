@@ -96,6 +96,7 @@ export default {
   onDeviceBattery: 'Pobieranie czeka, aż poziom baterii przekroczy 20%.',
   onDeviceFailed:
     'Nie udało się pobrać modelu. Sprawdź połączenie i spróbuj ponownie: pobieranie ruszy od miejsca, w którym się zatrzymało.',
+  onDeviceNoRoom: 'Za mało wolnego miejsca na dysku na to pobieranie (potrzeba około {size}).',
 
   // Settings
   language: 'Język',

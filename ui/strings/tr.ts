@@ -94,6 +94,7 @@ export default {
   onDeviceWifi: 'İndirmeler için Wi-Fi bağlantısı bekleniyor.',
   onDeviceBattery: 'İndirmeler için pilin %20’nin üzerine çıkması bekleniyor.',
   onDeviceFailed: 'Model indirilemedi. Bağlantınızı denetleyip yeniden deneyin: İndirme kaldığı yerden sürer.',
+  onDeviceNoRoom: 'Bu indirme için diskte yeterli boş alan yok (yaklaşık {size} gerekiyor).',
 
   // Settings
   language: 'Dil',

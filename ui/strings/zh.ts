@@ -94,6 +94,7 @@ export default {
   onDeviceWifi: '连接 Wi-Fi 后才会开始下载。',
   onDeviceBattery: '电量高于 20% 后才会开始下载。',
   onDeviceFailed: '无法下载模型。请检查网络连接后重试：下载会从中断的地方继续。',
+  onDeviceNoRoom: '磁盘可用空间不足，无法下载（约需 {size}）。',
 
   // Settings
   language: '语言',
