@@ -47,6 +47,16 @@ test('what a pass has left out is heard again, and nothing else', async () => {
   expect((await backfilled(12_000, [start, lost, end], [start, end], true)).said).toEqual([start, end]);
 });
 
+test('where nobody speaks, nobody listens again, and a long gap is heard where somebody does', async () => {
+  const late: Said = [90_000, 92_000, 'Are you still there?'];
+  const thanks: Said = [200_000, 202_000, 'Thanks.'];
+  const others = Array.from({ length: 10 }, (_, i): Said => [210_000 + i * 3000, 212_000 + i * 3000, `Line ${i}.`]);
+  const { windows, said } = await backfilled(240_000, [start, late, thanks, ...others], [start, thanks, ...others]);
+  expect(said).toContainEqual(late);
+  expect(windows).toHaveLength(1);
+  expect((await backfilled(12_000, [start, end], [start, end])).windows).toEqual([]);
+});
+
 test('a long cue gives way to what its slices say, once', async () => {
   const sentences: Said[] = [
     [0, 5000, 'First we talk about the plan.'],

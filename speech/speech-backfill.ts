@@ -4,10 +4,18 @@
  */
 
 import { mergeWindows, segmentCoverageMs } from './merge-segments';
-import { cutLongWindow, frameLevels, type SampleRange, samplesIn, splitSpeechWindows } from './speech-windows';
+import {
+  cutLongWindow,
+  frameLevels,
+  type SampleRange,
+  samplesIn,
+  splitSpeechWindows,
+  withSilentEnds,
+} from './speech-windows';
 import { spokenWordList, trimNeighborWordOverlap } from './spoken-text';
 import type { TranscribeWindow, WindowOptions } from './transcribe-window';
 import {
+  GAP_MARGIN_MS,
   interiorGapRanges,
   isSparseBatchTranscript,
   longSegmentSliceRanges,
@@ -63,7 +71,7 @@ async function backfill(segments: Segments, audio: WavAudio, hear: Hear, serverI
   const gaps = interiorGapRanges(segments, durationMs);
   if (gaps.length) console.info('tavlo: meeting finish gap backfill', { gaps: gaps.length, durationMs });
   const found: TranscriptSegment[][] = [];
-  for (const gap of gaps) found.push(await hearRange(gap, audio, hear));
+  for (const gap of gaps) found.push(await hearGap(gap, audio, hear));
 
   if (longSegments.length) {
     console.info('tavlo: meeting finish long segment resplit', { segments: longSegments.length, durationMs });
@@ -85,6 +93,21 @@ async function hearAllSpeech(segments: Segments, audio: WavAudio, hear: Hear): P
     heard = mergeWindows(heard, await hear(window));
   }
   return segmentCoverageMs(heard).textChars < segmentCoverageMs(segments).textChars ? segments : heard;
+}
+
+/** Whoever records a screen is silent for long stretches, and a recogniser that hears only noise makes words of it. */
+async function hearGap({ startMs, endMs }: TimeRange, audio: WavAudio, hear: Hear): Promise<TranscriptSegment[]> {
+  const [from, to] = [samplesIn(startMs), Math.min(audio.samples, samplesIn(endMs))];
+  const samples = to - from;
+  const levels = await frameLevels({ samples, read: (start, end) => audio.read(from + start, from + end) });
+  const spoken = splitSpeechWindows(withSilentEnds(levels, GAP_MARGIN_MS), samples);
+  const whole = { from: 0, to: samples };
+  const isLong = cutLongWindow(whole, levels).length > 1;
+  const windows = isLong || !spoken.length ? spoken.flatMap((window) => cutLongWindow(window, levels)) : [whole];
+  let heard: TranscriptSegment[] = [];
+  for (const window of windows)
+    heard = mergeWindows(heard, await hear({ from: from + window.from, to: from + window.to }));
+  return heard;
 }
 
 async function hearRange({ startMs, endMs }: TimeRange, audio: WavAudio, hear: Hear): Promise<TranscriptSegment[]> {

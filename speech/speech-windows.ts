@@ -8,7 +8,8 @@ export type SampleRange = { from: number; to: number };
 
 export const samplesIn = (ms: number) => (ms * SAMPLE_RATE) / 1000;
 
-const FRAME = samplesIn(30);
+const FRAME_MS = 30;
+const FRAME = samplesIn(FRAME_MS);
 const FRAMES_AT_ONCE = 1000;
 const SPEECH_LEVEL = 40;
 const HANG = samplesIn(400);
@@ -25,6 +26,12 @@ export async function frameLevels({ samples, read }: WavAudio): Promise<number[]
     for (let at = 0; at < pcm.length; at += 2 * FRAME) levels.push(pcmLevel(pcm.subarray(at, at + 2 * FRAME)));
   }
   return levels;
+}
+
+/** The levels as if it were silent for so long at the beginning and at the end. */
+export function withSilentEnds(levels: readonly number[], ms: number): number[] {
+  const frames = Math.ceil(ms / FRAME_MS);
+  return levels.map((level, i) => (i < frames || i >= levels.length - frames ? 0 : level));
 }
 
 export function splitSpeechWindows(levels: readonly number[], samples: number): SampleRange[] {

@@ -49,6 +49,10 @@ test.each([false, true])('a talk becomes text with its speakers (by the command 
 test('a film without sound says nothing, and a damaged one says so', async () => {
   const silent = makeMedia(join(folder, 'silent.mp4'), { sound: false });
   expect(await transcriber.transcribeSegments(silent, join(folder, 'silent'))).toEqual([]);
+  const quiet = makeMedia(join(folder, 'quiet.webm'), { seconds: 8, also: ['-af', 'volume=0'] });
+  const percents: number[] = [];
+  const ofQuiet = transcriber.transcribeSegments(quiet, join(folder, 'quiet'), (percent) => percents.push(percent));
+  expect([await ofQuiet, percents]).toEqual([[], []]);
   writeFileSync(silent, 'no film');
   const reading = transcriber.transcribeSegments(silent, join(folder, 'silent'));
   await expect(reading).rejects.toThrow('The sound of this recording could not be read.');

@@ -6,7 +6,8 @@ export type TimeRange = { startMs: number; endMs: number };
 
 const SHORTEST_RECORDING_MS = 6000;
 const LARGE_GAP_MS = 3500;
-const GAP_MARGIN_MS = 250;
+/** How much of the speech around a gap belongs to its range. */
+export const GAP_MARGIN_MS = 250;
 const LONGEST_CUE_MS = 11_000;
 const SLICE_STEP_MS = 10_300;
 const SLICE_MARGIN_MS = LONGEST_CUE_MS - SLICE_STEP_MS;
