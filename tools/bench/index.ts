@@ -5,6 +5,7 @@ import type { Figure, Group } from './measure';
 import { measureModel } from './model';
 import { measureNotes } from './notes';
 import { measureRecording } from './recording';
+import { measureSpeech } from './speech';
 import { measureStart } from './start';
 
 const GROUPS: Record<string, Group> = {
@@ -15,6 +16,7 @@ const GROUPS: Record<string, Group> = {
   notes: measureNotes,
   model: measureModel,
   recording: measureRecording,
+  speech: measureSpeech,
 };
 
 function shown(value: number | undefined, unit: Figure['unit']): string {

@@ -3,7 +3,7 @@ export type Figure = {
   name: string;
   ours: number;
   reference?: number;
-  unit: 'ms' | '%' | 'tokens/s';
+  unit: 'ms' | '%' | 'MB' | 'tokens/s';
   /** What the figure should be, where somebody has said so. */
   aim?: string;
 };

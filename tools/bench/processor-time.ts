@@ -16,8 +16,7 @@ function readProcess(pid: number): Process | null {
   }
 }
 
-/** The processor time that a process and all below it have used so far, in milliseconds. */
-export function processorTimeMs(root: number): number {
+function withAllBelow(root: number): [pid: number, found: Process][] {
   const processes = new Map<number, Process>();
   for (const name of readdirSync('/proc')) {
     const found = /^\d+$/.test(name) && readProcess(Number(name));
@@ -25,7 +24,16 @@ export function processorTimeMs(root: number): number {
   }
   const isBelowRoot = (pid: number): boolean =>
     pid === root || (processes.has(pid) && isBelowRoot(processes.get(pid)?.parent ?? 0));
-  let ticks = 0;
-  for (const [pid, found] of processes) if (isBelowRoot(pid)) ticks += found.ticks;
-  return ticks * TICK_MS;
+  return [...processes].filter(([pid]) => isBelowRoot(pid));
 }
+
+/** The processor time that a process and all below it have used so far, in milliseconds. */
+export const processorTimeMs = (root: number) =>
+  withAllBelow(root).reduce((sum, [, { ticks }]) => sum + ticks * TICK_MS, 0);
+
+/** The memory that they hold now, in megabytes; what they share counts once. */
+export const memoryMb = (root: number) =>
+  withAllBelow(root).reduce((sum, [pid]) => {
+    const [, kilobytes = 0] = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8')) ?? [];
+    return sum + Number(kilobytes) / 1024;
+  }, 0);
