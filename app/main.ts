@@ -305,6 +305,10 @@ const textModels = createTextModels({
   searchModel: createSearchModelFiles({ userData, address: testModels }),
   recording: recordingUnderWay,
   threads: () => whisper.budget().threads,
+  downloadConditions: async () => ({
+    isWifi: !(await platform.metered()),
+    batteryFraction: platform.power.batteryFraction(),
+  }),
   blockedReason: aiGate.blockedReason,
   publicMessage,
   mainWindow: () => state.mainWindow,

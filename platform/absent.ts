@@ -60,7 +60,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       onAvailable: subscribe,
       askToOpen: async () => false,
     },
-    power: { on: subscribe, keepDisplayAwake: subscribe, onBattery: () => false },
+    power: { on: subscribe, keepDisplayAwake: subscribe, batteryFraction: () => null },
     displays: {
       all: () => [],
       primary: fail,
@@ -79,5 +79,6 @@ export function createAbsentPlatform(name: PlatformName): Platform {
     },
     dragFiles: async () => false,
     online: () => true,
+    metered: async () => false,
   };
 }

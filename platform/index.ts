@@ -282,7 +282,8 @@ export type Power = {
   on(event: 'suspend' | 'resume' | 'lock' | 'unlock', listener: () => void): Unsubscribe;
   /** Keeps the display awake until the returned function is called. */
   keepDisplayAwake(reason: string): () => void;
-  onBattery(): boolean;
+  /** How full the battery is that the machine runs on, from 0 to 1; null when it needs none, or can't tell. */
+  batteryFraction(): number | null;
 };
 
 export type Display = {
@@ -402,6 +403,8 @@ export type Platform = {
   dragFiles(paths: string[]): Promise<boolean>;
   /** Whether the machine has any network at all. */
   online(): boolean;
+  /** Whether the connection is paid by what goes through it, as one by phone often is. */
+  metered(): Promise<boolean>;
 };
 
 export function createPlatform(): Platform {

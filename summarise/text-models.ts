@@ -3,6 +3,7 @@ import type { Push } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
 import type { PlatformWindow } from '../platform';
 import { modelRequests } from './model-requests';
+import type { DownloadConditions } from './models/download-guard';
 import { createHigherModelOffer, probeMachine } from './models/higher-model';
 import { createModelManager } from './models/model-manager';
 import { createOnDeviceDownloads } from './models/on-device-downloads';
@@ -22,6 +23,7 @@ type Parts = {
   recording: { isLive: () => boolean; whenOver: () => Promise<unknown> };
   /** How many processors the model may use. */
   threads: () => number;
+  downloadConditions: () => Promise<DownloadConditions>;
   blockedReason: () => SearchModelStatus['offline'];
   publicMessage: (error: unknown, fallback: string) => string;
   mainWindow: () => PlatformWindow | null;
@@ -53,6 +55,7 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
     freeRunner: runner.disposeRunner,
     send: (status) => push(mainWindow(), 'onOnDeviceProgress', status),
     publicMessage,
+    conditions: parts.downloadConditions,
   });
   const higherModel = createHigherModelOffer({
     settings,
@@ -73,7 +76,7 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
   const prewarmer = createPrewarmer({
     settings: settings.current,
     pick: pickNeeded,
-    ...runner,
+    isLoaded: runner.isLoaded,
     load: runner.loadAhead,
   });
 

@@ -1,7 +1,7 @@
 import { LOW_BATTERY_FRACTION } from '../../resources/local-models.json';
 
-/** What a large download should wait for. Null where the system can't tell. */
-export type DownloadConditions = { isWifi?: boolean | null; batteryFraction?: number | null };
+/** What decides whether a large download should wait. Any connection that is not paid by the byte counts as Wi-Fi. */
+export type DownloadConditions = { isWifi?: boolean; batteryFraction?: number | null };
 
 export type DownloadRefusal = 'wifi' | 'battery';
 
@@ -9,6 +9,6 @@ export function downloadRefusal(
   { isWifi = true, batteryFraction = null }: DownloadConditions,
   { wifiOnly }: { wifiOnly: boolean },
 ): DownloadRefusal | null {
-  if (wifiOnly && isWifi === false) return 'wifi';
+  if (wifiOnly && !isWifi) return 'wifi';
   return batteryFraction !== null && batteryFraction < LOW_BATTERY_FRACTION ? 'battery' : null;
 }

@@ -99,7 +99,6 @@ export function createHigherModelOffer({ settings, models, chooseModel, probe, f
   }
 
   return {
-    startProbe,
     state,
 
     /** Answers at once; the download runs on. */

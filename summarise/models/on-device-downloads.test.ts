@@ -52,7 +52,7 @@ function downloadsHere({ localModelId = 'gemma-2-2b-it-q4', keepBoth = true, tot
     freeRunner: async () => {},
     send: (status) => told.push(status),
     publicMessage: (error) => (error as Error).message,
-    conditions: () => conditions,
+    conditions: async () => conditions,
     now: () => clock.now,
   });
   /** Once nothing is being downloaded any more. */

@@ -47,7 +47,7 @@ type Outside = {
   freeRunner: () => Promise<unknown>;
   send: (status: OnDeviceStatus) => void;
   publicMessage: (error: unknown, fallback: string) => string;
-  conditions?: () => DownloadConditions;
+  conditions?: () => Promise<DownloadConditions>;
   now?: () => number;
 };
 
@@ -55,7 +55,7 @@ export type OnDeviceDownloads = ReturnType<typeof createOnDeviceDownloads>;
 
 /** One download of an on-device model at a time, started by the user or by itself. */
 export function createOnDeviceDownloads(outside: Outside) {
-  const { models, settings, chooseModel, freeRunner, conditions = () => ({}), now = Date.now } = outside;
+  const { models, settings, chooseModel, freeRunner, conditions = async () => ({}), now = Date.now } = outside;
   let running: AbortController | null = null;
   let ended = Promise.resolve();
   let progress = 0;
@@ -104,7 +104,7 @@ export function createOnDeviceDownloads(outside: Outside) {
       send();
       return status();
     }
-    const refusal = downloadRefusal(conditions(), { wifiOnly: wifiOnly() });
+    const refusal = downloadRefusal(await conditions(), { wifiOnly: wifiOnly() });
     if (refusal) {
       error = refusal;
       send();

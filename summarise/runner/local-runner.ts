@@ -16,7 +16,7 @@ const LITE_IDLE_MS = 5 * 60_000;
 /** Under its id the model is found in memory; a tier goes by its file there. */
 export type LoadableModel = LocalModel & { path: string; tier?: TierId };
 
-export type AvailableRunner = { run: ModelRunner; model: LocalModel & { quality?: TierId } };
+export type AvailableRunner = { run: ModelRunner; model: LocalModel };
 
 type RunnerSettings = Pick<Settings, 'workOffline' | 'localModelEnabled' | 'localModelId'>;
 
@@ -88,7 +88,7 @@ export function createLocalRunner({
       if (!model || (model.tier && !canLoadDownloaded(model.tier, memory.loadedModel()?.tier))) return null;
       const run = await memory.runnerFor(model, limitMs);
       if (!run) return null;
-      return { run, model: model.tier ? { ...model, id: model.tier, quality: model.tier } : model };
+      return { run, model: { ...model, id: model.tier ?? model.id } };
     },
 
     /** On the lite tier, so that the summary that follows finds the model loaded or loading. */

@@ -6,9 +6,6 @@ export const MODEL_LOAD_SLOW =
 export const MODEL_BUSY = 'The offline model is busy with another task. Try again in a moment.';
 export const MODEL_RUN_SLOW = 'The offline model did not answer in time. Try a shorter question, or try again.';
 
-/** How long somebody who waits for an answer should wait for their turn. */
-export const ACQUIRE_TIMEOUT_MS = 20_000;
-
 export type RepeatPenalty = { penalty: number; lastTokens: number; penalizeNewLine: boolean };
 
 export type RunOptions = {
@@ -43,8 +40,6 @@ export type ModelRunner = {
   countTokens: (text: string) => Promise<number>;
   /** Keeps the model in memory for as long as the work lasts. */
   during: <Result>(work: () => Promise<Result>) => Promise<Result>;
-  /** Frees the memory as soon as nobody uses the model any more. */
-  disposeFull: () => Promise<void>;
 };
 
 /** A limit of 0 is none. */

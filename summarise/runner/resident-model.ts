@@ -63,6 +63,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
 
   async function loadAlone(mine: Loading<Model>): Promise<Resident<Model> | null> {
     const { model, abort } = mine;
+    abort.signal.throwIfAborted();
     if (resident) {
       const { ended } = resident.language;
       void release(resident);
@@ -124,7 +125,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
       return await inTime(mine.result, limitMs, MODEL_LOAD_SLOW);
     } finally {
       mine.callers -= 1;
-      // If it is still on its way, nobody waits for it.
+      // Without effect unless it is still on its way.
       if (!mine.callers && !mine.isAhead) giveUp(mine);
     }
   }
@@ -175,7 +176,6 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
           info: entry.language.info,
           countTokens: (text: string) => patiently(() => use(model, 0, (language) => language.countTokens(text))),
           during: <Result>(work: () => Promise<Result>) => use(model, 0, work),
-          disposeFull: dispose,
         },
       );
       return run;

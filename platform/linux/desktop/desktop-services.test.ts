@@ -6,6 +6,7 @@ import { eventually, startBus, startDisplay } from '../../../tests/desktop';
 import { createXLink } from '../x11/x-link';
 import { type Bus, type BusInterface, createBus, variant } from './bus';
 import { createDialogs } from './dialogs';
+import { isMetered } from './metered';
 import { createNotifications } from './notifications';
 import { createPower } from './power';
 
@@ -119,17 +120,29 @@ test('sleep and the lock screen are told once each', async () => {
 });
 
 test.each([
-  ['Discharging', undefined, true],
-  ['Charging', undefined, false],
-  ['Discharging', 'Device', false],
-])('a battery that is %s (scope %s) means on battery: %s', (status, scope, expected) => {
+  ['Discharging', undefined, 0.15],
+  ['Charging', undefined, null],
+  ['Discharging', 'Device', null],
+])('a battery that is %s (scope %s) runs the machine with %s', (status, scope, expected) => {
   const suppliesFolder = mkdtempSync(join(tmpdir(), 'tavlo-power-'));
   mkdirSync(join(suppliesFolder, 'BAT0'));
-  const files = { type: 'Battery', status, ...(scope && { scope }) };
+  const files = { type: 'Battery', capacity: 15, status, ...(scope && { scope }) };
   for (const [name, text] of Object.entries(files)) writeFileSync(join(suppliesFolder, 'BAT0', name), `${text}\n`);
   const power = createPower({ sessionBus: own, systemBus: own, x: createXLink(''), suppliesFolder });
-  expect(power.onBattery()).toBe(expected);
+  expect(power.batteryFraction()).toBe(expected);
   rmSync(suppliesFolder, { recursive: true });
+});
+
+test('a connection that is paid by what goes through it is told from others', async () => {
+  const NETWORK = 'org.freedesktop.NetworkManager';
+  expect(await isMetered(own)).toBe(false);
+  let metered = 2;
+  await play(NETWORK, '/org/freedesktop/NetworkManager', {
+    [NETWORK]: { properties: { Metered: { type: 'u', read: () => metered } } },
+  });
+  expect(await isMetered(own)).toBe(false);
+  metered = 3;
+  expect(await isMetered(own)).toBe(true);
 });
 
 test('files are chosen in the desktop’s own dialog where it has one', async () => {

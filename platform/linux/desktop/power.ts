@@ -121,7 +121,7 @@ export function createPower({
       };
     },
 
-    onBattery() {
+    batteryFraction() {
       const read = (supply: string, file: string) => {
         try {
           return readFileSync(join(suppliesFolder, supply, file), 'utf8').trim();
@@ -133,15 +133,17 @@ export function createPower({
       try {
         supplies = readdirSync(suppliesFolder);
       } catch {
-        return false;
+        return null;
       }
       // Mice and headsets have batteries too, but say that they are a device's.
-      return supplies.some(
+      const battery = supplies.find(
         (supply) =>
           read(supply, 'type') === 'Battery' &&
           read(supply, 'scope') !== 'Device' &&
           read(supply, 'status') === 'Discharging',
       );
+      const percent = battery && read(battery, 'capacity');
+      return percent ? Number(percent) / 100 : null;
     },
 
     close() {

@@ -5,6 +5,7 @@ import { createXLink } from '../x11/x-link';
 import { createBus, sessionBusSocket, systemBusSocket } from './bus';
 import { createClipboard } from './clipboard';
 import { createDialogs } from './dialogs';
+import { isMetered } from './metered';
 import { createNotifications } from './notifications';
 import { createOpeners } from './openers';
 import { createPictures } from './pictures';
@@ -15,7 +16,15 @@ import { createTray } from './tray';
 
 type Services = Pick<
   Platform,
-  'pictures' | 'dialogs' | 'notifications' | 'shortcuts' | 'clipboard' | 'openers' | 'secureStorage' | 'power'
+  | 'pictures'
+  | 'dialogs'
+  | 'notifications'
+  | 'shortcuts'
+  | 'clipboard'
+  | 'openers'
+  | 'secureStorage'
+  | 'power'
+  | 'metered'
 > & {
   createTray(options: Parameters<Platform['createTray']>[0]): ReturnType<typeof createTray>;
   capture: Pick<Capture, 'openSystemSound' | 'access' | 'askForAccess' | 'openPrivacySettings'>;
@@ -50,6 +59,7 @@ export function createServices(windows: { xWindowOf?: (window: PlatformWindow) =
     openers: createOpeners(sessionBus),
     secureStorage,
     power,
+    metered: () => isMetered(systemBus),
     createTray: (options) => {
       tray = createTray({ sessionBus, x }, options);
       return tray;
