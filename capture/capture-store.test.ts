@@ -171,6 +171,17 @@ test('what a recorder leaves comes into the library at once, and takes nothing o
   expect(await recordings.listRecordings()).toHaveLength(5);
 });
 
+test('a capture waits for the drive of the library, and goes nowhere else', async () => {
+  const { store, record, recordings } = await start();
+  const asked = { id: await record(), durationMs: 1 };
+  renameSync(library, join(folder, 'away'));
+  await expect(store.finishRecording(asked)).rejects.toThrow('Connect the drive of your library');
+  expect(existsSync(library)).toBe(false);
+  renameSync(join(folder, 'away'), library);
+  await store.finishRecording(asked);
+  expect(await recordings.listRecordings()).toMatchObject([{ id: asked.id, size_bytes: 100 }]);
+});
+
 test('only what the user throws away is deleted', async () => {
   const { store, running, ends, record } = await start();
   await ends.discardRecording(await record());

@@ -110,8 +110,8 @@ export async function measureLibrary({ brief }: Extent): Promise<Figure[]> {
       () => timed(() => query.all()),
     );
     return [
-      { name: `List ${name} (query)`, ...times, unit: 'ms' },
-      { name: '  again', ...again, unit: 'ms' },
+      { name: `List ${name} (query)`, ...times, unit: 'ms', aim: 'ratio 1.5' },
+      { name: '  again, unchanged', ...again, unit: 'ms' },
       { name: '  longest block meanwhile', ours: median(blocks), unit: 'ms' },
     ];
   };
