@@ -93,6 +93,7 @@ test('the hosted AI writes notes, and all that the user does in the meantime sta
   services.disturb({ path: '/v1/tasks/capture_summary', delayMs: 500, times: 1 });
   const written = summarise('talk');
   await vi.waitFor(() => expect(asked()).toContain('/v1/tasks/capture_summary'));
+  expect([...ai.beingSummarised()]).toEqual(['talk']);
   await recorded.recordings.updateRecording('talk', { title: 'Beta with Omar', tags: ['Mine'] });
   const note = '## Your notes during recording\n\n- Ask Priya first';
   await recorded.recordings.saveAiNotes('talk', note);
@@ -104,6 +105,7 @@ test('the hosted AI writes notes, and all that the user does in the meantime sta
     /^## Summary\n(.|\n)*- Omar: send the budget report to Priya(.|\n)*\n\n## Your notes during recording/,
   );
   expect(ai_notes?.endsWith(note)).toBe(true);
+  await vi.waitFor(() => expect([...ai.beingSummarised()]).toEqual([]));
 
   await addRecording('plain');
   await summarise('plain');

@@ -79,7 +79,8 @@ export function createAi({ userData, settings, gate, account, library, textModel
   async function showChanged(id: string) {
     const row = await catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
     const view = await recordings.mapRecording(row);
-    if (view) parts.showRecording(view);
+    // The job itself ends only after this.
+    if (view) parts.showRecording({ ...view, summary_pending: false });
   }
 
   const queue = createQueue({
@@ -106,6 +107,14 @@ export function createAi({ userData, settings, gate, account, library, textModel
     reportUsage: usage.flush,
     /** Goes on with the jobs of the account in use, unless something is being recorded. */
     drainAiQueue: queue.drain,
+
+    /** The recordings whose summaries are still to come. */
+    beingSummarised(): ReadonlySet<string> {
+      const open = queue
+        .list()
+        .filter(({ kind, status }) => kind === 'summary' && ['pending', 'running'].includes(status));
+      return new Set(open.map(({ recordingId }) => recordingId));
+    },
 
     summariseRecording(recordingId: string) {
       const { accountId } = libraryContext();

@@ -228,6 +228,7 @@ const recordings = createRecordings({
     moreToList: (recording) => showRecording(recording),
     inNotesTurn,
     beingTranscribed: () => captures.transcripts.running,
+    beingSummarised: () => ai.beingSummarised(),
     stopTranscribing: (id) => captures.transcripts.forget(id),
     tavloAi: async () => (await ai.aiCall()).tavlo,
   },

@@ -82,6 +82,8 @@ export type RecordingView = {
   transcribe_pending?: boolean;
   /** Why the last transcription failed. */
   transcribe_error?: string;
+  /** AI is writing its summary, or is about to. */
+  summary_pending?: boolean;
 };
 
 /** Whether a recording is a Capture-for-AI take: a folder of screenshots, sound and texts in place of one video. */

@@ -93,6 +93,7 @@ type Outside = {
     sharedWithForAll: (recordingIds: string[]) => Promise<Map<string, SharedWithEntry[]>>;
     moreToList: (recording: RecordingView) => unknown;
     beingTranscribed: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
+    beingSummarised: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
   };
   measuringLimitMs?: number;
 };
@@ -174,9 +175,16 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     };
   }
 
-  /** The one thing in a view that no file and no table knows. */
-  const withTranscription = (view: RecordingView): RecordingView =>
-    hooks.beingTranscribed().has(view.id) ? { ...view, transcribe_pending: true } : view;
+  /** What no file and no table knows: the texts that are still being written. */
+  function withPending(views: RecordingView[]): RecordingView[] {
+    const [transcribed, summarised] = [hooks.beingTranscribed(), hooks.beingSummarised()];
+    if (!transcribed.size && !summarised.size) return views;
+    return views.map((view) => ({
+      ...view,
+      ...(transcribed.has(view.id) && { transcribe_pending: true }),
+      ...(summarised.has(view.id) && { summary_pending: true }),
+    }));
+  }
 
   async function mapRecording(row: RecordingRow): Promise<RecordingView>;
   async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null>;
@@ -190,7 +198,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     ]);
     const view = viewOf(known, placeOf(known, factsNow), { annotations, links, sharedWith });
     if (view.size_bytes) view.duration_ms ||= await scan.measureDurationMs(view.video_path);
-    return withTranscription(view);
+    return withPending([view])[0] ?? view;
   }
 
   /** The row of the catalogue, else what the library folder tells about the id. */
@@ -296,8 +304,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
   }
 
   async function listRecordings(): Promise<RecordingView[]> {
-    const views = await listStored();
-    return hooks.beingTranscribed().size ? views.map(withTranscription) : views;
+    return withPending(await listStored());
   }
 
   return { recordingFile, mapRecording, recordingRowById, listRecordings };

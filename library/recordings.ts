@@ -51,6 +51,8 @@ export type RecordingHooks = {
   inNotesTurn: <Result>(recordingId: string, edit: () => Promise<Result>) => Promise<Result>;
   /** The recordings whose speech is being written down, or is about to be. */
   beingTranscribed: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
+  /** The recordings that AI is writing a summary of, or is about to. */
+  beingSummarised: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
   /** The recording is about to be deleted: nobody needs its transcript any more. */
   stopTranscribing: (recordingId: string) => unknown;
   /** The hosted AI, or nothing when it may not be asked now. */
@@ -66,6 +68,7 @@ const NO_HOOKS: RecordingHooks = {
   forgetMp4Job: () => {},
   inNotesTurn: (_recordingId, edit) => edit(),
   beingTranscribed: () => new Set(),
+  beingSummarised: () => new Set(),
   stopTranscribing: () => {},
   tavloAi: async () => null,
 };

@@ -20,7 +20,7 @@ import { useCaptureExport } from './export';
 import { NarrationPanel, useNarration } from './narration';
 import { type OpenRecording, type RecordingKeeper, useOpenRecording } from './open-recording';
 import { CapturePlayer, useCapturePlayer } from './player';
-import { useCaptureTexts } from './texts';
+import { awaitedSummary, useCaptureTexts } from './texts';
 import { Transcript } from './transcript';
 import { NoTranscript, TranscribeButton, TranscriptionFailure, useTranscription } from './transcription';
 
@@ -135,6 +135,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
               <NoteThread
                 summary={texts.summary ?? ''}
                 showSummary={texts.summary !== null}
+                summaryLabel={texts.summary ? '' : awaitedSummary(recording, t)}
                 summaryWhen={recording.created_at}
                 notes={texts.notes}
                 busy={texts.busy}

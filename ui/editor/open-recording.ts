@@ -15,6 +15,8 @@ export type OpenRecording = RecordingView & {
 
 const inTurn = createTurns();
 
+const NOTHING_PENDING = { transcribe_pending: undefined, transcribe_error: undefined, summary_pending: undefined };
+
 type Outside = { murri: MurriBridge; onChange: (view: RecordingView) => void };
 
 /** The open recording, as its page shows and changes it. */
@@ -79,9 +81,9 @@ export function keepRecording(first: RecordingView, { murri, onChange }: Outside
 
   return {
     ...keeper,
-    /** A view from outside the page. It says by what it lacks that nobody writes the recording down any more. */
+    /** A view from outside the page. It says by what it lacks that nobody writes any more. */
     arrive(view: RecordingView) {
-      if (view !== told) void keeper.arrive({ transcribe_pending: undefined, transcribe_error: undefined, ...view });
+      if (view !== told) void keeper.arrive({ ...NOTHING_PENDING, ...view });
     },
   };
 }

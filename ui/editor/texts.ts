@@ -13,6 +13,7 @@ import {
 import type { RecordingView } from '../../library/recording-view';
 import { errorMessageOr } from '../error-text';
 import { isAiFolder } from '../library/recording-texts';
+import type { Translate } from '../locale';
 import type { OpenRecording, RecordingKeeper } from './open-recording';
 
 /** What relative links in a recording's notes start from. */
@@ -42,6 +43,14 @@ export function shownTexts(recording: Pick<OpenRecording, 'mime_type' | 'video_p
   return isTranscript
     ? { transcript: summary, summary: null, notes: userNotes }
     : { transcript, summary: captureSummaryText(notes), notes: userNotes };
+}
+
+/** What stands in the place of a summary that is still to come; empty when none is. */
+export function awaitedSummary(recording: OpenRecording, t: Translate) {
+  const { transcribe_pending, summary_pending, has_ai_notes, notes } = recording;
+  // The news that there are notes comes before the notes.
+  if (summary_pending || (has_ai_notes && notes === '')) return t('meetingGeneratingSummary');
+  return transcribe_pending ? t('transcribing') : '';
 }
 
 /** Transcript, summary and notes of the open recording, and what the user does with them. */
