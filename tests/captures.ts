@@ -60,7 +60,11 @@ export async function openRecordings({ folder, library, postgresUrl = '' }: Plac
 
 /** For captures that nobody writes down. */
 export const noSpeech: CaptureSpeech = {
-  whisper: { status: () => ({ ready: false }) as SpeechToolStatus, missingMessage: () => 'There are no speech tools.' },
+  whisper: {
+    status: () => ({ ready: false }) as SpeechToolStatus,
+    installSettled: () => undefined,
+    missingMessage: () => 'There are no speech tools.',
+  },
   transcriber: { transcribeSegments: async () => [] },
   priority: createPriority(),
   localName: async () => 'Ann',

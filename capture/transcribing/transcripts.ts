@@ -24,7 +24,7 @@ import { labelCapture } from './label-capture';
 import { createSoundOfRecording } from './recording-sound';
 
 export type CaptureSpeech = {
-  whisper: Pick<Whisper, 'status' | 'missingMessage'>;
+  whisper: Pick<Whisper, 'status' | 'missingMessage' | 'installSettled'>;
   transcriber: Pick<Transcriber, 'transcribeSegments'>;
   priority: SpeechPriority;
   /** What the user is called in transcripts. */
@@ -93,11 +93,17 @@ export function createTranscripts(parts: Outside) {
     tell(await viewOf(job.id));
   }
 
+  /** Nobody has asked for a capture's transcript, so it starts no download, but waits for one that is under way. */
+  async function toolsForCapture() {
+    if (parts.whisper.status().ready) return;
+    await parts.whisper.installSettled();
+    const { ready, cliMessage } = parts.whisper.status();
+    if (!ready) throw userError('TOOL_MISSING', cliMessage ?? parts.whisper.missingMessage());
+  }
+
   async function writeDown(job: Job) {
     const { id, live, byUser } = job;
-    const { ready, cliMessage } = parts.whisper.status();
-    // Nobody has asked for a capture's transcript, so nobody waits for downloads either.
-    if (!ready && !byUser) throw userError('TOOL_MISSING', cliMessage ?? parts.whisper.missingMessage());
+    if (!byUser) await toolsForCapture();
     const row = await recordings.rowToChange(id);
     if (!row) throw notFound();
     const micSpeech = readSidecar(recordings.recordingFile(row))?.mic_speech ?? [];

@@ -108,6 +108,12 @@ export function createInstall({
 
   return {
     install,
+    /** Settles with the install that is running, if any; whether it has succeeded, `status` tells. */
+    installSettled: () =>
+      running?.then(
+        () => {},
+        () => {},
+      ),
     async ensureInstalled(onProgress?: OnInstallProgress): Promise<SpeechToolStatus> {
       const status = toolchain.status();
       return status.ready ? status : install(onProgress);
