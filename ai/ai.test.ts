@@ -102,7 +102,7 @@ test('the hosted AI writes notes, and all that the user does in the meantime sta
   const { title, tags, ai_notes } = (await stored('talk')) ?? {};
   expect([title, tags]).toEqual(['Beta with Omar', '["Mine"]']);
   expect(ai_notes).toMatch(
-    /^## Summary\n(.|\n)*- Omar: send the budget report to Priya(.|\n)*\n\n## Your notes during recording/,
+    /^## Summary\n(.|\n)*- Omar: Send the budget report to Priya(.|\n)*\n\n## Your notes during recording/,
   );
   expect(ai_notes?.endsWith(note)).toBe(true);
   await vi.waitFor(() => expect([...ai.beingSummarised()]).toEqual([]));

@@ -29,27 +29,37 @@ const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N
 /** The words that are said most, in their order. */
 function topicsOf(text: string, most: number): string[] {
   const counts = new Map<string, number>();
-  for (const { text: said } of sentencesOf(text)) {
+  const sentences = sentencesOf(text);
+  const people = new Set(
+    sentences.flatMap(({ text, speaker }) => wordsOf(`${speaker} ${text.match(PROMISE)?.[1] ?? ''}`)),
+  );
+  for (const { text: said } of sentences) {
     for (const word of wordsOf(said)) {
-      if (word.length > 3 && !COMMON.has(word)) counts.set(word, (counts.get(word) ?? 0) + 1);
+      if (word.length > 3 && !COMMON.has(word) && !people.has(word)) counts.set(word, (counts.get(word) ?? 0) + 1);
     }
   }
   const often = [...counts].sort(([, a], [, b]) => b - a).slice(0, most);
   return [...counts.keys()].filter((word) => often.some(([other]) => other === word));
 }
 
-function titleOf(text: string): string {
+const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+function mainTopics(text: string): string {
   const [first = '', ...others] = topicsOf(text, 3);
   const last = others.pop();
-  const title = [first, ...others].join(', ') + (last ? ` and ${last}` : '');
-  return title && `${title.charAt(0).toUpperCase()}${title.slice(1)} discussed`;
+  return [first, ...others].join(', ') + (last ? ` and ${last}` : '');
+}
+
+function titleOf(text: string): string {
+  const topics = mainTopics(text);
+  return topics && `${capitalised(topics)} discussed`;
 }
 
 function taskIn({ text, speaker }: Sentence): string | null {
   const [, who = '', what = ''] = text.match(PROMISE) ?? [];
   if (!what || GROUP.test(who) || text.endsWith('?')) return null;
   const owner = /^i$/i.test(who) ? speaker : who;
-  return `${owner ? `${owner}: ` : ''}${what}`;
+  return `${owner ? `${owner}: ` : ''}${capitalised(what)}`;
 }
 
 const section = (heading: string, items: string[]) =>
@@ -60,9 +70,10 @@ function notesOf(transcript: string, middle: 'Decisions' | 'Key points'): string
   if (sentences.length === 0) return '';
   const tasks = sentences.flatMap((sentence) => taskIn(sentence) ?? []);
   const decisions = sentences.filter((one) => DECISION.test(one.text) && !taskIn(one)).map(({ text }) => text);
-  const brief = sentences.slice(0, 3).map(({ text }) => text);
+  const topics = mainTopics(transcript);
+  const brief = topics ? `This is about ${topics}.` : sentences[0]?.text;
   const title = titleOf(transcript);
-  const sections = [section('Summary', [brief.join(' ')]), section(middle, decisions), section('Action items', tasks)];
+  const sections = [section('Summary', [brief ?? '']), section(middle, decisions), section('Action items', tasks)];
   return [title && `Title: ${title}`, ...sections].filter(Boolean).join('\n\n');
 }
 
