@@ -46,12 +46,10 @@ function cleanedOrNull(title: string): string | null {
 
 /** The first sentence that somebody says. */
 export function fallbackTitle(transcript: string): string | null {
-  const said = transcript
+  const opening = transcript
     .split(/\r?\n/)
-    .filter((line) => !/^\s*participants:/i.test(line))
-    .map(spokenText)
-    .find((text) => /[\p{L}\p{N}]/u.test(text));
-  const [sentence = ''] = (said ?? '').split(/(?<=[.!?])\s/);
+    .find((line) => !/^\s*participants:/i.test(line) && /[\p{L}\p{N}]/u.test(spokenText(line)));
+  const [sentence = ''] = spokenText(opening ?? '').split(/(?<=[.!?])\s/);
   return cleanedOrNull(
     sentence
       .replace(/[.!?]+$/, '')

@@ -1,11 +1,11 @@
 import type { Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
-import { collapseLoopedSpeech } from '../speech/looped-speech';
 import type { Checkpoint } from '../summarise/chunked-notes/summarise-in-chunks';
 import * as litePipeline from '../summarise/lite-pipeline';
 import { summarise as summariseHere } from '../summarise/local-summariser';
 import type { LocalRunner } from '../summarise/runner/local-runner';
 import type { AiGate } from './ai-gate';
+import { collapseTranscript } from './collapse-transcript';
 import type { LocalAiUsage } from './local-ai-usage';
 import type { WrittenNotes } from './meeting-summary';
 import type { NotesMeta } from './notes-meta';
@@ -91,7 +91,7 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
     try {
       const written = await summariseHere(
         { transcript, meta, runner: heard, modelId: model.id, checkpoint, onProgress },
-        { collapseLoopedSpeech },
+        { collapseLoopedSpeech: collapseTranscript },
       );
       const { summary, title, tags } = written;
       noteUsage(written, request);

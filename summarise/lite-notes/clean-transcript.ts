@@ -48,7 +48,7 @@ const LEAST_REPEATED_WORDS = 4;
  */
 export async function preCleanTranscript(
   transcript: string,
-  collapseLoopedSpeech: (text: string) => string,
+  collapseLoopedSpeech: (text: string) => string | Promise<string>,
 ): Promise<string> {
   const rows: Line[] = [];
   const heard = new Set<string>();
@@ -70,5 +70,5 @@ export async function preCleanTranscript(
     .map(({ stamp, speaker, text }) => [stamp, speaker && `${speaker}:`, text].filter(Boolean).join(' '))
     .join('\n');
   await nextTurn();
-  return collapseLoopedSpeech(text) || text;
+  return (await collapseLoopedSpeech(text)) || text;
 }

@@ -96,7 +96,7 @@ async function jsonNotes(run: LightRun): Promise<Checked> {
  */
 export async function summariseLight(
   { transcript, meta = {}, runner, modelId }: LightRequest,
-  { collapseLoopedSpeech }: { collapseLoopedSpeech: (text: string) => string },
+  { collapseLoopedSpeech }: { collapseLoopedSpeech: (text: string) => string | Promise<string> },
 ): Promise<LiteSummary> {
   const run = startRun(await preCleanTranscript(transcript, collapseLoopedSpeech), meta, runner);
   if (!run.transcript.trim()) throw userError('EMPTY', 'empty transcript');
