@@ -5,6 +5,9 @@ type Boxes = number[];
 type Edges = { left: number; top: number; right: number; bottom: number };
 
 const WATCH_EVERY_MS = 66;
+/** Without any change in the page for a while, only what is drawn on a canvas can be new. */
+const REST_EVERY_MS = 250;
+const REST_AFTER_MS = 500;
 /** Reading a whole canvas is work, so strokes at rest are looked at less often, but to the pixel. */
 const STROKES_EVERY_MS = 250;
 const STROKES_WHILE_DRAWING_MS = 1000;
@@ -20,7 +23,6 @@ const REACH = 48;
  */
 export function reportShape(link: PageLink) {
   let told = '';
-  let lookedAt = 0;
   /** Where the pointer has been since it was pressed; null while it is up. */
   let held: Edges | null = null;
   const reach = ({ clientX, clientY }: PointerEvent) => {
@@ -32,7 +34,15 @@ export function reportShape(link: PageLink) {
       bottom: Math.ceil(Math.max(held?.bottom ?? y, y + REACH)),
     };
   };
-  addEventListener('pointerdown', reach, { capture: true });
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      const wasHeld = held !== null;
+      reach(event);
+      if (!wasHeld) lookSoon();
+    },
+    { capture: true },
+  );
   addEventListener('pointermove', (event) => held && reach(event), { capture: true });
   for (const end of ['pointerup', 'pointercancel']) {
     addEventListener(end, () => {
@@ -65,20 +75,35 @@ export function reportShape(link: PageLink) {
   addEventListener('resize', () => {
     // The window shows nothing until it is told anew, and by then the page must have been drawn in its new size.
     told = '';
-    lookedAt = performance.now();
+    if (!held) lookSoon();
   });
-  const look = (now: number) => {
-    requestAnimationFrame(look);
-    // What the pointer drags or draws must follow it; the rest may be a few frames late.
-    if (!document.body || (!held && now - lookedAt < WATCH_EVERY_MS)) return;
-    lookedAt = now;
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let changedAt = 0;
+  const changes = new MutationObserver(() => {
+    const rested = performance.now() - changedAt > REST_AFTER_MS;
+    changedAt = performance.now();
+    if (rested && !held) lookSoon();
+  });
+  changes.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+
+  // What the pointer drags or draws must follow it. The rest may be a few frames late, and needs none to be drawn for it.
+  function lookSoon() {
+    clearTimeout(timer);
+    if (held) requestAnimationFrame(look);
+    else timer = setTimeout(look, performance.now() - changedAt > REST_AFTER_MS ? REST_EVERY_MS : WATCH_EVERY_MS);
+  }
+  function look() {
+    lookSoon();
+    if (!document.body) return;
+    const now = performance.now();
     const boxes = drawnBoxes(document.body, devicePixelRatio, (canvas, edges) => strokesOf(canvas, edges, now));
     const text = boxes.join();
     if (text === told) return;
     told = text;
     void link.wish({ name: 'shape', boxes });
-  };
-  requestAnimationFrame(look);
+  }
+  lookSoon();
 
   let cursor = '';
   addEventListener('pointermove', ({ target }) => {

@@ -74,7 +74,7 @@ export function OverlayConsole(props: OverlayConsoleProps) {
       <div className="console">
         <div className="console-line">
           <span className={classNames('lamp', !paused && 'lit')} />
-          <VoiceWave levels={levels} live={!paused} />
+          <VoiceWave levels={levels} live={!paused} everyMs={100} />
           <span className="time">{formatClock(status.elapsed ?? 0)}</span>
           {!collapsed && <span className="quiet">{paused ? 'Paused' : 'Recording'}</span>}
           {notice && (
