@@ -21,8 +21,6 @@ const hasSettled = (changedMs: number) => Math.abs(Date.now() - changedMs) > SET
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-export type FolderMemory = ReturnType<typeof createFolderMemory>;
-
 /** Remembers what lies in large folders, so that only those are read again in which something has changed. */
 export function createFolderMemory() {
   let known = new Map<string, KnownFolder>();
