@@ -18,6 +18,18 @@ if (isSmokeTest()) {
     exit: (code) => process.exit(code),
   });
 } else {
-  // The start check must not load the program, which would take the lock and open windows.
-  void import('./main.js');
+  void start();
+}
+
+/** The start check must not load the program, which would take the lock and open windows. */
+async function start() {
+  const { launchBrowser } = await import('./browser-first.js');
+  const program = () => import('./main.js');
+  const launched = launchBrowser({
+    showMainWindow: async () => (await program()).showMainWindow(),
+    desktopEnded: async () => (await program()).quit(),
+  });
+  // Reading the rest keeps everything else waiting, the launch too.
+  await launched.catch(() => {});
+  await (await program()).runProgram(launched);
 }

@@ -22,14 +22,12 @@ import { createTavloAiSync } from '../ai/tavlo-ai-sync';
 import { publicMessage } from '../ai/user-facing-error';
 import { createCaptureReadiness } from '../capture/capture-readiness';
 import { createCaptures } from '../capture/captures';
-import { interfaceFolder, isPackaged, resourcesFolder } from '../core/folders';
+import { isPackaged, resourcesFolder } from '../core/folders';
 import { inBackground } from '../core/in-background';
 import { createTurns } from '../core/one-after-another';
 import { endRunningPrograms } from '../core/run-program';
 import type { Settings } from '../core/settings-values';
-import { resolveUserDataPath } from '../core/user-data';
 import { appVersion } from '../core/version';
-import { workingFolder } from '../core/working-folder';
 import { createCatalogue } from '../library/catalogue/catalogue';
 import {
   catalogueFailureText,
@@ -53,14 +51,10 @@ import { createLibraryScan } from '../library/scan';
 import { configure as configureStorage, setAccountApi } from '../library/storage';
 import { createAttachFile } from '../meetings/attach-file';
 import { nameFromUser, resolveMemberDisplayName } from '../meetings/member-name';
-import { createPlatform } from '../platform';
-import { envFlag } from '../platform/content-protection';
 import { appIcon, trayIcon } from '../platform/icons';
 import { openInChrome } from '../platform/links';
 import { launchHidden, syncLoginItem } from '../platform/login-item';
-import { needsSoftwareGpu } from '../platform/macos/mac-intel';
-import { ensureRunningApp } from '../platform/macos/mac-privacy-plist';
-import { applicationDataFolder, videosFolder } from '../platform/system-folders';
+import { videosFolder } from '../platform/system-folders';
 import { createPriority } from '../speech/speech-priority';
 import { speechRequests } from '../speech/speech-requests';
 import { checkoutSpeakerTools, checkoutTools } from '../speech/tools/checkout-tools';
@@ -74,10 +68,10 @@ import { testModelAddress } from '../summarise/models/checkout-models';
 import { createTextModels } from '../summarise/text-models';
 import { coreRequests } from './app-requests';
 import { createAppState } from './app-state';
-import { createBridge } from './bridge';
+import { bridge, environmentAtStart, forTests, platform, userData } from './browser-first';
 import { startConsoleBridge } from './console-bridge';
 import { carryOnAfterFailures, noteUnhandled, startCrashReports } from './crash-reports';
-import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } from './environment';
+import { reloadRepoEnv } from './environment';
 import { createGlobalHotkeys, hotkeyRequests } from './global-hotkeys';
 import { createLeaving } from './leaving';
 import { createMainWindowKeeper } from './main-window';
@@ -90,22 +84,8 @@ import { answerTests } from './test-control';
 import { createTrayKeeper } from './tray';
 import { updateRequests } from './updates';
 
-// --- Before anything else: the environment decides where data lie and whom we talk to --------------------------------
-
-// What the system's list of running programs shows.
-process.title = 'Tavlo';
-// A restarted program reads the files below anew: after an update they hold other addresses.
-const environmentAtStart = { ...process.env };
-loadEnvFile(checkoutEnvFile);
-ensureRunningApp({ packaged: isPackaged });
-const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
-applyBakedPublicConfig(process.env, { packaged: isPackaged });
-reloadRepoEnv();
-
 const version = appVersion();
-const platform = createPlatform();
 const state = createAppState();
-const bridge = createBridge();
 oauthLoopback.configure({
   openInBrowser: platform.openers.openAddress,
   noBrowserOpened: (address) => void changes.showSignInAddress(address),
@@ -519,22 +499,10 @@ bridge.handle({ attachChatFile: (_window, target) => attachFile(target) });
 
 // --- The ready sequence: its order is what each step needs of the ones before ------------------------------------------
 
-const forTests = !isPackaged && envFlag(process.env, 'TAVLO_E2E');
-
 async function runReadySequence() {
   reloadRepoEnv();
-  const [, windowIconPath, trayIconPath] = await Promise.all([
-    platform.start({
-      userDataFolder: userData,
-      interfaceFolder,
-      workingFolder: workingFolder(),
-      traffic: bridge.traffic,
-      e2eRecording: forTests && envFlag(process.env, 'TAVLO_E2E_RECORDING'),
-      packaged: isPackaged,
-      softwareDrawing: needsSoftwareGpu(),
-      desktopEnded: () => void leaving.quitNormally(),
-    }),
-    // While the browser starts there is time to see which icons can be read.
+  // While the browser starts there is time to see which icons can be read.
+  const [windowIconPath, trayIconPath] = await Promise.all([
     appIcon(platform.name, platform.pictures),
     trayIcon(platform.name, platform.pictures),
   ]);
@@ -610,17 +578,18 @@ function resumeUnfinishedWork() {
   inBackground('tavlo: ai queue', ai.drainAiQueue);
 }
 
-async function launch() {
+/** Goes on when the browser is on its way, or tells the user why it is not. */
+export async function runProgram(browserLaunched: Promise<void>) {
   carryOnAfterFailures();
-  const readiness = platform.readiness();
-  if (!readiness.ok) {
-    await platform.dialogs.error('Tavlo could not start', readiness.sentence);
-    process.exit(1);
-  }
-  await startCrashReports({ release: version });
-  if (!(await platform.takeInstanceLock(userData, mainWindow.showMainWindow))) process.exit(0);
   leaving.quitWhenTold();
-  await runReadySequence();
+  try {
+    await browserLaunched;
+    await startCrashReports({ release: version });
+    await runReadySequence();
+  } catch (error) {
+    await leaving.failStartup(error);
+  }
 }
 
-launch().catch(leaving.failStartup);
+export const showMainWindow = mainWindow.showMainWindow;
+export const quit = leaving.quitNormally;

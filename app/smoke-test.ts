@@ -11,7 +11,7 @@ import { moduleFolder } from '../core/folders';
 const READY_LIMIT_MS = 60_000;
 
 /** Loading these would start the program, or they run in pages and on threads of their own. */
-const NOT_LOADED = /^(entry|main|smoke-test|window-bridge|.*-worker)\.js$/i;
+const NOT_LOADED = /^(entry|browser-first|main|smoke-test|window-bridge|.*-worker)\.js$/i;
 /** Pages, tools and data beside the subsystem folders. */
 const OTHER_FOLDERS = ['ui', 'tools', 'resources'];
 

@@ -1,0 +1,56 @@
+import { interfaceFolder, isPackaged } from '../core/folders';
+import { resolveUserDataPath } from '../core/user-data';
+import { workingFolder } from '../core/working-folder';
+import { createPlatform } from '../platform';
+import { envFlag } from '../platform/content-protection';
+import { needsSoftwareGpu } from '../platform/macos/mac-intel';
+import { ensureRunningApp } from '../platform/macos/mac-privacy-plist';
+import { applicationDataFolder } from '../platform/system-folders';
+import { createBridge } from './bridge';
+import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } from './environment';
+
+/**
+ * The composition root begins here and goes on in `main.ts`. The browser takes longer to come up than everything else,
+ * so it is on its way before the rest of the program is even read: import as little as possible.
+ */
+
+// What the system's list of running programs shows.
+process.title = 'Tavlo';
+// A restarted program reads the files below anew: after an update they hold other addresses.
+export const environmentAtStart = { ...process.env };
+// The environment decides where data lie and whom we talk to.
+loadEnvFile(checkoutEnvFile);
+ensureRunningApp({ packaged: isPackaged });
+export const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
+applyBakedPublicConfig(process.env, { packaged: isPackaged });
+reloadRepoEnv();
+
+export const platform = createPlatform();
+export const bridge = createBridge();
+export const forTests = !isPackaged && envFlag(process.env, 'TAVLO_E2E');
+
+type Hooks = {
+  /** The program was started once more: the user looks for the window of this copy. */
+  showMainWindow: () => unknown;
+  desktopEnded: () => unknown;
+};
+
+/** Ends the program where it cannot run, or runs already. Settles when the browser is on its way. */
+export async function launchBrowser({ showMainWindow, desktopEnded }: Hooks): Promise<void> {
+  const readiness = platform.readiness();
+  if (!readiness.ok) {
+    await platform.dialogs.error('Tavlo could not start', readiness.sentence);
+    process.exit(1);
+  }
+  if (!(await platform.takeInstanceLock(userData, showMainWindow))) process.exit(0);
+  await platform.start({
+    userDataFolder: userData,
+    interfaceFolder,
+    workingFolder: workingFolder(),
+    traffic: bridge.traffic,
+    e2eRecording: forTests && envFlag(process.env, 'TAVLO_E2E_RECORDING'),
+    packaged: isPackaged,
+    softwareDrawing: needsSoftwareGpu(),
+    desktopEnded,
+  });
+}
