@@ -98,6 +98,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     });
     window.on('closed', () => {
       clearTimeout(latest);
+      settle();
       if (state.mainWindow === window) state.mainWindow = null;
     });
     return window;
@@ -131,7 +132,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     showMainWindow,
     syncMainRecorderUi,
     applyNativeTheme,
-    /** Settles once the first window is on the screen, or stays hidden. What is shown earlier, it would cover. */
+    /** Settles once the first window is on the screen, stays hidden or is gone. What is shown earlier, it would cover. */
     settled,
   };
 }

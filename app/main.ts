@@ -28,6 +28,7 @@ import { createTurns } from '../core/one-after-another';
 import { endRunningPrograms } from '../core/run-program';
 import type { Settings } from '../core/settings-values';
 import { appVersion } from '../core/version';
+import { workingFolder } from '../core/working-folder';
 import { createCatalogue } from '../library/catalogue/catalogue';
 import {
   catalogueFailureText,
@@ -516,16 +517,12 @@ async function runReadySequence() {
   });
   applyLoginItem(settings.current().openAtLogin);
   await binding.bindAccount(savedAccountId(secrets.readJsonSecret('murri-account.bin')));
-  inBackground('tavlo: hosted AI access', tavloAi.syncTavloAiFromServer);
-  inBackground('tavlo: use of on-device AI', ai.reportUsage);
 
   const problem = await connection.openCatalogue();
   state.databaseReady = true;
   captures.transcripts.removeWorkingFiles();
-  resumeUnfinishedWork();
   binding.onAccountBound(resumeUnfinishedWork);
   binding.onAccountBound(captures.transcripts.followAccount);
-  inBackground('tavlo: stale copies', removeStaleCopies);
   encryptedStorage.init();
   binding.onAccountBound(catchUpOnEncryption);
   platform.secureStorage.onAvailable(() => {
@@ -546,21 +543,30 @@ async function runReadySequence() {
 
   if (forTests) answerTests(platform.windows);
   mainWindow.createMainWindow();
-  tray.create(trayIconPath);
   inBackground('tavlo: hotkeys', hotkeys.applyGlobalHotkeys);
   leaving.armForceQuit();
-  inBackground('console bridge', () => startConsoleBridge({ onOpen: mainWindow.showMainWindow }));
-  if (problem) void showCatalogueFailure(problem.failure);
-  inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
-  account.startRecheck(recheck);
   platform.power.on('resume', () => {
     captures.relay.displayWake();
     inBackground('tavlo: account', () => account.recheckAccount(recheck));
   });
   platform.power.on('unlock', captures.relay.displayWake);
+  if (problem) void showCatalogueFailure(problem.failure);
   await platform.browserStarted();
-  // It looks at every file of the library, so the window comes first.
+  await mainWindow.settled;
+  tray.create(trayIconPath);
+  startWhatCanWait();
+}
+
+/** Nothing of this is seen in the first window, and all of it would take time from its drawing. */
+function startWhatCanWait() {
+  account.startRecheck(recheck);
+  inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
+  inBackground('tavlo: hosted AI access', tavloAi.syncTavloAiFromServer);
+  inBackground('tavlo: use of on-device AI', ai.reportUsage);
+  inBackground('console bridge', () => startConsoleBridge({ onOpen: mainWindow.showMainWindow }));
+  resumeUnfinishedWork();
   catchUpOnEncryption();
+  inBackground('tavlo: stale copies', removeStaleCopies);
   inBackground('tavlo: speech tools', ensureFirstModels);
   inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
 }
