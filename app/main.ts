@@ -420,7 +420,11 @@ const changes = createAccountChanges({
   connections,
   syncTavloAiFromServer: tavloAi.syncTavloAiFromServer,
   askToOpenKeyring: platform.secureStorage.askToOpen,
-  ensureEncryptionRecovery: encryptedStorage.ensureEncryptionRecovery,
+  ensureEncryptionRecovery: async () => {
+    // Deriving its key keeps a processor busy for a third of a second.
+    await mainWindow.settled;
+    return encryptedStorage.ensureEncryptionRecovery();
+  },
 });
 const logOut = createLogOut({ account, binding, unlock, changes, settings, directory });
 const recheck = { isOnline: platform.online, onStatus: changes.onAccountStatus };
@@ -551,6 +555,8 @@ async function runReadySequence() {
   });
   platform.power.on('unlock', captures.relay.displayWake);
   if (problem) void showCatalogueFailure(problem.failure);
+  // Until the browser is there, nobody waits for us, and the page asks for the account first.
+  account.startRecheck(recheck);
   await platform.browserStarted();
   await mainWindow.settled;
   tray.create(trayIconPath);
@@ -559,7 +565,6 @@ async function runReadySequence() {
 
 /** Nothing of this is seen in the first window, and all of it would take time from its drawing. */
 function startWhatCanWait() {
-  account.startRecheck(recheck);
   inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
   inBackground('tavlo: hosted AI access', tavloAi.syncTavloAiFromServer);
   inBackground('tavlo: use of on-device AI', ai.reportUsage);

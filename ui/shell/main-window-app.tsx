@@ -86,6 +86,10 @@ function Application({ state, mainWindow, screens }: PartProps) {
     mainWindow.set(changes);
     showSnack(t('pageFailed'));
   };
+  // Pages fade in when one goes from one to the next. The first has none before it, and the window waits for its text.
+  useLayoutEffect(() => {
+    for (const fading of document.querySelector('.page')?.getAnimations?.() ?? []) fading.finish();
+  }, []);
 
   return (
     <>
