@@ -8,6 +8,9 @@ import { writeStateFileSync } from '../core/state-file';
  * ever bound owns the root itself.
  */
 
+type Kind = { isDirectory(): boolean; isFile(): boolean };
+export type FolderEntry = Kind & { name: string };
+
 /** What these functions do to the disk. `writeFileSync` must replace a file whole or not at all. */
 export type FileSystem = {
   existsSync(path: string): boolean;
@@ -16,8 +19,8 @@ export type FileSystem = {
   mkdirSync(path: string, options: { recursive: true; mode?: number }): unknown;
   renameSync(from: string, to: string): void;
   statSync(path: string): { isDirectory(): boolean };
-  lstatSync(path: string): { isDirectory(): boolean; isFile(): boolean };
-  readdirSync(path: string): string[];
+  lstatSync(path: string): Kind;
+  readdirSync(path: string, options: { withFileTypes: true }): FolderEntry[];
 };
 
 export const disk: FileSystem = { ...fs, writeFileSync: writeStateFileSync };
