@@ -7,7 +7,9 @@ import { type BrowserPage, type PageBrowser, type PageBrowserOptions, startPageB
 
 const SHARED_PROFILE = 'browser';
 const LONE_PROFILE = 'capture-browser';
-const NEXT_SPARE_AFTER_MS = 1_500;
+const NEXT_SPARES_AFTER_MS = 1_500;
+/** A capture opens two windows at once. */
+const SPARES = 2;
 
 export type BrowserPages = {
   /** Brings the browser up ahead of the first window. */
@@ -21,8 +23,8 @@ export type BrowserPages = {
 type Launch = Pick<PageBrowserOptions, 'flags' | 'onCrash' | 'beforeLastCloses'> & { profile: string };
 
 /**
- * The browser's windows. One process draws them all, save for a recorder that needs a browser with flags of its own. An
- * empty window is always kept ready, because a new one takes the browser a third of a second.
+ * The browser's windows. One process draws them all, save for a recorder that needs a browser with flags of its own.
+ * Empty windows are always kept ready, because a new one takes the browser a third of a second.
  */
 export function createBrowserPages({
   userDataFolder,
@@ -35,7 +37,7 @@ export function createBrowserPages({
   const installed = findBrowsers();
   const running = new Set<PageBrowser>();
   let shared: Promise<PageBrowser> | null = null;
-  let spare: Promise<BrowserPage> | null = null;
+  const spares: Promise<BrowserPage>[] = [];
   let preparing: NodeJS.Timeout | undefined;
   let lastAloneEnded: Promise<void> = Promise.resolve();
   let stopped = false;
@@ -75,11 +77,11 @@ export function createBrowserPages({
       flags: sharedFlags,
       onCrash() {
         shared = null;
-        spare = null;
+        spares.length = 0;
       },
       async beforeLastCloses() {
-        keepSpare();
-        await spare?.catch(() => {});
+        keepSpares();
+        await spares[0]?.catch(() => {});
       },
     });
     launched.catch(() => {
@@ -93,26 +95,29 @@ export function createBrowserPages({
     return (await shared).openPage();
   }
 
-  function keepSpare() {
-    if (stopped || spare) return;
+  function openSpare() {
     const opening = openShared();
-    spare = opening;
+    spares.push(opening);
     opening.catch((error) => {
-      if (spare !== opening) return;
-      spare = null;
+      const at = spares.indexOf(opening);
+      if (at < 0) return;
+      spares.splice(at, 1);
       if (!stopped) log('tavlo: spare window', error);
     });
   }
 
+  function keepSpares() {
+    while (!stopped && spares.length < SPARES) openSpare();
+  }
+
   return {
     async start() {
-      keepSpare();
+      openSpare();
       await shared;
     },
 
     async take() {
-      const ready = spare;
-      spare = null;
+      const ready = spares.shift();
       try {
         // A spare window that failed or crashed says nothing about the next one.
         const page = await ready?.catch(() => null);
@@ -123,7 +128,7 @@ export function createBrowserPages({
       } finally {
         // Not before: the next one would take its time from the page that somebody waits for.
         clearTimeout(preparing);
-        if (!stopped) preparing = setTimeout(keepSpare, NEXT_SPARE_AFTER_MS);
+        if (!stopped) preparing = setTimeout(keepSpares, NEXT_SPARES_AFTER_MS);
       }
     },
 
