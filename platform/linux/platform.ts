@@ -136,7 +136,8 @@ export function createLinuxPlatform(): Platform {
       if (options.packaged && process.getuid?.() === 0) {
         console.warn('tavlo: run by root, the browser draws its pages without a sandbox');
       }
-      await Promise.all([services.start(), startWindows(options)]);
+      await Promise.all([startWindows(options), services.start()]);
+      services.tidyUp();
     },
 
     browserStarted: () => browserStarting,

@@ -30,6 +30,8 @@ type Services = Pick<
   capture: Pick<Capture, 'openSystemSound' | 'access' | 'askForAccess' | 'openPrivacySettings'>;
   /** Once it settles, secure storage and notifications know whether they are available. */
   start(): Promise<void>;
+  /** Takes away what an earlier run has left behind after a crash. */
+  tidyUp(): void;
   close(): void;
 };
 
@@ -68,9 +70,8 @@ export function createServices(windows: { xWindowOf?: (window: PlatformWindow) =
     async start() {
       void power.start();
       await Promise.all([secureStorage.start(), notifications.start()]);
-      // Nobody waits for this one.
-      void sound.removeStale();
     },
+    tidyUp: () => void sound.removeStale(),
     close() {
       tray?.remove();
       clipboard.close();
