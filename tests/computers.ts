@@ -92,7 +92,8 @@ export async function openComputers() {
       await browser.close();
       await services.close();
       display.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      // A killed program's browser ends by itself, and writes its profile until then.
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }
