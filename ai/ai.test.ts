@@ -115,6 +115,17 @@ test('the hosted AI writes notes, and all that the user does in the meantime sta
   });
 });
 
+test('a note of the user can change the summary, and stays what it is', async () => {
+  const note = '## Your notes during recording\n\n- Tom will book a room.';
+  await addRecording('noted', { ai_notes: `## Action items\n\n- None noted.\n\n${note}` });
+  const revise = (wish: string) => ai.requests.reviseCaptureSummary(undefined as never, 'noted', wish);
+  const [, both] = await Promise.all([revise('Tom will book a room.'), revise('Dana will call.')]);
+  expect(both).toBe(`## Action items\n\n- Dana: Call\n- Tom: Book a room\n- None noted.\n\n${note}`);
+  settings.workOffline = true;
+  expect(await revise('Priya will call.')).toBe(both);
+  expect(told).toContain('noted');
+});
+
 test('a summary that the user writes in the meantime is the one that stays', async () => {
   await addRecording('own');
   services.disturb({ path: '/v1/tasks/capture_summary', delayMs: 300, times: 1 });

@@ -125,6 +125,11 @@ export function createAi({ userData, settings, gate, account, library, textModel
     },
 
     requests: {
+      async reviseCaptureSummary(_window, id, instruction) {
+        const notes = await summaries.reviseCaptureSummary(id, instruction);
+        await showChanged(id);
+        return notes;
+      },
       async tavloAiAccess() {
         const read = await tavloAi.readAccess();
         if (read) parts.followAccess(read);

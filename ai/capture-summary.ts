@@ -1,4 +1,5 @@
 import { type LibraryContext, stillBound } from '../account/library-context';
+import { createTurns } from '../core/one-after-another';
 import { userError } from '../core/user-error';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import { isAiFolderMime, type RecordingRow } from '../library/recording-view';
@@ -10,7 +11,7 @@ import type { AiCallHandle } from './ai-gate';
 import type { AiJobContext } from './ai-jobs';
 import type { LocalAiOutcome } from './local-ai-outcome';
 import { LOCAL_TAG, withLocalTag, withoutLocalTag } from './local-tag';
-import { enrichTranscript, generateCaptureSummaryParts } from './meeting-summary';
+import { enrichTranscript, generateCaptureSummaryParts, reviseSummary } from './meeting-summary';
 import { captureUserNotes, joinCaptureNotes, splitCaptureNotes } from './notes-document';
 import type { NotesMeta } from './notes-meta';
 import { namedSpeakers, peopleWithTasks } from './people-in-transcript';
@@ -48,6 +49,8 @@ export type CaptureSummaries = ReturnType<typeof createCaptureSummaries>;
  */
 export function createCaptureSummaries(parts: Outside) {
   const { catalogue, recordings, libraryContext, mayChangeRow, inNotesTurn, aiCall, router } = parts;
+  /** Each revision starts from the summary that the one before has left. */
+  const inRevisionTurn = createTurns();
   const storedRow = (id: string) => catalogue.get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
 
   const change = (context: LibraryContext, id: string, edit: (row: RecordingRow) => OwnColumns) =>
@@ -182,6 +185,24 @@ export function createCaptureSummaries(parts: Outside) {
       await retitle(context, row, written.title, transcript, handle);
       await tag(context, row, written, transcript, tavlo);
     },
+
+    /**
+     * What the user notes can change the summary, too: it may name a day, or somebody. Answers the notes as they are
+     * then.
+     */
+    reviseCaptureSummary: (id: string, instruction: string): Promise<string> =>
+      inRevisionTurn(id, async () => {
+        const context = libraryContext();
+        const row = await storedRow(id);
+        if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
+        const { summary } = splitCaptureNotes(row.ai_notes);
+        const { tavlo } = await aiCall();
+        const revised = await reviseSummary({ tavlo, summary, instruction });
+        if (revised !== summary) {
+          await change(context, id, (now) => (mayReplaceSummary(now, row) ? withSummary(now, revised) : {}));
+        }
+        return (await storedRow(id))?.ai_notes ?? '';
+      }),
 
     /** For a recording whose summary has failed for good. One that has come late after all stays. */
     async fallBack(id: string): Promise<void> {

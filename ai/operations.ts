@@ -9,7 +9,7 @@ export const aiOperations = {
   meetingAsk: request<unknown[], unknown>('meeting-ask'),
   meetingAskStatus: request<unknown[], unknown>('meeting-ask-status'),
   orgInstructionsStatus: request<[], OrgInstructionsStatus>('org-instructions-status'),
-  reviseCaptureSummary: request<unknown[], unknown>('revise-capture-summary'),
+  reviseCaptureSummary: request<[recordingId: string, instruction: string], string>('revise-capture-summary'),
   reviseMeetingSummary: request<unknown[], unknown>('revise-meeting-summary'),
   sendToAiCopyScreenshots: request<unknown[], unknown>('send-to-ai-copy-screenshots'),
   sendToAiCopySummary: request<unknown[], unknown>('send-to-ai-copy-summary'),

@@ -30,7 +30,11 @@ export async function openLibrary() {
   const scan = createLibraryScan({ isEncrypted: () => false, readPlainBytes: () => Buffer.alloc(0), userId: () => '' });
   const recordings = createRecordings({ catalogue, connection, settings, scan, libraryRoot: () => localBucket });
   const edits = createRecordingEdits({ catalogue, recordings, settings });
-  const requests = libraryRequests({ recordings, edits, settings });
+  const requests = {
+    ...libraryRequests({ recordings, edits, settings }),
+    // Nobody here changes a summary for a note.
+    reviseCaptureSummary: (_window: unknown, id: string) => recordings.loadAiNotes(id),
+  };
   const media = servePlainMedia(folder, localBucket);
   let posts = 0;
 

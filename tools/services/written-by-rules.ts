@@ -77,16 +77,17 @@ function notesOf(transcript: string, middle: 'Decisions' | 'Key points'): string
   return [title && `Title: ${title}`, ...sections].filter(Boolean).join('\n\n');
 }
 
-/** "Shorter" keeps the first point of each section; any other wish becomes a point. */
+/** "Shorter" keeps the first point of each section. What is to be added, or to be done, becomes a point. */
 function revised(summary: string, instruction: string): string {
-  if (!/\bshort/i.test(instruction)) {
-    const [opening, ...rest] = summary.split(/(?<=^## .*\n\n)/m);
-    return rest.length ? `${opening}- ${instruction}\n${rest.join('')}` : `${summary}\n\n- ${instruction}`;
+  const lines = summary.split('\n');
+  if (/\bshort/i.test(instruction)) {
+    return lines.filter((line, i) => !/^- /.test(line) || !/^- /.test(lines[i - 1] ?? '')).join('\n');
   }
-  return summary
-    .split('\n')
-    .filter((line, i, lines) => !/^- /.test(line) || !/^- /.test(lines[i - 1] ?? ''))
-    .join('\n');
+  const [, added] = instruction.match(/^add (?:that )?(.+)/i) ?? [];
+  const task = taskIn({ text: instruction, speaker: '' });
+  const heading = lines.findIndex((line) => (task ? /^## Action items/ : /^## /).test(line));
+  const point = task ?? (added && capitalised(added));
+  return point && heading >= 0 ? lines.toSpliced(heading + 2, 0, `- ${point}`).join('\n') : summary;
 }
 
 /** The sentences that share most with the question. */

@@ -3,6 +3,7 @@ import {
   appendCaptureNote,
   captureSummaryText,
   captureUserNotes,
+  isRevisableNote,
   mediaUrlForFolder,
   replaceCaptureSummary,
   rewriteNoteImageLinks,
@@ -11,6 +12,7 @@ import {
   type UserNote,
 } from '../../ai/notes-document';
 import type { RecordingView } from '../../library/recording-view';
+import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { isAiFolder } from '../library/recording-texts';
 import type { Translate } from '../locale';
@@ -86,13 +88,21 @@ export function useCaptureTexts(recording: OpenRecording, keeper: RecordingKeepe
     return saved;
   }
 
+  /** Tavlo AI may take its time; the new summary arrives as news of the recording. */
+  const reviseSummary = (note: string) =>
+    bridge()
+      .reviseCaptureSummary(recording.id, note)
+      .catch((reason) => setError(errorMessageOr(reason, 'Could not update the summary.')));
+
   return {
     ...shown,
     busy,
     error,
-    addNote(note: string) {
+    async addNote(note: string) {
       const addedAt = new Date();
-      return editAlone((text) => appendCaptureNote(text, note, addedAt), 'Could not add that note.');
+      const saved = await editAlone((text) => appendCaptureNote(text, note, addedAt), 'Could not add that note.');
+      if (saved && shown.summary && isRevisableNote(note)) void reviseSummary(note);
+      return saved;
     },
     commitSummary: (summary: string) =>
       editAlone((text) => replaceCaptureSummary(text, summary), 'Could not save the summary.'),

@@ -46,6 +46,7 @@ export function fillLibrary({ answers }: ReturnType<typeof standInBridge>, count
   Object.assign(answers, {
     listRecordings: () => recordings,
     playbackUrl: (id: string) => samplePicture(SAMPLES[Number(id.slice(5)) % SAMPLES.length]?.colours ?? []),
+    reviseCaptureSummary: () => '',
     loadAiNotes: () => '## Summary\n\n- The release is ready but for one chart.\n',
     updateRecording: (id: string, patch: Partial<RecordingView>) => {
       recordings = recordings.map((recording) => (recording.id === id ? { ...recording, ...patch } : recording));
