@@ -23,7 +23,8 @@ let recorded: Awaited<ReturnType<typeof openRecordings>>;
 let transcripts: Transcripts;
 let told: (Partial<RecordingView> | number)[] = [];
 let onPercent = () => {};
-const summarised: string[] = [];
+/** Each with whether it still counted as being transcribed. */
+const summarised: [id: string, running: boolean][] = [];
 
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -46,7 +47,10 @@ beforeAll(async () => {
       },
     },
     live: NO_LIVE_LANE,
-    neighbours: { ...NO_NEIGHBOURS, summariseRecording: (id) => void summarised.push(id) },
+    neighbours: {
+      ...NO_NEIGHBOURS,
+      summariseRecording: (id) => void summarised.push([id, transcripts.running.has(id)]),
+    },
     workFolder,
   });
 });
@@ -71,6 +75,11 @@ async function addTalk(id: string) {
 const capture = (recordingId: string) =>
   transcripts.settleScreenCapture({ session: {} as CaptureSession, recordingId, segments: [] });
 const untilDone = (id: string) => vi.waitFor(() => expect(transcripts.running.has(id)).toBe(false), 30_000);
+/** The last that the window hears of it. */
+const untilTold = async () => {
+  await vi.waitFor(() => expect(told.at(-1)).toMatchObject({ transcribe_pending: false }), 30_000);
+  return told.at(-1);
+};
 
 test('a capture is written down, whatever other captures come in between', async () => {
   await addTalk('talk');
@@ -84,13 +93,13 @@ test('a capture is written down, whatever other captures come in between', async
   await vi.waitFor(() => expect(readdirSync(workFolder)).toEqual([]));
   expect(await recorded.recordings.loadTranscript('talk')).toBe('');
   endLive();
-  await untilDone('talk');
+  const view = await untilTold();
   expect(await recorded.recordings.loadTranscript('talk')).toBe(
     '[0:00] Other: The budget is approved.\n\n[0:02] Ann: I will send the report on Friday.',
   );
-  expect(told.at(-1)).toMatchObject({ has_transcript: true, transcribe_pending: false });
-  expect(told.at(-1)).not.toHaveProperty('transcribe_error');
-  expect([summarised, readdirSync(workFolder)]).toEqual([['talk'], []]);
+  expect(view).toMatchObject({ has_transcript: true });
+  expect(view).not.toHaveProperty('transcribe_error');
+  expect([summarised, readdirSync(workFolder)]).toEqual([[['talk', false]], []]);
 
   await transcripts.renameSpeaker('talk', 'Other', 'Omar');
   expect(await recorded.recordings.loadTranscript('talk')).toContain('Omar: The budget');
@@ -130,9 +139,9 @@ test('a recording without speech is a failure only for whoever has asked for its
   const { id = '' } = (await recorded.recordings.listRecordings()).find(({ title }) => title === 'silent') ?? {};
   await expect(transcripts.transcribe(id)).rejects.toThrow('No speech found in this recording.');
   expect(told.at(-1)).toMatchObject({ transcribe_error: 'No speech found in this recording.' });
+  told = [];
   capture(id);
-  await untilDone(id);
-  expect(told.at(-1)).not.toHaveProperty('transcribe_error');
+  expect(await untilTold()).not.toHaveProperty('transcribe_error');
 });
 
 test('a capture starts no download of the speech model, but waits for one that is under way', async () => {
@@ -141,11 +150,10 @@ test('a capture starts no download of the speech model, but waits for one that i
   const model = tools.whisper.modelPath();
   renameSync(model, `${model}.part`);
   capture('early');
-  await untilDone('early');
-  expect(told.at(-1)).toMatchObject({ transcribe_error: tools.whisper.missingMessage() });
+  expect(await untilTold()).toMatchObject({ transcribe_error: tools.whisper.missingMessage() });
 
   vi.spyOn(tools.whisper, 'installSettled').mockImplementation(async () => renameSync(`${model}.part`, model));
+  told = [];
   capture('early');
-  await untilDone('early');
-  expect(told.at(-1)).toMatchObject({ has_transcript: true });
+  expect(await untilTold()).toMatchObject({ has_transcript: true });
 });

@@ -116,7 +116,6 @@ export function createTranscripts(parts: Outside) {
     });
     if (transcript) await store(job, transcript);
     else if (byUser) throw userError('NO_SPEECH', 'No speech found in this recording.');
-    if (isOurs(job)) neighbours.summariseRecording(id);
   }
 
   async function work(job: Job): Promise<RecordingView> {
@@ -126,6 +125,8 @@ export function createTranscripts(parts: Outside) {
     } catch (error) {
       failure = error;
     }
+    // Whatever is told of the recording from now on must not say that its transcript is still to come.
+    running.delete(job.id);
     const { aborted, reason } = job.leaving.signal;
     if (reason === GONE) throw notFound();
     if (aborted || !isOurs(job)) {
@@ -133,6 +134,7 @@ export function createTranscripts(parts: Outside) {
       throw accountChanged();
     }
     if (failure) console.warn('tavlo: a recording could not be transcribed', failure);
+    else neighbours.summariseRecording(job.id);
     const error = failure === undefined ? '' : publicMessage(failure);
     relay.sendTranscribeProgress(null, job.id);
     const stored = await viewOf(job.id);
@@ -150,11 +152,8 @@ export function createTranscripts(parts: Outside) {
     const job: Job = { ...wanted, context: libraryContext(), leaving: new AbortController() };
     const done = Promise.resolve()
       .then(() => work(job))
-      .finally(() => {
-        running.delete(job.id);
-        // The account may be back already.
-        resumeOwed();
-      });
+      // The account may be back already.
+      .finally(resumeOwed);
     running.set(wanted.id, { ...job, done });
     return done;
   }
