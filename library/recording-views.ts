@@ -237,7 +237,8 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     };
     const options = { skip: (path: string) => complete.has(path), pictures };
     const scanned = await scan.recordingsIn(place, options);
-    const unmeasured = scanned.filter(scan.isUnmeasured);
+    const unmeasured: typeof scanned = [];
+    await inSlices(scanned, (row) => scan.isUnmeasured(row) && unmeasured.push(row));
     if (unmeasured.length === 0) return { scanned, isMeasured: true };
 
     const measuring = scan.measure(place, unmeasured, () => catalogue.generation() === generation);
