@@ -104,10 +104,12 @@ export function createBrowserPages({
       spares.splice(at, 1);
       if (!stopped) log('tavlo: spare window', error);
     });
+    return opening;
   }
 
+  /** One after another: nobody is in a hurry for them. */
   function keepSpares() {
-    while (!stopped && spares.length < SPARES) openSpare();
+    if (!stopped && spares.length < SPARES) openSpare().then(keepSpares, () => {});
   }
 
   return {
