@@ -62,7 +62,7 @@ export async function measureStart({ brief }: Extent): Promise<Figure[]> {
         return time;
       },
     );
-    return [{ name: 'Start until the main window has drawn', ...times, unit: 'ms', aim: '≤ 1.5' }];
+    return [{ name: 'Start until the main window has drawn', ...times, unit: 'ms', aim: '≤ 1.2' }];
   } finally {
     link.close();
     await running.close();
