@@ -6,7 +6,7 @@ import { createAccount } from '../account/account';
 import { createTurns } from '../core/one-after-another';
 import type { Settings } from '../core/settings-values';
 import type { RecordingRow } from '../library/recording-view';
-import type { LocalRunner } from '../summarise/runner/local-runner';
+import type { AvailableRunner, LocalRunner } from '../summarise/runner/local-runner';
 import { openRecordings } from '../tests/captures';
 import { environmentFor, type LocalServices, startLocalServices } from '../tools/services';
 import { type Ai, createAi } from './ai';
@@ -21,6 +21,8 @@ let settings: Settings;
 let accountId = 'ann';
 let told: unknown[];
 let modelsWanted = 0;
+/** There is no on-device AI, unless a test has one. */
+let runnerHere = (): AvailableRunner | null => null;
 
 const TALK = `[0:00] Speaker 1: We will ship the beta on Friday.
 
@@ -48,7 +50,7 @@ beforeAll(async () => {
       mayChangeRow: async () => true,
     },
     textModels: {
-      runner: { availableRunner: async () => null, pickModel: () => null } as unknown as LocalRunner,
+      runner: { availableRunner: async () => runnerHere(), pickModel: () => null } as unknown as LocalRunner,
       ensureDefaultModel: () => {
         modelsWanted += 1;
       },
@@ -171,6 +173,19 @@ test('a service that fails leaves a quick summary that says why, and one that is
   expect(told).toContainEqual(expect.objectContaining({ recordingId: 'off', reason: 'disabled' }));
   expect(asked()).toEqual([]);
   await ai.requests.tavloAiOptIn(undefined as never, true);
+});
+
+test('on-device AI that breaks down leaves a quick summary, and the user hears of it', async () => {
+  runnerHere = () => {
+    throw new Error('The process has ended.');
+  };
+  await addRecording('broken', { title: 'Mine' });
+  services.disturb({ path: '/v1/tasks/capture_summary', status: 503, times: 1 });
+  await summarise('broken');
+  runnerHere = () => null;
+  const { ai_notes } = (await stored('broken')) ?? {};
+  expect(ai_notes).toMatch(/beta on Friday(.|\n)*\n\n_The on-device model could not write this summary/);
+  expect(told).toContainEqual(expect.objectContaining({ recordingId: 'broken', action: 'try-tavlo-ai' }));
 });
 
 test('the notes of an account that is away are written when it is back', async () => {

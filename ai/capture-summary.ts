@@ -85,7 +85,7 @@ export function createCaptureSummaries(parts: Outside) {
       userNotes: captureUserNotes(row.ai_notes)
         .map(({ text }) => text)
         .join('\n'),
-      knownTags: await recordings.tags.knownTagNames(),
+      knownTags: withoutLocalTag(await recordings.tags.knownTagNames()),
       durationMs: row.duration_ms || 0,
       localUsageTask: 'capture_summary',
     };
@@ -137,7 +137,8 @@ export function createCaptureSummaries(parts: Outside) {
     tavlo: AiCallHandle['tavlo'],
   ) {
     const { suggestFreshTags, rememberTag } = recordings.tags;
-    const hasNone = parseTags((await storedRow(row.id))?.tags).length === 0;
+    const topicsOf = (now: RecordingRow | null) => withoutLocalTag(parseTags(now?.tags));
+    const hasNone = topicsOf(await storedRow(row.id)).length === 0;
     let ideas = hasNone ? written.tags : [];
     if (hasNone && ideas.length === 0) ideas = await suggestFreshTags(row.title ?? '', transcript, tavlo);
     const fresh: string[] = [];
@@ -145,7 +146,7 @@ export function createCaptureSummaries(parts: Outside) {
     if (via !== 'existing') await rememberTag(LOCAL_TAG);
     await change(context, row.id, (now) => {
       const stored = parseTags(now.tags);
-      const topics = stored.length ? stored : fresh;
+      const topics = topicsOf(now).length ? stored : fresh;
       const named = isAiFolderMime(now.mime_type) ? withCapturedForAiTag(topics) : topics;
       const tags = via === 'existing' ? withoutLocalTag(named) : withLocalTag(named);
       return JSON.stringify(tags) === JSON.stringify(stored) ? {} : { tags: JSON.stringify(tags) };

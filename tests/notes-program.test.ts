@@ -78,3 +78,15 @@ test('what two people agree on is in the notes and the title, written on the own
   await pc.until(async () => (await newest())?.title !== 'Recording');
   expect(computers.services.calls.filter(({ path }) => path.startsWith('/v1/tasks'))).toEqual([]);
 }, 240_000);
+
+test('the program is killed while Tavlo AI writes, and the notes are there after the next start', async () => {
+  await pc.evaluate('murri.setSettings({ workOffline: false })');
+  const answerAgain = computers.services.disturb({ path: '/v1/tasks/capture_summary', silent: true });
+  const notes = notesOf({ text: 'The budget is approved.' });
+  const asked = () => computers.services.calls.some(({ path }) => path === '/v1/tasks/capture_summary');
+  await pc.until(async () => asked(), 90_000);
+  pc.kill();
+  answerAgain();
+  pc.start();
+  expect(await notes).toContain('- The budget is approved.');
+}, 240_000);
