@@ -346,6 +346,7 @@ const captures = createCaptures({
   settings: settings.current,
   stagingFolder: join(userData, 'staging'),
   transcribingFolder: join(userData, 'transcribing'),
+  untranscribedFile: join(userData, 'untranscribed.json'),
   iconPath: () => appIconPath,
   hotkeys: () => hotkeys,
   mainWindow,
@@ -573,6 +574,8 @@ function startWhatCanWait() {
   catchUpOnEncryption();
   inBackground('tavlo: stale copies', removeStaleCopies);
   inBackground('tavlo: speech tools', ensureFirstModels);
+  // Afterwards, so that they wait for the tools.
+  captures.transcripts.followAccount();
   inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
 }
 

@@ -62,6 +62,7 @@ beforeAll(async () => {
     library: recorded.library,
     speech: noSpeech,
     transcribingFolder: join(app.userDataFolder, 'transcribing'),
+    untranscribedFile: join(app.userDataFolder, 'untranscribed.json'),
   });
   hotkeys = createGlobalHotkeys({
     platform: 'linux',

@@ -49,6 +49,7 @@ export type CapturesParts = {
   speech: CaptureSpeech;
   /** For plain sound and films while they are written down. */
   transcribingFolder: string;
+  untranscribedFile: string;
   after?: Partial<AfterCapture>;
   live?: Partial<LiveLane>;
   neighbours?: Partial<Neighbours>;
@@ -93,6 +94,7 @@ export function createCaptures(parts: CapturesParts) {
     live,
     neighbours,
     workFolder: parts.transcribingFolder,
+    unfinishedFile: parts.untranscribedFile,
   });
   const store = createCaptureStore({
     state,

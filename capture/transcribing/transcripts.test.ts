@@ -29,7 +29,16 @@ const summarised: [id: string, running: boolean][] = [];
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   recorded = await openRecordings({ folder, library });
-  transcripts = createTranscripts({
+  transcripts = startTranscripts();
+});
+afterAll(async () => {
+  await tools.runtime.stop();
+  await recorded.catalogue.close();
+  rmSync(folder, { recursive: true });
+});
+
+const startTranscripts = () =>
+  createTranscripts({
     ...tools,
     priority,
     localName: async () => 'Ann',
@@ -52,13 +61,8 @@ beforeAll(async () => {
       summariseRecording: (id) => void summarised.push([id, transcripts.running.has(id)]),
     },
     workFolder,
+    unfinishedFile: join(folder, 'untranscribed.json'),
   });
-});
-afterAll(async () => {
-  await tools.runtime.stop();
-  await recorded.catalogue.close();
-  rmSync(folder, { recursive: true });
-});
 
 async function addTalk(id: string) {
   const film = makeMedia(join(library, 'videos', `${id}.webm`), {
@@ -105,21 +109,25 @@ test('a capture is written down, whatever other captures come in between', async
   expect(await recorded.recordings.loadTranscript('talk')).toContain('Omar: The budget');
 });
 
-test('nothing is written for an account that is away; when it is back, the work goes on', async () => {
-  await addTalk('away');
+test.each([
+  ['away', () => transcripts],
+  ['away while the program starts anew', startTranscripts],
+])('nothing is written for an account that is %s; when it is back, the work goes on', async (id, thenRunning) => {
+  await addTalk(id);
   onPercent = () => {
     onPercent = () => {};
     accountId = 'bob';
     transcripts.followAccount();
   };
-  capture('away');
-  await untilDone('away');
-  expect(await recorded.recordings.loadTranscript('away')).toBe('');
+  capture(id);
+  await untilDone(id);
+  expect(await recorded.recordings.loadTranscript(id)).toBe('');
   expect(told.filter((one) => typeof one === 'object')).toEqual([]);
+  transcripts = thenRunning();
   accountId = 'ann';
   transcripts.followAccount();
-  await untilDone('away');
-  expect(await recorded.recordings.loadTranscript('away')).toContain('Friday');
+  await untilDone(id);
+  expect(await recorded.recordings.loadTranscript(id)).toContain('Friday');
 });
 
 test('a recording that is deleted meanwhile stays deleted, and nobody hears of a failure', async () => {

@@ -22,6 +22,7 @@ import type { CaptureSession } from '../running/running-capture';
 import type { LiveLane } from '../running/running-captures';
 import { labelCapture } from './label-capture';
 import { createSoundOfRecording } from './recording-sound';
+import { createUnfinishedCaptures } from './unfinished-captures';
 
 export type CaptureSpeech = {
   whisper: Pick<Whisper, 'status' | 'missingMessage' | 'installSettled'>;
@@ -41,6 +42,8 @@ type Outside = CaptureSpeech & {
   neighbours: Pick<Neighbours, 'summariseRecording'>;
   /** For plain sound and films while they are worked on. Nobody else uses it. */
   workFolder: string;
+  /** Notes which captures are still to be written down. */
+  unfinishedFile: string;
 };
 
 /** A recording to write down, with what the live captions have heard of it. */
@@ -58,6 +61,7 @@ export function createTranscripts(parts: Outside) {
   const { state, bridge, relay, neighbours } = parts;
   const { catalogue, recordings, libraryContext, mayChangeRow, inNotesTurn } = parts.library;
   const soundOfRecording = createSoundOfRecording({ recordings, settings: parts.settings });
+  const unfinished = createUnfinishedCaptures(parts.unfinishedFile);
   const running = new Map<string, Job & { done: Promise<RecordingView> }>();
   /** What was cut off because another account came into use. */
   const owed = new Map<string, Job>();
@@ -139,7 +143,9 @@ export function createTranscripts(parts: Outside) {
     relay.sendTranscribeProgress(null, job.id);
     const stored = await viewOf(job.id);
     const view = stored && { ...stored, transcribe_pending: false };
-    if (view) tell(error ? { ...view, transcribe_error: error } : view);
+    // While the program ends, the catalogue is closed: what fails then is tried again after the next start.
+    if (view) unfinished.remove(job.id);
+    tell(view && error ? { ...view, transcribe_error: error } : view);
     if (error) throw userError((failure as { code?: string }).code ?? 'TRANSCRIPTION_FAILED', error, failure);
     if (!view) throw notFound();
     return view;
@@ -185,6 +191,7 @@ export function createTranscripts(parts: Outside) {
     }) {
       parts.live.releaseLiveHold(session);
       parts.live.removeLiveWork(session);
+      unfinished.add(recordingId, libraryContext().accountId);
       startQuietly({ id: recordingId, live: segments, byUser: false });
     },
     transcribe: (id: string) => start({ id, live: [], byUser: true }),
@@ -199,13 +206,18 @@ export function createTranscripts(parts: Outside) {
     /** The recording is about to be deleted. */
     forget(id: string) {
       owed.delete(id);
+      unfinished.remove(id);
       running.get(id)?.leaving.abort(GONE);
     },
 
-    /** Another account's files have come into use: the work for the last one ends, and what is owed to this one goes on. */
+    /**
+     * An account's files have come into use, at the start or later: the work for the last one ends, and what is owed to
+     * this one goes on.
+     */
     followAccount() {
       for (const job of running.values()) if (!isOurs(job)) job.leaving.abort(accountChanged());
       resumeOwed();
+      for (const id of unfinished.of(libraryContext().accountId)) startQuietly({ id, live: [], byUser: false });
     },
 
     /** At the start, for what a crash has left, and at the end, when the tools are gone. */
