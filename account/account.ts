@@ -1,6 +1,6 @@
+import { createAuthPost, type Environment } from './account-service';
 import { createAccountApi } from './api';
 import { lookupEmailAvatar } from './email-avatar';
-import { createAuthPost, type Environment } from './service-requests';
 import { createSessionStore } from './session-store';
 import { type AskUser, createSignIn, RETURN_PORT } from './sign-in';
 import { createAccountStatus, type NameFromUser } from './status';

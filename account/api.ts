@@ -1,6 +1,6 @@
 import { type UserError, userError } from '../core/user-error';
+import { adminApiBase, adminWebUrl, type Environment, refusal, requestJson, words } from './account-service';
 import { putToAddress, type UploadBody } from './put-to-address';
-import { adminApiBase, adminWebUrl, type Environment, refusal, requestJson, words } from './service-requests';
 import { accessClaims, isFatalAuthError } from './session-record';
 import type { SessionStore } from './session-store';
 import type { TokenRefresh } from './token-refresh';

@@ -1,5 +1,5 @@
 import { userError } from '../core/user-error';
-import { requestJson, words } from './service-requests';
+import { requestJson, words } from './account-service';
 
 /**
  * The hosted authentication service (Supabase Auth). Only the part of its client that is used, so that a test can

@@ -1,7 +1,7 @@
 import { oneAfterAnother } from '../core/one-after-another';
+import type { Environment } from './account-service';
 import { type HostedAuthClient, type HostedService, openHostedClient } from './hosted-auth';
 import { SECRET_STORAGE_UNAVAILABLE } from './secret-file';
-import type { Environment } from './service-requests';
 import {
   type AccountBag,
   activeSession,

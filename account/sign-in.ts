@@ -1,8 +1,8 @@
 import { userError } from '../core/user-error';
+import { type AuthPost, adminApiBase, adminWebUrl, type Environment } from './account-service';
 import type { AccountStatus, SignUpDetails } from './account-status';
 import { doneHtml } from './browser-pages';
 import { type CallbackPayload, cancelListen, listenForCode } from './oauth-loopback';
-import { type AuthPost, adminApiBase, adminWebUrl, type Environment } from './service-requests';
 import { hasOwnRefreshToken, type PackedSession, sessionFromAuth } from './session-record';
 import type { SessionStore } from './session-store';
 import { SECOND_FACTOR_NEEDED, type StatusReader } from './status';

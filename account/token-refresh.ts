@@ -1,5 +1,5 @@
+import type { AuthPost } from './account-service';
 import { refreshHostedTokens } from './hosted-auth';
-import type { AuthPost } from './service-requests';
 import {
   hasOwnRefreshToken,
   isFatalAuthError,

@@ -1,4 +1,5 @@
 import type { PublicSettings, SavedSettings, SettingsPatch, SettingsStore } from '../core/settings-values';
+import { adminApiBase, type Environment, requestJson } from './account-service';
 import type { AdminFetch, Organisation } from './api';
 import { loadBakedPlatformConnections } from './baked-connections';
 import {
@@ -11,7 +12,6 @@ import {
   withoutOwnAccess,
 } from './connections-patch';
 import { sameAccount } from './same-account';
-import { adminApiBase, type Environment, requestJson } from './service-requests';
 
 const PUBLIC_LIMIT_MS = 8_000;
 const RETRY_AFTER_MS = 60_000;

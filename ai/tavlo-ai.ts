@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Account } from '../account/account';
-import { type Environment, requestJson, words } from '../account/service-requests';
+import { type Environment, requestJson, words } from '../account/account-service';
 import { type UserError, userError } from '../core/user-error';
 import type { AiCallHandle, AiGate, BlockReason } from './ai-gate';
 import type { LocalAiUsage, UsageFigures } from './local-ai-usage';

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { adminWebUrl } from '../account/account-service';
 import { closeServer } from '../account/oauth-loopback';
-import { adminWebUrl } from '../account/service-requests';
 import { isOwnConnection } from '../platform/own-connection';
 
 /**
