@@ -3,7 +3,7 @@ import { createAccountApi } from './api';
 import { lookupEmailAvatar } from './email-avatar';
 import { createSessionStore } from './session-store';
 import { type AskUser, createSignIn, RETURN_PORT } from './sign-in';
-import { createAccountStatus, type NameFromUser } from './status';
+import { createStatusReader, type NameFromUser } from './status-reader';
 import { createTokenRefresh } from './token-refresh';
 
 type Outside = {
@@ -39,7 +39,7 @@ export function createAccount({
   const store = createSessionStore({ environment, now });
   const tokens = createTokenRefresh({ store, authPost, now, log, ...waits });
   const api = createAccountApi({ store, tokens, environment, resolveMemberDisplayName, now });
-  const reader = createAccountStatus({ store, tokens, readProfile: () => api.adminFetch('/me'), nameFromUser });
+  const reader = createStatusReader({ store, tokens, readProfile: () => api.adminFetch('/me'), nameFromUser });
   const signIn = createSignIn({
     store,
     reader,

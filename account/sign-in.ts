@@ -5,7 +5,7 @@ import { doneHtml } from './browser-pages';
 import { type CallbackPayload, cancelListen, listenForCode } from './oauth-loopback';
 import { hasOwnRefreshToken, type PackedSession, sessionFromAuth } from './session-record';
 import type { SessionStore } from './session-store';
-import { SECOND_FACTOR_NEEDED, type StatusReader } from './status';
+import { SECOND_FACTOR_NEEDED, type StatusReader } from './status-reader';
 
 /** Where the web console sends the browser back to. */
 export const RETURN_PORT = 4350;

@@ -40,7 +40,7 @@ const NEVER_REPORTED = { epoch: -1, fingerprint: '' };
 
 type Finding = { status: AccountStatus; reachedServer: boolean };
 
-export function createAccountStatus({ store, tokens, readProfile, nameFromUser }: Outside) {
+export function createStatusReader({ store, tokens, readProfile, nameFromUser }: Outside) {
   /** The status last reported, which any sign-in, switch or sign-out makes worth reporting again. */
   let lastReported = NEVER_REPORTED;
   /** What the service said last, for times when it says nothing. */
@@ -207,4 +207,4 @@ function fingerprintOf({ signedIn, userId = '', email = '', accounts = [] }: Acc
   return [signedIn ? '1' : '0', userId, email, remembered.sort().join(',')].join('\n');
 }
 
-export type StatusReader = ReturnType<typeof createAccountStatus>;
+export type StatusReader = ReturnType<typeof createStatusReader>;
