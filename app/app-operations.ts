@@ -3,7 +3,7 @@ import { request, subscription } from '../core/operation';
 import type { PublicSettings, SavedSettings, SettingsPatch } from '../core/settings-values';
 import type { UpdateCheck } from './updates';
 
-export const coreOperations = {
+export const appOperations = {
   copyText: request<[text: string], void>('copy-text'),
   getVersion: request<[], string>('get-version'),
   openFolder: request<[path: string], void>('open-folder'),

@@ -16,7 +16,7 @@ const found = (path: unknown) =>
   typeof path === 'string' && path ? statSync(path, { throwIfNoEntry: false }) : undefined;
 
 /** The small requests that belong to the program itself. */
-export function coreRequests({ version, clipboard, openers, quit, restart }: Parts) {
+export function appRequests({ version, clipboard, openers, quit, restart }: Parts) {
   return {
     getVersion: () => version,
 

@@ -67,7 +67,7 @@ import { createDiarize } from '../speech/voices/diarize';
 import { createLiteRamPipeline } from '../summarise/lite-ram-pipeline';
 import { testModelAddress } from '../summarise/models/checkout-models';
 import { createTextModels } from '../summarise/text-models';
-import { coreRequests } from './app-requests';
+import { appRequests } from './app-requests';
 import { createAppState } from './app-state';
 import { bridge, environmentAtStart, forTests, platform, userData } from './browser-first';
 import { startConsoleBridge } from './console-bridge';
@@ -455,7 +455,7 @@ const leaving = createLeaving({
 // --- The bridge: each folder brings the answers to its own requests ---------------------------------------------------
 
 bridge.handle(
-  coreRequests({
+  appRequests({
     version,
     clipboard: platform.clipboard,
     openers: platform.openers,

@@ -9,14 +9,14 @@ import { meetingsOperations } from '../meetings/operations';
 import { sharingOperations } from '../sharing/operations';
 import { speechOperations } from '../speech/operations';
 import { summariseOperations } from '../summarise/operations';
-import { coreOperations } from './app-operations';
+import { appOperations } from './app-operations';
 
 /**
  * Every operation of the bridge, typed once: the windows' `murri` object and the main process's handlers both
  * derive from this table, so a misspelt or forgotten operation does not compile.
  */
 export const operations = {
-  ...coreOperations,
+  ...appOperations,
   ...accountOperations,
   ...libraryOperations,
   ...captureOperations,

@@ -1,7 +1,7 @@
 import type { RequestHandlers } from '../core/operation';
 import type { Settings, SettingsStore } from '../core/settings-values';
 import type { Dialogs, PlatformWindow } from '../platform';
-import type { coreOperations } from './app-operations';
+import type { appOperations } from './app-operations';
 
 type Parts = {
   settings: SettingsStore;
@@ -47,5 +47,5 @@ export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
       });
       return folder ? settings.saveSettings({ destination: 'local', localBucket: folder }) : null;
     },
-  } satisfies RequestHandlers<typeof coreOperations, PlatformWindow>;
+  } satisfies RequestHandlers<typeof appOperations, PlatformWindow>;
 }
