@@ -5,7 +5,7 @@
 
 import { constants, setPriority } from 'node:os';
 import type { ChatWrapper, Llama, LlamaContextSequence, LlamaGrammar, LlamaModel, LlamaOptions } from 'node-llama-cpp';
-import { endFirst } from '../../platform/end-first';
+import { endFirstWhenMemoryIsFull } from '../../platform/memory-full';
 import type { FromModel, LoadOptions, Prompt, Question, Questions, ToModel } from './model-messages';
 import type { RunnerInfo } from './model-runner';
 
@@ -162,7 +162,7 @@ async function answer({ id, ask, given }: Question) {
 }
 
 process.title = 'Tavlo-Notes';
-endFirst();
+endFirstWhenMemoryIsFull();
 // Recording and playing come first.
 setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
 process.on('message', (message: ToModel) => {
