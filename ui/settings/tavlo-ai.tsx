@@ -12,33 +12,27 @@ import { summarizeTavloAiUsage } from './texts';
 const ACCESS_UNKNOWN: TavloAiAccess = { enabled: true, reason: 'opt_in', storesSummaries: false };
 
 /** Where summaries are written, whether AI may write them at all, and how much of it the month has left. */
-export function TavloAiUsageCard({ account, readAgain }: Pick<SettingsCardProps, 'account' | 'readAgain'>) {
+export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardProps) {
   const { t } = useLocale();
   const signedIn = Boolean(account?.signedIn);
   const [access, setAccess] = useState<TavloAiAccess | null>(null);
   const [usage, setUsage] = useState<TavloAiUsage | 'unavailable' | null>(null);
   const [change, busy] = useAction(t('tavloAiUnavailable'));
 
+  // Another user gets cards of their own, so what comes too late changes nothing.
   useEffect(() => {
-    let current = true;
-    const ifCurrent =
-      <Value,>(take: (value: Value) => void) =>
-      (value: Value) =>
-        current && take(value);
-    setAccess(null);
-    setUsage(signedIn ? null : { signedIn: false });
-    if (signedIn) {
-      bridge()
-        .tavloAiUsage()
-        .then(ifCurrent(setUsage), () => ifCurrent(setUsage)('unavailable'));
-      bridge()
-        .tavloAiAccess()
-        .then(ifCurrent(setAccess), () => ifCurrent(setAccess)(ACCESS_UNKNOWN));
-    }
-    return () => {
-      current = false;
-    };
+    if (!signedIn) return;
+    bridge()
+      .tavloAiAccess()
+      .then(setAccess, () => setAccess(ACCESS_UNKNOWN));
   }, [signedIn]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: while working offline nobody can be asked
+  useEffect(() => {
+    if (!signedIn) return;
+    bridge()
+      .tavloAiUsage()
+      .then(setUsage, () => setUsage('unavailable'));
+  }, [signedIn, settings.workOffline]);
 
   const optIn = (wanted: boolean) =>
     change(async () => {
@@ -56,8 +50,8 @@ export function TavloAiUsageCard({ account, readAgain }: Pick<SettingsCardProps,
 
   return (
     <>
-      <TavloAiPrivacyCard signedIn={signedIn} access={access} busy={busy} onToggle={optIn} />
-      {access?.enabled && (
+      <TavloAiPrivacyCard signedIn={signedIn} access={signedIn ? access : null} busy={busy} onToggle={optIn} />
+      {signedIn && access?.enabled && (
         <SettingsCard title={t('tavloAiCredits')}>
           <Usage usage={usage} />
         </SettingsCard>

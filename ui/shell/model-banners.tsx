@@ -96,7 +96,8 @@ export function OnDeviceDownloadBar() {
   const name = modelName(activeId, t);
 
   return (
-    <div className="download-bar" role="status">
+    // Read aloud only when it has come to a stop: a percentage changes all the time.
+    <div className="download-bar" role="status" aria-busy={downloading}>
       <span className="own-direction">
         {downloading ? t('onDeviceDownloading', { name, percent: percentOf(progress) }) : downloadProblem(error, t)}
       </span>
