@@ -72,7 +72,6 @@ export function captureRequests(asked: Asked) {
     meetingDone: (_window, meeting) => closing.meetingDone(meeting),
 
     transcribe: (_window, recordingId) => transcripts.transcribe(recordingId),
-    renameSpeaker: (_window, recordingId, from, to) => transcripts.renameSpeaker(recordingId, from, to),
   } satisfies RequestHandlers<typeof captureOperations, PlatformWindow>;
 }
 

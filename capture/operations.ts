@@ -58,10 +58,6 @@ export const captureOperations = {
   setRecordingBarVisible: request<[visible: boolean], boolean>('set-recording-bar-visible'),
   /** Writes down what is said in a recording, which can take minutes. Whoever asks again gets the same answer. */
   transcribe: request<[recordingId: string], RecordingView>('transcribe'),
-  /** Gives somebody another name wherever the transcript names them. */
-  renameSpeaker: request<[recordingId: string, oldName: string, newName: string], RecordingView | null>(
-    'rename-speaker',
-  ),
   moveOverlayBar: message<[place: BarPlace]>('move-overlay-bar'),
   publishRecorderStatus: message<[status: RecorderStatus]>('recorder-status'),
   publishVoiceLevels: message<[levels: number[]]>('voice-levels'),

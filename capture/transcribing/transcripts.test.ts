@@ -104,9 +104,6 @@ test('a capture is written down, whatever other captures come in between', async
   expect(view).toMatchObject({ has_transcript: true });
   expect(view).not.toHaveProperty('transcribe_error');
   expect([summarised, readdirSync(workFolder)]).toEqual([[['talk', false]], []]);
-
-  await transcripts.renameSpeaker('talk', 'Other', 'Omar');
-  expect(await recorded.recordings.loadTranscript('talk')).toContain('Omar: The budget');
 });
 
 test.each([

@@ -12,7 +12,6 @@ import type { SpeechPriority } from '../../speech/speech-priority';
 import type { Whisper } from '../../speech/tools/whisper';
 import { missedSegments, type Transcriber } from '../../speech/transcribe';
 import { publicMessage } from '../../speech/transcribe-error';
-import { renameSpeakerLabels } from '../../speech/transcript-labels';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
 import type { CaptureLibrary } from '../capture-store';
 import type { Neighbours } from '../neighbours';
@@ -195,13 +194,6 @@ export function createTranscripts(parts: Outside) {
       startQuietly({ id: recordingId, live: segments, byUser: false });
     },
     transcribe: (id: string) => start({ id, live: [], byUser: true }),
-
-    renameSpeaker: (id: string, oldName: string, newName: string): Promise<RecordingView | null> =>
-      inNotesTurn(id, async () => {
-        const renamed = renameSpeakerLabels((await storedRow(id))?.transcript ?? '', oldName, newName);
-        await catalogue.run('UPDATE recordings SET transcript = ? WHERE id = ?', [renamed, id]);
-        return viewOf(id);
-      }),
 
     /** The recording is about to be deleted. */
     forget(id: string) {
