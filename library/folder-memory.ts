@@ -96,7 +96,7 @@ export function createFolderMemory() {
   };
 }
 
-/** A folder that has not changed since `before` is not counted again: a take can hold many screenshots. */
+/** A folder that has not changed since `before` is not counted again: there can be many screenshots in it. */
 export function factsNow(path: string, before?: FileFacts): FileFacts | undefined {
   const stats = statOf(path);
   if (!stats) return undefined;

@@ -35,8 +35,8 @@ export function isInside(root: string, path: string): boolean {
 /** One folder for each meeting. */
 export const meetingsFolder = ({ localBucket }: LibraryPlace) => join(localBucket, 'Meetings');
 
-/** One folder for each Capture-for-AI take. */
-export const aiTakesFolder = ({ localBucket }: LibraryPlace) => join(localBucket, 'AI');
+/** One folder for each Capture-for-AI recording. */
+export const aiRecordingsFolder = ({ localBucket }: LibraryPlace) => join(localBucket, 'AI');
 
 /** Creates the folder of a file. */
 export function ensureLocal(path: string): void {

@@ -97,7 +97,7 @@ export function createRecordingEdits({ catalogue, recordings, settings, ...given
       return viewOf(recordingId);
     },
 
-    /** From then on the recording's media type is the export's. A Capture-for-AI take is known by its type and keeps it. */
+    /** From then on the recording's media type is the export's. That of Capture for AI keeps its own. */
     async saveExport(recordingId: string, video: PostedFile, type: string): Promise<RecordingView | null> {
       const key = objectKey('exports', safeFileId(recordingId), extFor(type));
       const path = await store(key, video);

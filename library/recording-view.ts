@@ -11,11 +11,11 @@ export type RecordingRow = {
   width: number | null;
   height: number | null;
   quality: string | null;
-  /** Of the main media file, or of the latest export; `murri/ai-folder` for a Capture-for-AI take. */
+  /** Of the main media file, or of the latest export; `murri/ai-folder` for a Capture-for-AI recording. */
   mime_type: string | null;
   storage_mode: string | null;
   video_key: string | null;
-  /** For a Capture-for-AI take its folder. */
+  /** For a Capture-for-AI recording its folder. */
   video_path: string | null;
   thumb_key: string | null;
   thumb_path: string | null;
@@ -86,7 +86,7 @@ export type RecordingView = {
   summary_pending?: boolean;
 };
 
-/** Whether a recording is a Capture-for-AI take: a folder of screenshots, sound and texts in place of one video. */
+/** Whether a recording came from Capture for AI: a folder of screenshots, sound and texts in place of one video. */
 export function isAiFolderMime(type: string | null | undefined): boolean {
   return type === 'murri/ai-folder' || type === 'brivel/ai-folder';
 }

@@ -157,7 +157,7 @@ test('a library that has not changed is not read again, and each change shows', 
   expect(await titles()).toEqual(['Renamed']);
 });
 
-test('tags keep their first spelling, and a Capture-for-AI take its own tag', async () => {
+test('tags keep their first spelling, and a Capture-for-AI recording its own tag', async () => {
   const { recordings } = startLibrary(settings);
   await addRow({ id: 'a' });
   await addRow({ id: 'take', mime_type: 'murri/ai-folder' });

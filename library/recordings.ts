@@ -21,7 +21,7 @@ import { createTags, parseTags, type TagIdeas, type TavloCall } from './tags';
 
 const PARTS: RecordingPart[] = ['video', 'thumb', 'export', 'voiceover'];
 
-/** The parts of a library. None of them can be a take, whatever a damaged row says. */
+/** The parts of a library. None of them can be a recording, whatever a damaged row says. */
 const LIBRARY_FOLDERS = ['videos', 'thumbs', 'voice', 'exports', 'Meetings', 'AI', 'accounts', 'signed-out'];
 
 /** What the library folder can tell. */

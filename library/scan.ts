@@ -3,7 +3,7 @@ import { basename, extname, join, resolve, sep } from 'node:path';
 import { inSlices } from '../core/in-slices';
 import { isEncryptedFile } from './encryption/encrypted-container';
 import { createFolderMemory, type FileFacts, factsNow } from './folder-memory';
-import { aiTakesFolder, type LibraryPlace, localFile, namesIn, objectKey } from './folders';
+import { aiRecordingsFolder, type LibraryPlace, localFile, namesIn, objectKey } from './folders';
 import { createLacks } from './lacks';
 import { createMeetingFolders, type MeetingTexts } from './meeting-folders';
 import { newestFirst } from './merge-rows';
@@ -40,7 +40,7 @@ export type ScannedRecording = {
   thumb_path: string;
   mix_original: number;
   tags: string;
-  /** Where its picture belongs, whether there is one or not. A take has none of its own. */
+  /** Where its picture belongs, whether there is one or not. A Capture-for-AI recording has none of its own. */
   picture_key?: string;
 };
 
@@ -70,7 +70,7 @@ export function createLibraryScan(texts: MeetingTexts) {
   /** To await before anything else is asked. Answers a number that stays the same as long as the library does. */
   async function look(settings: LibraryPlace): Promise<number> {
     const [videos, root] = mediaFolders(settings);
-    const version = await folders.look([videos, root, join(root, 'thumbs'), aiTakesFolder(settings)]);
+    const version = await folders.look([videos, root, join(root, 'thumbs'), aiRecordingsFolder(settings)]);
     for (const [folder, below] of [[videos, 'videos/'] as const, [root, ''] as const]) {
       const names = folders.names(folder);
       if (mediaOf.get(folder)?.names === names) continue;
@@ -123,14 +123,14 @@ export function createLibraryScan(texts: MeetingTexts) {
     };
   }
 
-  function formTake(path: string, { changedMs }: FileFacts): ScannedRecording {
+  function formAiRecording(path: string, { changedMs }: FileFacts): ScannedRecording {
     const name = basename(path);
     return {
       ...RECORDING_DEFAULTS,
       id: localFileId(`AI/${name}`),
       title: titleFromStampName(name),
       created_at: createdFromStampName(name, changedMs),
-      duration_ms: takeDurationMs(path),
+      duration_ms: aiDurationMs(path),
       mime_type: 'murri/ai-folder',
       video_path: path,
       thumb_path: firstShot(path),
@@ -161,19 +161,19 @@ export function createLibraryScan(texts: MeetingTexts) {
     await inSlices(found, ({ medium, facts, sidecar }) => {
       rows.push(formRecording(medium, facts, sidecar, settings, ownPictureKey(medium, sidecar, pictures)));
     });
-    const takes = aiTakesFolder(settings);
-    await inSlices(folders.names(takes), (name) => {
-      const path = join(takes, name);
+    const recordings = aiRecordingsFolder(settings);
+    await inSlices(folders.names(recordings), (name) => {
+      const path = join(recordings, name);
       if (skip(path)) return;
       const facts = folders.factsOf(path);
-      const isTake = ['timeline.json', 'transcript.txt'].some((file) => existsSync(join(path, file)));
-      if (facts?.isFolder && isTake) rows.push(formTake(path, facts));
+      const isRecording = ['timeline.json', 'transcript.txt'].some((file) => existsSync(join(path, file)));
+      if (facts?.isFolder && isRecording) rows.push(formAiRecording(path, facts));
     });
     for (const { id, video_path } of rows) places.set(id, video_path);
     return newestFirst(rows);
   }
 
-  /** What the library folder tells about one of its media or takes; null for any other path. */
+  /** What the library folder tells about one of its media or AI folders; null for any other path. */
   async function recordingAt(settings: LibraryPlace, path: string): Promise<ScannedRecording | null> {
     await look(settings);
     const skip = (other: string) => other !== path;
@@ -338,7 +338,7 @@ export function firstShot(folder: string): string {
   return name ? join(folder, name) : '';
 }
 
-function takeDurationMs(folder: string): number {
+function aiDurationMs(folder: string): number {
   try {
     return numberOr0(JSON.parse(readFileSync(join(folder, 'timeline.json'), 'utf8')).durationMs);
   } catch {

@@ -38,7 +38,7 @@ export function hasCapturedForAiTag(tags: string[]): boolean {
   return tags.some((tag) => tag.trim().toLowerCase() === CAPTURED_FOR_AI.toLowerCase());
 }
 
-/** The tag that every Capture-for-AI take carries. */
+/** The tag that every Capture-for-AI recording carries. */
 export function withCapturedForAiTag(tags: string[]): string[] {
   const names = distinctTags(tags.map((tag) => tag.trim()));
   return hasCapturedForAiTag(names) ? names : [...names, CAPTURED_FOR_AI];

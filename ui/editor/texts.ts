@@ -29,7 +29,7 @@ export function recordingFolder(recording: Pick<RecordingView, 'mime_type' | 'vi
 const STAMP = /\[\d+:\d\d\]/;
 
 /**
- * The texts of a capture as its page shows them. Older takes carry their transcript where others have the summary: it
+ * The texts of a capture as its page shows them. Older ones carry their transcript where others have the summary: it
  * shows as the transcript then, and there is no summary to edit.
  */
 export function shownTexts(recording: Pick<OpenRecording, 'mime_type' | 'video_path' | 'transcript' | 'notes'>) {

@@ -5,7 +5,7 @@ export function cleanRecordingTitle(title: string | null) {
   return (title ?? '').replace(/\.(?:mp4|webm|mp3)$/i, '').replace(/_\d{4}-\d{2}-\d{2}-\d{4}(?:-\d+)?$/, '');
 }
 
-/** A Capture-for-AI take, stored as a folder. */
+/** A Capture-for-AI recording, stored as a folder. */
 export const isAiFolder = (recording: Pick<RecordingView, 'mime_type'>) => isAiFolderMime(recording.mime_type);
 
 type Searched = Pick<RecordingView, 'title' | 'tags' | 'shared_with'>;
