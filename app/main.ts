@@ -22,11 +22,10 @@ import { createTavloAiSync } from '../ai/tavlo-ai-sync';
 import { publicMessage } from '../ai/user-facing-error';
 import { createCaptureReadiness } from '../capture/capture-readiness';
 import { createCaptures } from '../capture/captures';
-import { isPackaged, resourcesFolder } from '../core/folders';
+import { isPackaged } from '../core/folders';
 import { inBackground } from '../core/in-background';
 import { createTurns } from '../core/one-after-another';
 import { endRunningPrograms } from '../core/run-program';
-import type { Settings } from '../core/settings-values';
 import { appVersion } from '../core/version';
 import { workingFolder } from '../core/working-folder';
 import { createCatalogue } from '../library/catalogue/catalogue';
@@ -56,15 +55,8 @@ import { appIcon, trayIcon } from '../platform/icons';
 import { openInChrome } from '../platform/links';
 import { launchHidden, syncLoginItem } from '../platform/login-item';
 import { videosFolder } from '../platform/system-folders';
-import { createPriority } from '../speech/speech-priority';
-import { speechRequests } from '../speech/speech-requests';
-import { checkoutSpeakerTools, checkoutTools } from '../speech/tools/checkout-tools';
-import { createFirstModels, type ToolEvent } from '../speech/tools/first-models';
-import { createWhisper } from '../speech/tools/whisper';
-import { createWhisperRuntime } from '../speech/tools/whisper-runtime';
-import { createTranscriber } from '../speech/transcribe';
-import { createDiarize } from '../speech/voices/diarize';
-import { createLiteRamPipeline } from '../summarise/lite-ram-pipeline';
+import { createSpeech } from '../speech/speech';
+import type { ToolEvent } from '../speech/tools/first-models';
 import { testModelAddress } from '../summarise/models/checkout-models';
 import { createTextModels } from '../summarise/text-models';
 import { appRequests } from './app-requests';
@@ -125,8 +117,8 @@ const settings = createSettingsStore({
   applyTheme: () => mainWindow.applyNativeTheme(),
   applyLoginItem,
   relinkLibraryKeys: () => void encryptedStorage.relinkLibraryKeys(),
-  defaultSpeechModel: () => whisper.defaultModelId(),
-  configureSpeech: (modelId) => whisper.selectModel(modelId),
+  defaultSpeechModel: () => speech.whisper.defaultModelId(),
+  configureSpeech: (modelId) => speech.whisper.selectModel(modelId),
 });
 
 const sharedByWorkspaces = {
@@ -264,29 +256,21 @@ const mainWindow = createMainWindowKeeper({
   },
 });
 
-// --- Speech -----------------------------------------------------------------------------------------------------------
+// --- Speech and language models -----------------------------------------------------------------------------------------
 
-const whisper = createWhisper({ userData, resourcesPath: resourcesFolder, ...(isPackaged ? {} : checkoutTools()) });
-const diarize = createDiarize({
-  userData,
-  resourcesPath: resourcesFolder,
-  ...(isPackaged ? {} : checkoutSpeakerTools()),
-});
-const sendToolEvent = (...event: ToolEvent) => {
-  for (const window of [state.mainWindow, state.toolbarWindow, state.overlayWindow]) bridge.push(window, ...event);
-};
-const speechServer = createWhisperRuntime({ whisper });
-const speechPriority = createPriority(() => void textModels.runner.makeRoom());
 const testModels = isPackaged ? undefined : testModelAddress();
 const aiGate = createAiGate({ settings: settings.current, isOnline: platform.online });
-const recordingUnderWay = { isLive: () => speechPriority.liveCount() > 0, whenOver: speechPriority.waitForIdle };
+const recordingUnderWay = {
+  isLive: () => speech.priority.liveCount() > 0,
+  whenOver: () => speech.priority.waitForIdle(),
+};
 const textModels = createTextModels({
   userData,
   testModels,
   settings,
   searchModel: createSearchModelFiles({ userData, address: testModels }),
   recording: recordingUnderWay,
-  threads: () => whisper.budget().threads,
+  threads: () => speech.whisper.budget().threads,
   downloadConditions: async () => ({
     isWifi: !(await platform.metered()),
     batteryFraction: platform.power.batteryFraction(),
@@ -296,17 +280,19 @@ const textModels = createTextModels({
   mainWindow: () => state.mainWindow,
   push: bridge.push,
 });
-const modelMemory = createLiteRamPipeline<Settings>({
-  speechRuntime: speechServer,
-  diarizer: diarize,
-  summariser: textModels.runner,
-  wanted: () => !aiGate.canCallExternalAi(),
+const sendToolEvent = (...event: ToolEvent) => {
+  for (const window of [state.mainWindow, state.toolbarWindow, state.overlayWindow]) bridge.push(window, ...event);
+};
+const speech = createSpeech({
+  userData,
+  textModel: textModels.runner,
+  textModelWanted: () => !aiGate.canCallExternalAi(),
+  push: bridge.push,
+  send: sendToolEvent,
 });
-const transcriber = createTranscriber({ whisper, runtime: speechServer, diarizer: diarize, memory: modelMemory });
-const ensureFirstModels = createFirstModels({ whisper, speakerTools: diarize, send: sendToolEvent });
 const captureReadiness = createCaptureReadiness({
-  whisper,
-  speakerTools: diarize,
+  whisper: speech.whisper,
+  speakerTools: speech.diarizer,
   textModel: textModels.forCaptures,
   send: sendToolEvent,
 });
@@ -362,9 +348,9 @@ const captures = createCaptures({
     inNotesTurn,
   },
   speech: {
-    whisper,
-    transcriber,
-    priority: speechPriority,
+    whisper: speech.whisper,
+    transcriber: speech.transcriber,
+    priority: speech.priority,
     localName,
   },
   after: {
@@ -491,7 +477,7 @@ bridge.handleChannel('account-list', () => account.listAccounts());
 bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
 bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(libraryRequests({ recordings, edits, settings: settings.current }));
-bridge.handle(speechRequests({ whisper, diarize, push: bridge.push }));
+bridge.handle(speech.requests);
 bridge.handle(textModels.requests);
 bridge.handle(ai.requests);
 bridge.handle(captures.requests);
@@ -573,7 +559,7 @@ function startWhatCanWait() {
   resumeUnfinishedWork();
   catchUpOnEncryption();
   inBackground('tavlo: stale copies', removeStaleCopies);
-  inBackground('tavlo: speech tools', ensureFirstModels);
+  inBackground('tavlo: speech tools', speech.ensureFirstModels);
   // Afterwards, so that they wait for the tools.
   captures.transcripts.followAccount();
   inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);

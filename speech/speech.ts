@@ -1,0 +1,48 @@
+import { isPackaged, resourcesFolder } from '../core/folders';
+import type { Push } from '../core/operation';
+import type { Settings } from '../core/settings-values';
+import type { PlatformWindow } from '../platform';
+import { createLiteRamPipeline } from '../summarise/lite-ram-pipeline';
+import type { LocalRunner } from '../summarise/runner/local-runner';
+import type { speechOperations } from './operations';
+import { createPriority } from './speech-priority';
+import { speechRequests } from './speech-requests';
+import { checkoutSpeakerTools, checkoutTools } from './tools/checkout-tools';
+import { createFirstModels, type ToolEvent } from './tools/first-models';
+import { createWhisper } from './tools/whisper';
+import { createWhisperRuntime } from './tools/whisper-runtime';
+import { createTranscriber } from './transcribe';
+import { createDiarize } from './voices/diarize';
+
+export type SpeechParts = {
+  userData: string;
+  /** The language model of this machine, which shares its memory with the speech tools. */
+  textModel: LocalRunner;
+  /** Whether that model will write the notes of what is transcribed. */
+  textModelWanted: (settings: Settings) => boolean;
+  push: Push<typeof speechOperations, PlatformWindow>;
+  /** Tells every window of ours. */
+  send: (...event: ToolEvent) => void;
+};
+
+/** Everything that makes text of speech, joined: the tools, their turns on this machine, and what windows can ask. */
+export function createSpeech({ userData, textModel, textModelWanted, push, send }: SpeechParts) {
+  const places = { userData, resourcesPath: resourcesFolder };
+  const whisper = createWhisper({ ...places, ...(isPackaged ? {} : checkoutTools()) });
+  const diarizer = createDiarize({ ...places, ...(isPackaged ? {} : checkoutSpeakerTools()) });
+  const runtime = createWhisperRuntime({ whisper });
+  const memory = createLiteRamPipeline<Settings>({
+    speechRuntime: runtime,
+    diarizer,
+    summariser: textModel,
+    wanted: textModelWanted,
+  });
+  return {
+    whisper,
+    diarizer,
+    priority: createPriority(() => void textModel.makeRoom()),
+    transcriber: createTranscriber({ whisper, runtime, diarizer, memory }),
+    ensureFirstModels: createFirstModels({ whisper, speakerTools: diarizer, send }),
+    requests: speechRequests({ whisper, diarize: diarizer, push }),
+  };
+}
