@@ -6,7 +6,7 @@ import type { accountOperations } from './operations';
 import { openWithSecrets } from './start-page';
 
 /** What follows a change of the account: its files are bound and the program is locked or unlocked. */
-export type AccountBinding = {
+type AccountBinding = {
   signInFromKeyring: () => Promise<AccountView | null>;
   finishAccountSignIn: (status: AccountStatus) => Promise<AccountView>;
   onAccountStatus: (status: AccountStatus) => unknown;

@@ -8,7 +8,7 @@ import type { TokenRefresh } from './token-refresh';
 const REQUEST_LIMIT_MS = 8_000;
 const GROWTH_EVENTS = ['first_recording', 'share', 'export'];
 
-export type AdminRequest = { method?: string; body?: unknown; timeoutMs?: number };
+type AdminRequest = { method?: string; body?: unknown; timeoutMs?: number };
 export type AdminFetch = <Answer = Record<string, unknown>>(path: string, options?: AdminRequest) => Promise<Answer>;
 
 export type Organisation = {
@@ -33,7 +33,7 @@ export type AssistantConnector = {
 };
 export type AssistantConnectorPatch = { enabled?: boolean; scope?: 'cloud' | 'device'; deviceLinked?: boolean };
 
-export type ShareUploadRequest = { sourceRecordingId: string; videoExt: string | null; includeTranscript: boolean };
+type ShareUploadRequest = { sourceRecordingId: string; videoExt: string | null; includeTranscript: boolean };
 export type ShareUpload = {
   videoKey?: string;
   videoUploadUrl?: string;
@@ -53,7 +53,7 @@ export type ShareRegistration = {
   bucketOrgId: string | null;
   kind: 'capture' | 'meeting';
 };
-export type RegisteredShare = {
+type RegisteredShare = {
   share?: { id?: string; expiresAt?: string };
   watchUrl?: string;
   videoUrl?: string;

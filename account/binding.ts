@@ -15,14 +15,14 @@ import { type LibraryContext, stillBound } from './library-context';
 import { splitAccountLibrary, splitLibraryByOwner } from './library-split';
 
 /** Whose an encrypted file is, and how its keys follow when it moves. */
-export type EncryptedFiles = {
+type EncryptedFiles = {
   peekOwnerId: (path: string) => string;
   findEncryptedOwnerId: (folder: string) => string;
   libraryMismatchFromError: (error: unknown) => { ownerId: string; currentUserId: string } | undefined;
   relocateKeys: (userData: string, libraryRoot: string, from: string, to: string) => boolean;
 };
 
-export type BindingParts = {
+type BindingParts = {
   userData: string;
   files: AccountFiles;
   state: Pick<AccountState, 'databaseReady' | 'libraryMismatch'>;

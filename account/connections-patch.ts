@@ -14,7 +14,7 @@ export type ConnectionRecord = {
   secretSet?: boolean;
 };
 
-export type MergedConnections = {
+type MergedConnections = {
   patch: SettingsPatch;
   platformConnectionProviders: string[];
   workspaceConnectionProviders: string[];
@@ -191,7 +191,7 @@ export function cloudAccountLabel(settings: Pick<Settings, 'database' | 's3Secre
   return settings.s3SecretSet && !bucket.includes('://') && !bucket.includes('@') ? bucket : '';
 }
 
-export type CalendarAccount = { refreshToken?: string; accessToken?: string; email?: string } | null;
+type CalendarAccount = { refreshToken?: string; accessToken?: string; email?: string } | null;
 
 export type AppConnectionState = {
   settings: Pick<

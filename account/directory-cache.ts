@@ -14,7 +14,7 @@ type Directory = {
   canCreateTeamWorkspace: boolean;
 };
 
-export type DirectoryParts = {
+type DirectoryParts = {
   /** The home of the bound account. */
   accountHome: () => string;
   boundAccountId: () => string;

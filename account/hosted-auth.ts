@@ -17,7 +17,7 @@ export type HostedAuthClient = {
   };
 };
 
-export type HostedSessionAnswer = { data: { session: unknown } | null; error: unknown };
+type HostedSessionAnswer = { data: { session: unknown } | null; error: unknown };
 
 export type HostedService = { url: string; publicKey: string };
 

@@ -9,7 +9,7 @@ export const LIBRARY_UNIT_DIRS = ['Meetings', 'AI', 'shares', 'videos', 'thumbs'
 
 const MEDIA_EXTENSIONS = ['.mp4', '.webm', '.mov', '.mp3', '.m4a'];
 
-export type LibrarySplitOptions = {
+type LibrarySplitOptions = {
   fsImpl?: FileSystem;
   /** The account that an encrypted file belongs to; empty for any other file. */
   peekOwnerId: (path: string) => string;

@@ -31,7 +31,7 @@ const CALLBACK_VALUES = [
 /** What came back in the address, null where a value was not given. */
 export type CallbackPayload = Record<(typeof CALLBACK_VALUES)[number], string | null>;
 
-export type ListenOptions = {
+type ListenOptions = {
   port: number;
   pathName: string;
   /** The provider's page. It opens in the user's browser as soon as its return would be heard. */

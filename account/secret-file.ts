@@ -35,7 +35,7 @@ const ciphertextBeginnings = [
 
 type Crypt = { available: boolean; decrypt: (bytes: Buffer) => string; encrypt: (text: string) => Uint8Array };
 type SecretFile = Crypt & { name: string; file: string; warn?: (text: string) => void };
-export type SecretWritten = { ok: boolean; code?: typeof SECRET_STORAGE_UNAVAILABLE; refuse?: boolean };
+type SecretWritten = { ok: boolean; code?: typeof SECRET_STORAGE_UNAVAILABLE; refuse?: boolean };
 
 /** Without a keyring some systems offer "basic_text", which protects nothing. */
 export function encryptionReady(storage: Pick<SecureStorage, 'available' | 'backend'> | null | undefined): boolean {
@@ -159,7 +159,7 @@ export function resolveSessionSecret(fromDisk: string, sessionCopy: string): str
   return fromDisk || sessionCopy || '';
 }
 
-export type SecretFilesParts = {
+type SecretFilesParts = {
   storage: SecureStorage;
   userData: string;
   /** The home of the bound account, or the signed-out home. */

@@ -30,7 +30,7 @@ export type AccountBag = { activeUserId: string; accounts: Map<string, PackedSes
 /** The content of the account file: one account bare, several by user id. */
 export type StoredSessions = PackedSession | { activeUserId: string; accounts: Record<string, PackedSession> };
 
-export type Claims = Record<string, unknown>;
+type Claims = Record<string, unknown>;
 
 /** A remembered account that nobody renewed by signing in is forgotten after this time. */
 export const ACCOUNT_LIFETIME_MS = 90 * 24 * 60 * 60 * 1000;
@@ -38,8 +38,8 @@ const FRESH_MARGIN_MS = 30_000;
 const UNEXPIRED_MARGIN_MS = 5_000;
 
 /** The account service marks its own refresh tokens by how they begin, its access tokens by their issuer. */
-export const OWN_REFRESH_PREFIX = 'tvr_';
-export const OWN_ISSUER = 'tavlo';
+const OWN_REFRESH_PREFIX = 'tvr_';
+const OWN_ISSUER = 'tavlo';
 
 function record(value: unknown): Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};

@@ -17,7 +17,7 @@ import {
 } from './session-record';
 
 /** The settings that name the hosted authentication service; empty ones come from the environment. */
-export type AccountConfig = { supabaseUrl?: string | null; supabaseAnonKey?: string | null };
+type AccountConfig = { supabaseUrl?: string | null; supabaseAnonKey?: string | null };
 
 export type SessionHooks = {
   config: AccountConfig | (() => AccountConfig);

@@ -7,8 +7,6 @@ import { doneHtml, startHtml } from './browser-pages';
 /** How long a browser may take to come up and fetch what it was started for. */
 const BROWSER_STARTS_WITHIN_MS = 60_000;
 
-export type StartPage = ReturnType<typeof createStartPage>;
-
 /**
  * The first page that the user's browser opens, on a server of ours. What a browser is started with stands on its
  * command line, where every user of the computer can read it; so that address leads here, and where it goes on to is

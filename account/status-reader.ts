@@ -20,7 +20,7 @@ const SOON_MS = 1_000;
 /** What a recheck found; skipped when it could not tell, or when a sign-in or sign-out overtook it. */
 export type Recheck = { skipped: true } | { skipped: false; unchanged?: true; status: AccountStatus };
 
-export type RecheckOptions = {
+type RecheckOptions = {
   isOnline?: () => boolean | Promise<boolean>;
   /** Hears of changes only. */
   onStatus?: (status: AccountStatus) => unknown;

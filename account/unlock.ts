@@ -10,7 +10,7 @@ import type { Binding } from './binding';
 import { mergeCompletedCaptures, parseCompletedCaptures } from './completed-captures';
 import type { accountOperations } from './operations';
 
-export type UnlockParts = {
+type UnlockParts = {
   account: Pick<Account, 'status' | 'hasCachedSession' | 'signedInUserId' | 'pushCompletedCaptures'>;
   binding: Pick<Binding, 'isBound' | 'onLibraryMismatch'>;
   settings: Pick<SettingsStore, 'current' | 'saveSettings'>;

@@ -35,7 +35,7 @@ export type AppliedConnections =
   | (WorkspaceConnectionPatch & { settings: PublicSettings; error?: SavedSettings['secretStorageError'] })
   | { orgId: null; providers: string[]; patch: null; error: 'apply_failed'; settings?: PublicSettings };
 
-export type WorkspaceConnectionParts = {
+type WorkspaceConnectionParts = {
   adminFetch: AdminFetch;
   settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
   /** Whose answers the account service gives; empty until a session is in memory. */

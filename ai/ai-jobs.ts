@@ -6,7 +6,7 @@ const MINUTE_MS = 60_000;
 const TIME_LIMITS_MS = { summary: 10 * MINUTE_MS, title: 2 * MINUTE_MS, tags: 2 * MINUTE_MS, index: 10 * MINUTE_MS };
 const LONGEST_ERROR = 200;
 
-export type AiJobKind = (typeof KINDS)[number];
+type AiJobKind = (typeof KINDS)[number];
 
 /** Something that AI is to do for a recording. */
 export type AiJob = {
@@ -46,8 +46,6 @@ type Outside = {
   onProgress?: (job: AiJob) => void;
   now?: () => number;
 };
-
-export type AiQueue = ReturnType<typeof createQueue>;
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).slice(0, LONGEST_ERROR);
 const codeOf = (error: unknown) => (error as { code?: string } | undefined)?.code;

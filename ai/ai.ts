@@ -20,7 +20,7 @@ import { createSummaryRouter } from './summary-router';
 import { createTavloAi } from './tavlo-ai';
 import type { TavloAiAccess } from './tavlo-ai-sync';
 
-export type AiParts = {
+type AiParts = {
   userData: string;
   settings: () => Settings;
   gate: AiGate;

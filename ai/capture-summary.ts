@@ -41,8 +41,6 @@ type Outside = {
 
 type OwnColumns = Partial<Pick<RecordingRow, 'title' | 'transcript' | 'ai_notes' | 'tags'>>;
 
-export type CaptureSummaries = ReturnType<typeof createCaptureSummaries>;
-
 /**
  * Gives recordings their notes, title and tags once there is a transcript. The user may change all of them while AI is
  * at work: each write begins with the record as it is by then, and leaves alone what isn't the job's.

@@ -15,7 +15,7 @@ const SETTINGS = {
 } as const;
 
 type Flag = keyof typeof FILES;
-export type KeepFlags = Record<Flag, boolean>;
+type KeepFlags = Record<Flag, boolean>;
 /** As a meeting's record has them, or as the settings do. */
 type GivenFlags = Partial<Record<Flag | (typeof SETTINGS)[Flag], unknown>>;
 

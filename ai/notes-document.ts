@@ -269,7 +269,7 @@ export function rewriteNoteImageLinks(text: Text, addressOf: (path: string) => s
 
 // --- The notes of a meeting, as the main process starts and completes them ------------------------------------------
 
-export type MeetingNotesMeta = { title?: string | null; startedAt?: string | number | null; joinUrl?: string | null };
+type MeetingNotesMeta = { title?: string | null; startedAt?: string | number | null; joinUrl?: string | null };
 
 export function seedNotes({ title, startedAt, joinUrl }: MeetingNotesMeta): string {
   const start = new Date((startedAt && isoTime(startedAt)) || Date.now());

@@ -22,7 +22,7 @@ export type OrgInstructionsDoc = {
   fetchedAt: string;
 };
 
-export type OrgInstructionsStamp = {
+type OrgInstructionsStamp = {
   baseVersion: number;
   additionsVersion: number;
   updatedAt: string;

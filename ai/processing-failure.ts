@@ -2,7 +2,7 @@ import { stripRemotePrefix } from '../speech/transcribe-error';
 import { publicMessage } from './user-facing-error';
 
 /** What the user can do about it: try again, turn on the hosted AI, or see to the models of this computer. */
-export type RecoveryAction = 'retry' | 'try-tavlo-ai' | 'settings-models';
+type RecoveryAction = 'retry' | 'try-tavlo-ai' | 'settings-models';
 
 export type ProcessingFailure = {
   /** For the user. */

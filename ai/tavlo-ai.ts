@@ -37,8 +37,6 @@ type Outside = {
   now?: () => number;
 };
 
-export type TavloAi = ReturnType<typeof createTavloAi>;
-
 /** The client of the hosted AI service. */
 export function createTavloAi({ gate, account, usage, environment = process.env, now = Date.now }: Outside) {
   /** What was found out last. `wasRead` is false for a guess. */

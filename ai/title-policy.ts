@@ -4,7 +4,7 @@ import { fallbackTitle, isGenericTitle } from './recording-title';
 
 type Attendee = string | { name?: string; displayName?: string };
 
-export type TitleMeta = {
+type TitleMeta = {
   titleEdited?: boolean;
   /** The generated title that was stored last. */
   autoTitle?: string;

@@ -7,7 +7,7 @@ type Handler = (caller: PlatformWindow, ...values: unknown[]) => unknown;
 type Listener = (caller: PlatformWindow, ...values: unknown[]) => void;
 
 export type BridgeHandlers = RequestHandlers<Operations, PlatformWindow>;
-export type BridgeListeners = MessageListeners<Operations, PlatformWindow>;
+type BridgeListeners = MessageListeners<Operations, PlatformWindow>;
 
 const requests = Object.values(operations).filter(({ kind }) => kind === 'request');
 const requestChannels = new Set<string>(requests.map(({ channel }) => channel));

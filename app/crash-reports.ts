@@ -9,7 +9,7 @@ import { beforeBreadcrumb, beforeSend, redactObject, redactString } from '../cor
 type Environment = Record<string, string | undefined>;
 type Client = Pick<typeof Sentry, 'init' | 'captureException'>;
 
-export type StartResult = { started: boolean; already?: true; dsn?: string };
+type StartResult = { started: boolean; already?: true; dsn?: string };
 
 let startedClient: Partial<Client> | null = null;
 

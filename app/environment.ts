@@ -11,7 +11,7 @@ const bakedConfigFile = join(moduleFolder, 'public-config.json');
 
 /** The build lies in `build/main` of the checkout. */
 export const checkoutEnvFile = join(moduleFolder, '..', '..', '.env');
-export const packageEnvFile = join(moduleFolder, '..', '.env');
+const packageEnvFile = join(moduleFolder, '..', '.env');
 
 const bakedVariables = [
   { field: 'supabaseUrl', variable: 'SUPABASE_URL' },

@@ -11,7 +11,7 @@ import type { Bridge, BridgeHandlers } from './bridge';
 import { createRegistry, type HotkeyHandlers } from './hotkey-registry';
 
 /** What the shortcuts ask of the recorder. */
-export type RecorderControls = {
+type RecorderControls = {
   /** Whether a recorder is about to open its windows. */
   isOpening: () => boolean;
   applyCaptureHotkeyAction: (intent: CaptureIntent | null) => unknown;
@@ -19,7 +19,7 @@ export type RecorderControls = {
   sendRecorderControl: (action: 'pause' | 'resume' | 'screenshot') => unknown;
 };
 
-export type GlobalHotkeyParts = {
+type GlobalHotkeyParts = {
   platform: PlatformName;
   shortcuts: Pick<Shortcuts, 'register' | 'unregister'>;
   notifications: Pick<Notifications, 'show'>;

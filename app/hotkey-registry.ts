@@ -20,8 +20,6 @@ export type Registration = {
   platform: PlatformName;
 };
 
-export type HotkeyRegistry = ReturnType<typeof createRegistry>;
-
 /** Keeps the system's shortcuts in step with the settings and with what is recording. */
 export function createRegistry() {
   let registered: ChordsByAction = {};

@@ -7,7 +7,7 @@ const REVEAL_AT_LATEST_MS = 2500;
 /** After a login the panel with the tray icons may come later than we do. */
 const TRAY_COMES_WITHIN_MS = 20_000;
 
-export type MainWindowParts = {
+type MainWindowParts = {
   platform: PlatformName;
   windows: Windows;
   state: AppState;

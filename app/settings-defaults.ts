@@ -6,7 +6,7 @@ import { envCatalogueUrl } from '../library/catalogue/catalogue-connection';
 import { videosFolder } from '../platform/system-folders';
 
 /** What every load starts from. The secrets come from files of their own. */
-export type SettingsDefaults = Omit<Settings, keyof ConnectionSecrets | 'openAtLogin'>;
+type SettingsDefaults = Omit<Settings, keyof ConnectionSecrets | 'openAtLogin'>;
 
 export function defaultLibraryRoot(): string {
   return join(videosFolder(), 'tavlo');

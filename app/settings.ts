@@ -44,7 +44,7 @@ const neverStored = [...secretKeys, 'secretStorageError', 'sentryDsn', 'dsn'];
 const followTheBuild = ['supabaseUrl', 'supabaseAnonKey', 'siteUrl', 'slackClientId'] as const;
 
 /** What the settings touch in other parts of the program. Every default does nothing. */
-export type SettingsHooks = {
+type SettingsHooks = {
   boundAccountId: () => string;
   /** The bound account's home, where `workspace.json` lies. */
   accountHome: () => string;

@@ -26,7 +26,7 @@ import { createCapturePermissions } from './sources/permissions';
 import { captureScreenStill, stillSize } from './sources/screen-still';
 import { type CaptureSpeech, createTranscripts } from './transcribing/transcripts';
 
-export type CapturesParts = {
+type CapturesParts = {
   platform: Pick<
     Platform,
     'name' | 'windows' | 'displays' | 'capture' | 'power' | 'shortcuts' | 'notifications' | 'openers' | 'origin'

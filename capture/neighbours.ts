@@ -5,7 +5,7 @@ import type { RecordingView } from '../library/recording-view';
 import type { CaptureSession } from './running/running-capture';
 
 /** A Capture-for-AI session that is saved although its recorder did not ask for it. */
-export type AiCapture = Pick<CaptureSession, 'width' | 'height' | 'quality'> & {
+type AiCapture = Pick<CaptureSession, 'width' | 'height' | 'quality'> & {
   id: string;
   durationMs: number;
   title: string;

@@ -38,7 +38,7 @@ export const QUALITY_PRESETS: Record<RecordingQuality, CaptureProfile & { label:
 };
 
 /** What a page is told of its computer; browsers leave out what they keep to themselves. */
-export type DeviceFacts = { cores?: number; memoryGb?: number };
+type DeviceFacts = { cores?: number; memoryGb?: number };
 
 const LOW_END_CORES = 4;
 const LOW_END_MEMORY_GB = 4;

@@ -22,13 +22,13 @@ export const defaultStored: StoredHotkeys = {
 };
 
 /** The effective chord of each action, null for none. */
-export type ResolvedHotkeys = Record<HotkeyAction, string | null>;
+type ResolvedHotkeys = Record<HotkeyAction, string | null>;
 export type ChordsByAction = Partial<Record<HotkeyAction, string>>;
 
-export type ChordProblem = 'empty' | 'modifier' | 'reserved';
+type ChordProblem = 'empty' | 'modifier' | 'reserved';
 export type ChordCheck = { ok: true; accelerator: string } | { ok: false; reason: ChordProblem };
 
-export type HotkeyFailure = {
+type HotkeyFailure = {
   accelerator: string;
   /** `tavlo`: another action has the same chord, so neither got it. `in-use`: the system refused it. */
   reason: ChordProblem | 'tavlo' | 'in-use';

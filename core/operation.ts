@@ -37,7 +37,6 @@ export type Subscription<Pushed extends unknown[], Received extends unknown[] = 
 };
 
 export type Operation = { kind: 'request' | 'message' | 'subscription'; channel: string; shape?: Shape };
-export type OperationTable = Record<string, Operation>;
 
 export function request<Given extends unknown[], Reply, Sent extends unknown[] = Given>(
   channel: string,
@@ -74,8 +73,8 @@ export type WindowSide<Table> = {
 type NamesOf<Table, Kind> = { [Name in keyof Table]: Table[Name] extends { kind: Kind } ? Name : never }[keyof Table];
 
 export type RequestName<Table> = NamesOf<Table, 'request'>;
-export type MessageName<Table> = NamesOf<Table, 'message'>;
-export type SubscriptionName<Table> = NamesOf<Table, 'subscription'>;
+type MessageName<Table> = NamesOf<Table, 'message'>;
+type SubscriptionName<Table> = NamesOf<Table, 'subscription'>;
 
 /** The handlers a folder brings for some of its requests: the calling window first, then the arguments as sent. */
 export type RequestHandlers<Table, Caller> = {
@@ -90,7 +89,7 @@ export type MessageListeners<Table, Caller> = {
     : never;
 };
 
-export type PushedValues<Table, Name extends SubscriptionName<Table>> =
+type PushedValues<Table, Name extends SubscriptionName<Table>> =
   Table[Name] extends Subscription<infer Pushed, infer _Received> ? Pushed : never;
 
 type PushEvent<Table, Window> = {

@@ -8,7 +8,7 @@ const KILL_LIMIT_MS = 2_000;
 /** After the program has ended, something that it started can still hold its output open, for ever if need be. */
 const LAST_OUTPUT_LIMIT_MS = 500;
 
-export type ProgramOptions = {
+type ProgramOptions = {
   /** Past this time the program is killed, with everything that it has started. Without a limit it may run for ever. */
   limitMs?: number;
   /** Nobody wants the result any more: the program is killed as if its time were up. */

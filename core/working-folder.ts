@@ -1,6 +1,4 @@
-import { randomUUID } from 'node:crypto';
 import { chmodSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
 import { homedir, tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { userError } from './user-error';
@@ -22,21 +20,10 @@ export function workingFolder(temporaryFolder = tmpdir()): string {
   throw userError('WORKING_FOLDER_UNSAFE', `Tavlo cannot use the temporary folder ${own}: it belongs to another user.`);
 }
 
-/** A path in the working folder that no other operation uses: `share-<random>.mp4`. */
-export function workingFilePath(prefix: string, extension = ''): string {
-  return join(workingFolder(), `${prefix}${randomUUID()}${extension}`);
-}
-
 /** Writes a whole working file, for the user only. A stale file goes first, and a link in its place is not followed. */
 export function writeWorkingFile(path: string, content: string | Uint8Array): void {
   rmSync(path, { force: true });
   writeFileSync(path, content, { flag: 'wx', mode: 0o600 });
-}
-
-/** The same for content that arrives in pieces; the caller closes the file. */
-export async function createWorkingFile(path: string): Promise<FileHandle> {
-  rmSync(path, { force: true });
-  return open(path, 'wx', 0o600);
 }
 
 /** Creates the folder if needed. A link, a file or another user's folder is not ours. */

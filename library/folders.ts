@@ -6,7 +6,7 @@ import { makeFolder } from '../core/make-folder';
 export type LibraryPlace = { localBucket: string };
 
 /** The folders of a library. Object keys begin with one of the first four. */
-export type ObjectKind = 'videos' | 'thumbs' | 'voice' | 'exports';
+type ObjectKind = 'videos' | 'thumbs' | 'voice' | 'exports';
 
 /** The key by which catalogue rows point at a library file: `videos/<name>.mp4`. */
 export function objectKey(kind: ObjectKind, name: string, extension: string): string {

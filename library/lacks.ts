@@ -10,7 +10,7 @@ import { isAiFolderMime, type RecordingRow } from './recording-view';
  * What a recording can lack, in the order in which it gets it: an encrypted file tells nothing more. `mp4` stands for a
  * file that other programs play and seek in.
  */
-export type Lack = 'length' | 'picture' | 'mp4' | 'encryption';
+type Lack = 'length' | 'picture' | 'mp4' | 'encryption';
 
 /** What FFmpeg told about a file, for as long as that stays as it was. */
 type Finding = Pick<FileFacts, 'size' | 'changedMs'> & {

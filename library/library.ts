@@ -19,7 +19,7 @@ import { createRecordings, type RecordingHooks } from './recordings';
 import { createLibraryScan } from './scan';
 import type { TagIdeas } from './tags';
 
-export type LibraryParts = {
+type LibraryParts = {
   userData: string;
   settings: SettingsStore;
   account: Account;

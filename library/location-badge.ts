@@ -1,5 +1,5 @@
 /** A share link's expiry, as its catalogue row or its view spells it. */
-export type ExpiringLink = { expires_at?: string | null; expiresAt?: string | null };
+type ExpiringLink = { expires_at?: string | null; expiresAt?: string | null };
 
 export type LocationBadge = { online: boolean; label: string; storageMode: string };
 

@@ -12,7 +12,7 @@ const MEETING_FILES = [...MEETING_MEDIA, 'transcript.txt', 'notes.md', 'summary.
 
 const MEASURED_AT_ONCE = 2;
 
-export type ScannedMeeting = {
+type ScannedMeeting = {
   id: string;
   title: string;
   created_at: string;
@@ -43,7 +43,7 @@ export type MeetingTexts = {
   userId: () => string;
 };
 
-export type MeetingOptions = {
+type MeetingOptions = {
   /** False leaves the texts empty, for callers that look for one meeting and read only its own. */
   texts?: boolean;
 };

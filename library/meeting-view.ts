@@ -2,7 +2,7 @@
 
 export type MeetingRecovery = 'retry' | 'try-tavlo-ai' | 'settings-models';
 
-export type MeetingScreenshot = {
+type MeetingScreenshot = {
   file: string;
   elapsedMs: number;
   created_at: string;

@@ -12,7 +12,7 @@ import { contentType } from './folders';
  */
 
 export type OwnBucketSettings = Pick<Settings, 's3Endpoint' | 's3Region' | 's3Bucket' | 's3AccessKey' | 's3Secret'>;
-export type BucketSettings = OwnBucketSettings & Pick<Settings, 'workspaceS3Connected' | 'activeWorkspaceOrgId'>;
+type BucketSettings = OwnBucketSettings & Pick<Settings, 'workspaceS3Connected' | 'activeWorkspaceOrgId'>;
 
 /** Where a file went: into the library, with its path, or online. */
 export type StoredObject = { key: string; path?: string; mode: 'local' | 'online'; bucket?: string };

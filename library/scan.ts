@@ -24,7 +24,7 @@ type Medium = {
 };
 
 /** A recording as the library folder alone tells it, in the shape of a catalogue row. */
-export type ScannedRecording = {
+type ScannedRecording = {
   id: string;
   title: string;
   created_at: string;
@@ -44,7 +44,7 @@ export type ScannedRecording = {
   picture_key?: string;
 };
 
-export type ScanOptions = {
+type ScanOptions = {
   /** Leaves out files and folders about which the caller knows everything already. */
   skip?: (path: string) => boolean;
   /** The pictures of those, each with the medium that it shows. */

@@ -19,7 +19,7 @@ export * from './sidecar';
 export type RecordingPart = 'video' | 'thumb' | 'export' | 'voiceover';
 
 /** What a catalogue row says about where they lie. */
-export type StoredParts = {
+type StoredParts = {
   [Column in 'storage_mode' | `${RecordingPart}_key` | `${RecordingPart}_path`]?: string | null;
 };
 
@@ -82,7 +82,7 @@ export async function moveOver(source: string, destination: string): Promise<voi
 }
 
 /** Replaces a library file by a copy of another file, whole or not at all. */
-export async function copyOver(source: string, destination: string): Promise<void> {
+async function copyOver(source: string, destination: string): Promise<void> {
   const working = join(dirname(destination), `.${basename(destination)}.tavlo-part`);
   try {
     await rm(working, { force: true });

@@ -24,7 +24,7 @@ export type LiveTranscriptState = {
 };
 
 /** Partial text gives way to final text. */
-export type WindowKind = 'partial' | 'final';
+type WindowKind = 'partial' | 'final';
 
 /** Live audio is quieter than what people record on purpose. */
 const LIVE_SPEECH_LEVEL = 28;

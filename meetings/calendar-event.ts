@@ -14,5 +14,5 @@ export type CalendarEvent = {
   selfName?: string;
 };
 
-export type CalendarConnection = { connected: boolean; email: string; clientIdSet: boolean };
+type CalendarConnection = { connected: boolean; email: string; clientIdSet: boolean };
 export type CalendarStatus = { google: CalendarConnection; outlook: CalendarConnection };

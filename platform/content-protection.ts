@@ -7,7 +7,7 @@ import type { PlatformWindow } from '.';
  * Tavlo's own recorder windows stay out of recordings. To look for faults in them, a run from the checkout can switch
  * that off with a variable; an installed build only when it was built that way.
  */
-export type SelfCapture = { packaged: boolean; bakedFile?: string; folder?: string; env?: NodeJS.ProcessEnv };
+type SelfCapture = { packaged: boolean; bakedFile?: string; folder?: string; env?: NodeJS.ProcessEnv };
 
 export function applyContentProtection(
   window: Partial<Pick<PlatformWindow, 'setHiddenFromCapture'>>,

@@ -38,7 +38,7 @@ export type Pictures = {
 // --- Windows --------------------------------------------------------------------------------------------------------
 
 /** How far above other windows a window floats. `screen-saver` stays above full-screen programs too. */
-export type FloatingLevel = 'none' | 'floating' | 'screen-saver';
+type FloatingLevel = 'none' | 'floating' | 'screen-saver';
 
 export type WindowOptions = {
   /** The page on our own origin, with its query: `/?view=main`. */
@@ -321,7 +321,7 @@ export type CaptureSource = {
 
 export type CaptureSourcePreview = CaptureSource & { thumbnail: Picture | null; icon: Picture | null };
 
-export type MediaKind = 'camera' | 'microphone' | 'screen';
+type MediaKind = 'camera' | 'microphone' | 'screen';
 export type MediaAccess = 'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown';
 
 export type Capture = {

@@ -28,7 +28,7 @@ type LoginItem = {
   command: string[];
 };
 
-export type LoginItemResult = { ok: true; skipped?: 'linux' } | { ok: false; reason: 'unsupported' };
+type LoginItemResult = { ok: true; skipped?: 'linux' } | { ok: false; reason: 'unsupported' };
 
 export function syncLoginItem({ openAtLogin, platform, set, command }: LoginItem): LoginItemResult {
   if (platform === 'linux') return { ok: true, skipped: 'linux' };

@@ -14,7 +14,7 @@ import { createWhisperRuntime } from './tools/whisper-runtime';
 import { createTranscriber } from './transcribe';
 import { createDiarize } from './voices/diarize';
 
-export type SpeechParts = {
+type SpeechParts = {
   userData: string;
   /** The language model of this machine, which shares its memory with the speech tools. */
   textModel: LocalRunner;

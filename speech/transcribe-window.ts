@@ -12,10 +12,7 @@ const CLI_LIMIT_MS = 120_000;
 const CLI_TIMEOUT = 'Live transcription timed out. Recorded audio is kept for recovery.';
 
 /** The resident speech server and the turns that everybody takes with its model. */
-export type WindowServer = Pick<
-  WhisperRuntime,
-  'inferPcm' | 'perSliceCliBlocked' | 'waitForStartRetry' | 'runCliExclusive'
->;
+type WindowServer = Pick<WhisperRuntime, 'inferPcm' | 'perSliceCliBlocked' | 'waitForStartRetry' | 'runCliExclusive'>;
 
 export type WindowOptions = {
   budget?: RuntimeBudget;

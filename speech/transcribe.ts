@@ -27,10 +27,10 @@ const whileHearing = (percent: number) => percent * 0.74;
 const whileTellingSpeakers = (percent: number) => 75 + percent * 0.24;
 
 /** A film, or what writes its sound into the given file and answers whether there is any. */
-export type SoundSource = string | ((wav: string, signal?: AbortSignal) => Promise<boolean>);
+type SoundSource = string | ((wav: string, signal?: AbortSignal) => Promise<boolean>);
 
 /** Besides what is known of the recording, which helps to tell its speakers apart. */
-export type PassOptions = DiarizeOptions & {
+type PassOptions = DiarizeOptions & {
   budget?: RuntimeBudget;
   /** Leaves the resident server out. */
   preferCli?: boolean;

@@ -6,7 +6,7 @@ const DIARIZER_IDLE_LIMIT_MS = 5 * 60_000;
 
 type Step = () => Promise<unknown>;
 
-export type MemoryUsers<Settings> = {
+type MemoryUsers<Settings> = {
   speechRuntime?: { stop: Step; whenIdle?: Step };
   diarizer?: { ensureInstalled: Step; whenIdle: Step };
   summariser?: { preloadLiteRunner: (settings: Settings) => Promise<unknown>; disposeRunner: Step };

@@ -9,7 +9,7 @@ export type SummaryRequest = ChunkedRequest & {
   modelId?: string;
 };
 
-export type LocalSummary = LiteSummary | (ChunkedSummary & { model: string | null });
+type LocalSummary = LiteSummary | (ChunkedSummary & { model: string | null });
 
 /**
  * Writes the notes, title and tags of a recording or meeting on this machine. On the lite tier that can end with the code

@@ -10,7 +10,7 @@ const STORAGE_KEY = 'tavlo.locale';
 /** Looks a text up in the window's language. */
 export type Translate = (key: TextKey, parameters?: TextParameters) => string;
 
-export type LocaleContextValue = {
+type LocaleContextValue = {
   locale: LocaleCode;
   dir: Direction;
   /** Takes any language tag; one that isn't supported changes nothing. */

@@ -16,7 +16,7 @@ export function webcamBubbleRect(width: number, height: number, place?: Point | 
 }
 
 /** The camera's video, or a copy of its picture. */
-export type CameraPicture = HTMLVideoElement | HTMLCanvasElement | OffscreenCanvas;
+type CameraPicture = HTMLVideoElement | HTMLCanvasElement | OffscreenCanvas;
 
 export function drawWebcamBubble(
   context: DrawingContext,

@@ -16,7 +16,7 @@ export function captureHotkeyIntent({ mediaRecording, paused, windowsLive, openi
   return windowsLive || opening ? 'cancel' : 'start';
 }
 
-export type CaptureHotkeyController = ReturnType<typeof createCaptureHotkeyController>;
+type CaptureHotkeyController = ReturnType<typeof createCaptureHotkeyController>;
 
 /** What the recorder needs of the system-wide shortcuts. */
 export type RecorderHotkeys = {

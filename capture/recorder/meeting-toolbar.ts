@@ -58,7 +58,7 @@ export const pinAllowed = (concealed: boolean) => !concealed;
 /** The tray's entries while something is recorded, in their order. Without an action an entry only informs. */
 export type RecordingTrayEntry = { label: string; action?: 'show-bar' | 'pause' | 'stop'; enabled?: boolean };
 
-export type RecordingSituation = { live: boolean; concealed: boolean; barVisible: boolean; paused: boolean };
+type RecordingSituation = { live: boolean; concealed: boolean; barVisible: boolean; paused: boolean };
 
 export function recordingTrayExtras({ live, concealed, barVisible, paused }: RecordingSituation): RecordingTrayEntry[] {
   if (!live) return [];

@@ -1,6 +1,6 @@
 /** What a recorder window tells of its work: an event's name, and the fields that belong to it. */
 export type RecorderLogEvent = { event: string } & RecorderLogFields;
-export type RecorderLogFields = Readonly<Record<string, unknown>>;
+type RecorderLogFields = Readonly<Record<string, unknown>>;
 
 type Field = [name: string, value: string | number];
 

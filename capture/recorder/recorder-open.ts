@@ -19,7 +19,7 @@ import type { RecorderWindows } from './recorder-windows';
 /** How long a part of an opening may take before the user hears of it. */
 export const DEFAULT_WAIT_MS = 8000;
 
-export type RecorderGate = ReturnType<typeof createRecorderGate>;
+type RecorderGate = ReturnType<typeof createRecorderGate>;
 
 /** Lets one recorder open at a time, whoever asks: the setup dialog, the tray, a shortcut or a meeting that was found. */
 export function createRecorderGate() {
@@ -39,7 +39,7 @@ export function createRecorderGate() {
   };
 }
 
-export type MotionSettings = Pick<Settings, 'mouseZoom' | 'mouseZoomSpeed' | 'clickBounce' | 'clickCircleColor'>;
+type MotionSettings = Pick<Settings, 'mouseZoom' | 'mouseZoomSpeed' | 'clickBounce' | 'clickCircleColor'>;
 
 type Outside = {
   platform: PlatformName;
@@ -60,7 +60,7 @@ type Outside = {
   neighbours: Pick<Neighbours, 'awaitCaptureReady' | 'openAiSession'>;
 };
 
-export function motionOf({ mouseZoom, mouseZoomSpeed, clickBounce, clickCircleColor }: Partial<MotionSettings>) {
+function motionOf({ mouseZoom, mouseZoomSpeed, clickBounce, clickCircleColor }: Partial<MotionSettings>) {
   return {
     mouseZoom: mouseZoom !== false,
     mouseZoomSpeed: mouseZoomSpeed === 'slow' || mouseZoomSpeed === 'fast' ? mouseZoomSpeed : 'normal',

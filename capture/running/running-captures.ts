@@ -244,6 +244,6 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
 }
 
 /** What every session starts with. */
-export function nothingNotedYet(): Pick<CaptureSession, 'micSpeech' | 'userNotes' | 'noteShots'> {
+function nothingNotedYet(): Pick<CaptureSession, 'micSpeech' | 'userNotes' | 'noteShots'> {
   return { micSpeech: [], userNotes: '', noteShots: [] };
 }

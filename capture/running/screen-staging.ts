@@ -10,7 +10,7 @@ import { stagingId } from './staging-folder';
 export const MIN_VIDEO_BYTES = 64;
 
 /** Times in milliseconds since 1970; the second one is missing while the microphone is still gone. */
-export type MicGap = { dropAtMs: number; restoreAtMs: number | null };
+type MicGap = { dropAtMs: number; restoreAtMs: number | null };
 
 export type TimingCheckpoint = {
   /** Recorded time, without the pauses. */
@@ -25,7 +25,7 @@ export type TimingCheckpoint = {
 /** What a recorder sends along with whatever it reports. */
 export type TimingReport = { readonly [Field in 'liveMs' | 'pausedMs' | 'durationMs' | 'event']?: unknown };
 
-export type ScreenMeta = { id: string; mime?: string; quality?: string; width?: number; height?: number };
+type ScreenMeta = { id: string; mime?: string; quality?: string; width?: number; height?: number };
 
 export type StagingEntry = {
   id: string;

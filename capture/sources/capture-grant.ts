@@ -20,7 +20,7 @@ const THUMBNAIL = { width: 320, height: 180 };
 
 type SystemSound = Awaited<ReturnType<Capture['openSystemSound']>>;
 
-export type CaptureGrantParts = {
+type CaptureGrantParts = {
   platform: PlatformName;
   capture: Pick<Capture, 'sources' | 'access' | 'openSystemSound'>;
   state: RecorderState;

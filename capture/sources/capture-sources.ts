@@ -32,7 +32,7 @@ export type SourceList = {
 };
 
 type ListSources = Capture['sources'];
-export type ListingOptions = { types?: SourceKind[]; thumbnailSize?: Size; fetchWindowIcons?: boolean };
+type ListingOptions = { types?: SourceKind[]; thumbnailSize?: Size; fetchWindowIcons?: boolean };
 
 /** What unpackaged builds run in: macOS names it in its privacy settings. */
 export const DEVELOPMENT_RUNTIME = 'Node';
@@ -40,7 +40,7 @@ const OWN_WINDOWS = ['Tavlo', 'Murri'];
 const NO_PICTURE: Size = { width: 0, height: 0 };
 const JPEG_QUALITY = 80;
 
-export const NOTHING_LISTED = 'Could not list screens or windows to record.';
+const NOTHING_LISTED = 'Could not list screens or windows to record.';
 
 export const isScreenId = (id = '') => id.startsWith('screen');
 export const isWindowId = (id = '') => id.startsWith('window');
@@ -216,7 +216,7 @@ export function sourceLooksCaptured({ thumbnail, title }: Pick<CaptureSourcePrev
   return Boolean(title) && !/^(entire )?screen(\s+\d+)?$/i.test(title);
 }
 
-export type ScreenProbeParts = {
+type ScreenProbeParts = {
   platform: PlatformName;
   /** The system's own live answer; null when it has none. */
   liveScreenCaptureAccess?: () => boolean | null;

@@ -65,7 +65,7 @@ export async function settleMediaPermission(
   return decide() === 'allow';
 }
 
-export type PermissionOutside = MediaOutside & {
+type PermissionOutside = MediaOutside & {
   /** Whether the user has chosen something to record. */
   displayIsGranted: () => boolean;
 };
@@ -89,7 +89,7 @@ export const screenSettingsUrls = settingsUrls('Privacy_ScreenCapture');
 export const cameraSettingsUrls = settingsUrls('Privacy_Camera');
 export const microphoneSettingsUrls = settingsUrls('Privacy_Microphone');
 
-export type SettingsOutside = {
+type SettingsOutside = {
   platform: PlatformName;
   openAddress: (address: string) => Promise<void>;
   /** The system's own command for opening things, with its time limit. */

@@ -5,7 +5,7 @@ import type { MediaAccess, PlatformName } from '../../platform';
 export type CaptureInput = 'screen' | 'microphone' | 'camera';
 export type PromptedInput = Exclude<CaptureInput, 'screen'>;
 
-export type PreflightDecision = {
+type PreflightDecision = {
   action: 'proceed' | 'ask' | 'block';
   /** Inputs that are refused; only with `block`. */
   missing: CaptureInput[];
@@ -32,18 +32,17 @@ export type CapturePreflight = PreflightDecision & {
   reportedCamera: MediaAccess;
 };
 
-export type AccessReadings = Record<CaptureInput, MediaAccess>;
+type AccessReadings = Record<CaptureInput, MediaAccess>;
 export type WantedInputs = { mic: boolean; webcam: boolean };
 export type ScreenProbe = { ok: boolean; reason: string };
 
 export const SCREEN_OFF_MESSAGE =
   'Screen Recording is off for Tavlo. Open System Settings to allow it, then quit and reopen Tavlo.';
-export const MICROPHONE_AND_CAMERA_OFF_MESSAGE =
+const MICROPHONE_AND_CAMERA_OFF_MESSAGE =
   'Microphone and camera access are off. Open System Settings to allow them, or record without those inputs.';
-export const MICROPHONE_OFF_MESSAGE =
+const MICROPHONE_OFF_MESSAGE =
   'Microphone access is off. Open System Settings to allow it, or record without the microphone.';
-export const CAMERA_OFF_MESSAGE =
-  'Camera access is off. Open System Settings to allow it, or record without the camera.';
+const CAMERA_OFF_MESSAGE = 'Camera access is off. Open System Settings to allow it, or record without the camera.';
 
 export const isBlocked = (access: MediaAccess) => access === 'denied' || access === 'restricted';
 
@@ -97,7 +96,7 @@ export function applyScreenProbe(decision: PreflightDecision, probe: ScreenProbe
   return decideCapturePreflight('darwin', { screen: 'denied', microphone, camera }, { mic: false, webcam: false });
 }
 
-export type PreflightOutside = {
+type PreflightOutside = {
   platform: PlatformName;
   readAccess: () => AccessReadings;
   /** Lets the system ask the user; missing where it never does. */

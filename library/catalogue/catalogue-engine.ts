@@ -10,7 +10,7 @@ export type CatalogueStatement = [sql: string, parameters?: CatalogueParameter[]
 export type StoredValue = string | number | null;
 
 /** A whole table: the columns, which may be computed with `values`, separated by commas. */
-export type TableRead = { table: string; columns: string; values?: StoredValue[] };
+type TableRead = { table: string; columns: string; values?: StoredValue[] };
 
 export type CatalogueEngine = {
   readonly kind: CatalogueKind;

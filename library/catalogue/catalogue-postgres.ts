@@ -13,7 +13,7 @@ export type PostgresEngine = CatalogueEngine & {
   inTransaction<Result>(work: (connection: PostgresConnection) => Promise<Result>): Promise<Result>;
 };
 
-export type PostgresConnection = {
+type PostgresConnection = {
   /** Runs one statement and answers how many rows it changed. */
   run(sql: string, values: StoredValue[]): Promise<number>;
 };

@@ -15,7 +15,7 @@ export const CATALOGUE_TABLES = [
   'share_links',
 ] as const;
 
-export type CatalogueTable = (typeof CATALOGUE_TABLES)[number];
+type CatalogueTable = (typeof CATALOGUE_TABLES)[number];
 
 export const CATALOGUE_KEYS: Record<CatalogueTable, string> = {
   recordings: 'id',
@@ -28,7 +28,7 @@ export const CATALOGUE_KEYS: Record<CatalogueTable, string> = {
   share_links: 'id',
 };
 
-export type CatalogueContent = Record<CatalogueTable, CatalogueRow[]>;
+type CatalogueContent = Record<CatalogueTable, CatalogueRow[]>;
 export type PushResult = { pushed: number; skipped: number };
 
 /** The number of the last row of each table of a catalogue file; what comes later has higher ones. */

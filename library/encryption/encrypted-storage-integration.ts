@@ -19,7 +19,7 @@ export type EncryptionStatus =
   | { initialized: false; enabled: false; migrationStatus: null }
   | ({ initialized: true; migrationStatus: MigrationStatus | null } & StorageStatus);
 
-export type EncryptionStart =
+type EncryptionStart =
   { ok: true; alreadyInitialized: true } | { ok: true; enabled: boolean } | { ok: false; error: string; code: string };
 
 export type MigrationStart =

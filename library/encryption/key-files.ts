@@ -201,7 +201,7 @@ export function libraryKeyName(path: string): string {
   }
 }
 
-export function libraryKeyPath(libraryFolder: string, name: string): string {
+function libraryKeyPath(libraryFolder: string, name: string): string {
   return join(libraryFolder, TRAVELLING_KEYS, name);
 }
 

@@ -34,7 +34,7 @@ export type KeyPlaces = {
 };
 
 /** The key of a file that is about to be written, and what has to be known to finish or undo that. */
-export type WritingKey = { dek: Buffer; ownerId: string; itemId: string; isNew: boolean; libraryFolder: string };
+type WritingKey = { dek: Buffer; ownerId: string; itemId: string; isNew: boolean; libraryFolder: string };
 
 /** The data keys of all files that the master keys of this computer open. */
 export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: KeyPlaces, record: RecoveryRecord) {

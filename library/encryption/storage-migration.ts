@@ -59,7 +59,7 @@ export type MigrationProgress = {
   currentFile?: string;
 };
 
-export type MigrationResult =
+type MigrationResult =
   | { completed: false; error: string }
   | { completed: true; alreadyCompleted: true }
   | ({ completed: true; duration: number } & Omit<MigrationProgress, 'phase' | 'currentFile'>);
@@ -84,8 +84,6 @@ const freshState = (accountId: string): MigrationState => ({
   failed: [],
   skipped: [],
 });
-
-export type StorageMigration = ReturnType<typeof createStorageMigration>;
 
 /**
  * Encrypts what lies plain in the library from the time before encryption. One run is under way at most; an

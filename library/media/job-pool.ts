@@ -1,5 +1,3 @@
-export type JobPool = ReturnType<typeof createPool>;
-
 /** Runs tasks in the order in which they come, only so many at once. */
 export function createPool(limit: unknown = 2) {
   const most = Math.max(1, Number(limit) || 2);

@@ -13,7 +13,7 @@ export const CONCURRENCY = 2;
 
 const JOB_ENDING = '.mp4-job.json';
 
-export type Mp4Job = {
+type Mp4Job = {
   pending: true;
   id: string;
   /** Whose recording it is; missing in the notes of earlier versions. */

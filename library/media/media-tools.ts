@@ -19,10 +19,10 @@ export * from './thumbnails';
 
 const PROBE_LIMIT_MS = 15_000;
 export const REMUX_LIMIT_MS = 120_000;
-export const ENCODE_LIMIT_MS = 600_000;
+const ENCODE_LIMIT_MS = 600_000;
 
 /** `path` is the resulting file, or the untouched source when `ok` is false. */
-export type MediaOutcome = {
+type MediaOutcome = {
   ok: boolean;
   path: string;
   method?: 'copy' | 'encode';

@@ -47,8 +47,6 @@ type Outside = {
   onUpdated?: (recording: RecordingView) => void;
 };
 
-export type Mp4Jobs = ReturnType<typeof createMp4Jobs>;
-
 const CLOCK_TOLERANCE_MS = 1_000;
 
 /** `owed`: the note of the job stays, and the next start or the next binding of its account takes it up again. */

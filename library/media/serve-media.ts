@@ -9,7 +9,7 @@ import { createPool } from './job-pool';
 import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
 
 /** Only files in one of these folders are served. Read afresh at every request: accounts and libraries change. */
-export type MediaFolders = {
+type MediaFolders = {
   /** The bound account's library folder, and the root that the user chose. */
   library: string;
   libraryRoot: string;

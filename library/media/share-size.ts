@@ -37,7 +37,7 @@ export type ShareOptions = {
   maxBytes?: number;
 };
 
-export type ShareParts = { paths: string[]; partCount: number; estimatedBytes: number; losslessRemux: boolean };
+type ShareParts = { paths: string[]; partCount: number; estimatedBytes: number; losslessRemux: boolean };
 
 type Plan = {
   program: string;

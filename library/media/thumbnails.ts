@@ -7,7 +7,7 @@ import { ffmpegBin, inputFile, isFilledFile, spawnFfmpegAsync } from './ffmpeg';
 const THUMB_LIMIT_MS = 12_000;
 
 /** Object key and absolute path of a thumbnail, both empty when there is none. */
-export type ThumbRef = { key: string; path: string };
+type ThumbRef = { key: string; path: string };
 
 /** A moment into the recording, when the first picture is no longer black; a shorter one gives its first picture. */
 function attempts(media: string, destination: string): string[][] {

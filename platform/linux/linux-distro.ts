@@ -1,4 +1,4 @@
-export type LinuxPackage = 'deb' | 'rpm' | 'appimage';
+type LinuxPackage = 'deb' | 'rpm' | 'appimage';
 
 /** What distributions with rpm packages call themselves in `/etc/os-release`. */
 export const RPM_IDS = [

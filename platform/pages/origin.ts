@@ -55,7 +55,7 @@ const TYPES: Record<string, string> = {
 };
 
 /** What the server knows of a window: who it is, and where its frames go. */
-export type OriginPage = {
+type OriginPage = {
   window(): PlatformWindow;
   token: string;
   received(frame: PageFrame, answer: (frame: MainFrame) => void): void;

@@ -7,7 +7,7 @@ import { text as textOf } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import type { TranscriptSegment } from '../transcript-segment';
 
-export type InferenceRequest = {
+type InferenceRequest = {
   port: number;
   path: string;
   /** A WAV file: its path or its bytes. */

@@ -13,7 +13,7 @@ export type ToolRun = {
   signal?: AbortSignal;
 };
 
-export type ToolOutput = { stdout: string; stderr: string };
+type ToolOutput = { stdout: string; stderr: string };
 
 export const INSTALL_TIMEOUT_MESSAGE = 'Preparing transcription timed out. Check your network and try again.';
 

@@ -41,7 +41,7 @@ export const isSpeechModelId = (id: string): id is SpeechModelId => Object.hasOw
 /** Settings and the environment can name a model that is not, or no longer, in the catalogue. */
 export const knownModelId = (id: string): SpeechModelId => (isSpeechModelId(id) ? id : 'medium-q5');
 
-export type LiveChoice = {
+type LiveChoice = {
   /** Asked for by the environment; empty for none. */
   forced: string;
   lite: boolean;

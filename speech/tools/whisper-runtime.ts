@@ -32,7 +32,7 @@ type Server = {
   isWarm?: boolean;
 };
 
-export type InferenceOptions = {
+type InferenceOptions = {
   live?: boolean;
   signal?: AbortSignal;
   /** Hears how far a whole file is. */

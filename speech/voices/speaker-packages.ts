@@ -4,7 +4,7 @@ import type { DiarizeEngine } from '../../summarise/lite-pipeline';
 export type SpeakerPackage = { file: string; sha256: string };
 
 /** For each engine the packages by system and processor. */
-export type SpeakerPackages = Record<DiarizeEngine, Record<string, SpeakerPackage>>;
+type SpeakerPackages = Record<DiarizeEngine, Record<string, SpeakerPackage>>;
 
 /** File names and digests change with each release. */
 export const SPEAKER_PACKAGES: SpeakerPackages = {

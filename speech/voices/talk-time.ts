@@ -6,7 +6,7 @@ const MOST_SPEAKERS = 3;
 /** A third voice that talks less is more likely one of the others, misheard. */
 const THIRD_SPEAKER_SHARE = 0.05;
 
-export type TalkTime = {
+type TalkTime = {
   unique: number;
   totalMs: number;
   /** The longest first. */

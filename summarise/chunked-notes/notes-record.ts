@@ -1,6 +1,6 @@
 /** Notes as a larger model writes them: a record of a fixed shape, so that it fills lists and no markdown. */
 
-export type NotesAction = string | { owner?: string; task?: string };
+type NotesAction = string | { owner?: string; task?: string };
 
 export type NotesRecord = {
   summary: string[];
@@ -57,7 +57,7 @@ export function thinNotes({ summary, decisions = [], actions = [] }: NotesRecord
   return !summary.some(tidyItem) || results.length < Math.max(1, Math.floor(words / 1000));
 }
 
-export type TitleAndTags = { title: string | null; tags: string[] };
+type TitleAndTags = { title: string | null; tags: string[] };
 
 export function titleAndTags({ title, tags }: Pick<NotesRecord, 'title' | 'tags'>): TitleAndTags {
   const written = String(title ?? '')

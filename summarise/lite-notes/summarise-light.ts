@@ -19,7 +19,7 @@ import { everybodyIn } from './speaker-map';
 import { programmaticTldr } from './title-and-tldr';
 import { type Rejection, validateLightHard, validateLightQuality } from './validate-notes';
 
-export type LightRequest = {
+type LightRequest = {
   transcript: string;
   meta?: SummaryMeta;
   runner: LightRunner;

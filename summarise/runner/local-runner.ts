@@ -14,7 +14,7 @@ import { isSmallMachine, loadOptions } from './runtime-options';
 const LITE_IDLE_MS = 5 * 60_000;
 
 /** Under its id the model is found in memory; a tier goes by its file there. */
-export type LoadableModel = LocalModel & { path: string; tier?: TierId };
+type LoadableModel = LocalModel & { path: string; tier?: TierId };
 
 export type AvailableRunner = { run: ModelRunner; model: LocalModel };
 

@@ -235,7 +235,7 @@ export const CONNECTION_FIELDS: Record<string, { title: string; fields: Record<s
   },
 };
 
-export type MemberRow = { person: Person; role: string };
+type MemberRow = { person: Person; role: string };
 
 export function workspacePage(
   person: Person,

@@ -58,7 +58,7 @@ export type Disturbance = {
   times?: number;
 };
 
-export type SeenCall = { service: ServiceName; method: string; path: string };
+type SeenCall = { service: ServiceName; method: string; path: string };
 
 /** Faults and a list of the requests so far, shared by all services. Bodies and headers are not kept: they hold secrets. */
 export function createTraffic(given: Disturbance[] = []) {
@@ -88,7 +88,7 @@ export function createTraffic(given: Disturbance[] = []) {
   };
 }
 
-export type Traffic = ReturnType<typeof createTraffic>;
+type Traffic = ReturnType<typeof createTraffic>;
 
 const BODY_LIMIT = 1024 * 1024;
 

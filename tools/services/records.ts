@@ -36,7 +36,7 @@ export type Person = {
   phoneLibrary: PhoneItem[];
 };
 
-export type PhoneItem = { recordingId: string; receivedAt: string; objectKey: string; [field: string]: unknown };
+type PhoneItem = { recordingId: string; receivedAt: string; objectKey: string; [field: string]: unknown };
 export type Connection = { provider: string; status: string; config: Record<string, string>; secretSet: boolean };
 
 export type Organisation = {

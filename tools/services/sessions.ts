@@ -3,7 +3,7 @@ import { type Call, Refusal } from './http';
 import type { Person, Records } from './records';
 
 /** What an authentication answer holds, in the form of the hosted service; our own sign-in routes use it too. */
-export type SessionAnswer = {
+type SessionAnswer = {
   access_token: string;
   refresh_token: string;
   token_type: 'bearer';

@@ -3,9 +3,9 @@ import { classNames, Icon, type IconName, Menu } from '../kit';
 import { useLocale } from '../locale';
 import { useClosing } from '../use-closing';
 
-export type SetupOption = { value: string; label: string; note?: string };
+type SetupOption = { value: string; label: string; note?: string };
 
-export type SetupSelectProps = {
+type SetupSelectProps = {
   icon: IconName;
   label: string;
   value: string;

@@ -61,7 +61,7 @@ export const selectionOfKind = (sources: Sources, selected: string, kind: Source
 export const selectedSource = ({ sources, sourceId, kind }: RecordingSetup) =>
   sources.find((source) => source.id === sourceId && source.kind === kind);
 
-export function recorderOptions(setup: RecordingSetup): RecorderOptions | null {
+function recorderOptions(setup: RecordingSetup): RecorderOptions | null {
   const source = selectedSource(setup);
   if (!source) return null;
   const { mic, camera, systemAudio, ai } = setup;

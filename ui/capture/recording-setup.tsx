@@ -9,7 +9,7 @@ import type { CaptureDevice } from './recording-setup-devices';
 import { SetupSelect } from './recording-setup-select';
 import { createRecordingSetup, type RecordingSetup, selectedSource } from './recording-setup-state';
 
-export type RecordingSetupDialogProps = ScreenProps['recordingSetup'] & {
+type RecordingSetupDialogProps = ScreenProps['recordingSetup'] & {
   /** Whether this version records takes for AI. */
   offersAi?: boolean;
 };

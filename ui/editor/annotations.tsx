@@ -84,7 +84,7 @@ export function useCaptureAnnotations({ annotations: drawings }: OpenRecording, 
   };
 }
 
-export type CaptureAnnotationsState = ReturnType<typeof useCaptureAnnotations>;
+type CaptureAnnotationsState = ReturnType<typeof useCaptureAnnotations>;
 
 type LayerProps = { player: CapturePlayerState; annotations: CaptureAnnotationsState };
 type InHand = { stroke?: Drawing; dragged?: Drawing; last?: Point; moved?: boolean };

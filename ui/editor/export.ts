@@ -46,7 +46,7 @@ const happens = (target: EventTarget, event: string) =>
  * Plays a video once, unseen, and records it with its drawings and the logo. It takes as long as the video and has no
  * sound.
  */
-export async function recordExport({ url, quality, drawings, onTime }: ExportOrder): Promise<Blob> {
+async function recordExport({ url, quality, drawings, onTime }: ExportOrder): Promise<Blob> {
   // Text that is drawn before its font is there gets another one.
   const texts = drawings.map(({ text = '' }) => text).join('');
   await Promise.allSettled([preloadLogo(), document.fonts.load('700 28px Inter', texts)]);

@@ -20,7 +20,7 @@ const NOTHING_PENDING = { transcribe_pending: undefined, transcribe_error: undef
 type Outside = { murri: MurriBridge; onChange: (view: RecordingView) => void };
 
 /** The open recording, as its page shows and changes it. */
-export function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
+function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
   const { id } = first;
   let told = first;
 

@@ -32,7 +32,7 @@ export function followVideo(video: HTMLVideoElement, track: HTMLMediaElement) {
 }
 
 /** The first section that is heard at that moment. */
-export const sectionAt = (sections: readonly NarrationSection[], atMs: number) =>
+const sectionAt = (sections: readonly NarrationSection[], atMs: number) =>
   sections.find(({ startMs, durationMs }) => startMs <= atMs && atMs < startMs + durationMs);
 
 /** Plays each narration section at its place in the video. `sections` is none while somebody speaks. */

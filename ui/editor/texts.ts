@@ -32,7 +32,7 @@ const STAMP = /\[\d+:\d\d\]/;
  * The texts of a capture as its page shows them. Older ones carry their transcript where others have the summary: it
  * shows as the transcript then, and there is no summary to edit.
  */
-export function shownTexts(recording: Pick<OpenRecording, 'mime_type' | 'video_path' | 'transcript' | 'notes'>) {
+function shownTexts(recording: Pick<OpenRecording, 'mime_type' | 'video_path' | 'transcript' | 'notes'>) {
   const folder = recordingFolder(recording);
   const linked = (text: string) =>
     folder ? rewriteNoteImageLinks(text, (path) => mediaUrlForFolder(folder, path)) : text;

@@ -6,7 +6,7 @@ const ROW_GAP = 26;
 /** Title, facts and one line of tags below the cover. */
 const TEXTS_HEIGHT = 84;
 
-export type CardLayout = {
+type CardLayout = {
   columns: number;
   cardWidth: number;
   cardHeight: number;

@@ -9,7 +9,7 @@ import { type Translate, useLocale } from '../locale';
 import { cleanRecordingTitle } from './recording-texts';
 
 /** What became of the recording and of its links. */
-export function deletionText(t: Translate, name: string, { onlineRevoked, unregistered }: DeletedRecording) {
+function deletionText(t: Translate, name: string, { onlineRevoked, unregistered }: DeletedRecording) {
   const links = onlineRevoked > 0 ? t('onlineLinkRevoked') : unregistered > 0 ? t('olderShareLeft') : '';
   return [t('deletedFromDevice', { name }), links].filter(Boolean).join(' ');
 }

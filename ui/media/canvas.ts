@@ -1,4 +1,4 @@
-export type Surface = { context: CanvasRenderingContext2D; width: number; height: number };
+type Surface = { context: CanvasRenderingContext2D; width: number; height: number };
 
 /** An empty surface in the size at which the canvas is shown, sharp on every display. Nothing while it isn't shown. */
 export function fitCanvas(

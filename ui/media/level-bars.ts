@@ -6,7 +6,7 @@ const USED_SPECTRUM = 0.22;
 const QUIETEST_SHOWN = 0.28;
 const BOOST = 1.35;
 
-export type LevelBar = { x: number; width: number };
+type LevelBar = { x: number; width: number };
 
 /** Where the bars stand in a drawing of that width. */
 export function levelBarLayout(width: number, count = 8): LevelBar[] {

@@ -5,7 +5,7 @@ import { fitCanvas } from './canvas';
 const DECODED_RATE = 8000;
 const LARGEST_FILE = 512 * 1024 * 1024;
 
-export type WaveformBar = { x: number; width: number; half: number; radius: number; played: boolean; opacity: number };
+type WaveformBar = { x: number; width: number; half: number; radius: number; played: boolean; opacity: number };
 
 /** The bars of a waveform, or a still ripple in their place while there are no peaks. */
 export function waveformBars(

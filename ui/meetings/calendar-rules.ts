@@ -17,7 +17,7 @@ export function isJoinWindowOpen(start: string, end: string, now = Date.now()) {
   return state === 'soon' || state === 'live';
 }
 
-export type EventState = 'unknown' | 'upcoming' | 'soon' | 'live' | 'ended';
+type EventState = 'unknown' | 'upcoming' | 'soon' | 'live' | 'ended';
 
 export function eventState(start: string, end: string, now = Date.now()): EventState {
   const from = parseCalendarTime(start);

@@ -5,7 +5,7 @@ import type { CalendarEvent, CalendarStatus } from '../../meetings/calendar-even
 import { bridge } from '../bridge';
 
 export type KeepChoices = { audio: boolean; transcript: boolean; notes: boolean; summary: boolean };
-export type AutoRecordMode = PublicSettings['meetingAutoRecord'];
+type AutoRecordMode = PublicSettings['meetingAutoRecord'];
 
 export type MeetingsPageData = {
   past: MeetingView[];

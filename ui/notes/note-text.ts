@@ -21,7 +21,7 @@ const between = (text: string, opening: string, closing: string) =>
   text.slice(text.indexOf(opening) + 1, text.indexOf(closing));
 
 /** What a piece that the pattern found stands for. Nothing inside it is read any further. */
-export function readNoteToken(token: string): NoteToken {
+function readNoteToken(token: string): NoteToken {
   const linked = () => ({ text: between(token, '[', ']'), target: token.slice(token.indexOf('](') + 2, -1) });
   if (token.startsWith('![')) return { kind: 'image', ...linked() };
   if (token.startsWith('`')) return { kind: 'code', text: token.slice(1, -1), target: '' };
@@ -46,7 +46,7 @@ export function noteTokens(line: string): NoteToken[] {
   return tokens;
 }
 
-export type NoteBlock =
+type NoteBlock =
   | { kind: 'image'; text: string; target: string }
   | { kind: 'heading'; level: 1 | 2 | 3; text: string }
   | { kind: 'bullets' | 'numbers' | 'paragraph'; lines: string[] };

@@ -24,7 +24,7 @@ function useNow() {
   return now;
 }
 
-export type NoteThreadProps = {
+type NoteThreadProps = {
   summary: string;
   summaryWhen?: string;
   showSummary?: boolean;

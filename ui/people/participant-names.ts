@@ -1,7 +1,7 @@
 import { namePattern } from '../../speech/person-names';
 import { normalizePersonName } from './person-names';
 
-export type NameSegment = { kind: 'text' | 'name'; value: string };
+type NameSegment = { kind: 'text' | 'name'; value: string };
 
 export const firstWord = (name: string) => name.split(' ', 1)[0] ?? '';
 

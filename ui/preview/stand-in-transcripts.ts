@@ -13,7 +13,7 @@ const SAID = [
 ];
 
 /** A talk of so many paragraphs, a few seconds each. */
-export function sampleTranscript(paragraphs: number) {
+function sampleTranscript(paragraphs: number) {
   let seconds = 1;
   return Array.from({ length: paragraphs }, (_, i) => {
     const text = SAID[i % SAID.length] ?? '';

@@ -15,7 +15,7 @@ export type ReferralRecord = {
 const STORAGE_KEY = 'tavlo.referralLink';
 
 export const REFERRAL_SEND_APPS = ['teams', 'slack', 'whatsapp'] as const;
-export type ReferralSendApp = (typeof REFERRAL_SEND_APPS)[number];
+type ReferralSendApp = (typeof REFERRAL_SEND_APPS)[number];
 
 const SHARE_PAGES: Record<ReferralSendApp, (message: string) => string> = {
   teams: (message) => `https://teams.microsoft.com/share?href=${message}&msgText=${message}`,

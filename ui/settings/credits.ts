@@ -1,4 +1,4 @@
-export type Credit = {
+type Credit = {
   name: string;
   /** "unverified" when the lock file of the build does not say. */
   version: string;

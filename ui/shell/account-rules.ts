@@ -2,7 +2,7 @@ import type { AccountView } from '../../account/account-status';
 import type { Change, MainWindowState } from './main-window-state';
 
 /** A status as requests and pushes bring it. Some carry only what changed. */
-export type AccountNews = Partial<AccountView> & { signedIn: boolean };
+type AccountNews = Partial<AccountView> & { signedIn: boolean };
 
 /** A status without a word on the lock or the library leaves both as they were. */
 export function mergeAccountStatus(previous: AccountView | null, next: AccountNews): AccountView {
@@ -17,7 +17,7 @@ export function mergeAccountStatus(previous: AccountView | null, next: AccountNe
   };
 }
 
-export type FirstScreen = 'nothing' | 'library-mismatch' | 'sign-in' | 'application';
+type FirstScreen = 'nothing' | 'library-mismatch' | 'sign-in' | 'application';
 
 export function firstScreen(account: AccountView | null): FirstScreen {
   if (!account) return 'nothing';

@@ -1,11 +1,11 @@
 /** Typing pauses this long before it is saved. */
-export const SAVE_DELAY_MS = 350;
+const SAVE_DELAY_MS = 350;
 
 /**
  * Puts what the main process added to the notes (a screenshot line, say) under what the user has typed meanwhile.
  * `known` are the texts that the main process may have built on, the latest first.
  */
-export function withNewNotes(typed: string, known: readonly string[], arrived: string) {
+function withNewNotes(typed: string, known: readonly string[], arrived: string) {
   const base = known.find((text) => arrived.startsWith(text));
   if (base !== undefined) return typed + arrived.slice(base.length);
   const last = known.at(-1) ?? '';

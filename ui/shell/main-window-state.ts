@@ -175,7 +175,7 @@ export function processingBannerTitle({ processingTitle: reported, processing }:
   return tellingTitle(reported) || (isPlaceholderTitle(processing?.title) ? '' : (processing?.title?.trim() ?? ''));
 }
 
-export type RecordAction = 'show-bar' | 'return-to-capture' | 'record-meeting' | 'choose-source';
+type RecordAction = 'show-bar' | 'return-to-capture' | 'record-meeting' | 'choose-source';
 
 /** What the record button says, and what a click does; without an action it can't be clicked. */
 export function recordButton(state: MainWindowState): { label: TextKey; action?: RecordAction } {

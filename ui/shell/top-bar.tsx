@@ -83,7 +83,7 @@ export function TopBar({ state, mainWindow, screens }: TopBarProps) {
   );
 }
 
-export function RecordButton({ state, onClick }: { state: MainWindowState; onClick: () => void }) {
+function RecordButton({ state, onClick }: { state: MainWindowState; onClick: () => void }) {
   const { t } = useLocale();
   const { label, action } = recordButton(state);
   const busy = processingActive(state);

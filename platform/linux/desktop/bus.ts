@@ -17,7 +17,7 @@ const ANSWER_TIMEOUT_MS = 5_000;
 const FIRST_RETRY_MS = 1_000;
 const LAST_RETRY_MS = 60_000;
 
-export type BusCall = {
+type BusCall = {
   to: string;
   path: string;
   interface: string;
@@ -28,9 +28,9 @@ export type BusCall = {
   timeoutMs?: number | null;
 };
 
-export type BusSignal = { path: string; interface: string; member: string; body: unknown[] };
+type BusSignal = { path: string; interface: string; member: string; body: unknown[] };
 
-export type SignalMatch = {
+type SignalMatch = {
   from?: string;
   path?: string;
   interface: string;
@@ -45,7 +45,7 @@ export type BusInterface = {
   signals?: Record<string, string>;
 };
 
-export type BusObject = {
+type BusObject = {
   emit(interfaceName: string, signal: string, ...body: unknown[]): void;
   remove(): void;
 };

@@ -80,7 +80,7 @@ export function readChord(chord: string): Chord | null {
  * level. A letter or sign that no key gives without Shift (Latin letters in a Cyrillic layout, digits in a French one)
  * means the key at its usual place, which is also how the settings record it.
  */
-export function keycodesFor(key: string, keymap: number[][], firstKeycode: number): number[] {
+function keycodesFor(key: string, keymap: number[][], firstKeycode: number): number[] {
   const character = key.length === 1 ? key.codePointAt(0) : undefined;
   const functionKey = /^f(\d{1,2})$/.exec(key)?.[1];
   const wanted = functionKey

@@ -108,7 +108,7 @@ export function createEngine({
 }
 
 /** The browser itself may know no language but English; pages go by this list. */
-export function languageList(locale: string): string {
+function languageList(locale: string): string {
   const language = locale.split('-')[0] ?? 'en';
   return [...new Set([locale, language, 'en-US', 'en'])].join();
 }

@@ -8,7 +8,7 @@ const DRAWS_WITHIN_MS = 300;
 const MOST_CRASHES = 3;
 const CRASHES_COUNT_FOR_MS = 60_000;
 
-export type LastingPageOptions = {
+type LastingPageOptions = {
   path: string;
   take(): Promise<BrowserPage>;
   /** Runs in every document of the window before its own code. */

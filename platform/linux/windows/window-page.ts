@@ -21,8 +21,6 @@ type Around = {
   onCrash(): void;
 };
 
-export type WindowPage = ReturnType<typeof createWindowPage>;
-
 /** The page in a window, and everything that the two have to do with each other. */
 export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { window, host, ...around }: Around) {
   const { displays, hosts, storage, log } = parts;
