@@ -51,7 +51,9 @@ export function MainWindowApp({ screens = ownScreens }: { screens?: Screens }) {
     case 'library-mismatch':
       return <LibraryMismatchScreen account={account} onAccountChange={mainWindow.accountArrived} />;
     case 'sign-in':
-      return <SignInScreen account={account} onAccountChange={mainWindow.accountArrived} />;
+      return (
+        <SignInScreen account={account} onAccountChange={mainWindow.accountArrived} recording={state.captureActive} />
+      );
     case 'application':
       return (
         <Screen>

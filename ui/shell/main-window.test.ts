@@ -33,6 +33,9 @@ test('signing in waits for the browser, can be given up, and leads into the team
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect.poll(() => signIn.isEnabled()).toBe(true);
   expect(await page.getByRole('alert').count()).toBe(0);
+  await push('onRecordingLive', true);
+  await page.getByText('Another account opens as soon as it is saved.').waitFor();
+  await push('onRecordingLive', false);
 
   await page.evaluate((account) => {
     standIn.answers.accountSignInBrowser = account;

@@ -5,8 +5,13 @@ import { AccountCard, type AccountScreenProps } from './account-card';
 import { BrowserWait } from './browser-wait';
 import { useAccountAction } from './use-account-action';
 
+type SignInScreenProps = AccountScreenProps & {
+  /** A capture goes on, and the files of another account have to wait for it. */
+  recording: boolean;
+};
+
 /** Hands the user to the browser, where accounts are made and passwords typed. */
-export function SignInScreen({ account, onAccountChange }: AccountScreenProps) {
+export function SignInScreen({ account, onAccountChange, recording }: SignInScreenProps) {
   const { t } = useLocale();
   const { run, busy, setBusy, error } = useAccountAction(onAccountChange);
   const cancel = () =>
@@ -15,7 +20,12 @@ export function SignInScreen({ account, onAccountChange }: AccountScreenProps) {
       .catch(() => setBusy(false));
 
   const disabled = busy || !account.configured;
-  const waiting = busy && <BrowserWait onCancel={cancel} />;
+  const waiting = (
+    <>
+      {recording && <p role="status">{t('signInAfterRecording')}</p>}
+      {busy && <BrowserWait onCancel={cancel} />}
+    </>
+  );
   return (
     <AccountCard title={t('signInWelcome')} wink waiting={waiting} error={error || account.error}>
       {!account.configured && <p className="quiet">{t('signInConfigure')}</p>}

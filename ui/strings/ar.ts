@@ -56,6 +56,7 @@ export default {
   addAccount: 'إضافة حساب',
   switchAccount: 'تبديل الحساب',
   waitingAuth: 'في انتظار تأكيد تسجيل الدخول…',
+  signInAfterRecording: 'لا يزال التسجيل جاريًا. سيُفتح الحساب الآخر فور حفظه.',
   noBrowserOpened: 'تعذّر فتح أي متصفح. انسخ هذا العنوان إلى متصفح على هذا الكمبيوتر:',
   accountActionFailed: 'تعذّر إتمام الإجراء على الحساب.',
   cancel: 'إلغاء',

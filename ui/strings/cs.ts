@@ -56,6 +56,7 @@ export default {
   addAccount: 'Přidat účet',
   switchAccount: 'Přepnout účet',
   waitingAuth: 'Čeká se na potvrzení přihlášení…',
+  signInAfterRecording: 'Nahrávání ještě probíhá. Jiný účet se otevře, jakmile se nahrávka uloží.',
   noBrowserOpened: 'Nepodařilo se otevřít žádný prohlížeč. Zkopírujte tuto adresu do prohlížeče na tomto počítači:',
   accountActionFailed: 'Akce s účtem se nezdařila.',
   cancel: 'Zrušit',

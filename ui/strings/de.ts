@@ -57,6 +57,7 @@ export default {
   addAccount: 'Konto hinzufügen',
   switchAccount: 'Konto wechseln',
   waitingAuth: 'Warten auf Bestätigung der Anmeldung …',
+  signInAfterRecording: 'Eine Aufnahme läuft noch. Ein anderes Konto öffnet sich, sobald sie gespeichert ist.',
   noBrowserOpened: 'Es ließ sich kein Browser öffnen. Kopieren Sie diese Adresse in einen Browser auf diesem Computer:',
   accountActionFailed: 'Die Kontoaktion ist fehlgeschlagen.',
   cancel: 'Abbrechen',

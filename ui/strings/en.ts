@@ -80,6 +80,7 @@ export const en = {
   addAccount: 'Add account',
   switchAccount: 'Switch account',
   waitingAuth: 'Waiting for auth confirmation…',
+  signInAfterRecording: 'A recording is still running. Another account opens as soon as it is saved.',
   noBrowserOpened: 'No browser could be opened. Copy this address into one on this computer:',
   accountActionFailed: 'Account action failed.',
   cancel: 'Cancel',

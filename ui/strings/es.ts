@@ -57,6 +57,7 @@ export default {
   addAccount: 'Añadir cuenta',
   switchAccount: 'Cambiar de cuenta',
   waitingAuth: 'Esperando la confirmación del inicio de sesión…',
+  signInAfterRecording: 'Todavía hay una grabación en curso. La otra cuenta se abrirá en cuanto se guarde.',
   noBrowserOpened: 'No se pudo abrir ningún navegador. Copia esta dirección en uno de este equipo:',
   accountActionFailed: 'No se ha podido completar la acción en la cuenta.',
   cancel: 'Cancelar',

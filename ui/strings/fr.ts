@@ -57,6 +57,7 @@ export default {
   addAccount: 'Ajouter un compte',
   switchAccount: 'Changer de compte',
   waitingAuth: 'En attente de la confirmation de connexion…',
+  signInAfterRecording: 'Un enregistrement est encore en cours. Un autre compte s’ouvrira dès qu’il sera sauvegardé.',
   noBrowserOpened: 'Aucun navigateur n’a pu être ouvert. Copiez cette adresse dans un navigateur de cet ordinateur :',
   accountActionFailed: 'L’opération sur le compte a échoué.',
   cancel: 'Annuler',

@@ -57,6 +57,7 @@ export default {
   addAccount: 'Aggiungi account',
   switchAccount: 'Cambia account',
   waitingAuth: 'In attesa della conferma dell’accesso…',
+  signInAfterRecording: 'Una registrazione è ancora in corso. Un altro account si aprirà appena sarà salvata.',
   noBrowserOpened: 'Non è stato possibile aprire un browser. Copia questo indirizzo in un browser di questo computer:',
   accountActionFailed: 'L’operazione sull’account non è riuscita.',
   cancel: 'Annulla',

@@ -57,6 +57,7 @@ export default {
   addAccount: 'Dodaj konto',
   switchAccount: 'Przełącz konto',
   waitingAuth: 'Oczekiwanie na potwierdzenie logowania…',
+  signInAfterRecording: 'Nagrywanie jeszcze trwa. Inne konto otworzy się, gdy tylko nagranie zostanie zapisane.',
   noBrowserOpened: 'Nie udało się otworzyć przeglądarki. Skopiuj ten adres do przeglądarki na tym komputerze:',
   accountActionFailed: 'Operacja na koncie nie powiodła się.',
   cancel: 'Anuluj',

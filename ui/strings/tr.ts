@@ -56,6 +56,7 @@ export default {
   addAccount: 'Hesap ekle',
   switchAccount: 'Hesap değiştir',
   waitingAuth: 'Oturum açma onayı bekleniyor…',
+  signInAfterRecording: 'Bir kayıt hâlâ sürüyor. Diğer hesap, kayıt kaydedilir kaydedilmez açılır.',
   noBrowserOpened: 'Tarayıcı açılamadı. Bu adresi bu bilgisayardaki bir tarayıcıya kopyalayın:',
   accountActionFailed: 'Hesap işlemi tamamlanamadı.',
   cancel: 'İptal',

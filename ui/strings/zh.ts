@@ -56,6 +56,7 @@ export default {
   addAccount: '添加账号',
   switchAccount: '切换账号',
   waitingAuth: '正在等待登录确认…',
+  signInAfterRecording: '仍在录制中。录制内容保存后，将立即打开另一个账户。',
   noBrowserOpened: '无法打开浏览器。请将此地址复制到本机的浏览器中：',
   accountActionFailed: '账号操作失败。',
   cancel: '取消',
