@@ -16,6 +16,8 @@ export type RecorderStatus = {
   drawing?: boolean;
   /** A sentence for the user, empty when there is none. */
   error?: string;
+  /** With an error: what was recorded is still there, and comes into the library later. */
+  kept?: boolean;
   /** A capture ended before it was saved, as `error` tells. */
   interrupted?: boolean;
   /** Something is missing, and the capture goes on. */

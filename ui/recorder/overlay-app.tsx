@@ -178,13 +178,15 @@ export function OverlayApp() {
   );
 }
 
-/** Why the recording does not start, and the ways on. */
-function StartCard({ status: { error, preflight } }: { status: RecorderStatus }) {
+/** Why the recording does not start, or was not saved, and the ways on. */
+function StartCard({ status: { error, kept, preflight } }: { status: RecorderStatus }) {
   const murri = bridge();
+  const { t } = useLocale();
   return (
     <div className="on-screen-centre">
       <div className="recorder-card" role="alert">
         <p>{error || 'Capture did not start.'}</p>
+        {kept && <p>{t('recordingKept')}</p>}
         <div className="row">
           {preflight && (
             <>

@@ -3,6 +3,7 @@ import type { MurriBridge } from '../../app/operations';
 import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder/recorder-messages';
 import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import type { CapturePreflight } from '../../capture/sources/preflight';
+import { userError } from '../../core/user-error';
 import type { RecordingView } from '../../library/recording-view';
 import { createScreenRecorderControl } from './screen-recorder-control';
 import type { Take, TakeHost } from './take';
@@ -85,6 +86,7 @@ function openRecorder(
         drain: async () => {},
         save: async () => {
           calls.push('take.save');
+          if (answers.finishRecording instanceof Error) throw answers.finishRecording;
           return answers.finishRecording as RecordingView;
         },
         release: note('release'),
@@ -214,12 +216,12 @@ test('a take that cannot be saved does not keep the recorder open for ever', asy
 });
 
 test('a take that could not be saved is saved once more, and not left for another', async () => {
-  const answers: Record<string, unknown> = {};
+  const answers = { finishRecording: userError('LIBRARY_AWAY', 'Connect the drive.') as unknown };
   const recorder = openRecorder({}, answers);
   await afterSeconds(4);
   await recorder.takes[0]?.start();
   await recorder.control({ action: 'stop' });
-  expect(recorder.status()).toMatchObject({ phase: 'error' });
+  expect(recorder.status()).toMatchObject({ phase: 'error', error: 'Connect the drive.', kept: true });
   answers.finishRecording = { id: 'one' };
   await recorder.control({ action: 'retry' });
   expect(recorder.takes).toHaveLength(1);

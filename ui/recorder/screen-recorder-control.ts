@@ -25,6 +25,8 @@ const ELAPSED_EVERY_MS = 200;
 const FIRST_TOOL = { tool: 'pen', color: '#2F7BFF', size: 0.004 } as const;
 const SILENCE = Array.from({ length: 8 }, () => 0);
 const DID_NOT_START = 'Capture did not start.';
+/** With any other failure to save a take, what was recorded stays on the disk. */
+const NOTHING_TO_KEEP = ['RECORDING_EMPTY', 'RECORDING_MISSING'];
 
 type Outside = {
   murri: MurriBridge;
@@ -49,6 +51,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createTak
     paused: false,
     drawing: false,
     error: '',
+    kept: false,
     notice: '',
     screenClear: false,
   };
@@ -59,6 +62,8 @@ export function createScreenRecorderControl({ murri, transcribingText, createTak
   let strokes: Stroke[] = [];
   let webcamPlace: Point | null = null;
   let isMirrorWatched = true;
+  /** Whether a take that could not be saved is still on the disk. */
+  let isKept = false;
   /** What the progress of a transcription has put into the error line. */
   let progressText = '';
 
@@ -82,7 +87,8 @@ export function createScreenRecorderControl({ murri, transcribingText, createTak
 
   /** A saved take is never shown as idle: its windows are about to close. */
   function publishRecorderPhase(phase: ControllerPhase, { paused, elapsed, error }: PhaseInfo) {
-    Object.assign(status, { phase: phase === 'idle' ? 'saving' : phase, paused, elapsed, error });
+    const kept = phase === 'error' && isKept;
+    Object.assign(status, { phase: phase === 'idle' ? 'saving' : phase, paused, elapsed, error, kept });
     publishStatus();
   }
 
@@ -115,7 +121,13 @@ export function createScreenRecorderControl({ murri, transcribingText, createTak
     },
     async save({ durationMs, stopAt }) {
       const stopRequestedAt = Date.now() - (stopAt === null ? 0 : timeAwake() - stopAt);
-      return take?.save({ durationMs, stopRequestedAt, source: controller.stopSource });
+      isKept = false;
+      try {
+        return await take?.save({ durationMs, stopRequestedAt, source: controller.stopSource });
+      } catch (error) {
+        isKept = !NOTHING_TO_KEEP.includes(String((error as { code?: unknown }).code));
+        throw error;
+      }
     },
     onSaved: async (recording) => {
       await murri.recorderDone(recording);
@@ -168,7 +180,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createTak
       if (!isOver()) startFailed(errorMessageOr(error, DID_NOT_START));
     };
     dropTake();
-    change({ phase: 'countdown', count: from, error: '', notice: '', screenClear: false });
+    change({ phase: 'countdown', count: from, error: '', kept: false, notice: '', screenClear: false });
     try {
       const next = createTake(host, toRecord);
       take = next;

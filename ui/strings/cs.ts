@@ -619,6 +619,7 @@ export default {
   liveMirrorConsole: 'Živý náhled nahrávky. Pozastavit, kreslit a zastavit můžete na panelu na obrazovce.',
   liveMirror: 'Živý náhled nahrávky.',
   hideBar: 'Skrýt panel na obrazovce (Tavlo zůstane v Docku)',
+  recordingKept: 'Nahrávka je v bezpečí na tomto počítači. Pokud okno zavřete, Tavlo ji do knihovny přidá později.',
   renameLater: 'Přejmenovat ji můžete v aplikaci',
   whatRecord: 'Co chcete nahrát?',
   whatRecordHelp:

@@ -637,6 +637,8 @@ export default {
     'Live-Ansicht der Aufnahme. Mit der Leiste auf dem Bildschirm können Sie pausieren, zeichnen oder stoppen.',
   liveMirror: 'Live-Ansicht der Aufnahme.',
   hideBar: 'Leiste auf dem Bildschirm ausblenden (Tavlo bleibt im Dock)',
+  recordingKept:
+    'Ihre Aufnahme ist auf diesem Computer sicher. Wenn Sie hier schließen, holt Tavlo sie später in Ihre Bibliothek.',
   renameLater: 'Sie können den Namen später in der App ändern',
   whatRecord: 'Was möchten Sie aufnehmen?',
   whatRecordHelp:

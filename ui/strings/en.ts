@@ -647,6 +647,8 @@ export const en = {
   liveMirrorConsole: 'Live mirror of the take. Use the on-screen console to pause, draw, or stop.',
   liveMirror: 'Live mirror of the take.',
   hideBar: 'Hide on-screen bar (Tavlo stays in the Dock)',
+  recordingKept:
+    'What you recorded is safe on this computer. If you close this, Tavlo brings it into your library later.',
   renameLater: 'You can rename it in the app',
   whatRecord: 'What should we record?',
   whatRecordHelp:

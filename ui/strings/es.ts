@@ -626,6 +626,7 @@ export default {
   liveMirrorConsole: 'Vista en directo de la grabación. Usa la barra en pantalla para pausar, dibujar o detener.',
   liveMirror: 'Vista en directo de la grabación.',
   hideBar: 'Ocultar la barra en pantalla (Tavlo sigue en el Dock)',
+  recordingKept: 'Tu grabación está a salvo en este equipo. Si cierras, Tavlo la añadirá más tarde a tu biblioteca.',
   renameLater: 'Puedes cambiarle el nombre en la aplicación',
   whatRecord: '¿Qué quieres grabar?',
   whatRecordHelp:

@@ -636,6 +636,8 @@ export default {
     'Aperçu en direct de l’enregistrement. Utilisez la barre à l’écran pour mettre en pause, dessiner ou arrêter.',
   liveMirror: 'Aperçu en direct de l’enregistrement.',
   hideBar: 'Masquer la barre à l’écran (Tavlo reste dans le Dock)',
+  recordingKept:
+    'Votre enregistrement est en sécurité sur cet ordinateur. Si vous fermez, Tavlo l’ajoutera plus tard à votre bibliothèque.',
   renameLater: 'Vous pourrez le renommer dans l’application',
   whatRecord: 'Que voulez-vous enregistrer ?',
   whatRecordHelp:

@@ -631,6 +631,8 @@ export default {
     'Anteprima in diretta della registrazione. Usa la barra sullo schermo per mettere in pausa, disegnare o interrompere.',
   liveMirror: 'Anteprima in diretta della registrazione.',
   hideBar: 'Nascondi la barra sullo schermo (Tavlo resta nel Dock)',
+  recordingKept:
+    'La tua registrazione è al sicuro su questo computer. Se chiudi, Tavlo la aggiungerà più tardi alla tua libreria.',
   renameLater: 'Puoi rinominarla nell’app',
   whatRecord: 'Che cosa vuoi registrare?',
   whatRecordHelp:

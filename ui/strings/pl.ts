@@ -622,6 +622,8 @@ export default {
   liveMirrorConsole: 'Podgląd nagrania na żywo. Wstrzymasz, zatrzymasz i zaczniesz rysować na pasku na ekranie.',
   liveMirror: 'Podgląd nagrania na żywo.',
   hideBar: 'Ukryj pasek na ekranie (Tavlo pozostaje w Docku)',
+  recordingKept:
+    'Nagranie jest bezpieczne na tym komputerze. Jeśli zamkniesz to okno, Tavlo doda je później do biblioteki.',
   renameLater: 'Nazwę możesz zmienić w aplikacji',
   whatRecord: 'Co nagrać?',
   whatRecordHelp:

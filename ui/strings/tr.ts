@@ -617,6 +617,7 @@ export default {
   liveMirrorConsole: 'Kaydın canlı görüntüsü. Duraklatmak, çizim yapmak veya durdurmak için ekrandaki çubuğu kullanın.',
   liveMirror: 'Kaydın canlı görüntüsü.',
   hideBar: 'Ekrandaki çubuğu gizle (Tavlo, Dock’ta kalır)',
+  recordingKept: 'Kaydınız bu bilgisayarda güvende. Kapatırsanız Tavlo onu daha sonra kitaplığınıza ekler.',
   renameLater: 'Adını uygulamada değiştirebilirsiniz',
   whatRecord: 'Neyi kayda alalım?',
   whatRecordHelp:
