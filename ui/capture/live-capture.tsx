@@ -11,7 +11,7 @@ import {
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button, classNames, IconButton } from '../kit';
-import { useLocale } from '../locale';
+import { type Translate, useLocale } from '../locale';
 import { NoteThread } from '../notes/note-thread';
 import { tellingTitle } from '../shell/main-window-state';
 import { PROCESSING_PHASES, processingPhaseLabel } from '../shell/processing-card';
@@ -37,7 +37,7 @@ export function LiveCaptureView(props: LiveCaptureProps) {
       )}
       {!processing && notice && (
         <p className="notice own-direction" role="status">
-          {noticeText(notice)}
+          {noticeText(notice, t)}
         </p>
       )}
       {!processing && !barVisible && <BarControls paused={paused} ending={phase === 'saving'} />}
@@ -55,10 +55,11 @@ export function LiveCaptureView(props: LiveCaptureProps) {
 }
 
 /** The recorder only names what is missing; here is room to say what that means. */
-const noticeText = (notice: string) =>
-  notice === 'System audio unavailable'
-    ? 'System audio unavailable — the recording goes on without it. Check Screen Recording / system audio permissions if you expected computer audio in this take.'
-    : notice;
+function noticeText(notice: string, t: Translate) {
+  if (notice !== 'System audio unavailable') return notice;
+  if (bridge().platform !== 'darwin') return t('systemSoundMissing');
+  return 'System audio unavailable — the recording goes on without it. Check Screen Recording / system audio permissions if you expected computer audio in this take.';
+}
 
 function ProcessingHead({ processingTitle, phase, transcribePercent }: LiveCaptureProps) {
   const { t } = useLocale();

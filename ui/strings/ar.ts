@@ -608,6 +608,7 @@ export default {
   liveMirror: 'عرض مباشر للتسجيل.',
   hideBar: 'إخفاء الشريط من الشاشة (يبقى Tavlo في Dock)',
   recordingKept: 'تسجيلك محفوظ بأمان على هذا الكمبيوتر. إذا أغلقت هذه النافذة، فسيضيفه Tavlo إلى مكتبتك لاحقًا.',
+  systemSoundMissing: 'صوت الكمبيوتر غير متاح. يستمر التسجيل بدونه.',
   renameLater: 'يمكنك تغيير اسمه في التطبيق',
   whatRecord: 'ماذا تريد أن تسجّل؟',
   whatRecordHelp:

@@ -620,6 +620,7 @@ export default {
   liveMirror: 'Živý náhled nahrávky.',
   hideBar: 'Skrýt panel na obrazovce (Tavlo zůstane v Docku)',
   recordingKept: 'Nahrávka je v bezpečí na tomto počítači. Pokud okno zavřete, Tavlo ji do knihovny přidá později.',
+  systemSoundMissing: 'Zvuk počítače není dostupný. Nahrávání pokračuje bez něj.',
   renameLater: 'Přejmenovat ji můžete v aplikaci',
   whatRecord: 'Co chcete nahrát?',
   whatRecordHelp:

@@ -639,6 +639,7 @@ export default {
   hideBar: 'Leiste auf dem Bildschirm ausblenden (Tavlo bleibt im Dock)',
   recordingKept:
     'Ihre Aufnahme ist auf diesem Computer sicher. Wenn Sie hier schließen, holt Tavlo sie später in Ihre Bibliothek.',
+  systemSoundMissing: 'Der Ton des Computers ist nicht verfügbar. Die Aufnahme läuft ohne ihn weiter.',
   renameLater: 'Sie können den Namen später in der App ändern',
   whatRecord: 'Was möchten Sie aufnehmen?',
   whatRecordHelp:

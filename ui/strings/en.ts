@@ -649,6 +649,7 @@ export const en = {
   hideBar: 'Hide on-screen bar (Tavlo stays in the Dock)',
   recordingKept:
     'What you recorded is safe on this computer. If you close this, Tavlo brings it into your library later.',
+  systemSoundMissing: 'The sound of the computer is not available. The recording goes on without it.',
   renameLater: 'You can rename it in the app',
   whatRecord: 'What should we record?',
   whatRecordHelp:

@@ -627,6 +627,7 @@ export default {
   liveMirror: 'Vista en directo de la grabación.',
   hideBar: 'Ocultar la barra en pantalla (Tavlo sigue en el Dock)',
   recordingKept: 'Tu grabación está a salvo en este equipo. Si cierras, Tavlo la añadirá más tarde a tu biblioteca.',
+  systemSoundMissing: 'El sonido del equipo no está disponible. La grabación continúa sin él.',
   renameLater: 'Puedes cambiarle el nombre en la aplicación',
   whatRecord: '¿Qué quieres grabar?',
   whatRecordHelp:

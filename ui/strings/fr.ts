@@ -638,6 +638,7 @@ export default {
   hideBar: 'Masquer la barre à l’écran (Tavlo reste dans le Dock)',
   recordingKept:
     'Votre enregistrement est en sécurité sur cet ordinateur. Si vous fermez, Tavlo l’ajoutera plus tard à votre bibliothèque.',
+  systemSoundMissing: 'Le son de l’ordinateur n’est pas disponible. L’enregistrement continue sans lui.',
   renameLater: 'Vous pourrez le renommer dans l’application',
   whatRecord: 'Que voulez-vous enregistrer ?',
   whatRecordHelp:

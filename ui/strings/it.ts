@@ -633,6 +633,7 @@ export default {
   hideBar: 'Nascondi la barra sullo schermo (Tavlo resta nel Dock)',
   recordingKept:
     'La tua registrazione è al sicuro su questo computer. Se chiudi, Tavlo la aggiungerà più tardi alla tua libreria.',
+  systemSoundMissing: 'L’audio del computer non è disponibile. La registrazione continua senza.',
   renameLater: 'Puoi rinominarla nell’app',
   whatRecord: 'Che cosa vuoi registrare?',
   whatRecordHelp:

@@ -624,6 +624,7 @@ export default {
   hideBar: 'Ukryj pasek na ekranie (Tavlo pozostaje w Docku)',
   recordingKept:
     'Nagranie jest bezpieczne na tym komputerze. Jeśli zamkniesz to okno, Tavlo doda je później do biblioteki.',
+  systemSoundMissing: 'Dźwięk komputera jest niedostępny. Nagrywanie trwa bez niego.',
   renameLater: 'Nazwę możesz zmienić w aplikacji',
   whatRecord: 'Co nagrać?',
   whatRecordHelp:

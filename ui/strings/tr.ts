@@ -618,6 +618,7 @@ export default {
   liveMirror: 'Kaydın canlı görüntüsü.',
   hideBar: 'Ekrandaki çubuğu gizle (Tavlo, Dock’ta kalır)',
   recordingKept: 'Kaydınız bu bilgisayarda güvende. Kapatırsanız Tavlo onu daha sonra kitaplığınıza ekler.',
+  systemSoundMissing: 'Bilgisayarın sesi kullanılamıyor. Kayıt onsuz devam ediyor.',
   renameLater: 'Adını uygulamada değiştirebilirsiniz',
   whatRecord: 'Neyi kayda alalım?',
   whatRecordHelp:
