@@ -47,6 +47,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
   const annotations = useCaptureAnnotations(recording, keeper);
   const narration = useNarration({ recordingId: recording.id, player, onStatus: setStatus });
   const texts = useCaptureTexts(recording, keeper);
+  const awaited = texts.summary === '' ? awaitedSummary(recording, t) : '';
   const selfName = useSelfName();
   const transcription = useTranscription({
     recording,
@@ -134,8 +135,8 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
             {panel === 'notes' && recording.notes !== null && (
               <NoteThread
                 summary={texts.summary ?? ''}
-                showSummary={texts.summary !== null}
-                summaryLabel={texts.summary ? '' : awaitedSummary(recording, t)}
+                showSummary={Boolean(texts.summary || awaited)}
+                summaryLabel={awaited}
                 summaryWhen={recording.created_at}
                 notes={texts.notes}
                 busy={texts.busy}
