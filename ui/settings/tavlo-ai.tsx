@@ -67,7 +67,7 @@ type PrivacyCardProps = {
   onToggle: (wanted: boolean) => void;
 };
 
-export function TavloAiPrivacyCard({ signedIn, access, busy, onToggle }: PrivacyCardProps) {
+function TavloAiPrivacyCard({ signedIn, access, busy, onToggle }: PrivacyCardProps) {
   const { t } = useLocale();
   const isOn = access?.enabled ?? true;
   const isTeams = isOn && access?.reason === 'team';
