@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { inBackground } from '../core/in-background';
 import { userError } from '../core/user-error';
 import { isOwnConnection } from '../platform/own-connection';
-import { doneHtml, hashBridgeHtml, TAB_MARK } from './browser-pages';
+import { doneHtml, hashBridgeHtml, TAB_MARK } from './sign-in-pages';
 import { createStartPage, sendPage } from './start-page';
 
 /**

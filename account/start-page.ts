@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { isOwnConnection } from '../platform/own-connection';
-import { doneHtml, startHtml } from './browser-pages';
+import { doneHtml, startHtml } from './sign-in-pages';
 
 /** How long a browser may take to come up and fetch what it was started for. */
 const BROWSER_STARTS_WITHIN_MS = 60_000;
