@@ -27,7 +27,7 @@ type Look = {
   prepare?: (page: Page) => Promise<void>;
 };
 
-/** The stand-in for the main process on the page; `ui/shell/preview` says what it can do. */
+/** The stand-in for the main process on the page; `ui/preview/stand-in-bridge.ts` says what it can do. */
 export type StandIn = {
   answers: Record<string, unknown>;
   requests: [name: string, ...values: unknown[]][];
@@ -50,7 +50,7 @@ async function buildPage(path: string) {
  * The real main window in a real browser, with a stand-in for the program behind it. Its pages are samples; the page
  * `preview/page.html` has the real ones.
  */
-export async function openMainWindowPages(path = 'shell/preview/page.html', browserArgs: string[] = []) {
+export async function openMainWindowPages(path = 'preview/main-window.html', browserArgs: string[] = []) {
   const files = await buildPage(path);
   const browser: Browser = await openBrowser(browserArgs);
 

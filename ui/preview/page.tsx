@@ -1,5 +1,5 @@
 import { MainWindowApp } from '../shell/main-window-app';
-import { openPreview } from '../shell/preview/open-preview';
+import { openPreview } from './open-preview';
 import { offerCaptures } from './stand-in-capture';
 import { fillLibrary } from './stand-in-library';
 import { downloadModels } from './stand-in-models';

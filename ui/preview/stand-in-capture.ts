@@ -1,6 +1,6 @@
 import type { CaptureSourceView } from '../../capture/sources/capture-sources';
 import { picture, SAMPLES } from '../kit/kit-samples';
-import type { standInBridge } from '../shell/preview/stand-in-bridge';
+import type { standInBridge } from './stand-in-bridge';
 
 const SCREENS = ['Built-in Display', 'Studio Display'];
 const APPLICATIONS = ['Sketchbook', 'Terminal', 'Release notes - Mail', 'Ledger'];

@@ -1,7 +1,7 @@
 import type { RecordingView } from '../../library/recording-view';
 import type { DeletedRecording } from '../../library/recordings';
 import { SAMPLES, samplePicture } from '../kit/kit-samples';
-import type { standInBridge } from '../shell/preview/stand-in-bridge';
+import type { standInBridge } from './stand-in-bridge';
 
 const HOUR_MS = 3_600_000;
 const NEWEST = Date.parse('2026-03-12T09:15:00Z');

@@ -1,6 +1,6 @@
 import type { OnDeviceStatus } from '../../summarise/models/on-device-downloads';
 import type { SearchModelStatus } from '../../summarise/models/search-model';
-import type { standInBridge } from '../shell/preview/stand-in-bridge';
+import type { standInBridge } from './stand-in-bridge';
 
 const GIB = 1024 ** 3;
 const STEP_MS = 80;

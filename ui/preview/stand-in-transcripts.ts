@@ -1,5 +1,5 @@
 import type { RecordingView } from '../../library/recording-view';
-import type { standInBridge } from '../shell/preview/stand-in-bridge';
+import type { standInBridge } from './stand-in-bridge';
 
 const PEOPLE = ['Amira Haddad', 'Tomasz Zieliński', 'Other 1'];
 const SAID = [

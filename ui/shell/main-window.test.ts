@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
-import { AMIRA, SIGNED_OUT } from './preview/stand-in-bridge';
+import { AMIRA, SIGNED_OUT } from '../preview/stand-in-bridge';
 
 declare const standIn: StandIn;
 

@@ -1,4 +1,4 @@
-import { MainWindowApp } from '../main-window-app';
+import { MainWindowApp } from '../shell/main-window-app';
 import { openPreview } from './open-preview';
 import { sampleScreens } from './sample-screens';
 

@@ -1,5 +1,5 @@
-import type { AccountView } from '../../../account/account-status';
-import { type MurriBridge, operations } from '../../../app/operations';
+import type { AccountView } from '../../account/account-status';
+import { type MurriBridge, operations } from '../../app/operations';
 
 type Answers = { [Name in keyof MurriBridge]?: unknown };
 type Listener = (...values: unknown[]) => void;

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { rememberShownAround } from '../../first-steps';
-import { LocaleProvider } from '../../locale';
-import '../../styles/index.css';
-import { applyDarkMode } from '../../theme';
+import { rememberShownAround } from '../first-steps';
+import { LocaleProvider } from '../locale';
+import '../styles/index.css';
+import { applyDarkMode } from '../theme';
 import { standInBridge } from './stand-in-bridge';
 
 type Preview = {

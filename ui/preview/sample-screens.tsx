@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { BrandMark, Button, Modal } from '../../kit';
-import { EditableTitle } from '../../kit/editable-title';
-import { SAMPLES, samplePicture } from '../../kit/kit-samples';
-import { useLocale } from '../../locale';
-import type { ScreenProps, Screens } from '../screens';
+import { BrandMark, Button, Modal } from '../kit';
+import { EditableTitle } from '../kit/editable-title';
+import { SAMPLES, samplePicture } from '../kit/kit-samples';
+import { useLocale } from '../locale';
+import type { ScreenProps, Screens } from '../shell/screens';
 
 /** Simple pages in the place of the real ones, so that the frame around them can be seen and clicked. */
 
