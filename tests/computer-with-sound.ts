@@ -1,0 +1,63 @@
+import { execFile } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { vi } from 'vitest';
+import { openComputers } from './computers';
+import { startSpeakers } from './desktop';
+import { makeMedia, type SpokenLine } from './media';
+
+const ANN = { email: 'ann@tavlo.test', password: 'correct horse' };
+
+/** A computer that hears what is played on it. Its user, Ann, has an account. */
+export async function openComputerWithSound() {
+  const folder = mkdtempSync(join(tmpdir(), 'tavlo-sound-'));
+  const closing: (() => unknown)[] = [
+    () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
+    () => vi.unstubAllEnvs(),
+  ];
+  async function close() {
+    for (const closeOne of closing.reverse()) await closeOne();
+  }
+
+  try {
+    const speakers = await startSpeakers();
+    closing.push(speakers.stop);
+    for (const [name, value] of Object.entries(speakers.environment)) vi.stubEnv(name, value);
+    const computers = await openComputers();
+    closing.push(() => computers.close());
+    await computers.services.addPerson(ANN);
+    const pc = await computers.add('pc');
+
+    return {
+      pc,
+      services: computers.services,
+      /** For the files of the test. */
+      folder,
+      close,
+
+      /** Once the program has been started. */
+      async signInAnn() {
+        await pc.until(() => pc.evaluate('!!window.murri'));
+        await pc.evaluate(`murri.accountSignIn('${ANN.email}', '${ANN.password}')`);
+      },
+      async speechToolsReady() {
+        await pc.until(async () => (await pc.evaluate<{ ready: boolean }>('murri.whisperStatus()')).ready, 60_000);
+      },
+      /** Has voices talk in front of a recording. */
+      async recordTalk(spoken: SpokenLine[]) {
+        const talk = makeMedia(join(folder, 'talk.wav'), {
+          picture: false,
+          spoken: spoken.map((said) => ({ ...said, pauseSeconds: 1 })),
+        });
+        await pc.startRecording();
+        await promisify(execFile)('ffplay', ['-v', 'quiet', '-nodisp', '-autoexit', talk]);
+        await pc.click('Stop recording', 'overlay');
+      },
+    };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
