@@ -32,7 +32,7 @@ import {
   createCatalogueConnection,
 } from '../library/catalogue/catalogue-connection';
 import { findEncryptedOwnerId, libraryMismatchFromError, peekOwnerId } from '../library/encryption/encrypted-owner';
-import { createEncryptedStorage } from '../library/encryption/encrypted-storage-integration';
+import { createEncryptedStorage } from '../library/encryption/encrypted-storage';
 import { encryptedStorageRequests } from '../library/encryption/encrypted-storage-requests';
 import { relocateKeys } from '../library/encryption/key-files';
 import { createOwnedFiles } from '../library/encryption/owned-files';

@@ -9,7 +9,7 @@ import { videosFolder } from '../platform/system-folders';
 import type { Catalogue } from './catalogue/catalogue';
 import type { CatalogueConnection } from './catalogue/catalogue-connection';
 import { isEncryptedFile } from './encryption/encrypted-container';
-import type { EncryptedStorage } from './encryption/encrypted-storage-integration';
+import type { EncryptedStorage } from './encryption/encrypted-storage';
 import { libraryRequests } from './library-requests';
 import { createMp4Jobs } from './media/mp4-jobs';
 import { createMediaServer } from './media/serve-media';

@@ -2,7 +2,7 @@ import { type PostedFile, request, subscription } from '../core/operation';
 import type { CatalogueStatus } from './catalogue/catalogue';
 import type { PushResult } from './catalogue/catalogue-push';
 import type { InitiatedRecovery } from './encryption/encrypted-recovery';
-import type { EncryptionStatus, MigrationStart } from './encryption/encrypted-storage-integration';
+import type { EncryptionStatus, MigrationStart } from './encryption/encrypted-storage';
 import type { RecoveryState } from './encryption/key-recovery';
 import type { MigrationProgress } from './encryption/storage-migration';
 import type { NarrationSection, NarrationTimes } from './narration';

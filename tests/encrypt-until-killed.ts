@@ -6,12 +6,12 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeStateFileSync } from '../core/state-file';
-import { createStorageEncrypted } from '../library/encryption/storage-encrypted';
+import { createEncryptedFiles } from '../library/encryption/encrypted-files';
 import { createStorageMigration } from '../library/encryption/storage-migration';
 import { standInStorage } from './secure-storage';
 
 const [userDataFolder = '', library = ''] = process.argv.slice(2);
-const storage = createStorageEncrypted({
+const storage = createEncryptedFiles({
   secureStorage: standInStorage('login'),
   userDataFolder,
   libraryFolder: () => library,

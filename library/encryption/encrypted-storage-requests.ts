@@ -3,7 +3,7 @@ import type { RequestHandlers } from '../../core/operation';
 import { userError } from '../../core/user-error';
 import type { PlatformWindow } from '../../platform';
 import type { libraryOperations } from '../operations';
-import type { EncryptedStorage } from './encrypted-storage-integration';
+import type { EncryptedStorage } from './encrypted-storage';
 
 type Parts = { encryptedStorage: EncryptedStorage; account: Pick<Account, 'signedInUserId' | 'status'> };
 

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { childModule } from '../../tests/child-module';
 import { standInStorage } from '../../tests/secure-storage';
-import { createStorageEncrypted } from './storage-encrypted';
+import { createEncryptedFiles } from './encrypted-files';
 
 let child: Awaited<ReturnType<typeof childModule>>;
 beforeAll(async () => {
@@ -33,7 +33,7 @@ async function killAndLook(rounds: number) {
     for (const [, name = '', number] of output.matchAll(/(\S+) (\d+)\n/g)) reported.set(name, Number(number));
 
     const places = { secureStorage: standInStorage('login'), userDataFolder, libraryFolder: () => library };
-    const storage = createStorageEncrypted(places);
+    const storage = createEncryptedFiles(places);
     storage.init();
     for (const [name, number] of reported) {
       const path = join(library, name);

@@ -2,12 +2,12 @@ import { randomBytes } from 'node:crypto';
 import type { Account } from '../../account/account';
 import { userError } from '../../core/user-error';
 import { KEY_SIZE } from './data-keys';
+import type { EncryptedFiles } from './encrypted-files';
 import * as recovery from './encrypted-recovery';
 import { reasonOf } from './encryption-error';
-import type { StorageEncrypted } from './storage-encrypted';
 
 type Outside = {
-  storage: StorageEncrypted;
+  storage: EncryptedFiles;
   account: Pick<Account, 'signedInUserId' | 'adminFetch'>;
   isEnabled: (accountId: string) => boolean;
   /** Wraps all keys of the account's library under its present master key. */

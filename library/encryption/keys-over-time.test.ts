@@ -8,7 +8,7 @@ import { splitLibraryByOwner } from '../../account/library-split';
 import { standInStorage } from '../../tests/secure-storage';
 import { peekOwnerId } from './encrypted-owner';
 import { type ServerMaterial, unwrapMEKFromRecovery, wrapMEKForRecovery } from './encrypted-recovery';
-import { createEncryptedStorage } from './encrypted-storage-integration';
+import { createEncryptedStorage } from './encrypted-storage';
 import { relocateKeys } from './key-files';
 
 let folder: string;

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { userError } from '../../core/user-error';
 import { isEncryptedFile } from './encrypted-container';
-import type { EncryptedStorage } from './encrypted-storage-integration';
+import type { EncryptedStorage } from './encrypted-storage';
 import { reasonOf } from './encryption-error';
 import { createPlainForNow } from './plain-for-now';
 

@@ -6,9 +6,9 @@ import { stillBound } from '../../account/library-context';
 import type { Catalogue } from '../catalogue/catalogue';
 import { liesBelow } from '../folders';
 import { isLocalFileId } from '../scanned-names';
+import type { EncryptedFiles } from './encrypted-files';
 import { ofThisLibrary } from './encrypted-owner';
 import { reasonOf } from './encryption-error';
-import type { StorageEncrypted } from './storage-encrypted';
 
 export const STATE_FILE = 'encryption-migration-state.json';
 export const BATCH_SIZE = 5;
@@ -65,7 +65,7 @@ type MigrationResult =
   | ({ completed: true; duration: number } & Omit<MigrationProgress, 'phase' | 'currentFile'>);
 
 type Outside = {
-  storage: Pick<StorageEncrypted, 'isEnabled' | 'isEncrypted' | 'encryptFile'>;
+  storage: Pick<EncryptedFiles, 'isEnabled' | 'isEncrypted' | 'encryptFile'>;
   userDataFolder: string;
   catalogue: Pick<Catalogue, 'all'>;
   /** The account now bound and its library folder. */

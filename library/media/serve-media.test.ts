@@ -5,7 +5,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createPictures } from '../../platform/linux/desktop/pictures';
 import { standInStorage } from '../../tests/secure-storage';
-import { createStorageEncrypted } from '../encryption/storage-encrypted';
+import { createEncryptedFiles } from '../encryption/encrypted-files';
 import { buildRangeSpec } from './byte-range';
 import { previewMaxWidth } from './media-preview';
 import { mediaPathOf, mediaSource, mediaUrl } from './media-url';
@@ -43,7 +43,7 @@ beforeAll(async () => {
     inFolder('root/a.png'),
   );
 
-  const encryption = createStorageEncrypted({
+  const encryption = createEncryptedFiles({
     secureStorage: standInStorage('keyring'),
     userDataFolder: inFolder('user-data'),
     libraryFolder: () => inFolder('root/account'),

@@ -3,8 +3,8 @@ import { copyFileSync, createReadStream, mkdirSync, mkdtempSync, rmSync, writeSy
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createEncryptedFiles } from '../../library/encryption/encrypted-files';
 import { createPlaintextReadStream } from '../../library/encryption/encrypted-store';
-import { createStorageEncrypted } from '../../library/encryption/storage-encrypted';
 import { mediaUrl } from '../../library/media/media-url';
 import { createMediaServer } from '../../library/media/serve-media';
 import { createPictures } from '../../platform/linux/desktop/pictures';
@@ -35,7 +35,7 @@ export async function measureEncryption({ brief }: Extent): Promise<Figure[]> {
     await file.close();
     copyFileSync(plain, encrypted);
 
-    const storage = createStorageEncrypted({
+    const storage = createEncryptedFiles({
       secureStorage: standInStorage('keyring'),
       userDataFolder: userData,
       libraryFolder: () => library,

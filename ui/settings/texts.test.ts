@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { EncryptionStatus } from '../../library/encryption/encrypted-storage-integration';
+import type { EncryptionStatus } from '../../library/encryption/encrypted-storage';
 import { translate } from '../strings';
 import { clickCircleColour } from './rules';
 import { encryptionLine, migrationLine, sitePages, summarizeTavloAiUsage, updateFailureText } from './texts';

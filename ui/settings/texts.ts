@@ -1,4 +1,4 @@
-import type { EncryptionStatus, MigrationStart } from '../../library/encryption/encrypted-storage-integration';
+import type { EncryptionStatus, MigrationStart } from '../../library/encryption/encrypted-storage';
 import type { RecoveryState } from '../../library/encryption/key-recovery';
 import type { MigrationProgress } from '../../library/encryption/storage-migration';
 import { errorMessageOr } from '../error-text';

@@ -15,8 +15,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { standInStorage } from '../../tests/secure-storage';
+import { createEncryptedFiles } from './encrypted-files';
 import { itemIdFromPath, ownerWrappedDekPath, relocateKeys } from './key-files';
-import { createStorageEncrypted } from './storage-encrypted';
 
 const MIB = 1024 * 1024;
 let userDataFolder: string;
@@ -34,7 +34,7 @@ afterEach(() => rmSync(userDataFolder, { recursive: true }));
 
 /** As after a start of the program. */
 function started(secureStorage = standInStorage('login')) {
-  const storage = createStorageEncrypted({ secureStorage, userDataFolder, libraryFolder: () => library });
+  const storage = createEncryptedFiles({ secureStorage, userDataFolder, libraryFolder: () => library });
   storage.init();
   return storage;
 }
@@ -133,7 +133,7 @@ test.each([
 });
 
 test('without a keyring nothing is encrypted and no key is made', async () => {
-  const storage = createStorageEncrypted({
+  const storage = createEncryptedFiles({
     secureStorage: standInStorage(null),
     userDataFolder,
     libraryFolder: () => library,

@@ -40,13 +40,13 @@ export type StorageStatus = {
 
 type UserId = string | null | undefined;
 
-export type StorageEncrypted = ReturnType<typeof createStorageEncrypted>;
+export type EncryptedFiles = ReturnType<typeof createEncryptedFiles>;
 
 /**
  * Encrypts files in place and reads them for their owner. Off until `init` has opened the master key or a recovery has
  * brought one.
  */
-export function createStorageEncrypted(places: KeyPlaces) {
+export function createEncryptedFiles(places: KeyPlaces) {
   const recoveryRecord = createRecoveryRecord(places.userDataFolder);
   const keys = createKeyRing(places, recoveryRecord);
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AdminFetch } from '../../account/api';
 import { userError } from '../../core/user-error';
 import { standInStorage } from '../../tests/secure-storage';
-import { createEncryptedStorage } from './encrypted-storage-integration';
+import { createEncryptedStorage } from './encrypted-storage';
 import { createOwnedFiles } from './owned-files';
 import type { MigrationProgress } from './storage-migration';
 

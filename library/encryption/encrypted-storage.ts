@@ -10,9 +10,9 @@ import type { Catalogue } from '../catalogue/catalogue';
 import { withFileShared } from '../file-lock';
 import { ensureLocal } from '../folders';
 import { isEncryptedFile } from './encrypted-container';
+import { createEncryptedFiles, type EncryptedFile, type StorageStatus } from './encrypted-files';
 import { EncryptionError, notInitialized, reasonOf } from './encryption-error';
 import { createKeyRecovery } from './key-recovery';
-import { createStorageEncrypted, type EncryptedFile, type StorageStatus } from './storage-encrypted';
 import { createStorageMigration, type MigrationProgress, type MigrationStatus } from './storage-migration';
 
 export type EncryptionStatus =
@@ -47,7 +47,7 @@ export type EncryptedStorage = ReturnType<typeof createEncryptedStorage>;
  */
 export function createEncryptedStorage(outside: Outside) {
   const { userDataFolder, libraryContext, olderMeetingFolders } = outside;
-  const storage = createStorageEncrypted({
+  const storage = createEncryptedFiles({
     secureStorage: outside.secureStorage,
     userDataFolder,
     libraryFolder: () => libraryContext().folder,
