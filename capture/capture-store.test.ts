@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -235,6 +236,13 @@ test('a piece that cannot be written is told, and does not stop the next', async
   writeFileSync(staging, '');
   await running.appendChunk(id, Buffer.from('two'));
   expect(readFileSync(staging, 'utf8')).toBe('two');
+
+  // The system takes five bytes of a longer file, as a disk does that is nearly full.
+  const limitFiles = (bytes: string) => execFileSync('prlimit', ['--pid', `${process.pid}`, `--fsize=${bytes}:`]);
+  limitFiles('5');
+  await running.appendChunk(id, Buffer.from('three')).finally(() => limitFiles('unlimited'));
+  await running.appendChunk(id, Buffer.from('four'));
+  expect(readFileSync(staging, 'utf8')).toBe('twofour');
 });
 
 test('another account waits until the last capture is stored', async () => {
