@@ -201,6 +201,7 @@ test('notes join what is stored meanwhile, and an unsaved one returns to its fie
   expect(await page.locator('.summary-bubble').count()).toBe(0);
   await push('onRecordingUpdated', { ...(await view()), summary_pending: true });
   await page.getByText('Generating summary and title…').waitFor();
+  expect(await page.getByRole('button', { name: 'Edit', exact: true }).count()).toBe(0);
 
   const composer = page.getByRole('textbox', { name: 'Add a note or action…' });
   await composer.click();

@@ -137,6 +137,8 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
                 summary={texts.summary ?? ''}
                 showSummary={Boolean(texts.summary || awaited)}
                 summaryLabel={awaited}
+                // Its arrival would replace what somebody has begun to write there.
+                summaryLocked={awaited !== ''}
                 summaryWhen={recording.created_at}
                 notes={texts.notes}
                 busy={texts.busy}
