@@ -2,8 +2,16 @@ import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 const common = { testTimeout: 60_000, hookTimeout: 120_000 };
-/** Recordings run in real time, and sign-in comes back to a fixed port: these have the machine to themselves. */
-const alone = ['tests/*program.test.ts', 'capture/captures.test.ts', 'ui/recorder/screen-recorder.test.ts'];
+/**
+ * Recordings run in real time, sign-in comes back to a fixed port, and the transcriber crawls where others want its
+ * cores: these have the machine to themselves.
+ */
+const alone = [
+  'tests/*program.test.ts',
+  'capture/captures.test.ts',
+  'capture/transcribing/transcripts.test.ts',
+  'ui/recorder/screen-recorder.test.ts',
+];
 
 export default defineConfig({
   test: {

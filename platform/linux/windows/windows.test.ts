@@ -331,9 +331,10 @@ test('after a crash of page or browser the window stands and its page comes back
     events.length = 0;
     for (const pid of processesOf(app.userDataFolder, kind)) await run('kill', ['-9', String(pid)]).catch(() => {});
     await soon(() => expect(events).toContain('page-crashed'));
-    // The page kept ready for the next window dies with the others, so that the first to come back can crash again.
-    await soon(async () => expect(await window.loaded()).toBe(true));
-    expect(await window.evaluate('[typeof state, murri.platform]')).toEqual(['undefined', 'linux']);
+    // The pages kept ready for the next windows die with the others, so that the first to come back can crash again.
+    await soon(async () =>
+      expect(await window.evaluate('[typeof state, murri.platform]')).toEqual(['undefined', 'linux']),
+    );
   }
   expect(window.isVisible()).toBe(true);
   window.destroy();
