@@ -104,21 +104,24 @@ test('an MP4 is only encrypted, whatever its row calls it, and what it replaced 
   expect(videos()).toEqual(['Demo.mp4']);
 });
 
-test('what cannot be converted is encrypted as it is, and tried again at the next start', async () => {
-  const path = await addRecording('a', 'Demo.webm');
-  mkdirSync(join(library, 'videos'));
-  writeFileSync(path, 'no video');
-  const { jobs } = startJobs();
-  jobs.enqueueLibraryMp4('a');
-  await vi.waitFor(() => expect(protectAtRest).toHaveBeenCalledWith(path), 10_000);
-  expect(listJobs(jobs.mp4JobDir())).toHaveLength(1);
+test.each(['at the next start', 'with the next recording'])(
+  'what cannot be converted is encrypted as it is, and tried again %s',
+  async (when) => {
+    const path = await addRecording('a', 'Demo.webm');
+    mkdirSync(join(library, 'videos'));
+    writeFileSync(path, 'no video');
+    const { jobs, settled } = startJobs();
+    jobs.enqueueLibraryMp4('a');
+    await vi.waitFor(() => expect(protectAtRest).toHaveBeenCalledWith(path), 10_000);
+    expect(listJobs(jobs.mp4JobDir())).toHaveLength(1);
 
-  makeMedia(path, { streamed: true });
-  const next = startJobs();
-  next.jobs.resumePendingMp4Jobs();
-  await next.settled();
-  expect(videos()).toEqual(['Demo.mp4']);
-});
+    makeMedia(path, { streamed: true });
+    if (when === 'at the next start') startJobs().jobs.resumePendingMp4Jobs();
+    else jobs.enqueueLibraryMp4('next');
+    await settled();
+    expect(videos()).toEqual(['Demo.mp4']);
+  },
+);
 
 test('a change of account or a deletion in the middle leaves nothing behind and loses nothing', async () => {
   const source = makeMedia(await addRecording('a', 'Demo.webm'), { streamed: true });

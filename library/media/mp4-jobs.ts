@@ -233,7 +233,7 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     }
   }
 
-  function enqueueLibraryMp4(id: string): void {
+  function enqueue(id: string): void {
     if (!id || mp4Queued.has(id)) return;
     mp4Queued.add(id);
     try {
@@ -244,22 +244,29 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
     void mp4Pool.enqueue(() => runLibraryMp4Job(id)).finally(() => mp4Queued.delete(id));
   }
 
+  /** At start, and whenever another account's files have come into use. */
+  function resumePendingMp4Jobs(): void {
+    const { accountId } = libraryContext();
+    try {
+      const jobs = listJobs(mp4JobDir());
+      for (const job of jobs) if ((job.accountId ?? accountId) === accountId) enqueue(job.id);
+    } catch (error) {
+      console.warn('tavlo: library mp4 resume', error);
+    }
+  }
+
   return {
     mp4JobDir,
-    /** Converts a recording in the background; nothing waits for it. */
-    enqueueLibraryMp4,
-    runLibraryMp4Job,
-
-    /** At start, and whenever another account's files have come into use. */
-    resumePendingMp4Jobs(): void {
-      const { accountId } = libraryContext();
-      try {
-        const jobs = listJobs(mp4JobDir());
-        for (const job of jobs) if ((job.accountId ?? accountId) === accountId) enqueueLibraryMp4(job.id);
-      } catch (error) {
-        console.warn('tavlo: library mp4 resume', error);
-      }
+    /**
+     * Converts a recording in the background; nothing waits for it. Earlier ones that the disk had no room for are tried
+     * again with it: the program can run for weeks, and until then they lie there unencrypted.
+     */
+    enqueueLibraryMp4(id: string): void {
+      enqueue(id);
+      resumePendingMp4Jobs();
     },
+    runLibraryMp4Job,
+    resumePendingMp4Jobs,
 
     /** For recordings that are deleted. */
     async forgetMp4Job(id: string): Promise<void> {
