@@ -186,7 +186,7 @@ function StartCard({ status: { error, kept, preflight } }: { status: RecorderSta
     <div className="on-screen-centre">
       <div className="recorder-card" role="alert">
         <p>{error || 'Capture did not start.'}</p>
-        {kept && <p>{t('recordingKept')}</p>}
+        {kept && <p className="quiet">{t('recordingKept')}</p>}
         <div className="row">
           {preflight && (
             <>
