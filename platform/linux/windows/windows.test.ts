@@ -327,7 +327,7 @@ test('after a crash of page or browser the window stands and its page comes back
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { window, events } = open();
   for (const kind of ['pages', 'all'] as const) {
-    await window.evaluate('state = "old"');
+    await soon(() => window.evaluate('state = "old"'));
     events.length = 0;
     for (const pid of processesOf(app.userDataFolder, kind)) await run('kill', ['-9', String(pid)]).catch(() => {});
     await soon(() => expect(events).toContain('page-crashed'));
