@@ -198,7 +198,6 @@ test('a recording is renamed where its title stands', async () => {
 test('notes join what is stored meanwhile, and an unsaved one returns to its field', async () => {
   const { page, push, errors, id, stored } = await openTake('Noted');
   const view = () => page.evaluate((take) => window.murri?.getRecording(take), id);
-  expect(await page.locator('.summary-bubble').count()).toBe(0);
   await push('onRecordingUpdated', { ...(await view()), summary_pending: true });
   await page.getByText('Generating summary and title…').waitFor();
   expect(await page.getByRole('button', { name: 'Edit', exact: true }).count()).toBe(0);

@@ -135,7 +135,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
             {panel === 'notes' && recording.notes !== null && (
               <NoteThread
                 summary={texts.summary ?? ''}
-                showSummary={Boolean(texts.summary || awaited)}
+                showSummary={texts.summary !== null}
                 summaryLabel={awaited}
                 // Its arrival would replace what somebody has begun to write there.
                 summaryLocked={awaited !== ''}

@@ -290,9 +290,11 @@ export function SummaryBubble(props: SummaryBubbleProps) {
         <SummaryText {...{ value, locked, preformatted, label, participantNames }} />
       )}
       <div className="note-meta">
-        <span className="time" title={formatDateTime(when)}>
-          {relativeTime(when, now)}
-        </span>
+        {value.trim() && (
+          <span className="time" title={formatDateTime(when)}>
+            {relativeTime(when, now)}
+          </span>
+        )}
         {!editing && !locked && (
           <Button variant="link" onMouseDown={(event) => event.preventDefault()} onClick={edit}>
             Edit
