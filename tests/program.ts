@@ -10,7 +10,7 @@ const root = dirname(__dirname);
 export function programIn(environment: Record<string, string>, folder = mkdtempSync(join(tmpdir(), 'tavlo-program-'))) {
   let child: ChildProcess | null = null;
   let lastId = 0;
-  const waiting = new Map<number, (answer: TestAnswer) => void>();
+  let waiting = new Map<number, (answer: Omit<TestAnswer, 'id'>) => void>();
   let output = '';
 
   function ask(view: string, question: Pick<TestQuestion, 'ask' | 'expression'>): Promise<unknown> {
@@ -42,14 +42,20 @@ export function programIn(environment: Record<string, string>, folder = mkdtempS
         stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       });
       child = started;
+      const asked: typeof waiting = new Map();
+      waiting = asked;
       for (const stream of [started.stdout, started.stderr]) {
         stream?.on('data', (text) => {
           output += text;
         });
       }
       started.on('message', (answer: TestAnswer) => {
-        waiting.get(answer.id)?.(answer);
-        waiting.delete(answer.id);
+        asked.get(answer.id)?.(answer);
+        asked.delete(answer.id);
+      });
+      // Nobody answers any more what was asked just before.
+      started.on('disconnect', () => {
+        for (const answer of asked.values()) answer({ error: 'The program has ended.' });
       });
       return new Promise<number | null>((resolve) => started.on('exit', (code) => resolve(code)));
     },
