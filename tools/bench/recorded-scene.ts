@@ -76,35 +76,49 @@ export function movePointer(display: string): () => void {
 
 const PIXELS = 2;
 const LOOKS = 300;
+/** Inside the ring around the countdown's numbers, above them. */
+const COUNTDOWN = { x: SCENE_SIZE.width / 2, y: SCENE_SIZE.height / 2 - 90 };
 
-/** How old the clock is by the time it can be seen. A browser needs some time from drawing to showing. */
-export async function clockDelayMs(display: string): Promise<number> {
+async function openScreen(display: string) {
   const link = createXLink(display);
   const screen = await link.open();
   if (!screen) throw new Error('The display is gone.');
   const root = screen.screen[0]?.root ?? 0;
+  return {
+    close: link.close,
+    /** A row of pixels, four bytes each. */
+    async row(x: number, y: number, width: number): Promise<Buffer> {
+      const { data } = await reply<{ data: Buffer }>((answered) =>
+        screen.client.GetImage(PIXELS, root, x, y, width, 1, 0xffff_ffff, answered),
+      );
+      return data;
+    },
+  };
+}
+
+/** Settles as soon as the countdown can be seen: nothing else is as dark there. */
+export async function countdownSeen(display: string): Promise<void> {
+  const screen = await openScreen(display);
+  let pixel: Buffer;
+  do pixel = await screen.row(COUNTDOWN.x, COUNTDOWN.y, 1);
+  while (Math.max(...pixel.subarray(0, 3)) > 100);
+  screen.close();
+}
+
+/** How old the clock is by the time it can be seen. A browser needs some time from drawing to showing. */
+export async function clockDelayMs(display: string): Promise<number> {
+  const screen = await openScreen(display);
   const delays: number[] = [];
   for (let look = 0; look < LOOKS; look += 1) {
-    const { data } = await reply<{ data: Buffer }>((answered) =>
-      screen.client.GetImage(
-        PIXELS,
-        root,
-        0,
-        CLOCK.squarePx / 2,
-        CLOCK.bits * CLOCK.squarePx,
-        1,
-        0xffff_ffff,
-        answered,
-      ),
-    );
+    const pixels = await screen.row(0, CLOCK.squarePx / 2, CLOCK.bits * CLOCK.squarePx);
     const seen = Date.now() % CLOCK_TURNS_AFTER_MS;
     let shown = 0;
     for (let bit = 0; bit < CLOCK.bits; bit += 1) {
-      if ((data[4 * (bit + 0.5) * CLOCK.squarePx] ?? 0) > 127) shown += 2 ** bit;
+      if ((pixels[4 * (bit + 0.5) * CLOCK.squarePx] ?? 0) > 127) shown += 2 ** bit;
     }
     delays.push((seen - shown + CLOCK_TURNS_AFTER_MS) % CLOCK_TURNS_AFTER_MS);
   }
-  link.close();
+  screen.close();
   // A picture is shown until the next one: only the newest tell.
   return delays.sort((a, b) => a - b)[Math.floor(LOOKS / 10)] ?? 0;
 }

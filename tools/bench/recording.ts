@@ -11,7 +11,7 @@ import { openBareWindow } from './bare-window';
 import type { Extent, Figure } from './measure';
 import { processorTimeMs } from './processor-time';
 import { frameTimes, readScene } from './recorded-file';
-import { clockDelayMs, movePointer, SCENE, SCENE_SIZE } from './recorded-scene';
+import { clockDelayMs, countdownSeen, movePointer, SCENE, SCENE_SIZE } from './recorded-scene';
 import { openProgram } from './running-program';
 
 type Phase = [phase: string, at: number];
@@ -79,6 +79,7 @@ export async function measureRecording({ brief }: Extent): Promise<Figure[]> {
     await program.evaluate('document.querySelector(".record").click()');
     await program.until(() => program.evaluate('!!document.querySelector(".source-tile.on")'));
     const clicked = Date.now();
+    const seen = countdownSeen(display.name).then(Date.now);
     await program.click('Start recording');
     await program.until(async () => (await phases()).some(([phase]) => phase === 'recording'), 60_000);
     const since = new Map([...(await phases())].reverse());
@@ -98,7 +99,7 @@ export async function measureRecording({ brief }: Extent): Promise<Figure[]> {
       ...frames,
       processorPercent,
       playableMs: Date.now() - stopped,
-      countdownMs: (since.get('countdown') ?? 0) - clicked,
+      countdownMs: (await seen) - clicked,
       zero: since.get('preparing') ?? 0,
     };
   }
@@ -129,7 +130,7 @@ export async function measureRecording({ brief }: Extent): Promise<Figure[]> {
     const movingTheirs = await reference(usual).finally(restAgain);
 
     return [
-      { name: 'Click on "Start recording" to the countdown', ours: ours.countdownMs, unit: 'ms', aim: '≤ 500 ms' },
+      { name: 'Click on "Start recording" to the "3"', ours: ours.countdownMs, unit: 'ms', aim: '≤ 500 ms' },
       {
         name: 'End of the countdown to the first picture',
         ours: film.firstPictureAfterMs(ours.zero),

@@ -45,8 +45,8 @@ export async function createTakeEncoder(options: TakeEncoderOptions) {
     const ready = blocks.filter(({ atMs }) => atMs <= untilMs).sort((a, b) => a.atMs - b.atMs);
     if (ready.length === 0 || !canWrite()) return;
     blocks = blocks.filter(({ atMs }) => atMs > untilMs);
-    if (!hasHead)
-      onPiece(matroskaHead({ codec: pictures.name, config: pictures.config, width, height }, sounds.config));
+    const { name: codec, config } = pictures;
+    if (!hasHead) onPiece(matroskaHead({ codec, config, width, height }, sounds.config));
     hasHead = true;
     onPiece(matroskaPiece(ready));
   }
@@ -151,9 +151,7 @@ export async function createTakeEncoder(options: TakeEncoderOptions) {
     addPicture,
     close,
 
-    begin(at: number) {
-      startStretch(at);
-    },
+    begin: startStretch,
     pause: endStretch,
     resume(at: number) {
       if (!current()) startStretch(at);

@@ -99,7 +99,7 @@ export async function openSoundEncoder(
 /** As many samples as there are. */
 export function encodeSound(encoder: AudioEncoder, planes: Float32Array[], atMs: number) {
   const numberOfFrames = planes[0]?.length ?? 0;
-  if (numberOfFrames === 0) return;
+  if (numberOfFrames === 0 || encoder.state !== 'configured') return;
   const data = new Float32Array(CHANNELS * numberOfFrames);
   for (const [number, plane] of planes.entries()) data.set(plane, number * numberOfFrames);
   const sound = new AudioData({
