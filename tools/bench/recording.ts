@@ -78,9 +78,9 @@ export async function measureRecording({ brief }: Extent): Promise<Figure[]> {
     await program.evaluate('void Object.assign(window, { phases: [], finished: null })');
     await program.evaluate('document.querySelector(".record").click()');
     await program.until(() => program.evaluate('!!document.querySelector(".source-tile.on")'));
-    const clicked = Date.now();
     const seen = countdownSeen(display.name).then(Date.now);
     await program.click('Start recording');
+    const clicked = Date.now();
     await program.until(async () => (await phases()).some(([phase]) => phase === 'recording'), 60_000);
     const since = new Map([...(await phases())].reverse());
 
