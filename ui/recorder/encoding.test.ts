@@ -29,6 +29,21 @@ test.each([
   expect(loop.stats().paints).toBeLessThanOrEqual(paints + 1);
 });
 
+test('a picture that comes during a slow paint is painted after it', async () => {
+  vi.setSystemTime(0);
+  const slowOnce = [60];
+  const painted: number[] = [];
+  const paint = async () => {
+    painted.push(Date.now());
+    await new Promise((resolve) => setTimeout(resolve, slowOnce.shift() ?? 5));
+  };
+  const onPicture = picturesAt([0, 33, 67, 100]);
+  const loop = createFramePaintLoop({ onPicture, fps: 30, width: 1, height: 1, paint, now: Date.now });
+  await vi.advanceTimersByTimeAsync(120);
+  loop.stop();
+  expect(painted).toEqual([0, 60, 67, 100]);
+});
+
 test('a still picture is painted now and then, and never while the last paint runs', async () => {
   let running = 0;
   let most = 0;

@@ -52,6 +52,8 @@ export function createFramePaintLoop({
   };
   // A frame that comes late takes its place in the grid all the same, and does not cost the next one its own.
   let due: number | null = null;
+  /** A picture came while the one before was being painted. It still has its place. */
+  let isOneWaiting = false;
   let isStopped = false;
   let silenceTimer: ReturnType<typeof setTimeout> | undefined;
   let ticker: ReturnType<typeof setInterval> | undefined;
@@ -66,10 +68,15 @@ export function createFramePaintLoop({
   async function tick() {
     if (isStopped) return;
     const start = now();
-    if (stats.busy || (due !== null && start < due - SLACK * interval)) {
+    if (stats.busy) {
+      isOneWaiting = true;
+      return;
+    }
+    if (due !== null && start < due - SLACK * interval) {
       stats.skipped += 1;
       return;
     }
+    isOneWaiting = false;
     due = Math.max((due ?? start) + interval, start);
     stats.last = start;
     stats.busy = true;
@@ -81,6 +88,7 @@ export function createFramePaintLoop({
     stats.busy = false;
     count(now() - start);
     listenForSilence();
+    if (isOneWaiting) void tick();
   }
 
   function count(paintMs: number) {
