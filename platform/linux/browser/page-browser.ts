@@ -154,6 +154,8 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
       return;
     }
     quietly('Runtime.runIfWaitingForDebugger', {}, sessionId);
+    // A page that crashes while it is kept ready must not be shown.
+    quietly('Inspector.enable', {}, sessionId);
     page.session = sessionId;
     page.changed();
   }

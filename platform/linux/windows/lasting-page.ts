@@ -7,6 +7,7 @@ const DRAWS_WITHIN_MS = 300;
 /** A page that keeps crashing is not loaded again for ever. */
 const MOST_CRASHES = 3;
 const CRASHES_COUNT_FOR_MS = 60_000;
+const NEWS_TAKES_MS = 100;
 
 type LastingPageOptions = {
   path: string;
@@ -37,6 +38,7 @@ export function createLastingPage(options: LastingPageOptions) {
   let socketOpened = () => {};
 
   async function load() {
+    if (closed) return;
     const socketOpen = new Promise<void>((resolve) => {
       socketOpened = resolve;
     });
@@ -66,7 +68,6 @@ export function createLastingPage(options: LastingPageOptions) {
       await Promise.all([
         taken.send('Page.enable'),
         taken.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-        taken.send('Inspector.enable'),
         taken.send('Page.addScriptToEvaluateOnNewDocument', { source }),
         // Whatever else fails to keep a page in its place, no other document loads in one of our windows.
         taken.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
@@ -115,7 +116,8 @@ export function createLastingPage(options: LastingPageOptions) {
     options.onCrash();
     if (closed) return;
     crashes = [...crashes, Date.now()].filter((at) => Date.now() - at < CRASHES_COUNT_FOR_MS);
-    if (options.comesBack && crashes.length <= MOST_CRASHES) void load();
+    // The pages kept ready may have gone with it, and the news of that is still on its way.
+    if (options.comesBack && crashes.length <= MOST_CRASHES) setTimeout(load, NEWS_TAKES_MS);
     else options.onEnd();
   }
 

@@ -323,13 +323,24 @@ function processesOf(userDataFolder: string, kind: 'all' | 'pages' = 'all'): num
     });
 }
 
+/** At once, as when a driver or the memory fails them all. */
+function killAll(pids: number[]) {
+  for (const pid of pids) {
+    try {
+      process.kill(pid, 'SIGKILL');
+    } catch {
+      // It went with another one.
+    }
+  }
+}
+
 test('after a crash of page or browser the window stands and its page comes back', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { window, events } = open();
   for (const kind of ['pages', 'all'] as const) {
     await soon(() => window.evaluate('state = "old"'));
     events.length = 0;
-    for (const pid of processesOf(app.userDataFolder, kind)) await run('kill', ['-9', String(pid)]).catch(() => {});
+    killAll(processesOf(app.userDataFolder, kind));
     await soon(() => expect(events).toContain('page-crashed'));
     // The pages kept ready for the next windows die with the others, so that the first to come back can crash again.
     await soon(async () =>
