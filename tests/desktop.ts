@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -16,6 +17,17 @@ export async function eventually<Value>(ask: () => Value | Promise<Value>, limit
     const value = await ask();
     if (value || Date.now() > end) return value;
   }
+}
+
+/** The file is there a moment before anybody listens. */
+function answers(socket: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const caller = connect(socket, () => {
+      caller.destroy();
+      resolve(true);
+    });
+    caller.on('error', () => resolve(false));
+  });
 }
 
 async function end(program: ChildProcess, signal: NodeJS.Signals = 'SIGTERM') {
@@ -68,7 +80,7 @@ export async function startBus() {
         env: environment,
         stdio: 'ignore',
       });
-      await eventually(() => existsSync(socket));
+      await eventually(() => answers(socket));
     },
     /** The real keyring, open, in the background until the bus ends. */
     async unlockKeyring() {
