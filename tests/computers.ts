@@ -93,7 +93,7 @@ export async function openComputers() {
       await services.close();
       display.close();
       // A killed program's browser ends by itself, and writes its profile until then.
-      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+      rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 }

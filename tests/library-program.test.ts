@@ -51,9 +51,16 @@ test('videos dropped into the library are shown, named, found, encrypted through
   await type('Holiday');
   await press('Enter');
   await click('Back');
-  await until(() => evaluate(`document.querySelector('[type=search]').focus() ?? true`));
-  await type('travel');
-  await showsCards('Holiday with picture');
+  // The field can be drawn anew while the library comes back.
+  await until(async () => {
+    await evaluate(`{
+      const field = document.querySelector('[type=search]');
+      field.focus();
+      field.select();
+      document.execCommand('insertText', false, 'travel');
+    }`);
+    return JSON.stringify(await cards()) === JSON.stringify(['Holiday with picture']);
+  });
 
   void evaluate('murri.encryptedStorageStartMigration()').catch(() => {});
   await until(async () => existsSync(`${film}.tmp`) || isEncryptedFile(film));

@@ -316,6 +316,8 @@ test('a recorded window has its strokes at once, and keeps its proportions when 
   const recorded = app.platform.windows.open({ ...place, visible: true });
   await recorded.loaded();
   await recorded.evaluate(`document.body.style.background = '#00ff00'`);
+  // Until it can be seen.
+  await wait(500);
   const recorder = await openRecorder({}, '/?view=toolbar', 'Small window');
   const { width = 0, height = 0 } = begun;
   await wait(500);

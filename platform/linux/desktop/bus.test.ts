@@ -44,7 +44,7 @@ test('calls fail, and listeners live on, when the bus goes away and comes back',
 
   await daemon.kill();
   await expect(play()).rejects.toMatchObject({ code: 'BUS_UNAVAILABLE' });
-  expect(owners.at(-1)).toBe(null);
+  expect(await eventually(() => owners.at(-1) === null)).toBe(true);
 
   await daemon.start();
   await takeName();
