@@ -83,22 +83,14 @@ export async function openDisplayCapture(
   return { stream, systemTrack, notice: wantSystem && !systemTrack ? NO_SYSTEM_SOUND : '' };
 }
 
-/** The display once more, without sound, in the video element that showed it before. */
-export async function captureDisplayVideo(
-  request: DisplayRequest,
-  video: MediaTrackConstraints,
-  element?: HTMLVideoElement | null,
-): Promise<Recapture> {
+/** The display once more, without sound. */
+export async function captureDisplayVideo(request: DisplayRequest, video: MediaTrackConstraints): Promise<Recapture> {
   let stream: MediaStream | null = null;
   try {
     stream = await request({ video, audio: false });
     if (!hasPicture(stream)) {
       stopTracks(stream);
       return { stream: null, result: 'no-live-track' };
-    }
-    if (element) {
-      element.srcObject = stream;
-      await element.play();
     }
     return { stream, result: 'ok' };
   } catch {
