@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { environmentFor, startLocalServices } from '../tools/services';
 import { openBrowser } from './browser';
-import { startBus } from './desktop';
+import { eventually, startBus } from './desktop';
 import { openTestDisplay } from './display';
 import { programIn } from './program';
 
@@ -93,7 +93,14 @@ export async function openComputers() {
       await services.close();
       display.close();
       // A killed program's browser ends by itself, and writes its profile until then.
-      rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+      await eventually(() => {
+        try {
+          rmSync(folder, { recursive: true, force: true });
+          return true;
+        } catch {
+          return false;
+        }
+      }, 20_000);
     },
   };
 }
