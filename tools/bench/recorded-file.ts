@@ -5,6 +5,8 @@ import { BEEP_EVERY_MS, CLOCK, CLOCK_TURNS_AFTER_MS, SCENE_SIZE } from './record
 
 /** In decibels. */
 const AUDIBLE = -60;
+/** Pictures around a moment that tell the clock of it together. */
+const NEAR_MS = 5000;
 
 const run = async (program: string, values: string[]) =>
   (await promisify(execFile)(program, values, { encoding: 'buffer', maxBuffer: 256 * 1024 * 1024 })).stdout;
@@ -76,33 +78,34 @@ function apart(from: number, to: number, turn: number): number {
   return way > turn / 2 ? way - turn : way;
 }
 
-/** Reads the scene's clock and beeps in a recording. The clock was seen a moment after it had been drawn. */
-export async function readScene(file: string, clockDelayMs: number) {
+/** Reads the scene's clock and beeps in a recording. The clock was seen a moment after it had been drawn: `delayMs`. */
+export async function readScene(file: string) {
   const [times, clocks, levels] = await Promise.all([pictureTimes(file), clockTimes(file), levelsOf(file)]);
   const heard = beepsIn(levels);
 
   /** What the clock showed when a part of the file was taken. Most pictures show a time that is already a little old. */
-  function clockAt(fileMs: number, aroundMs: number): number {
-    const near = times.flatMap((time, index) => (Math.abs(time - fileMs) < aroundMs ? [{ time, index }] : []));
+  function clockAt(fileMs: number, delayMs: number): number {
+    const near = times.flatMap((time, index) => (Math.abs(time - fileMs) < NEAR_MS ? [{ time, index }] : []));
     const first = near[0] ?? { time: 0, index: 0 };
     const start = (clocks[first.index] ?? 0) - first.time;
     const ahead = near.map(({ time, index }) => apart(start + time, clocks[index] ?? 0, CLOCK_TURNS_AFTER_MS));
-    return start + fileMs + partOf(ahead, 0.9) + clockDelayMs;
+    return start + fileMs + partOf(ahead, 0.9) + delayMs;
   }
 
   return {
     /** How much later than the picture of the same moment a beep is heard, in milliseconds. */
-    soundAfterPictureMs(fromMs: number, toMs: number): number {
+    soundAfterPictureMs(fromMs: number, toMs: number, delayMs: number): number {
       const inPart = heard.filter((time) => time >= fromMs && time < toMs);
       if (inPart.length === 0) throw new Error(`No beep was found in ${file}.`);
-      return median(inPart.map((time) => apart(0, clockAt(time, 5_000), BEEP_EVERY_MS)));
+      return median(inPart.map((time) => apart(0, clockAt(time, delayMs), BEEP_EVERY_MS)));
     },
     /** How long after a time, in milliseconds since 1970, the first picture was taken that is in the file. */
-    firstPictureAfterMs: (sinceMs: number) => apart(sinceMs, (clocks[0] ?? 0) + clockDelayMs, CLOCK_TURNS_AFTER_MS),
+    firstPictureAfterMs: (sinceMs: number, delayMs: number) =>
+      apart(sinceMs, (clocks[0] ?? 0) + delayMs, CLOCK_TURNS_AFTER_MS),
     /** The same for the first sound; the scene is never silent. */
-    firstSoundAfterMs(sinceMs: number): number {
+    firstSoundAfterMs(sinceMs: number, delayMs: number): number {
       const first = levels.find(({ level }) => level > AUDIBLE)?.time ?? Number.POSITIVE_INFINITY;
-      return first + apart(sinceMs, clockAt(0, 5_000), CLOCK_TURNS_AFTER_MS);
+      return first + apart(sinceMs, clockAt(0, delayMs), CLOCK_TURNS_AFTER_MS);
     },
   };
 }

@@ -116,11 +116,12 @@ export async function measureRecording({ brief }: Extent): Promise<Figure[]> {
     await program.evaluate(`void murri.onRecorderStatus(({ phase }) => phase && phases.push([phase, Date.now()]))`);
     await program.evaluate(`void murri.onRecordingFinished((recording) => { finished = recording; })`);
     await wait(3_000);
-    const clockDelay = await clockDelayMs(display.name);
+    const delayBefore = await clockDelayMs(display.name);
     const ours = await record(long);
+    const delayAfter = await clockDelayMs(display.name);
     const theirs = await reference({ ...long, seconds: usual.seconds });
-    const film = await readScene(ours.file, clockDelay);
-    const filmOfTheirs = await readScene(theirs.file, clockDelay);
+    const film = await readScene(ours.file);
+    const filmOfTheirs = await readScene(theirs.file);
     const endMs = long.seconds * 1000;
     const partMs = endMs / 4;
 
@@ -133,13 +134,13 @@ export async function measureRecording({ brief }: Extent): Promise<Figure[]> {
       { name: 'Click on "Start recording" to the "3"', ours: ours.countdownMs, unit: 'ms', aim: '≤ 500 ms' },
       {
         name: 'End of the countdown to the first picture',
-        ours: film.firstPictureAfterMs(ours.zero),
+        ours: film.firstPictureAfterMs(ours.zero, delayBefore),
         unit: 'ms',
         aim: '≤ 100 ms',
       },
       {
         name: 'End of the countdown to the first sound',
-        ours: film.firstSoundAfterMs(ours.zero),
+        ours: film.firstSoundAfterMs(ours.zero, delayBefore),
         unit: 'ms',
         aim: '≤ 100 ms',
       },
@@ -167,14 +168,14 @@ export async function measureRecording({ brief }: Extent): Promise<Figure[]> {
       { name: 'Jitter of the frames', ours: ours.jitterMs, reference: theirs.jitterMs, unit: 'ms', aim: '≤ 5 ms' },
       {
         name: 'Sound after picture, at the start',
-        ours: film.soundAfterPictureMs(0, partMs),
-        reference: filmOfTheirs.soundAfterPictureMs(0, endMs),
+        ours: film.soundAfterPictureMs(0, partMs, delayBefore),
+        reference: filmOfTheirs.soundAfterPictureMs(0, endMs, delayAfter),
         unit: 'ms',
         aim: '≤ 20 ms',
       },
       {
         name: `Sound after picture, after ${long.seconds} s`,
-        ours: film.soundAfterPictureMs(endMs - partMs, endMs),
+        ours: film.soundAfterPictureMs(endMs - partMs, endMs, delayAfter),
         unit: 'ms',
         aim: '≤ 20 ms',
       },
