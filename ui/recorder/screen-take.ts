@@ -26,6 +26,8 @@ const SCREEN_CLEAR_WITHIN_MS = 50;
 /** A screen on which nothing changes may give no new picture. */
 const CLEAR_PICTURE_LIMIT_MS = 250;
 const WRITES_LIMIT_MS = 250;
+/** Of a large screen no more is captured than a frame can show from close by. */
+const CLOSEST_ZOOM = 1.5;
 const PREVIEW_EVERY_MS = 50;
 const PREVIEW_EVERY_LOW_END_MS = 200;
 
@@ -81,7 +83,8 @@ export const createScreenTake: CreateTake = (host, config): Take => {
   let displayTrack: MediaStreamTrack | undefined;
   let isSystemSoundDropped = false;
   const requestDisplay: DisplayRequest = (wanted) => navigator.mediaDevices.getDisplayMedia(wanted);
-  const displayConstraints = { frameRate: profile.fps, cursor: 'always' } as MediaTrackConstraints;
+  const width = { max: CLOSEST_ZOOM * profile.maxWidth };
+  const displayConstraints = { frameRate: profile.fps, cursor: 'always', width } as MediaTrackConstraints;
 
   function goOn() {
     if (isStopping) throw STOPPED;
