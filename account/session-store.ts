@@ -1,4 +1,5 @@
 import { oneAfterAnother } from '../core/one-after-another';
+import { codeOf } from '../core/user-error';
 import type { Environment } from './account-service';
 import { type HostedAuthClient, type HostedService, openHostedClient } from './hosted-auth';
 import { SECRET_STORAGE_UNAVAILABLE } from './secret-file';
@@ -77,7 +78,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
       const stored = storedForm(withoutOutlived(bag, now()));
       code = ((await hooks.saveSession(stored)) as { code?: unknown } | undefined)?.code;
     } catch (error) {
-      code = (error as { code?: unknown } | null)?.code;
+      code = codeOf(error);
       if (code !== SECRET_STORAGE_UNAVAILABLE) throw error;
     }
     if (!code) fileIsRead = true;

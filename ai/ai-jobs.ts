@@ -1,5 +1,5 @@
 import { readJsonRecord, writeStateFileSync } from '../core/state-file';
-import { userError } from '../core/user-error';
+import { codeOf, userError } from '../core/user-error';
 
 const KINDS = ['summary', 'title', 'tags', 'index'] as const;
 const MINUTE_MS = 60_000;
@@ -48,8 +48,6 @@ type Outside = {
 };
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).slice(0, LONGEST_ERROR);
-const codeOf = (error: unknown) => (error as { code?: string } | undefined)?.code;
-
 /**
  * `exceeded` fails when nothing has begun the time anew for so long. The time of a recording doesn't count: on a small
  * machine it takes the model away until it is over.

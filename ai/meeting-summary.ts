@@ -1,3 +1,4 @@
+import { codeOf } from '../core/user-error';
 /** Has the hosted AI tidy a transcript, write notes of it or change them. */
 
 import { inSlices } from '../core/in-slices';
@@ -85,7 +86,7 @@ function notesWriter(task: string, quickSummary: (spoken: Spoken) => string) {
       const { title, body } = splitTitleLine(answer);
       return { summary: `${body.trim()}\n`, title };
     } catch (error) {
-      if (['TAVLO_AI_OFF', 'ACCOUNT_CHANGED'].includes((error as { code?: string }).code ?? '')) throw error;
+      if (['TAVLO_AI_OFF', 'ACCOUNT_CHANGED'].includes(codeOf(error) ?? '')) throw error;
       console.warn('tavlo: Tavlo AI summary failed:', error instanceof Error ? error.message : error);
       return { summary: withReason(quick, error), title: null, unreachable: true, wasAsked: true };
     }

@@ -1,3 +1,4 @@
+import { codeOf } from '../core/user-error';
 import { textOf } from '../speech/transcribe-error';
 import { publicMessage } from './user-facing-error';
 
@@ -49,7 +50,7 @@ export function classify(
 ): ProcessingFailure {
   const message = publicMessage(error, fallback);
   // The keyring may open, or the key be recovered.
-  const isLocked = (error as { code?: string } | undefined)?.code === 'RECORDING_LOCKED';
+  const isLocked = codeOf(error) === 'RECORDING_LOCKED';
   return { message, ...(isLocked ? PASSING : kindOf(message, textOf(error))), stage };
 }
 

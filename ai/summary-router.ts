@@ -1,7 +1,7 @@
+import * as litePipeline from '../core/lite-pipeline';
 import type { Settings } from '../core/settings-values';
-import { userError } from '../core/user-error';
+import { codeOf, userError } from '../core/user-error';
 import type { Checkpoint } from '../summarise/chunked-notes/summarise-in-chunks';
-import * as litePipeline from '../summarise/lite-pipeline';
 import { summarise as summariseHere } from '../summarise/local-summariser';
 import type { LocalRunner } from '../summarise/runner/local-runner';
 import type { AiGate } from './ai-gate';
@@ -52,8 +52,6 @@ type Outside = {
 };
 
 export type SummaryRouter = ReturnType<typeof createSummaryRouter>;
-
-const codeOf = (error: unknown) => (error as { code?: string } | undefined)?.code;
 
 /** Has notes written in the best way that is allowed, and falls back on the next one. */
 export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt, ...outside }: Outside) {

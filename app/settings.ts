@@ -22,7 +22,7 @@ import type {
   SettingsPatch,
 } from '../core/settings-values';
 import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/state-file';
-import { userError } from '../core/user-error';
+import { codeOf, userError } from '../core/user-error';
 import { isSupabasePostgresUrl } from '../library/catalogue/hosted-database';
 import { migrateStoredSettings, stripUploadOnSave } from '../library/local-save';
 import { resolveOpenAtLogin } from '../platform/login-item';
@@ -299,7 +299,7 @@ export function createSettingsStore({ userData, secrets, ...parts }: SettingsSto
       try {
         secrets.writeSecret(CONNECTION_SECRET_FILES[key], value);
       } catch (error) {
-        if ((error as { code?: unknown }).code !== SECRET_STORAGE_UNAVAILABLE) throw error;
+        if (codeOf(error) !== SECRET_STORAGE_UNAVAILABLE) throw error;
         refused = true;
         secretStorageError = SECRET_STORAGE_UNAVAILABLE;
         delete patch[key];

@@ -1,6 +1,6 @@
+import * as litePipeline from '../core/lite-pipeline';
 import type { SpeakerTools, ToolEvent } from '../speech/tools/first-models';
 import type { Whisper } from '../speech/tools/whisper';
-import * as litePipeline from '../summarise/lite-pipeline';
 
 /** What the user reads while background downloads hold up the end of a meeting. */
 export const SOFT_NOTICE = 'Download still in process';

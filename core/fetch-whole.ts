@@ -1,7 +1,7 @@
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { fileDigest } from './download';
-import { userError } from './user-error';
+import { codeOf, userError } from './user-error';
 
 /** How a whole file is told from anything else that a server may send in its place. */
 export type FileProof = {
@@ -36,7 +36,7 @@ export async function fetchWhole(path: string, proof: FileProof, { fetch, wrongF
     await fetch(part, sha256 !== undefined);
   } catch (error) {
     // A recording needs the room.
-    if ((error as { code?: string }).code === 'DISK_FULL') await rm(part, { force: true });
+    if (codeOf(error) === 'DISK_FULL') await rm(part, { force: true });
     throw error;
   }
   // Servers that don't tell the size end an interrupted file like a whole one.

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { formatClock } from '../core/format-clock';
+import * as litePipeline from '../core/lite-pipeline';
 import { isProfilingLive } from '../core/live-profiling';
 import type { Settings } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
@@ -11,7 +12,6 @@ import { liveInferParallel, type RuntimeBudget, thisMachine } from '../speech/to
 import type { TranscribeWindow } from '../speech/transcribe-window';
 import type { TranscriptSegment } from '../speech/transcript-segment';
 import { createLiveDiarizer, type LiveDiarizer } from '../speech/voices/live-diarizer';
-import * as litePipeline from '../summarise/lite-pipeline';
 import { loadCheckpoint, saveCheckpoint } from './caption-checkpoint';
 import { createLiveDisplay, linesOf, withNewWords } from './caption-lines';
 import { CAPTIONS_LAG, COULD_NOT_START } from './caption-notices';

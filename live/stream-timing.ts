@@ -3,7 +3,7 @@
  * meeting lasts: the transcription of the whole recording catches what they leave out.
  */
 
-import * as litePipeline from '../summarise/lite-pipeline';
+import * as litePipeline from '../core/lite-pipeline';
 
 type Environment = Record<string, string | undefined>;
 

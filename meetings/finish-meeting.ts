@@ -6,7 +6,7 @@ import type { RunningCaptures } from '../capture/running/running-captures';
 import type { Staging } from '../capture/running/staging-folder';
 import { inBackground } from '../core/in-background';
 import { oneAfterAnother } from '../core/one-after-another';
-import { userError } from '../core/user-error';
+import { codeOf, userError } from '../core/user-error';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import type { LiveTranscription } from '../live/live-capture';
@@ -103,7 +103,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
 
   async function giveUp(job: MeetingJob, error: unknown) {
     const { id, folder, sessionId, session, request } = job;
-    const code = codeOf(error, job);
+    const code = failureCodeOf(error, job);
     if (code === DELETED) {
       running.dropSession(sessionId);
       return parts.removeFolder(id, folder);
@@ -192,7 +192,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
         return view;
       } catch (error) {
         const { message } = await fail(error, id, session, request);
-        throw userError((error as { code?: string } | null)?.code ?? 'MEETING_NOT_SAVED', message, error);
+        throw userError(codeOf(error) ?? 'MEETING_NOT_SAVED', message, error);
       } finally {
         saves.delete(id);
         session.ending = undefined;
@@ -314,11 +314,11 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
 }
 
 /** A deletion or a change of the account explains every other failure. */
-function codeOf(error: unknown, job: MeetingJob): string | undefined {
+function failureCodeOf(error: unknown, job: MeetingJob): string | undefined {
   try {
     job.check();
   } catch (reason) {
-    return (reason as { code?: string }).code;
+    return codeOf(reason);
   }
-  return (error as { code?: string } | null)?.code;
+  return codeOf(error);
 }

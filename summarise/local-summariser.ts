@@ -1,6 +1,6 @@
+import * as litePipeline from '../core/lite-pipeline';
 import { type ChunkedRequest, type ChunkedSummary, summariseInChunks } from './chunked-notes/summarise-in-chunks';
 import { type LiteSummary, summariseLight } from './lite-notes/summarise-light';
-import * as litePipeline from './lite-pipeline';
 import type { ModelRunner } from './runner/model-runner';
 
 export type SummaryRequest = ChunkedRequest & {

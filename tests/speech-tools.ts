@@ -1,11 +1,11 @@
 import { copyFileSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { checkoutFolder } from '../core/folders';
+import { createLiteRamPipeline } from '../speech/lite-ram-pipeline';
 import { createWhisper } from '../speech/tools/whisper';
 import { createWhisperRuntime } from '../speech/tools/whisper-runtime';
 import { createTranscriber } from '../speech/transcribe';
 import { createDiarize } from '../speech/voices/diarize';
-import { createLiteRamPipeline } from '../summarise/lite-ram-pipeline';
 
 /** The real speech tools with the model for tests, whose files lie in a folder of their own. */
 export function speechToolsIn(userData: string) {

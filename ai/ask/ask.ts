@@ -3,7 +3,7 @@ import { accountChanged, type LibraryContext, stillBound } from '../../account/l
 import { inBackground } from '../../core/in-background';
 import type { Settings } from '../../core/settings-values';
 import { promiseWithTimeout, withTimeout } from '../../core/time-limit';
-import { userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import type { TavloCall } from '../../library/tags';
 import { rapid, variants } from '../../resources/local-models.json';
 import type { LocalRunner } from '../../summarise/runner/local-runner';
@@ -113,7 +113,7 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
       const answer = await promiseWithTimeout(tavlo('meeting_ask', body), HOSTED_LIMIT_MS, HOSTED_SLOW);
       return answer.trim() ? { answer: answer.trim(), sources: sourcesOf(excerpts), via: 'tavlo' } : null;
     } catch (error) {
-      if ((error as { code?: string }).code === 'TIMEOUT') throw error;
+      if (codeOf(error) === 'TIMEOUT') throw error;
       console.warn('tavlo: Tavlo AI gave no answer:', (error as Error).message);
       return null;
     }

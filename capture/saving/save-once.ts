@@ -1,4 +1,4 @@
-import { userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import type { RecordingView } from '../../library/recording-view';
 import type { CapturesSettled } from '../running/captures-settled';
 import type { FoundSession } from '../running/running-capture';
@@ -17,7 +17,7 @@ const WHY_NOT_SAVED: Record<string, string> = {
 
 /** The system names files and calls; the user wants to know what to do. */
 export function explained(error: unknown) {
-  const code = String((error as { code?: unknown } | null)?.code);
+  const code = String(codeOf(error));
   const sentence = WHY_NOT_SAVED[code];
   return sentence ? userError(code, sentence, error) : error;
 }

@@ -1,4 +1,4 @@
-import { userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import type {
   Capture,
   CaptureSource,
@@ -153,7 +153,7 @@ export function screenCaptureHint(
 }
 
 export function sourcesResultFromError(error: unknown, access: MediaAccess, platform: PlatformName): SourceList {
-  if ((error as { code?: string })?.code !== 'SCREEN_PERMISSION') throw error;
+  if (codeOf(error) !== 'SCREEN_PERMISSION') throw error;
   return { sources: [], ...screenCaptureHint([], access, platform) };
 }
 

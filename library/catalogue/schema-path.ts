@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 
 const SCHEMA_MISSING = 'TAVLO_SCHEMA_MISSING';
 
@@ -28,7 +28,7 @@ export function readSchemaSql(resources: string, scripts: string): string {
 /** What the user reads when the program cannot start. */
 export function startupFailureMessage(error: unknown, downloadPage: string): string {
   const detail = error instanceof Error ? error.message : String(error || 'Unknown error');
-  if ((error as { code?: unknown } | null)?.code === SCHEMA_MISSING) {
+  if (codeOf(error) === SCHEMA_MISSING) {
     return `${detail}\n\nThis copy of Tavlo is incomplete. Please download it again from ${downloadPage}.`;
   }
   return `Tavlo could not open its local database.\n\n${detail}`;

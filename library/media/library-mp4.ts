@@ -4,8 +4,6 @@ import { writeStateFileSync } from '../../core/state-file';
 import { namesIn } from '../folders';
 import { safeFileId } from '../safe-file-id';
 
-export * from './job-pool';
-
 /** The notes of recordings that are still to become an MP4, and what a conversion leaves lying about. */
 
 /** Conversions at the same time. */

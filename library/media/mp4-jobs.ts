@@ -2,6 +2,7 @@ import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { chmod, rename, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { type LibraryContext, stillBound } from '../../account/library-context';
+import { createPool } from '../../core/job-pool';
 import { workingFolder } from '../../core/working-folder';
 import type { Catalogue } from '../catalogue/catalogue';
 import { withFileAlone, withFileShared } from '../file-lock';
@@ -25,7 +26,6 @@ import {
   CONCURRENCY,
   cleanupConvertArtifacts,
   clearJob,
-  createPool,
   listJobs,
   readJob,
   rowPatchForMp4,

@@ -1,11 +1,12 @@
 import { createReadStream, realpathSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { Readable } from 'node:stream';
+import { createPool } from '../../core/job-pool';
+import { codeOf } from '../../core/user-error';
 import type { OriginAnswer, Pictures } from '../../platform';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { isInside, liesBelow, statOf } from '../folders';
 import { buildRangeSpec, type MediaRequest, type RangeSpec } from './byte-range';
-import { createPool } from './job-pool';
 import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
 
 /** Only files in one of these folders are served. Read afresh at every request: accounts and libraries change. */
@@ -102,7 +103,7 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
       const spec = buildRangeSpec(request, encryption.plaintextSize(path, userId), contentTypeForPath(path));
       return answerWith(spec, () => encryption.readPlaintextRange(path, userId, spec.start, spec.end));
     } catch (error) {
-      const code = (error as { code?: unknown } | null)?.code;
+      const code = codeOf(error);
       if (code !== 'ACCOUNT_MISMATCH') log('Decryption error:', error);
       const isRefusal = code === 'ACCOUNT_MISMATCH' || code === 'NOT_AUTHENTICATED';
       return isRefusal ? refuse(403, 'Forbidden') : refuse(500, 'Internal error');

@@ -1,3 +1,4 @@
+import { codeOf } from '../../core/user-error';
 import { publicMessage } from '../transcribe-error';
 import type { InstallProgress, OnInstallProgress } from './install-tools';
 import type { Whisper } from './whisper';
@@ -27,7 +28,7 @@ const FALLBACKS = {
 export function createFirstModels({ whisper, speakerTools, send }: Outside) {
   function reportToolsFailure(kind: ToolsFailure['kind'], error: unknown) {
     // Which download, the user could only guess.
-    const isOffline = (error as { code?: string }).code === 'DOWNLOAD_CUT_OFF';
+    const isOffline = codeOf(error) === 'DOWNLOAD_CUT_OFF';
     const message = isOffline ? FALLBACKS[kind] : publicMessage(error, FALLBACKS[kind]);
     if (kind === 'transcribe') whisper.noteInstallError(message);
     console.warn(`tavlo: could not prepare ${kind === 'speaker' ? 'speaker' : 'transcription'} tools:`, message);

@@ -1,5 +1,5 @@
 import { availableParallelism, freemem, totalmem } from 'node:os';
-import * as litePipeline from '../../summarise/lite-pipeline';
+import * as litePipeline from '../../core/lite-pipeline';
 
 const GB = 1024 ** 3;
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import * as litePipeline from '../../summarise/lite-pipeline';
+import * as litePipeline from '../../core/lite-pipeline';
 import { findBinaryIn, findExactly, homebrewFolders, searchPath, type ToolRole, toolNames } from './find-tool';
 import { type Machine, thisMachine } from './runtime-budget';
 import {

@@ -1,7 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { type DiarizeEngine, diarizeEngine } from '../../core/lite-pipeline';
 import { userError } from '../../core/user-error';
-import { type DiarizeEngine, diarizeEngine } from '../../summarise/lite-pipeline';
 import { DOWNLOAD_SOURCES } from '../tools/download-sources';
 import type { OnInstallProgress } from '../tools/install-tools';
 import { thisMachine } from '../tools/runtime-budget';

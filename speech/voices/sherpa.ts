@@ -1,7 +1,7 @@
 import { copyFile, mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import * as litePipeline from '../../core/lite-pipeline';
 import { userError } from '../../core/user-error';
-import * as litePipeline from '../../summarise/lite-pipeline';
 import { downloadModel } from '../tools/download-model';
 import { findExactly, findFileIn, searchPath } from '../tools/find-tool';
 import { runTool } from '../tools/run-tool';

@@ -1,6 +1,6 @@
 /** How many voices a recording is expected to have, and what that asks of the speaker tool. */
 
-import * as litePipeline from '../../summarise/lite-pipeline';
+import * as litePipeline from '../../core/lite-pipeline';
 
 /** What is known of a recording before anybody listens to it. */
 export type SpeakerHints = {

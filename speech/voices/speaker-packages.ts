@@ -1,4 +1,4 @@
-import type { DiarizeEngine } from '../../summarise/lite-pipeline';
+import type { DiarizeEngine } from '../../core/lite-pipeline';
 
 /** An archive with a speaker tool, as its maker publishes it. */
 export type SpeakerPackage = { file: string; sha256: string };

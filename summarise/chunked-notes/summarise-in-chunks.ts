@@ -1,8 +1,8 @@
 /** Writes notes with a larger model: of the whole transcript at once, or of pieces that it then puts together. */
 
 import { createHash } from 'node:crypto';
+import { createPool } from '../../core/job-pool';
 import { userError } from '../../core/user-error';
-import { createPool } from '../../library/media/job-pool';
 import { chunkWords } from '../chunk-words';
 import type { ChatMessage } from '../prompt-rules';
 import type { ModelRunner } from '../runner/model-runner';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
+import * as litePipeline from '../../core/lite-pipeline';
 import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
-import * as litePipeline from '../lite-pipeline';
 import type { LocalModel } from '../models/local-model';
 import type { ModelManager } from '../models/model-manager';
 import type { OnDeviceModels, TierId } from '../models/on-device-models';

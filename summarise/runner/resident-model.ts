@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { oneAfterAnother } from '../../core/one-after-another';
-import { userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import type { LanguageModel } from './language-model';
 import { inTime, MODEL_BUSY, MODEL_LOAD_SLOW, type ModelRunner } from './model-runner';
 
@@ -154,7 +154,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
       try {
         return await work();
       } catch (error) {
-        if ((error as { code?: string }).code !== 'MODEL_ENDED' || !recording.needsMemory()) throw error;
+        if (codeOf(error) !== 'MODEL_ENDED' || !recording.needsMemory()) throw error;
       }
     }
   }

@@ -1,7 +1,7 @@
 /** How the language model runs on this machine. */
 
 import { availableParallelism, totalmem } from 'node:os';
-import * as litePipeline from '../lite-pipeline';
+import * as litePipeline from '../../core/lite-pipeline';
 import type { LocalModel } from '../models/local-model';
 import type { LoadOptions } from './model-messages';
 

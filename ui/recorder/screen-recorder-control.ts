@@ -3,6 +3,7 @@ import { type Stroke, strokesAfter } from '../../capture/drawing/annotations';
 import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder/recorder-messages';
 import type { RecorderStatus } from '../../capture/recorder/recorder-status';
 import { type CapturePreflight, SCREEN_OFF_MESSAGE } from '../../capture/sources/preflight';
+import { codeOf } from '../../core/user-error';
 import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';
 import { errorMessageOr } from '../error-text';
@@ -122,7 +123,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
       try {
         return await capture?.save({ durationMs, stopRequestedAt, source: controller.stopSource });
       } catch (error) {
-        isKept = !NOTHING_TO_KEEP.includes(String((error as { code?: unknown }).code));
+        isKept = !NOTHING_TO_KEEP.includes(String(codeOf(error)));
         throw error;
       }
     },

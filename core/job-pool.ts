@@ -34,7 +34,5 @@ export function createPool(limit: unknown = 2) {
         startNext();
       });
     },
-    size: () => running,
-    waiting: () => waiting.length,
   };
 }

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import * as litePipeline from './lite-pipeline';
+import * as litePipeline from '../core/lite-pipeline';
 
 /** A stalled install of the speaker tools must not hold up every finished meeting. */
 const DIARIZER_IDLE_LIMIT_MS = 5 * 60_000;
