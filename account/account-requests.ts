@@ -3,7 +3,6 @@ import type { PlatformWindow } from '../platform';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 import type { accountOperations } from './operations';
-import { openWithSecrets } from './start-page';
 
 /** What follows a change of the account: its files are bound and the program is locked or unlocked. */
 type AccountBinding = {
@@ -61,7 +60,7 @@ export function accountRequests({ account, binding, openInBrowser }: Outside) {
     workspaceInvite: (_caller, orgId, email, role) => account.inviteWorkspaceMember(orgId, email, role),
     workspaceAdminUrl: () => account.adminWebUrl(),
     openAccountConsole: async () => {
-      await openWithSecrets(await account.consoleUrl(), openInBrowser);
+      await openInBrowser(await account.consoleUrl());
       return true;
     },
   } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;

@@ -1,8 +1,8 @@
 import { connect, createServer } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
+import { doneHtml, hashBridgeHtml, TAB_MARK } from '../platform/loopback-pages';
 import { freePort } from '../tests/free-port';
 import { cancelListen, configure, listenForCode } from './oauth-loopback';
-import { doneHtml, hashBridgeHtml, TAB_MARK } from './sign-in-pages';
 
 const port = await freePort();
 const callback = `http://127.0.0.1:${port}/auth/callback`;

@@ -2,9 +2,9 @@ import { createHash, randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { inBackground } from '../core/in-background';
 import { userError } from '../core/user-error';
+import { doneHtml, hashBridgeHtml, TAB_MARK } from '../platform/loopback-pages';
 import { isOwnConnection } from '../platform/own-connection';
-import { doneHtml, hashBridgeHtml, TAB_MARK } from './sign-in-pages';
-import { createStartPage, sendPage } from './start-page';
+import { createStartPage, sendPage } from '../platform/start-page';
 
 /**
  * Sign-ins that run in the user's browser begin and end here: a short-lived listener on the loopback interface opens

@@ -1,10 +1,10 @@
 import { userError } from '../core/user-error';
+import { doneHtml } from '../platform/loopback-pages';
 import { type AuthPost, adminApiBase, adminWebUrl, type Environment } from './account-service';
 import type { AccountStatus, SignUpDetails } from './account-status';
 import { type CallbackPayload, cancelListen, listenForCode } from './oauth-loopback';
 import { hasOwnRefreshToken, type PackedSession, sessionFromAuth } from './session-record';
 import type { SessionStore } from './session-store';
-import { doneHtml } from './sign-in-pages';
 import { SECOND_FACTOR_NEEDED, type StatusReader } from './status-reader';
 
 /** Where the web console sends the browser back to. */

@@ -255,7 +255,10 @@ export type Clipboard = {
 };
 
 export type Openers = {
-  /** An address in the user's browser or the program that its scheme belongs to. */
+  /**
+   * An address in the user's browser or the program that its scheme belongs to. Nobody else gets to see what a web
+   * address says after its `?`.
+   */
   openAddress(address: string): Promise<void>;
   /** A folder in the file manager. */
   openFolder(path: string): Promise<void>;

@@ -1,4 +1,4 @@
-import { TAB_MARK } from '../account/sign-in-pages';
+import { TAB_MARK } from '../platform/loopback-pages';
 
 /**
  * Goes through a sign-in at one of the local services as a browser does, up to the page that closes it. Without
@@ -8,8 +8,11 @@ export function approvingBrowser(email: string, { decision = 'allow', returns = 
   let back = '';
   return {
     back: () => back,
-    async open(start: string) {
-      const begun = (await (await fetch(start, { method: 'POST' })).json()) as { address: string; mark: string };
+    async open(opened: string) {
+      const isStartPage = new URL(opened).pathname.startsWith('/start/');
+      const begun = isStartPage
+        ? ((await (await fetch(opened, { method: 'POST' })).json()) as { address: string; mark: string })
+        : { address: opened, mark: '' };
       const sent = { headers: { Origin: new URL(begun.address).origin }, redirect: 'manual' } as const;
       const form = new URLSearchParams({ email, name: email.split('@')[0] ?? '', decision });
       const answer = await fetch(begun.address, { ...sent, method: 'POST', body: form });

@@ -82,7 +82,11 @@ test('only platform/ knows the window system and the system bus', () => {
 });
 
 /** What lies behind a door, with the modules that may use it. */
-const BEHIND_DOORS: [text: string, ...users: string[]][] = [['UPDATE recordings', 'library/change-recording.ts']];
+const BEHIND_DOORS: [text: string, ...users: string[]][] = [
+  ['UPDATE recordings', 'library/change-recording.ts'],
+  ['xdg-open', 'platform/linux/desktop/openers.ts'],
+  ['createWebWindow', 'platform/linux/browser/web-window.ts', 'platform/linux/platform.ts'],
+];
 
 test.each(BEHIND_DOORS)('"%s" stands behind its door', (text, ...users) => {
   expect(sources.filter((path) => readFileSync(join(root, path), 'utf8').includes(text))).toEqual(users);

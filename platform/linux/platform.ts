@@ -32,9 +32,9 @@ export function createLinuxPlatform(): Platform {
   const services = createServices({
     xWindowOf: (window) => running?.engine.xWindowOf(window) ?? null,
     inWayland: () => running?.displays.inWayland ?? false,
+    openWebWindow: createWebWindow(() => userDataFolder),
   });
   let userDataFolder = '';
-  const openWebWindow = createWebWindow(() => userDataFolder);
   const dragLink = createXLink();
   const routes = new Map<string, (request: OriginRequest) => Promise<OriginAnswer>>();
   let running: Running | null = null;
@@ -136,17 +136,6 @@ export function createLinuxPlatform(): Platform {
 
     takeInstanceLock: lock.take,
     releaseInstanceLock: lock.release,
-
-    openers: {
-      ...services.openers,
-      async openAddress(address) {
-        try {
-          await services.openers.openAddress(address);
-        } catch (error) {
-          if (!/^https?:/i.test(address) || !(await openWebWindow(address))) throw error;
-        }
-      },
-    },
 
     async start(options) {
       userDataFolder = options.userDataFolder;

@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { base64Url, closeServer, pkcePair } from '../../account/oauth-loopback';
-import { doneHtml } from '../../account/sign-in-pages';
-import { openWithSecrets, sendPage } from '../../account/start-page';
 import { userError } from '../../core/user-error';
+import { doneHtml } from '../../platform/loopback-pages';
 import { isOwnConnection } from '../../platform/own-connection';
+import { sendPage } from '../../platform/start-page';
 import { noCode, type SignInCode } from './code-exchange';
 import type { PendingSignIn } from './pending-sign-in';
 import { soundClientId } from './slack-app';
@@ -28,7 +28,7 @@ type Outside = {
   authorizeUrl: string;
   pending: PendingSignIn;
   accountId: () => string;
-  openInBrowser: (address: string) => unknown;
+  openInBrowser: (address: string) => Promise<unknown>;
   /** The browser has come back, and the user with it. */
   cameBack: () => unknown;
   port?: number;
@@ -125,7 +125,7 @@ export function createSlackSignIn(outside: Outside) {
       code_challenge_method: 'S256',
       state,
     });
-    return openWithSecrets(`${authorizeUrl}?${values}`, openInBrowser);
+    return openInBrowser(`${authorizeUrl}?${values}`);
   }
 
   /** Waits for what the receiver hears. One sign-in waits at a time. */

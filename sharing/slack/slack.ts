@@ -26,7 +26,7 @@ export type SlackParts = {
   recordings: Pick<Recordings, 'recordingRowById'>;
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   underWay: SharesUnderWay;
-  openInBrowser: (address: string) => unknown;
+  openInBrowser: (address: string) => Promise<unknown>;
   cameBack: () => unknown;
   publishAppConnections: () => void;
   restartSoon: () => void;

@@ -1,6 +1,6 @@
 import { sendToAddress, type UploadBody } from '../../account/put-to-address';
-import { escapeHtml } from '../../account/sign-in-pages';
 import { type UserError, userError } from '../../core/user-error';
+import { escapeHtml } from '../../platform/loopback-pages';
 import type { OutgoingVideo } from '../direct-share';
 import { type Graph, readGraphAnswer } from './graph';
 import type { TeamsIdentity } from './teams-connection';

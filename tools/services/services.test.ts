@@ -5,7 +5,6 @@ import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createAccount } from '../../account/account';
 import * as loopback from '../../account/oauth-loopback';
-import { openWithSecrets } from '../../account/start-page';
 import { openBrowser } from '../../tests/browser';
 import { freePort } from '../../tests/free-port';
 import { environmentFor, type LocalServices, startLocalServices } from '.';
@@ -54,10 +53,7 @@ test('a new user signs up in the browser, adds an authenticator app and works wi
 
   // "Manage account" opens the console signed in, without spending the program's refresh token.
   await page.context().clearCookies();
-  await openWithSecrets(await account.consoleUrl(), (address) => {
-    expect(address).not.toContain('token');
-    return page.goto(address);
-  });
+  await page.goto(await account.consoleUrl());
   await page.getByRole('heading', { name: 'Hello, Ann' }).waitFor();
   expect(page.url()).not.toContain('token');
   expect(await account.refreshAccessToken()).not.toBe('');

@@ -12,27 +12,46 @@ import { createPictures } from './pictures';
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-files-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-test('the browser that a link starts is no child of ours, and a link that nothing opens fails', async () => {
+test('links open in the browser or in their program, whose command line tells nobody what they say', async () => {
   const log = join(folder, 'opened');
-  // An opener that becomes the browser, unless the address is one that no program knows.
-  const opener = `#!/bin/sh\ncase "$1" in unknown:*) exit 3;; esac\necho "$$ $1" > ${log}.new; mv ${log}.new ${log}; exec sleep 20\n`;
+  const lastOpened = () => readFileSync(log, 'utf8').trim().split(' ');
+  // An opener that becomes the browser. Like that of many desktops, it gives everything that nobody knows to the browser.
+  const opener = `#!/bin/sh\necho "$$ $1" > ${log}.new; mv ${log}.new ${log}; exec sleep 20\n`;
+  const knowsCalls = `#!/bin/sh\n[ "$3" = x-scheme-handler/call ] && echo call.desktop || true\n`;
   writeFileSync(join(folder, 'xdg-open'), opener, { mode: 0o755 });
+  writeFileSync(join(folder, 'xdg-mime'), knowsCalls, { mode: 0o755 });
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  const openers = createOpeners(createBus(null));
   try {
-    const openers = createOpeners(createBus(null));
+    await expect(openers.openAddress('no link')).rejects.toMatchObject({ code: 'CANNOT_OPEN' });
     await expect(openers.openAddress('unknown:x')).rejects.toMatchObject({ code: 'CANNOT_OPEN' });
-    const opening = openers.openAddress('https://example.org/?a=1&b=$(id)');
-    await eventually(() => existsSync(log));
-    const [browser = '', address] = readFileSync(log, 'utf8').trim().split(' ');
-    expect(address).toBe('https://example.org/?a=1&b=$(id)');
-    const parents = [];
-    for (let one = browser; Number(one) > 1; ) {
-      one = execFileSync('ps', ['-o', 'ppid=', '-p', one], { encoding: 'utf8' }).trim();
-      parents.push(Number(one));
+    expect(existsSync(log)).toBe(false);
+
+    for (const [address, isHidden] of [
+      ['https://example.org/plain', false],
+      ['https://example.org/?q=Our%20secret&b=$(id)', true],
+      ['HTTP://example.org/#access_token=secret', true],
+      ['mailto:ann@example.org?subject=Hello', false],
+      ['call:ann', false],
+    ] as const) {
+      rmSync(log, { force: true });
+      const opening = openers.openAddress(address);
+      await eventually(() => existsSync(log));
+      const [browser = '', opened = ''] = lastOpened();
+      if (isHidden) {
+        expect(opened).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/start\/[\w-]+$/);
+        expect(await (await fetch(opened, { method: 'POST' })).json()).toMatchObject({ address });
+      } else expect(opened).toBe(address);
+      // Ending our whole process tree leaves the browser alone.
+      const parents = [];
+      for (let one = browser; Number(one) > 1; ) {
+        one = execFileSync('ps', ['-o', 'ppid=', '-p', one], { encoding: 'utf8' }).trim();
+        parents.push(Number(one));
+      }
+      expect(parents).not.toContain(process.pid);
+      process.kill(Number(browser));
+      await opening.catch(() => {}); // its end looks like a failure
     }
-    expect(parents).not.toContain(process.pid);
-    await opening;
-    process.kill(Number(browser));
   } finally {
     vi.unstubAllEnvs();
   }

@@ -5,11 +5,14 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { userError } from '../../../core/user-error';
 import type { Openers } from '../../index';
+import { openUnseen } from '../../start-page';
 import type { Bus } from './bus';
+import { runTool } from './run-tool';
 
 /** An opener that still runs then has opened something: it often is the browser itself. */
 const OPENED_AFTER_MS = 4_000;
 const FILE_MANAGER_STARTS_WITHIN_MS = 15_000;
+const NOTHING_OPENS_IT = 'No program on this computer could open the link.';
 
 /**
  * Starts a program that has nothing to do with us any more: in a session of its own and with another parent, so that
@@ -39,6 +42,10 @@ export function startDetached(program: string, values: string[]): Promise<number
   });
 }
 
+/** The program that addresses of a scheme belong to; empty where there is none. */
+const programFor = async (scheme: string) =>
+  (await runTool('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`])).stdout.trim();
+
 async function openWithSystem(target: string, sentence: string) {
   const code = await startDetached('xdg-open', [target]).catch((error: unknown) => {
     throw userError('CANNOT_OPEN', sentence, error);
@@ -46,7 +53,16 @@ async function openWithSystem(target: string, sentence: string) {
   if (code) throw userError('CANNOT_OPEN', sentence, new Error(`xdg-open ended with ${code}`));
 }
 
-export function createOpeners(sessionBus: Bus): Openers {
+/** For people who have no browser; answers whether a page is open now. */
+type OpenWebWindow = (address: string) => Promise<boolean>;
+
+export function createOpeners(sessionBus: Bus, openWebWindow: OpenWebWindow = async () => false): Openers {
+  async function openPage(address: string) {
+    await openWithSystem(address, NOTHING_OPENS_IT).catch(async (error) => {
+      if (!(await openWebWindow(address))) throw error;
+    });
+  }
+
   async function openFolder(path: string) {
     // The system would run a file that is a program.
     if (!(await isFolder(path))) throw userError('NOT_A_FOLDER', 'This folder does not exist any more.');
@@ -55,8 +71,13 @@ export function createOpeners(sessionBus: Bus): Openers {
 
   return {
     async openAddress(address) {
-      if (!/^[a-z][a-z0-9+.-]*:/i.test(address)) throw userError('CANNOT_OPEN', 'This link is not valid.');
-      await openWithSystem(address, 'No program on this computer could open the link.');
+      const scheme = /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase();
+      if (!scheme) throw userError('CANNOT_OPEN', 'This link is not valid.');
+      if (scheme === 'http' || scheme === 'https') return openUnseen(address, openPage);
+      // Where no program knows a scheme, some desktops hand its address to the browser, which does nothing with it.
+      // Only mails are written in browsers as well.
+      if (scheme !== 'mailto' && !(await programFor(scheme))) throw userError('CANNOT_OPEN', NOTHING_OPENS_IT);
+      await openWithSystem(address, NOTHING_OPENS_IT);
     },
     openFolder,
     async revealFile(path) {

@@ -46,9 +46,11 @@ type Services = Pick<
 export function createServices({
   xWindowOf,
   inWayland = () => false,
+  openWebWindow,
 }: {
   xWindowOf?: (window: PlatformWindow) => number | null;
   inWayland?: () => boolean;
+  openWebWindow?: (address: string) => Promise<boolean>;
 } = {}): Services {
   const sessionBus = createBus(sessionBusSocket());
   const systemBus = createBus(systemBusSocket());
@@ -69,7 +71,7 @@ export function createServices({
     notifications,
     shortcuts: createPortalShortcuts(sessionBus, keyGrabs, inWayland),
     clipboard,
-    openers: createOpeners(sessionBus),
+    openers: createOpeners(sessionBus, openWebWindow),
     secureStorage,
     power,
     metered: () => isMetered(systemBus),

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { resourcesFolder } from '../core/folders';
 
-/** The pages that Tavlo itself shows in the user's browser, around a sign-in that runs there. */
+/** The pages that Tavlo itself shows in the user's browser: before an address of the web, and around a sign-in. */
 
 /** Under this name a tab keeps the mark by which we know it again, and brings it back in the address. */
 export const TAB_MARK = 'tavlo-tab';
@@ -59,7 +59,7 @@ const scriptPage = (script: string) => `<!doctype html>
 </html>`;
 
 /**
- * Where a sign-in begins. The page asks for the address to go on to, which is given once: on their way to the browser,
+ * Leads on to an address. The page asks for the address to go on to, which is given once: on their way to the browser,
  * some desktops fetch a page themselves, and what stands on a command line can be read by others.
  */
 export function startHtml(): string {

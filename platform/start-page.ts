@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { isOwnConnection } from '../platform/own-connection';
-import { doneHtml, startHtml } from './sign-in-pages';
+import { doneHtml, startHtml } from './loopback-pages';
+import { isOwnConnection } from './own-connection';
 
 /** How long a browser may take to come up and fetch what it was started for. */
 const BROWSER_STARTS_WITHIN_MS = 60_000;
@@ -38,8 +38,12 @@ export function sendPage(response: ServerResponse, html: string, status = 200) {
   response.writeHead(status, { ...headers, Connection: 'close' }).end(html);
 }
 
-/** Opens an address with secrets in it, which nobody but the user's browser gets to see. */
-export async function openWithSecrets(address: string, openInBrowser: (address: string) => unknown): Promise<void> {
+/**
+ * Hands a browser an address of the web without what follows its `?` or `#`: those are summaries, codes, passwords of
+ * meetings. An address that has them is replaced by a page of ours that leads on to it.
+ */
+export async function openUnseen(address: string, openPage: (address: string) => Promise<void>): Promise<void> {
+  if (!/[?#]/.test(address)) return openPage(address);
   const page = createStartPage(address);
   const server = createServer((request, response) => {
     if (request.url !== page.path || !isOwnConnection(request.socket)) return response.writeHead(404).end();
@@ -55,5 +59,10 @@ export async function openWithSecrets(address: string, openInBrowser: (address: 
   server.on('close', () => clearTimeout(late));
   late.unref();
   server.unref();
-  await openInBrowser(`http://127.0.0.1:${(server.address() as AddressInfo).port}${page.path}`);
+  try {
+    await openPage(`http://127.0.0.1:${(server.address() as AddressInfo).port}${page.path}`);
+  } catch (error) {
+    server.close();
+    throw error;
+  }
 }
