@@ -124,6 +124,15 @@ test.each([
   ['another format', Buffer.alloc(200, 'webm'), 'NOT_ENCRYPTED'],
   ['version 2', createHeader('ann', 2).header, 'UNSUPPORTED_VERSION'],
   ['no tag', Buffer.concat([createHeader('ann').header, Buffer.alloc(15)]), 'CORRUPT_STREAM'],
+  [
+    'a chunk longer than ours',
+    Buffer.concat([
+      createHeader('ann', 1, FLAG_CHUNKED).header,
+      Buffer.from([0, 0x40, 0, 1]),
+      Buffer.alloc(CHUNK_SIZE + 29),
+    ]),
+    'CORRUPT_STREAM',
+  ],
 ])('a file of %s is refused', async (name, bytes, code) => {
   const path = saved(`bad-${name}`, bytes);
   const refused = expect.objectContaining({ name: 'EncryptionError', code });

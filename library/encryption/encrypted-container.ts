@@ -15,6 +15,9 @@ export const CHUNK_SIZE = 4 * 1024 * 1024;
 /** Header flag of files sealed in chunks; without it the whole content is sealed at once. */
 export const FLAG_CHUNKED = 1;
 
+/** Only texts and pictures are sealed in one piece: of a longer file, a bit of the header is wrong. */
+const LARGEST_IN_ONE_PIECE = 256 * 1024 * 1024;
+
 const LENGTH_SIZE = 4;
 const CHUNK_OVERHEAD = LENGTH_SIZE + IV_SIZE + TAG_SIZE;
 const FULL_CHUNK_SIZE = CHUNK_SIZE + CHUNK_OVERHEAD;
@@ -213,7 +216,7 @@ export function createDecryptStream(dek: Buffer): Transform {
       return header.flags & FLAG_CHUNKED ? LENGTH_SIZE : Number.POSITIVE_INFINITY;
     }
     insideChunk = !insideChunk;
-    if (insideChunk) return unit.readUInt32BE() + IV_SIZE + TAG_SIZE;
+    if (insideChunk) return requireChunk(unit.readUInt32BE()) + IV_SIZE + TAG_SIZE;
     push(unseal(dek, unit.subarray(0, IV_SIZE), unit.subarray(IV_SIZE)));
     return LENGTH_SIZE;
   });
@@ -256,6 +259,7 @@ function walkPlaintext(
   try {
     const { flags } = parseHeader(readAt(file, 0, HEADER_SIZE));
     if (!(flags & FLAG_CHUNKED)) {
+      requireOnePiece(fstatSync(file).size);
       for (const piece of inRange([decryptSmall(readFileSync(file), dek).plaintext], 0, range)) receive(piece);
       return;
     }
@@ -291,6 +295,7 @@ async function* plaintextPieces(path: string, dek: Buffer, range: { start: numbe
     const { size } = await file.stat();
     const { flags } = parseHeader(await readInto(file, Buffer.alloc(HEADER_SIZE), 0));
     if (!(flags & FLAG_CHUNKED)) {
+      requireOnePiece(size);
       const whole = await readInto(file, Buffer.allocUnsafe(size), 0);
       yield* inRange([decryptSmall(whole, dek).plaintext], 0, range);
       return;
@@ -300,11 +305,10 @@ async function* plaintextPieces(path: string, dek: Buffer, range: { start: numbe
     let { at, start } = await chunkNear(file, size, range.start);
     let ahead = readInto(file, buffers[0], at);
     for (let turn = 1; ; turn += 1) {
-      let sealed = await ahead;
+      const sealed = await ahead;
       const chunk = chunkAt(at, start, sealed, size);
       if (!chunk) return;
       const sealedSize = chunk.length + CHUNK_OVERHEAD;
-      if (sealedSize > FULL_CHUNK_SIZE) sealed = await readInto(file, Buffer.allocUnsafeSlow(sealedSize), at);
       at += sealedSize;
       start += chunk.length;
       if (start <= range.end) {
@@ -336,12 +340,22 @@ async function chunkNear(file: FileHandle, size: number, offset: number) {
 function chunkAt(at: number, start: number, bytes: Buffer, fileSize: number): Chunk | null {
   const length = lengthIn(bytes);
   if (length === null) return null;
-  if (at + length + CHUNK_OVERHEAD > fileSize) throw corruptStream();
+  if (at + requireChunk(length) + CHUNK_OVERHEAD > fileSize) throw corruptStream();
   return { at, start, length };
 }
 
 function lengthIn(bytes: Buffer): number | null {
   return bytes.length < LENGTH_SIZE ? null : bytes.readUInt32BE();
+}
+
+/** A chunk longer than any of ours is a damaged one, and would fill the memory. */
+function requireChunk(length: number): number {
+  if (length > CHUNK_SIZE) throw corruptStream();
+  return length;
+}
+
+function requireOnePiece(size: number) {
+  if (size > LARGEST_IN_ONE_PIECE) throw corruptStream();
 }
 
 function* chunksOf(file: number): Generator<Chunk> {

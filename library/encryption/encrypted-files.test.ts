@@ -86,9 +86,11 @@ test('a rewritten text keeps its key and one copy of it in the library', () => {
   const storage = started();
   const notes = join(library, 'Meetings', 'notes.md');
   storage.writeEncrypted(notes, 'first', 'ann');
-  const [key, copies, file] = [readdirSync(join(userDataFolder, 'deks')), libraryKeys(), readFileSync(notes)];
+  const key = ownerWrappedDekPath(userDataFolder, itemIdFromPath(notes));
+  const [stored, copies, file] = [readFileSync(key), libraryKeys(), readFileSync(notes)];
   storage.writeEncrypted(notes, 'second', 'ann');
-  expect(readdirSync(join(userDataFolder, 'deks'))).toEqual(key);
+  expect(readFileSync(key)).toEqual(stored);
+  expect(readdirSync(dirname(key))).toHaveLength(2);
   expect(libraryKeys()).toHaveLength(1);
   expect(libraryKeys()).not.toEqual(copies);
   expect(readFileSync(notes).subarray(8, 20)).not.toEqual(file.subarray(8, 20));
@@ -159,17 +161,36 @@ test('a file that moves to another account takes its key and the copy of it alon
   expect(relocateKeys(userDataFolder, library, film, moved)).toBe(false);
 });
 
-test('a library that was moved by hand opens once its keys are linked again', async () => {
+test('a film opens wherever it lies and whatever it is called, and its new library gets a copy of its key', async () => {
   const storage = started();
-  storage.writeEncrypted(join(library, 'Meetings', 'one', 'notes.md'), 'notes', 'ann');
-  writeFileSync(film, 'film');
-  await storage.encryptFile(film, 'ann');
-  const elsewhere = join(userDataFolder, 'elsewhere');
-  renameSync(library, elsewhere);
-  library = elsewhere;
-  film = join(library, 'film.mp4');
-  expect(() => storage.readPlainBytes(film, 'ann')).toThrow(code('OWNER_DEK_NOT_FOUND'));
+  let other = join(library, 'other.mp4');
+  for (const path of [film, other]) {
+    writeFileSync(path, path);
+    await storage.encryptFile(path, 'ann');
+  }
+  const texts = () => [film, other].map((path) => storage.readPlainBytes(path, 'ann').toString());
+  const [first, second] = texts();
+  renameSync(film, `${film}.aside`);
+  renameSync(other, film);
+  renameSync(`${film}.aside`, other);
+  expect(texts()).toEqual([second, first]);
+
+  // As by "select all", which leaves out what is hidden.
+  const keys = libraryKeys();
+  rmSync(join(library, '.tavlo-keys'), { recursive: true });
+  renameSync(library, join(userDataFolder, 'elsewhere'));
+  library = join(userDataFolder, 'elsewhere');
+  [film, other] = ['film.mp4', 'other.mp4'].map((name) => join(library, name)) as [string, string];
+  expect(texts()).toEqual([second, first]);
   await storage.relinkLibraryKeys([library]);
-  expect(storage.readPlainBytes(film, 'ann').toString()).toBe('film');
-  expect(storage.readPlainBytes(join(library, 'Meetings', 'one', 'notes.md'), 'ann').toString()).toBe('notes');
+  expect(libraryKeys()).toEqual(keys);
+});
+
+test('a damaged copy of a key is renewed from this computer’s while it has one', async () => {
+  started().writeEncrypted(film, 'film', 'ann');
+  const copy = join(library, '.tavlo-keys', String(libraryKeys()[0]));
+  writeFileSync(copy, 'damaged');
+  await started().relinkLibraryKeys([library]);
+  rmSync(join(userDataFolder, 'deks'), { recursive: true });
+  expect(started().readPlainBytes(film, 'ann').toString()).toBe('film');
 });

@@ -20,15 +20,17 @@ import { EncryptionError, reasonOf } from './encryption-error';
  *     …/mek.bin.former-<hash>               a master key that was replaced
  *     user data/deks/<hash of path>.bin     data key of the file at that path
  *     user data/deks/<hash of path>.bin.old the one before, while the file's content is being replaced
- *     library/.tavlo-keys/<nonce>           the same data key again, named by the nonce in the header of its file
+ *     user data/deks/<nonce>.bin            the same data key again, named by the nonce in the header of its file
+ *     library/.tavlo-keys/<nonce>           and once more, for the next computer
  *     library/.tavlo-keys/master-<hash>     a replaced master key, wrapped under the present one of its account
  *
  * What lies in the user-data folder is encrypted by this computer's keyring besides, and any master key of this
  * computer may open it. What lies in the library goes where the library goes, and opens with the key of its own account
  * alone: on a new computer the account service gives that one back (`recovery-record.ts` notes what it was given).
  *
- * A file that moves takes its data key along (`relocateKeys`). A file that is rewritten, and an account that gets
- * another master key, change both copies (`key-ring.ts`). Master keys are never removed: a backup of the library may
+ * Content finds its key by the nonce, wherever the file lies and whatever it is called; the key of the path is what
+ * earlier versions know. A file that is rewritten, and an account that gets another master key, change all copies
+ * (`key-ring.ts`), and one that moves to another account takes them along (`relocateKeys`). Master keys are never removed: a backup of the library may
  * still need one.
  */
 
@@ -168,6 +170,14 @@ export function loadOwnerWrappedDek(userDataFolder: string, itemId: string, secu
   } catch (error) {
     console.warn(`Could not decrypt owner DEK ${itemId}; leaving the file in place.`, reasonOf(error));
     throw new EncryptionError('OWNER_DEK_LOAD_FAILED', `Failed to load owner wrapped DEK: ${reasonOf(error)}`, error);
+  }
+}
+
+export function dropDek(userDataFolder: string, itemId: string): void {
+  try {
+    rmSync(ownerWrappedDekPath(userDataFolder, itemId), { force: true });
+  } catch (error) {
+    console.warn('tavlo: the copy of an old key could not be removed', error);
   }
 }
 

@@ -1,14 +1,15 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SecureStorage } from '../../platform';
 import { deserializeWrappedDek, generateDek, KEY_SIZE, serializeWrappedDek, unwrapDek, wrapDek } from './data-keys';
 import { hasMagic, parseHeader, readHeaderBytes, readPlaintextBuffer } from './encrypted-container';
 import { ofThisLibrary } from './encrypted-owner';
 import { notInitialized } from './encryption-error';
 import {
+  dropDek,
   dropLibraryKey,
+  fingerprintOf,
   formerDekPath,
   itemIdFromPath,
   keepLibraryKey,
@@ -23,6 +24,7 @@ import {
   storeOwnerWrappedDek,
   writeKeyFile,
 } from './key-files';
+import { createLinkedLibraries } from './linked-libraries';
 import { createMasterKeys } from './master-keys';
 import type { RecoveryRecord } from './recovery-record';
 
@@ -39,6 +41,7 @@ type WritingKey = { dek: Buffer; ownerId: string; itemId: string; isNew: boolean
 /** The data keys of all files that the master keys of this computer open. */
 export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: KeyPlaces, record: RecoveryRecord) {
   const masterKeys = createMasterKeys({ secureStorage, userDataFolder, record });
+  const linked = createLinkedLibraries(join(userDataFolder, 'linked-libraries.json'));
 
   function openWrapped(wrapped: string, accountId: string): Buffer {
     const parts = deserializeWrappedDek(wrapped);
@@ -71,10 +74,27 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     else if (fits(former)) renameSync(former, current);
   }
 
+  const openOrNull = (wrapped: string | null, accountId: string) =>
+    wrapped ? orNull(() => openWrapped(wrapped, accountId)) : null;
+
+  /**
+   * The key that the content itself names, whatever the file is called by now and wherever its library lies. The copies
+   * of this computer also serve a library that was moved without its hidden folder.
+   */
+  function dekByContent(name: string, library: string, accountId: string): Buffer | null {
+    if (!name) return null;
+    return (
+      openOrNull(
+        orNull(() => load(name)),
+        accountId,
+      ) ?? openOrNull(readLibraryKey(library, name), accountId)
+    );
+  }
+
   function dekOf(path: string, accountId: string): Buffer {
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
-    return openWrapped(load(itemId), accountId);
+    return dekByContent(libraryKeyName(path), libraryFolder(), accountId) ?? openWrapped(load(itemId), accountId);
   }
 
   /**
@@ -86,7 +106,19 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const itemId = itemIdFromPath(path);
     const writing = { ownerId, itemId, libraryFolder: libraryFolder() };
     const dek = orNull(() => dekOf(path, ownerId));
-    if (dek) return { ...writing, dek, isNew: false };
+    if (dek) {
+      // A file that was moved by hand has its key by another name alone.
+      const masterKey = masterKeys.keyOf(ownerId);
+      if (
+        !holds(
+          orNull(() => load(itemId)),
+          dek,
+          masterKey,
+        )
+      )
+        store(itemId, wrapUnder(masterKey, dek));
+      return { ...writing, dek, isNew: false };
+    }
     // None yet, or one that does not open: a keyring that is locked for a moment must not cost the stored content.
     const key = { ...writing, dek: generateDek(), isNew: true };
     const wrapped = wrapUnder(masterKeys.keyOf(ownerId), key.dek);
@@ -101,20 +133,36 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     return key;
   }
 
+  /** The copy of this computer that is named by the content: as the one in the library, a second line of defence. */
+  function keepHere(name: string, wrapped: string) {
+    try {
+      store(name, wrapped);
+    } catch (error) {
+      console.warn('tavlo: a copy of a key could not be written', error);
+    }
+  }
+
+  function dropCopies(library: string, name: string) {
+    dropLibraryKey(library, name);
+    if (name) dropDek(userDataFolder, name);
+  }
+
   /** Lets `put` replace the file by `ciphertext`, which begins with its header, and keeps the keys in step. */
   function place(path: string, { ownerId, dek, ...key }: WritingKey, ciphertext: Buffer, put: () => void) {
     const copy = parseHeader(ciphertext).iv.toString('hex');
     const formerCopy = libraryKeyName(path);
     // Wrapped only now: while a large file was being encrypted, its account may have got another master key.
-    keepLibraryKey(key.libraryFolder, copy, wrapUnder(masterKeys.keyOf(ownerId), dek));
+    const wrapped = wrapUnder(masterKeys.keyOf(ownerId), dek);
+    keepLibraryKey(key.libraryFolder, copy, wrapped);
+    keepHere(copy, wrapped);
     try {
       put();
     } catch (error) {
-      dropLibraryKey(key.libraryFolder, copy);
+      dropCopies(key.libraryFolder, copy);
       throw error;
     }
     // From here on nothing may fail, or the caller would bring back the key of content that is gone.
-    dropLibraryKey(key.libraryFolder, formerCopy);
+    dropCopies(key.libraryFolder, formerCopy);
     try {
       rmSync(formerDekPath(userDataFolder, key.itemId), { force: true });
     } catch (error) {
@@ -131,14 +179,17 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   // --- Moved libraries and other master keys ------------------------------------------------------------------------
 
   /**
-   * Brings the two copies of each data key in step, both under the present master key of the file's account. Files from
-   * another computer or folder get the key that their library brought along, and the library gets what it lacks. One
-   * file per turn of the event loop, which also takes in live media.
+   * Brings the copies of each data key in step, all under the present master key of the file's account. Files from
+   * another computer get the key that their library brought along, and the library gets what it lacks. One file per turn
+   * of the event loop, which also takes in live media.
    */
   async function relinkLibraryKeys(folders: string[], accountId = '') {
     const library = libraryFolder();
     exchangeMasterKeys(library, accountId);
+    const keys = [...new Set([...masterKeys.allFor(accountId)].map(fingerprintOf))].join(' ');
+    if (linked.isLinked(library, keys)) return;
     for (const folder of folders) for await (const path of filesBelow(folder)) relink(path, library);
+    if (existsSync(library)) await linked.note(library, keys);
   }
 
   /** A replaced master key still opens older copies of the library, here and on the next computer. */
@@ -164,16 +215,21 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const name = header.iv.toString('hex');
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
-    const here = orNull(() => load(itemId));
+    const [ofPath, here] = [itemId, name].map((id) => orNull(() => load(id))) as [string | null, string | null];
     const copy = readLibraryKey(library, name);
-    // The copy is named by the very content. The key of this computer may be that of an earlier file at this path.
-    const dek = orNull(() => openWrapped(copy ?? here ?? '', ownerId));
-    if (!dek || (copy === null && !opensContent(path, dek))) return;
+    // The copies are named by the very content. The key of the path may be that of an earlier file there.
+    const byPath = () => {
+      const dek = openOrNull(ofPath, ownerId);
+      return dek && opensContent(path, dek) ? dek : null;
+    };
+    const dek = openOrNull(copy, ownerId) ?? openOrNull(here, ownerId) ?? byPath();
+    if (!dek) return;
     const present = masterKeys.present(ownerId);
     if (present) {
-      if (!holds(here, dek, present)) store(itemId, wrapUnder(present, dek));
+      if (!holds(ofPath, dek, present)) store(itemId, wrapUnder(present, dek));
+      if (!holds(here, dek, present)) keepHere(name, wrapUnder(present, dek));
       if (!holds(copy, dek, present)) keepLibraryKey(library, name, wrapUnder(present, dek));
-    } else if (copy && !orNull(() => openWrapped(here ?? '', ownerId))?.equals(dek)) store(itemId, copy);
+    } else if (copy && !openOrNull(ofPath, ownerId)?.equals(dek)) store(itemId, copy);
   }
 
   return {
@@ -221,7 +277,10 @@ function holds(wrapped: string | null, key: Buffer, masterKey: Buffer): boolean 
   return wrapped !== null && orNull(() => unwrapDek(deserializeWrappedDek(wrapped), masterKey))?.equals(key) === true;
 }
 
-/** Every file of a library folder, one per turn of the event loop. Links are not followed. */
+/**
+ * Every file of a library folder, one per turn of the event loop. Links are not followed. Its beginning is read already:
+ * whoever looks at it next finds it in memory, and a slow disk holds up nobody else.
+ */
 async function* filesBelow(folder: string): AsyncGenerator<string> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
@@ -229,8 +288,14 @@ async function* filesBelow(folder: string): AsyncGenerator<string> {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) yield* filesBelow(path);
     else if (entry.isFile()) {
-      await nextTurn();
+      await readBeginning(path);
       yield path;
     }
   }
+}
+
+async function readBeginning(path: string) {
+  const file = await open(path, 'r').catch(() => null);
+  await file?.read(Buffer.alloc(1), 0, 1, 0).catch(() => {});
+  await file?.close();
 }
