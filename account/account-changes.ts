@@ -124,6 +124,11 @@ export function createAccountChanges(outside: Outside) {
       return account.signedInUserId() ? viewSoon() : null;
     },
 
+    /** A library with much that is new is sorted only when the window is there. */
+    async sortLibrary(): Promise<void> {
+      if (await binding.sortOwed()) await changes.recoverOwnLibrary();
+    },
+
     /** The library was encrypted for other accounts: each gets its own files, and this one an open catalogue. */
     async recoverOwnLibrary(): Promise<AccountView> {
       const recovered = await binding.recoverLibrary().catch((error) => log('use own library', error));

@@ -642,6 +642,7 @@ async function runReadySequence() {
   state.databaseReady = true;
   captures.transcripts.removeWorkingFiles();
   sharing.removeLeftovers();
+  binding.onAccountBound(changes.sortLibrary);
   binding.onAccountBound(ads.forgetAds);
   binding.onAccountBound(resumeUnfinishedWork);
   binding.onAccountBound(captures.transcripts.followAccount);
@@ -688,6 +689,7 @@ async function runReadySequence() {
 /** Nothing of this is seen in the first window, and all of it would take time from its drawing. */
 function startWhatCanWait() {
   inBackground('slack callback server', sharing.slack.signIn.ensureCallbackServer);
+  inBackground('tavlo: whose recordings are', changes.sortLibrary);
   inBackground('tavlo: workspace connections', connections.applyWorkspaceConnectionsQuiet);
   inBackground('tavlo: hosted AI access', tavloAi.syncTavloAiFromServer);
   inBackground('tavlo: use of on-device AI', ai.reportUsage);

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
-import { open, readdir } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readAhead } from '../../core/read-ahead';
 import type { SecureStorage } from '../../platform';
 import { deserializeWrappedDek, generateDek, KEY_SIZE, serializeWrappedDek, unwrapDek, wrapDek } from './data-keys';
 import { hasMagic, parseHeader, readHeaderBytes, readPlaintextBuffer } from './encrypted-container';
@@ -277,10 +278,7 @@ function holds(wrapped: string | null, key: Buffer, masterKey: Buffer): boolean 
   return wrapped !== null && orNull(() => unwrapDek(deserializeWrappedDek(wrapped), masterKey))?.equals(key) === true;
 }
 
-/**
- * Every file of a library folder, one per turn of the event loop. Links are not followed. Its beginning is read already:
- * whoever looks at it next finds it in memory, and a slow disk holds up nobody else.
- */
+/** Every file of a library folder, one per turn of the event loop, ready to be looked at. Links are not followed. */
 async function* filesBelow(folder: string): AsyncGenerator<string> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
@@ -288,14 +286,8 @@ async function* filesBelow(folder: string): AsyncGenerator<string> {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) yield* filesBelow(path);
     else if (entry.isFile()) {
-      await readBeginning(path);
+      await readAhead(path);
       yield path;
     }
   }
-}
-
-async function readBeginning(path: string) {
-  const file = await open(path, 'r').catch(() => null);
-  await file?.read(Buffer.alloc(1), 0, 1, 0).catch(() => {});
-  await file?.close();
 }
