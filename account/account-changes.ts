@@ -1,7 +1,6 @@
 import type { RequestHandlers } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
-import type { PlatformWindow } from '../platform';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 import type { Binding } from './binding';
@@ -142,8 +141,8 @@ export function createAccountChanges(outside: Outside) {
 
 export function bindingRequests({ changes, logOut }: { changes: AccountChanges; logOut: LogOut }) {
   return {
-    accountStatus: () => changes.viewSoon(),
+    accountStatus: changes.viewSoon,
     accountSignOut: logOut,
-    accountUseOwnLibrary: () => changes.recoverOwnLibrary(),
-  } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;
+    accountUseOwnLibrary: changes.recoverOwnLibrary,
+  } satisfies RequestHandlers<typeof accountOperations>;
 }

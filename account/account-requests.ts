@@ -1,5 +1,4 @@
 import type { RequestHandlers } from '../core/operation';
-import type { PlatformWindow } from '../platform';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 import type { accountOperations } from './operations';
@@ -23,17 +22,16 @@ type Outside = {
 export function accountRequests({ account, binding, openInBrowser }: Outside) {
   const { signInFromKeyring, finishAccountSignIn, onAccountStatus, withUnlock, clearLibraryMismatch } = binding;
   return {
-    accountSignIn: async (_caller, email, password) =>
-      finishAccountSignIn(await account.signInWithPassword(email, password)),
-    accountSignUp: async (_caller, email, password, details) =>
+    accountSignIn: async (email, password) => finishAccountSignIn(await account.signInWithPassword(email, password)),
+    accountSignUp: async (email, password, details) =>
       finishAccountSignIn(await account.signUpWithPassword(email, password, details)),
     accountSignInGoogle: async () => finishAccountSignIn(await account.signInWithGoogle()),
     accountSignInBrowser: async () =>
       (await signInFromKeyring()) ?? finishAccountSignIn(await account.signInWithBrowser()),
     accountSignUpBrowser: async () => finishAccountSignIn(await account.signUpWithBrowser()),
-    accountCancelBrowserAuth: () => account.cancelBrowserAuth(),
+    accountCancelBrowserAuth: account.cancelBrowserAuth,
 
-    accountSwitch: async (_caller, userId) => {
+    accountSwitch: async (userId) => {
       const status = await account.switchAccount(userId).catch(async (error) => {
         // The accounts to choose from may have become fewer.
         await onAccountStatus(await account.status());
@@ -48,20 +46,20 @@ export function accountRequests({ account, binding, openInBrowser }: Outside) {
       return withUnlock(recheck.skipped ? await account.status() : recheck.status);
     },
 
-    growthReferral: () => account.getReferral(),
-    growthFlags: () => account.getGrowthFlags(),
-    growthEvent: (_caller, event) => account.reportGrowthEvent(event?.type ?? ''),
+    growthReferral: account.getReferral,
+    growthFlags: account.getGrowthFlags,
+    growthEvent: (event) => account.reportGrowthEvent(event?.type ?? ''),
 
-    mcpCloudStatus: () => account.mcpCloudStatus(),
-    mcpCloudPatch: (_caller, patch) => account.mcpCloudPatch(patch),
-    mcpCloudIssueToken: (_caller, name) => account.mcpCloudIssueToken(name),
-    mcpCloudRevoke: (_caller, id) => account.mcpCloudRevoke(id),
+    mcpCloudStatus: account.mcpCloudStatus,
+    mcpCloudPatch: account.mcpCloudPatch,
+    mcpCloudIssueToken: account.mcpCloudIssueToken,
+    mcpCloudRevoke: account.mcpCloudRevoke,
 
-    workspaceInvite: (_caller, orgId, email, role) => account.inviteWorkspaceMember(orgId, email, role),
-    workspaceAdminUrl: () => account.adminWebUrl(),
+    workspaceInvite: account.inviteWorkspaceMember,
+    workspaceAdminUrl: account.adminWebUrl,
     openAccountConsole: async () => {
       await openInBrowser(await account.consoleUrl());
       return true;
     },
-  } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;
+  } satisfies RequestHandlers<typeof accountOperations>;
 }

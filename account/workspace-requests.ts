@@ -1,6 +1,5 @@
 import type { RequestHandlers } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
-import type { PlatformWindow } from '../platform';
 import type { WorkspaceDirectory } from './directory-cache';
 import type { accountOperations } from './operations';
 import type { WorkspaceConnections } from './workspace-connections';
@@ -21,7 +20,7 @@ export function workspaceRequests({ directory, connections, settings }: Parts) {
   return {
     workspaceList: () => directory.workspaceList(),
     workspaceMembers: async () => (await directory.activeOrgMembers()).members,
-    workspaceSetActive: async (_caller, orgId) => {
+    workspaceSetActive: async (orgId) => {
       const activeWorkspaceOrgId = orgId || null;
       const isOther = activeWorkspaceOrgId !== settings.current().activeWorkspaceOrgId;
       // What the one before supplied ends with it, also when the new one cannot be asked now.
@@ -33,5 +32,5 @@ export function workspaceRequests({ directory, connections, settings }: Parts) {
       const applied = await connections.applyWorkspaceConnectionsQuiet();
       return { ...applied, settings: settings.publicSettings() };
     },
-  } satisfies RequestHandlers<typeof accountOperations, PlatformWindow>;
+  } satisfies RequestHandlers<typeof accountOperations>;
 }

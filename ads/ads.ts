@@ -87,11 +87,11 @@ export function createAds({ userData, settings, catalogue, libraryContext, captu
     classifyRecording: (row: TopicRow) => topics.classifyAndStore(row),
 
     requests: {
-      velmoAd: async (_window, slot, completedCaptures, ageStatus, recording) =>
+      velmoAd: async (slot, completedCaptures, ageStatus, recording) =>
         client.fetchAd({ slot, completedCaptures, ageStatus, recording, ...(await targeting()) }),
-      velmoImpression: (_window, id, slot) => client.fireImpression(id, slot),
-      velmoClick: (_window, id, slot) =>
+      velmoImpression: client.fireImpression,
+      velmoClick: (id, slot) =>
         client.fireClick(id, slot, (address) => externalLinkAllowed(address) && openInChrome(address, parts.openers)),
-    } satisfies RequestHandlers<typeof adsOperations, PlatformWindow>,
+    } satisfies RequestHandlers<typeof adsOperations>,
   };
 }

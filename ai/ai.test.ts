@@ -123,7 +123,7 @@ test('the hosted AI writes notes, and all that the user does in the meantime sta
 test('a note of the user can change the summary, and stays what it is', async () => {
   const note = '## Your notes during recording\n\n- Tom will book a room.';
   await addRecording('noted', { ai_notes: `## Action items\n\n- None noted.\n\n${note}` });
-  const revise = (wish: string) => ai.requests.reviseCaptureSummary(undefined as never, 'noted', wish);
+  const revise = (wish: string) => ai.requests.reviseCaptureSummary('noted', wish);
   const [, both] = await Promise.all([revise('Tom will book a room.'), revise('Dana will call.')]);
   expect(both).toBe(`## Action items\n\n- Dana: Call\n- Tom: Book a room\n- None noted.\n\n${note}`);
   settings.workOffline = true;
@@ -179,14 +179,14 @@ test('a service that fails leaves a quick summary that says why, and one that is
   expect(ai_notes).toMatch(/- We will ship the beta on Friday\.(.|\n)*\n\n_Too many requests today\._$/);
   expect([tags, modelsWanted]).toEqual(['["local"]', 1]);
 
-  await ai.requests.tavloAiOptIn(undefined as never, false);
+  await ai.requests.tavloAiOptIn(false);
   services.calls.length = 0;
   await addRecording('off', { title: 'Mine' });
   await summarise('off');
   expect((await stored('off'))?.ai_notes).toContain('_Tavlo AI is off, so this is a quick local summary.');
   expect(told).toContainEqual(expect.objectContaining({ recordingId: 'off', reason: 'disabled' }));
   expect(asked()).toEqual([]);
-  await ai.requests.tavloAiOptIn(undefined as never, true);
+  await ai.requests.tavloAiOptIn(true);
 });
 
 test('on-device AI that breaks down leaves a quick summary, and the user hears of it', async () => {

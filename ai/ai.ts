@@ -165,9 +165,9 @@ export function createAi({ userData, settings, gate, account, library, textModel
     },
 
     requests: {
-      meetingAsk: (_window, question, meetingId) => ask(question, meetingId),
+      meetingAsk: ask,
       meetingAskStatus: askStatus,
-      async reviseCaptureSummary(_window, id, instruction) {
+      async reviseCaptureSummary(id, instruction) {
         const notes = await summaries.reviseCaptureSummary(id, instruction);
         await showChanged(id);
         return notes;
@@ -177,13 +177,13 @@ export function createAi({ userData, settings, gate, account, library, textModel
         if (read) parts.followAccess(read);
         return tavloAi.access();
       },
-      async tavloAiOptIn(_window, optIn) {
+      async tavloAiOptIn(optIn) {
         const access = await tavloAi.setOptIn(optIn === true);
         parts.followAccess(access);
         return access;
       },
-      orgInstructionsStatus: () => orgInstructions.status(),
-      tavloAiUsage: () => tavloAi.usage(),
-    } satisfies RequestHandlers<typeof aiOperations, PlatformWindow>,
+      orgInstructionsStatus: orgInstructions.status,
+      tavloAiUsage: tavloAi.usage,
+    } satisfies RequestHandlers<typeof aiOperations>,
   };
 }

@@ -20,21 +20,21 @@ export function appRequests({ version, clipboard, openers, quit, restart }: Part
   return {
     getVersion: () => version,
 
-    openLink: (_caller, address) => {
+    openLink: (address) => {
       if (externalLinkAllowed(address)) openInChrome(address, openers);
     },
 
-    copyText: async (_caller, text) => {
+    copyText: async (text) => {
       const wanted = String(text ?? '').trim();
       if (!wanted) throw userError('NOTHING_TO_COPY', 'Nothing to copy.');
       await clipboard.writeText(wanted);
     },
 
-    showInFolder: async (_caller, path) => {
+    showInFolder: async (path) => {
       if (found(path)) await openers.revealFile(path);
     },
 
-    openFolder: async (_caller, path) => {
+    openFolder: async (path) => {
       // "Opening" a file would run it, if it is a program.
       const entry = found(path);
       if (entry) await (entry.isDirectory() ? openers.openFolder(path) : openers.revealFile(path));

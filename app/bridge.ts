@@ -1,39 +1,41 @@
-import type { MessageListeners, Push, RequestHandlers } from '../core/operation';
+import type { Handler, MessageListeners, Push, RequestHandlers } from '../core/operation';
 import type { PageTraffic, PlatformWindow } from '../platform';
 import { type Operations, operations } from './operations';
 
-type Handler = (caller: PlatformWindow, ...values: unknown[]) => unknown;
-type Listener = (caller: PlatformWindow, ...values: unknown[]) => void;
+type AnyHandler = Handler<PlatformWindow, unknown[], unknown>;
 
 export type BridgeHandlers = RequestHandlers<Operations, PlatformWindow>;
 type BridgeListeners = MessageListeners<Operations, PlatformWindow>;
 
+const call = (handler: AnyHandler, caller: PlatformWindow, values: unknown[]) =>
+  typeof handler === 'function' ? handler(...values) : handler.fromWindow(caller, ...values);
+
 /** The main process's side of the bridge: who answers which request, who hears which message, and the pushes. */
 export function createBridge({ log = console.error }: { log?: (text: string, error: unknown) => void } = {}) {
-  const handlers = new Map<string, Handler>();
-  const listeners = new Map<string, Set<Listener>>();
+  const handlers = new Map<string, AnyHandler>();
+  const listeners = new Map<string, Set<AnyHandler>>();
 
   const bridge = {
     /** Each request has exactly one handler: a second one for the same name is a mistake in the program. */
     handle(given: BridgeHandlers) {
       for (const [name, handler] of Object.entries(given)) {
-        bridge.handleChannel(operations[name as keyof Operations].channel, handler as Handler);
+        bridge.handleChannel(operations[name as keyof Operations].channel, handler as AnyHandler);
       }
     },
 
     /** For the few channels that the table does not offer to windows. */
-    handleChannel(channel: string, handler: Handler) {
+    handleChannel(channel: string, handler: AnyHandler) {
       if (handlers.has(channel)) throw new Error(`The bridge request "${channel}" has a handler already.`);
       handlers.set(channel, handler);
     },
 
     listen(given: BridgeListeners) {
       for (const [name, listener] of Object.entries(given)) {
-        bridge.listenChannel(operations[name as keyof Operations].channel, listener as Listener);
+        bridge.listenChannel(operations[name as keyof Operations].channel, listener as AnyHandler);
       }
     },
 
-    listenChannel(channel: string, listener: Listener) {
+    listenChannel(channel: string, listener: AnyHandler) {
       const heard = listeners.get(channel) ?? new Set();
       listeners.set(channel, heard.add(listener));
       return () => {
@@ -49,12 +51,12 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
       async request(window, channel, values) {
         const handler = handlers.get(channel);
         if (!handler) throw new Error(`There is no bridge request "${channel}".`);
-        return handler(window, ...values);
+        return call(handler, window, values);
       },
       message(window, channel, values) {
         for (const listener of listeners.get(channel) ?? []) {
           try {
-            listener(window, ...values);
+            call(listener, window, values);
           } catch (error) {
             log(`tavlo: ${channel}`, error);
           }

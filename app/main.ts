@@ -609,7 +609,7 @@ bridge.listen(sendToAi.listeners);
 bridge.handle(captures.requests);
 bridge.handleChannel('ensure-capture-readiness', captureReadiness.awaitCaptureReady);
 bridge.handle(live.requests);
-bridge.handleChannel('get-live-pipeline-trace', (_window, id) => live.pipelineTrace(String(id)));
+bridge.handleChannel('get-live-pipeline-trace', (id) => live.pipelineTrace(String(id)));
 bridge.listen(captures.listeners);
 bridge.handle(meetings.requests);
 bridge.handle(calendars.requests);

@@ -23,7 +23,7 @@ export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
   return {
     getSettings: () => settings.publicSettings(),
 
-    setSettings: async (_caller, patch) => {
+    setSettings: async (patch) => {
       const given: Partial<Settings> = typeof patch === 'object' && patch !== null ? patch : {};
       const next = { ...settings.current(), ...given };
       const switchesCatalogue = Boolean(given.database) || 'postgresUrl' in given;
@@ -46,13 +46,15 @@ export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
       return { ...settings.publicSettings(), ...(secretStorageError && { secretStorageError }) };
     },
 
-    pickLocalBucket: async (caller) => {
-      const folder = await dialogs.chooseFolder({
-        title: 'Choose the local video bucket',
-        startIn: settings.libraryRoot(),
-        over: caller,
-      });
-      return folder ? settings.saveSettings({ destination: 'local', localBucket: folder }) : null;
+    pickLocalBucket: {
+      async fromWindow(window) {
+        const folder = await dialogs.chooseFolder({
+          title: 'Choose the local video bucket',
+          startIn: settings.libraryRoot(),
+          over: window,
+        });
+        return folder ? settings.saveSettings({ destination: 'local', localBucket: folder }) : null;
+      },
     },
   } satisfies RequestHandlers<typeof appOperations, PlatformWindow>;
 }

@@ -228,7 +228,7 @@ test('a switch to a database that does not answer changes nothing', async () => 
     adConsentChanged: nothing,
   });
   const patch = { database: 'postgres', postgresUrl: 'postgres://nowhere/x' } as const;
-  await expect(setSettings(undefined as never, patch)).rejects.toThrow('No answer from postgres://nowhere/x');
+  await expect(setSettings(patch)).rejects.toThrow('No answer from postgres://nowhere/x');
   expect(onDisk()).toEqual(before);
   expect(reconnectCatalogue).not.toHaveBeenCalled();
 });

@@ -37,53 +37,58 @@ export function captureRequests(asked: Asked) {
     asked;
   const { running, aiCaptures, liveNotes } = store;
   return {
-    getSources: () => grant.getSources(),
-    capturePreflight: (_window, inputs) =>
-      permissions.capturePreflightFor(inputs ?? state.activeRecorderConfig ?? undefined),
+    getSources: grant.getSources,
+    capturePreflight: (inputs) => permissions.capturePreflightFor(inputs ?? state.activeRecorderConfig ?? undefined),
     cameraAccess: () => permissions.mediaStatus('camera'),
     microphoneAccess: () => permissions.mediaStatus('microphone'),
     openScreenSettings: () => permissions.openSettings('screen'),
     openCameraSettings: () => permissions.openSettings('camera'),
     openMicrophoneSettings: () => permissions.openSettings('microphone'),
 
-    hidesOtherPrograms: () => asked.displays.hidesOtherPrograms(),
-    openRecorder: (_window, options) => openRecorder(options),
+    hidesOtherPrograms: asked.displays.hidesOtherPrograms,
+    openRecorder,
     getRecorderConfig: () => state.activeRecorderConfig,
-    prepareCapture: grant.prepareCapture,
+    prepareCapture: { fromWindow: grant.prepareCapture },
 
-    beginRecording: (window, request) => running.beginRecording(running.asking(window), request),
-    beginAiRecording: (window, request) => aiCaptures.createAiCaptureSession(running.asking(window), request),
-    appendScreenshot: (_window, screenshot) => aiCaptures.appendScreenshot(screenshot),
-    appendChunk: (_window, id, bytes) => running.appendChunk(id, bytes),
-    recordMicGap: (_window, id, phase, at) => running.recordMicGap(id, phase, at),
-    appendMicSpeech: (_window, id, startMs, endMs) => running.appendMicSpeech(id, startMs, endMs),
-    getLiveNotes: () => liveNotes.getLiveNotes(),
-    setLiveNotes: (_window, notes) => liveNotes.setLiveNotes(notes),
-    appendNoteSnapshot: (_window, request) => liveNotes.appendNoteSnapshot(request),
-    appendMeetingScreenshot: (_window, request) => store.appendMeetingScreenshot(request),
+    beginRecording: { fromWindow: (window, request) => running.beginRecording(running.asking(window), request) },
+    beginAiRecording: {
+      fromWindow: (window, request) => aiCaptures.createAiCaptureSession(running.asking(window), request),
+    },
+    appendScreenshot: aiCaptures.appendScreenshot,
+    appendChunk: running.appendChunk,
+    recordMicGap: running.recordMicGap,
+    appendMicSpeech: running.appendMicSpeech,
+    getLiveNotes: liveNotes.getLiveNotes,
+    setLiveNotes: liveNotes.setLiveNotes,
+    appendNoteSnapshot: liveNotes.appendNoteSnapshot,
+    appendMeetingScreenshot: store.appendMeetingScreenshot,
 
     recordingLive: () => state.recordingLive,
     recordingBarVisible: () => state.recordingBarVisible,
-    setRecordingBarVisible: (_window, visible) => bar.setRecordingBarVisible(visible),
-    resizeOverlay: (_window, size) => bar.resizeOverlay(size),
-    resizeToolbar: (_window, size) => meetingToolbar.resizeToolbar(size),
+    setRecordingBarVisible: bar.setRecordingBarVisible,
+    resizeOverlay: bar.resizeOverlay,
+    resizeToolbar: meetingToolbar.resizeToolbar,
     concealMeetingToolbar() {
       if (state.recordingLiveMeeting) neighbours.meetingStopped();
       return meetingToolbar.concealMeetingToolbarNow();
     },
 
-    finishRecording: (_window, request) => store.finishRecording(request),
-    finishAiRecording: (_window, request) => store.finishAiRecording(request),
-    recorderDone: (window, recording) => closing.recorderDone(running.asking(window), recording),
-    cancelRecording: (window, id, options) => closing.cancelRecording(running.asking(window), id, options),
-    abortRecorder(window) {
-      // There the user can change their mind before the recorder is open.
-      if (window === state.mainWindow) asked.callOffOpening();
-      return closing.abortRecorder(running.asking(window));
+    finishRecording: store.finishRecording,
+    finishAiRecording: store.finishAiRecording,
+    recorderDone: { fromWindow: (window, recording) => closing.recorderDone(running.asking(window), recording) },
+    cancelRecording: {
+      fromWindow: (window, id, options) => closing.cancelRecording(running.asking(window), id, options),
     },
-    meetingDone: (_window, meeting) => closing.meetingDone(meeting),
+    abortRecorder: {
+      fromWindow(window) {
+        // There the user can change their mind before the recorder is open.
+        if (window === state.mainWindow) asked.callOffOpening();
+        return closing.abortRecorder(running.asking(window));
+      },
+    },
+    meetingDone: closing.meetingDone,
 
-    transcribe: (_window, recordingId) => transcripts.transcribe(recordingId),
+    transcribe: transcripts.transcribe,
   } satisfies RequestHandlers<typeof captureOperations, PlatformWindow>;
 }
 
@@ -92,18 +97,18 @@ type Told = { running: RunningCaptures; relay: RecorderRelay; reports: RecorderR
 /** What the windows of a capture tell the program, and each other by way of it. */
 export function captureListeners({ running, relay, reports, bar }: Told) {
   return {
-    publishRecorderStatus: reports.recorderStatus,
-    sendRecorderControl: (_window, control) => reports.recorderControl(control),
-    recorderLog: (_window, event) => {
+    publishRecorderStatus: { fromWindow: reports.recorderStatus },
+    sendRecorderControl: reports.recorderControl,
+    recorderLog: (event) => {
       if (event?.event) running.recorderLog(event);
     },
-    publishVoiceLevels: (_window, levels) => relay.voiceLevels(levels),
-    sendPreview: (_window, picture) => relay.mirrorFrame(picture),
-    sendWebcamPreview: (_window, picture) => relay.webcamPreview(picture),
-    sendStroke: (_window, message) => relay.stroke(message),
-    setToolState: (_window, tool) => relay.toolState(tool),
-    moveOverlayBar: (_window, place) => bar.moveOverlayBar(place),
-    setOverlayInteractive: (_window, on) => bar.setOverlayInteractive(on),
-    setDrawMode: (_window, on) => bar.setDrawMode(on),
+    publishVoiceLevels: relay.voiceLevels,
+    sendPreview: relay.mirrorFrame,
+    sendWebcamPreview: relay.webcamPreview,
+    sendStroke: relay.stroke,
+    setToolState: relay.toolState,
+    moveOverlayBar: bar.moveOverlayBar,
+    setOverlayInteractive: bar.setOverlayInteractive,
+    setDrawMode: bar.setDrawMode,
   } satisfies MessageListeners<typeof captureOperations, PlatformWindow>;
 }

@@ -112,7 +112,7 @@ afterAll(async () => {
   }
 });
 
-const openRecorder = (options: RecorderOptions) => captures.requests.openRecorder(desk, options);
+const openRecorder = (options: RecorderOptions) => captures.requests.openRecorder(options);
 const isUp = () => state.recordingLive || state.toolbarWindow !== null;
 
 /** A busy machine takes its time for windows and pages. */
@@ -188,7 +188,7 @@ test('a cancel during the opening closes everything, and the next recorder opens
 test('a recorder that waits for its tools can be called off, and the next one opens', async () => {
   state.mainWindow = desk;
   const opening = openRecorder({ ...screen, ai: true });
-  await captures.requests.abortRecorder(desk);
+  await captures.requests.abortRecorder.fromWindow(desk);
   await expect(opening).rejects.toMatchObject({ code: 'RECORDER_CALLED_OFF' });
   expect(isUp() || captures.controls.isOpening()).toBe(false);
   state.mainWindow = null;

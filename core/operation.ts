@@ -72,16 +72,20 @@ export type RequestName<Table> = NamesOf<Table, 'request'>;
 type MessageName<Table> = NamesOf<Table, 'message'>;
 type SubscriptionName<Table> = NamesOf<Table, 'subscription'>;
 
-/** The handlers a folder brings for some of its requests: the calling window first, then the arguments as sent. */
-export type RequestHandlers<Table, Caller> = {
+/** Gets the arguments as sent. Only one that must know which window has sent them says so, and gets it first. */
+export type Handler<Caller, Sent extends unknown[], Reply> =
+  ((...sent: Sent) => Reply) | { fromWindow: (caller: Caller, ...sent: Sent) => Reply };
+
+/** The handlers a folder brings for some of its requests. */
+export type RequestHandlers<Table, Caller = never> = {
   [Name in RequestName<Table>]?: Table[Name] extends Request<infer _Given, infer Reply, infer Sent>
-    ? (caller: Caller, ...sent: Sent) => Reply | Promise<Reply>
+    ? Handler<Caller, Sent, Reply | Promise<Reply>>
     : never;
 };
 
-export type MessageListeners<Table, Caller> = {
+export type MessageListeners<Table, Caller = never> = {
   [Name in MessageName<Table>]?: Table[Name] extends Message<infer _Given, infer Sent>
-    ? (caller: Caller, ...sent: Sent) => void
+    ? Handler<Caller, Sent, void>
     : never;
 };
 

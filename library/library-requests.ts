@@ -1,5 +1,4 @@
 import type { RequestHandlers } from '../core/operation';
-import type { PlatformWindow } from '../platform';
 import type { libraryOperations } from './operations';
 import type { RecordingEdits } from './recording-edits';
 import type { Recordings } from './recordings';
@@ -10,26 +9,26 @@ type Parts = { recordings: Recordings; edits: RecordingEdits; settings: () => St
 /** What windows ask of the library: its recordings, their edits, and whether the user's own bucket works. */
 export function libraryRequests({ recordings, edits, settings }: Parts) {
   return {
-    listRecordings: () => recordings.listRecordings(),
-    getRecording: (_window, id) => recordings.getRecording(id),
-    updateRecording: (_window, id, patch) => recordings.updateRecording(id, patch ?? {}),
-    deleteRecording: (_window, id) => recordings.deleteRecording(id),
-    playbackUrl: (_window, id, part) => recordings.playbackUrl(id, part),
-    recordingShots: (_window, id) => recordings.recordingShots(id),
-    loadTranscript: (_window, id) => recordings.loadTranscript(id),
-    saveTranscript: (_window, id, transcript) => recordings.saveTranscript(id, transcript),
-    loadAiNotes: (_window, id) => recordings.loadAiNotes(id),
-    saveAiNotes: (_window, id, notes) => recordings.saveAiNotes(id, notes),
-    listTags: () => recordings.tags.knownTagNames(),
-    suggestRecordingTags: (_window, id) => recordings.suggestRecordingTags(id),
+    listRecordings: recordings.listRecordings,
+    getRecording: recordings.getRecording,
+    updateRecording: (id, patch) => recordings.updateRecording(id, patch ?? {}),
+    deleteRecording: recordings.deleteRecording,
+    playbackUrl: recordings.playbackUrl,
+    recordingShots: recordings.recordingShots,
+    loadTranscript: recordings.loadTranscript,
+    saveTranscript: recordings.saveTranscript,
+    loadAiNotes: recordings.loadAiNotes,
+    saveAiNotes: recordings.saveAiNotes,
+    listTags: recordings.tags.knownTagNames,
+    suggestRecordingTags: recordings.suggestRecordingTags,
 
-    saveAnnotations: (_window, id, annotations) => edits.saveAnnotations(id, annotations),
-    listNarration: (_window, id) => edits.listNarration(id),
-    saveNarrationSection: (_window, id, section, clip) => edits.saveNarrationSection(id, section, clip),
-    deleteNarrationSection: (_window, id, sectionId) => edits.deleteNarrationSection(id, sectionId),
-    saveVoiceover: (_window, id, sound, mixOriginal) => edits.saveVoiceover(id, sound, mixOriginal),
-    saveExport: (_window, id, video, type) => edits.saveExport(id, video, type),
+    saveAnnotations: edits.saveAnnotations,
+    listNarration: edits.listNarration,
+    saveNarrationSection: edits.saveNarrationSection,
+    deleteNarrationSection: edits.deleteNarrationSection,
+    saveVoiceover: edits.saveVoiceover,
+    saveExport: edits.saveExport,
 
     testBucket: () => testOnline(settings()),
-  } satisfies RequestHandlers<typeof libraryOperations, PlatformWindow>;
+  } satisfies RequestHandlers<typeof libraryOperations>;
 }

@@ -114,7 +114,7 @@ function openLive(given: Partial<Parameters<typeof createLive>[0]> = {}) {
   const meeting: LiveCapture = { dir: join(folder, 'meeting'), meeting: true, micSpeech: [] };
   mkdirSync(meeting.dir);
   captures.set('one', meeting);
-  const sound = () => live.requests.appendLiveStreamAudio(window, 'one', new Uint8Array(3200), 0);
+  const sound = () => live.requests.appendLiveStreamAudio('one', new Uint8Array(3200), 0);
   const heldServers = () => server.hold.mock.calls.length - server.release.mock.calls.length;
   return { live, engine, meeting, priority, told, heldServers, sound };
 }
@@ -208,7 +208,7 @@ test('a speech server that does not start is told of, and that captions have com
     inferPcm: async () => [{ startMs: 0, endMs: 900, text: 'Here we are.' }],
   };
   const { told, live } = openLive({ createLiveStreamSession: createStreamEngines({ runtime } as unknown as Speech) });
-  const speak = () => live.requests.appendLiveStreamAudio(null as never, 'one', new Uint8Array(3200).fill(9), 0);
+  const speak = () => live.requests.appendLiveStreamAudio('one', new Uint8Array(3200).fill(9), 0);
   const untilTold = (what: unknown) =>
     vi.waitFor(() => {
       speak();

@@ -138,13 +138,13 @@ export function createLive({ captures, readOwnedText, ...parts }: Parts) {
     },
 
     requests: {
-      appendLiveStreamAudio: (_window, id, pcm, offsetMs) => laneFor(id, pcm)?.hear(pcm, Number(offsetMs) || 0),
-      appendLiveAudio: (_window, id, pcm, offsetMs, kind) =>
+      appendLiveStreamAudio: (id, pcm, offsetMs) => laneFor(id, pcm)?.hear(pcm, Number(offsetMs) || 0),
+      appendLiveAudio: (id, pcm, offsetMs, kind) =>
         laneFor(id, pcm)?.hearWindow(pcm, Number(offsetMs) || 0, kind === 'partial'),
-      async flushLiveTranscript(_window, id) {
+      async flushLiveTranscript(id) {
         const capture = captures().get(id);
         return { segments: capture ? await drainLive(capture) : [] };
       },
-    } satisfies RequestHandlers<typeof liveOperations, PlatformWindow>,
+    } satisfies RequestHandlers<typeof liveOperations>,
   };
 }

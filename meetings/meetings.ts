@@ -315,30 +315,32 @@ export function createMeetings(parts: MeetingsParts) {
 
     requests: {
       listMeetings,
-      getMeeting: async (_window, id) => records.mapMeeting(await requireMeeting(id)),
-      createMeetingNotes: (_window, event) => edits.createMeetingNotes(event),
-      updateMeeting: (_window, id, patch) => edits.updateMeeting(id, patch),
-      saveMeetingKeep: (_window, id, keep) => edits.saveMeetingKeep(id, keep),
-      deleteMeeting: (_window, id) => deleteMeeting(id),
-      async meetingMediaUrl(_window, id, folder) {
+      getMeeting: async (id) => records.mapMeeting(await requireMeeting(id)),
+      createMeetingNotes: edits.createMeetingNotes,
+      updateMeeting: edits.updateMeeting,
+      saveMeetingKeep: edits.saveMeetingKeep,
+      deleteMeeting,
+      async meetingMediaUrl(id, folder) {
         const meeting = await records.findMeeting(id, folder);
         return meetingMediaOf(meeting?.folder_path ?? '', library.media.mediaAllowed);
       },
-      attachChatFile: (_window, target) => attachFile(target),
+      attachChatFile: attachFile,
 
-      beginMeetingRecording: (window, request) => sessions.beginMeetingRecording(running.asking(window), request),
-      waitLiveTranscribeReady: (_window, id) => sessions.waitLiveTranscribeReady(id),
-      prepareMeetingTranscribe: () => live.prepareMeetingTranscribe(),
-      finishMeetingRecording: (_window, request) => finishing.finishMeetingRecording(request),
-      retryMeetingProcessing: (_window, id) => finishing.retryMeetingProcessing(id),
+      beginMeetingRecording: {
+        fromWindow: (window, request) => sessions.beginMeetingRecording(running.asking(window), request),
+      },
+      waitLiveTranscribeReady: sessions.waitLiveTranscribeReady,
+      prepareMeetingTranscribe: live.prepareMeetingTranscribe,
+      finishMeetingRecording: finishing.finishMeetingRecording,
+      retryMeetingProcessing: finishing.retryMeetingProcessing,
 
-      meetingParticipants: (_window, id, folder) => participants.meetingParticipants(id, folder),
-      meetingParticipantDecide: (_window, ...decision) => participants.meetingParticipantDecide(...decision),
-      meetingParticipantRename: (_window, ...names) => participants.meetingParticipantRename(...names),
-      meetingParticipantMembers: () => participants.meetingParticipantMembers(),
+      meetingParticipants: participants.meetingParticipants,
+      meetingParticipantDecide: participants.meetingParticipantDecide,
+      meetingParticipantRename: participants.meetingParticipantRename,
+      meetingParticipantMembers: participants.meetingParticipantMembers,
 
-      generateMeetingSummary: (_window, id, hint) => summaries.generateMeetingSummary(id, hint),
-      reviseMeetingSummary: (_window, id, instruction, hint) => summaries.reviseMeetingSummary(id, instruction, hint),
+      generateMeetingSummary: summaries.generateMeetingSummary,
+      reviseMeetingSummary: summaries.reviseMeetingSummary,
     } satisfies RequestHandlers<typeof meetingsOperations, PlatformWindow>,
   };
 }

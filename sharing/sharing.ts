@@ -8,7 +8,7 @@ import type { Settings } from '../core/settings-values';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { Library } from '../library/library';
 import type { MeetingView } from '../library/meeting-view';
-import type { Platform, PlatformWindow } from '../platform';
+import type { Platform } from '../platform';
 import type { sharingOperations } from './operations';
 import { createShareLedger } from './share-ledger';
 import { createShareLinks } from './share-links';
@@ -96,9 +96,9 @@ export function createSharing(parts: SharingParts) {
     libraryOpened: () => inBackground('tavlo: share links', links.keepRevoking),
 
     requests: {
-      createShareLinks: (_window, id, consent) => underWay.run((signal) => links.createShareLinks(id, consent, signal)),
-      listShareLinks: (_window, id) => links.listShareLinks(id),
-      revokeShareLinks: (_window, id) => links.revokeShareLinksFor(id),
+      createShareLinks: (id, consent) => underWay.run((signal) => links.createShareLinks(id, consent, signal)),
+      listShareLinks: links.listShareLinks,
+      revokeShareLinks: links.revokeShareLinksFor,
       cancelShares() {
         underWay.cancel();
         return true;
@@ -106,6 +106,6 @@ export function createSharing(parts: SharingParts) {
       ...slack.requests,
       ...teams.requests,
       ...whatsapp.requests,
-    } satisfies Partial<RequestHandlers<typeof sharingOperations, PlatformWindow>>,
+    } satisfies Partial<RequestHandlers<typeof sharingOperations>>,
   };
 }

@@ -8,9 +8,13 @@ type Parts = { whisper: Whisper; diarize: Diarize; push: Push<typeof speechOpera
 
 export function speechRequests({ whisper, diarize, push }: Parts) {
   return {
-    diarizeStatus: () => diarize.status(),
-    diarizeInstall: (window) => diarize.install((progress) => push(window, 'onDiarizeProgress', progress)),
-    whisperStatus: () => whisper.liveCaptureStatus(),
-    whisperInstall: (window) => whisper.install((progress) => push(window, 'onWhisperProgress', progress)),
+    diarizeStatus: diarize.status,
+    diarizeInstall: {
+      fromWindow: (window) => diarize.install((progress) => push(window, 'onDiarizeProgress', progress)),
+    },
+    whisperStatus: whisper.liveCaptureStatus,
+    whisperInstall: {
+      fromWindow: (window) => whisper.install((progress) => push(window, 'onWhisperProgress', progress)),
+    },
   } satisfies RequestHandlers<typeof speechOperations, PlatformWindow>;
 }

@@ -1,5 +1,4 @@
 import type { RequestHandlers } from '../core/operation';
-import type { PlatformWindow } from '../platform';
 import type { createHigherModelOffer } from './models/higher-model';
 import type { OnDeviceDownloads } from './models/on-device-downloads';
 import type { createSearchModelDownload } from './models/search-model';
@@ -13,22 +12,21 @@ type Parts = {
 
 export function modelRequests({ onDevice, search, higherModel }: Parts) {
   return {
-    onDeviceStatus: () => onDevice.status(),
-    onDeviceDownload: (_window, id, { replaceOther } = {}) =>
-      onDevice.startDownload(id, { explicit: true, replaceOther }),
+    onDeviceStatus: onDevice.status,
+    onDeviceDownload: (id, { replaceOther } = {}) => onDevice.startDownload(id, { explicit: true, replaceOther }),
     onDeviceCancel: () => {
       onDevice.cancelDownload();
       return true;
     },
-    onDeviceDelete: (_window, id) => onDevice.deleteModel(id),
-    searchModelStatus: () => search.status(),
-    searchModelDownload: () => search.startDownload(),
+    onDeviceDelete: onDevice.deleteModel,
+    searchModelStatus: search.status,
+    searchModelDownload: search.startDownload,
     searchModelCancel: () => {
       search.cancelDownload();
       return true;
     },
-    higherModelOffer: () => higherModel.state(),
-    higherModelAccept: () => higherModel.accept(),
-    higherModelDecline: () => higherModel.decline(),
-  } satisfies RequestHandlers<typeof summariseOperations, PlatformWindow>;
+    higherModelOffer: higherModel.state,
+    higherModelAccept: higherModel.accept,
+    higherModelDecline: higherModel.decline,
+  } satisfies RequestHandlers<typeof summariseOperations>;
 }

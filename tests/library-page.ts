@@ -43,7 +43,7 @@ export async function openLibrary() {
   const requests = {
     ...libraryRequests({ recordings, edits, settings }),
     // Nobody here changes a summary for a note.
-    reviseCaptureSummary: (_window: unknown, id: string) => recordings.loadAiNotes(id),
+    reviseCaptureSummary: (id: string) => recordings.loadAiNotes(id),
   };
   const media = servePlainMedia(folder, localBucket);
   let posts = 0;
@@ -70,7 +70,7 @@ export async function openLibrary() {
     /** To be called before the page loads. */
     async serve(page: Page) {
       await page.exposeFunction('askLibrary', (name: keyof typeof requests, values: unknown[]) =>
-        (requests[name] as (...sent: unknown[]) => unknown)(null, ...values.map(received)),
+        (requests[name] as (...sent: unknown[]) => unknown)(...values.map(received)),
       );
       await page.addInitScript((names) => {
         type Ask = (name: string, values: unknown[]) => Promise<unknown>;

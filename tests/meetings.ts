@@ -10,6 +10,7 @@ import { ensureLocal } from '../library/folders';
 import { createLibraryScan } from '../library/scan';
 import type { LiveTranscription } from '../live/live-capture';
 import { createMeetingRecords } from '../meetings/meeting-records';
+import type { BeginMeetingRequest } from '../meetings/meeting-session';
 import { type CallNeighbours, createMeetings } from '../meetings/meetings';
 import { createSpeakerNames } from '../meetings/speaker-name';
 import type { PlatformWindow } from '../platform';
@@ -131,17 +132,11 @@ export async function startMeetings(places: Places, aiCall: () => Promise<unknow
     sendReport: () => {},
   });
 
-  type Requests = typeof meetings.requests;
+  const { requests } = meetings;
   /** As a window asks. */
-  const ask = Object.fromEntries(
-    Object.entries(meetings.requests).map(([name, answer]) => [
-      name,
-      (answer as (...values: unknown[]) => unknown).bind(null, window),
-    ]),
-  ) as {
-    [Name in keyof Requests]: Requests[Name] extends (window: PlatformWindow, ...values: infer Values) => infer Answer
-      ? (...values: Values) => Answer
-      : never;
+  const ask = {
+    ...requests,
+    beginMeetingRecording: (request: BeginMeetingRequest) => requests.beginMeetingRecording.fromWindow(window, request),
   };
   return {
     ...captured,

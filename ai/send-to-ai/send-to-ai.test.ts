@@ -14,14 +14,13 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingRow } from '../../library/recording-view';
-import type { Platform, PlatformWindow } from '../../platform';
+import type { Platform } from '../../platform';
 import { createSendToAi } from './send-to-ai';
 
 const folder = mkdtempSync(join(tmpdir(), 'send-to-ai-'));
 const shareFolder = join(folder, 'share-ai');
 const take = join(folder, 'AI', 'take');
 const meeting = join(folder, 'Meetings', 'weekly');
-const window = {} as PlatformWindow;
 /** What the desktop was asked to do. */
 const done: unknown[][] = [];
 let photo: Buffer;
@@ -77,7 +76,7 @@ const { requests, listeners } = sendToAi;
 const recording = (id: string) => ({ kind: 'recording' as const, id });
 
 test('screenshots leave as plain pictures, at most ten, spread over the take', async () => {
-  const { dir, ...counts } = await requests.sendToAiPrepareScreenshots(window, recording('take'));
+  const { dir, ...counts } = await requests.sendToAiPrepareScreenshots(recording('take'));
   expect(counts).toEqual({ total: 15, count: 10, max: 10 });
   expect([readdirSync(shareFolder), statSync(dir).mode & 0o777]).toEqual([[basename(dir)], 0o700]);
   const names = readdirSync(dir);
@@ -92,10 +91,10 @@ test('screenshots leave as plain pictures, at most ten, spread over the take', a
 
 test('of a meeting only its own screenshots are taken, and only what was prepared last can be dragged', async () => {
   const item = { kind: 'meeting' as const, id: 'weekly', folderPath: meeting };
-  expect(await requests.sendToAiCopyScreenshots(window, item)).toEqual({ total: 1, count: 1, mode: 'image' });
+  expect(await requests.sendToAiCopyScreenshots(item)).toEqual({ total: 1, count: 1, mode: 'image' });
   done.length = 0;
-  listeners.sendToAiDragScreenshots(window, recording('take'));
-  listeners.sendToAiDragScreenshots(window, item);
+  listeners.sendToAiDragScreenshots(recording('take'));
+  listeners.sendToAiDragScreenshots(item);
   const shot = join(shareFolder, 'screenshots-meeting-weekly', 'screenshot-01.jpg');
   expect([done, existsSync(shot)]).toEqual([
     [
@@ -109,7 +108,7 @@ test('of a meeting only its own screenshots are taken, and only what was prepare
 test('the text is on the clipboard before the app opens, and nothing happens without a summary', async () => {
   done.length = 0;
   const wish = { ...recording('take'), header: 'My notes', shareLine: 'Shared from Tavlo' };
-  const { url, pasteHint, screenshotCount } = await requests.sendToAiOpen(window, wish);
+  const { url, pasteHint, screenshotCount } = await requests.sendToAiOpen(wish);
   const text = 'My notes\n\n## Summary\n\n- Beta on Friday\n\nShared from Tavlo\n';
   expect(done).toEqual([
     ['html', `<div>${text.replaceAll('\n', '<br>')}</div>`, text],
@@ -118,10 +117,8 @@ test('the text is on the clipboard before the app opens, and nothing happens wit
   expect([url, pasteHint, screenshotCount]).toEqual(['https://grok.com/', true, 10]);
 
   done.length = 0;
-  await expect(requests.sendToAiOpen(window, { ...wish, id: 'screen' })).rejects.toMatchObject({ code: 'no-summary' });
-  await expect(requests.sendToAiCopyScreenshots(window, recording('screen'))).rejects.toThrow(
-    'No screenshots to copy.',
-  );
-  await expect(requests.sendToAiRevealScreenshots(window, recording('gone'))).rejects.toThrow('Recording not found.');
+  await expect(requests.sendToAiOpen({ ...wish, id: 'screen' })).rejects.toMatchObject({ code: 'no-summary' });
+  await expect(requests.sendToAiCopyScreenshots(recording('screen'))).rejects.toThrow('No screenshots to copy.');
+  await expect(requests.sendToAiRevealScreenshots(recording('gone'))).rejects.toThrow('Recording not found.');
   expect(done).toEqual([]);
 });

@@ -9,7 +9,7 @@ import { liesBelow } from '../../library/folders';
 import type { MeetingView } from '../../library/meeting-view';
 import { isAiFolderMime, type RecordingRow } from '../../library/recording-view';
 import { safeFileId } from '../../library/safe-file-id';
-import type { Platform, PlatformWindow } from '../../platform';
+import type { Platform } from '../../platform';
 import type { aiOperations } from '../operations';
 import { buildOpenInPlan, desktopAppsInstalled, pickDefaultApp } from './chat-apps';
 import { isScreenshotFile, MAX_SHARED_SCREENSHOTS, prepareScreenshotsForAi } from './screenshots';
@@ -127,37 +127,37 @@ export function createSendToAi({ userData, platform, settings, ...outside }: Out
     defaultApp,
 
     requests: {
-      async sendToAiCopySummary(_window, request) {
+      async sendToAiCopySummary(request) {
         const { textLength, screenshotCount } = await copySummary(request);
         return { ok: true, textLength, screenshotCount };
       },
-      async sendToAiOpen(_window, request) {
+      async sendToAiOpen(request) {
         const { plan, screenshotCount } = await copySummary(request);
         await platform.openers.openAddress(plan.url);
         return { ok: true, ...plan, screenshotCount };
       },
-      async sendToAiPrepareScreenshots(_window, item) {
+      async sendToAiPrepareScreenshots(item) {
         const { total, count, dir } = await prepare(item);
         return { total, count, max: MAX_SHARED_SCREENSHOTS, dir };
       },
-      async sendToAiCopyScreenshots(_window, item) {
+      async sendToAiCopyScreenshots(item) {
         const { paths, total, count } = await prepare(item);
         if (!count) throw userError('NO_SCREENSHOTS', 'No screenshots to copy.');
         return { total, count, mode: await copyFiles(paths) };
       },
-      async sendToAiRevealScreenshots(_window, item) {
+      async sendToAiRevealScreenshots(item) {
         const { paths, total, count, dir } = await prepare(item);
         if (!paths[0]) throw userError('NO_SCREENSHOTS', 'No screenshots on this take.');
         await platform.openers.revealFile(paths[0]);
         return { total, count, dir };
       },
-    } satisfies RequestHandlers<typeof aiOperations, PlatformWindow>,
+    } satisfies RequestHandlers<typeof aiOperations>,
 
     listeners: {
-      sendToAiDragScreenshots(_window, item) {
+      sendToAiDragScreenshots(item) {
         const paths = prepared.item === nameOf(item) ? prepared.paths.filter((path) => existsSync(path)) : [];
         platform.dragFiles(paths).catch((error) => console.warn('tavlo: screenshots could not be dragged', error));
       },
-    } satisfies MessageListeners<typeof aiOperations, PlatformWindow>,
+    } satisfies MessageListeners<typeof aiOperations>,
   };
 }

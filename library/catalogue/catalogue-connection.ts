@@ -6,7 +6,6 @@ import { moduleFolder, resourcesFolder } from '../../core/folders';
 import type { RequestHandlers } from '../../core/operation';
 import { PRESERVED_SUFFIX, readJsonRecord, writeStateFile } from '../../core/state-file';
 import { userError } from '../../core/user-error';
-import type { PlatformWindow } from '../../platform';
 import type { libraryOperations } from '../operations';
 import type { Catalogue } from './catalogue';
 import { CATALOGUE_TABLES, type LastRows } from './catalogue-push';
@@ -138,13 +137,6 @@ export function composeFile(resources = resourcesFolder, application = moduleFol
   return existsSync(packaged) ? packaged : join(application, 'docker-compose.yml');
 }
 
-type CatalogueRequests = Required<
-  Pick<
-    RequestHandlers<typeof libraryOperations, PlatformWindow>,
-    'dbStatus' | 'testDatabase' | 'startDatabase' | 'pushCatalogue'
-  >
->;
-
 export function catalogueRequests({
   catalogue,
   connection,
@@ -154,7 +146,7 @@ export function catalogueRequests({
 }: Pick<Outside, 'catalogue' | 'settings' | 'sqlitePath'> & {
   connection: Pick<CatalogueConnection, 'connectDatabase'>;
   docker?: string;
-}): CatalogueRequests {
+}) {
   async function testUntilReady(postgresUrl: string) {
     const end = Date.now() + SERVER_START_LIMIT_MS;
     while (true) {
@@ -168,9 +160,9 @@ export function catalogueRequests({
   }
 
   return {
-    dbStatus: () => catalogue.status(),
+    dbStatus: catalogue.status,
 
-    testDatabase: (_window, patch) =>
+    testDatabase: (patch) =>
       catalogue.test({
         kind: patch?.kind ?? settings().database,
         postgresUrl: patch?.postgresUrl ?? settings().postgresUrl,
@@ -193,7 +185,7 @@ export function catalogueRequests({
       }
       return catalogue.pushLocalCatalogue(sqlitePath());
     },
-  };
+  } satisfies RequestHandlers<typeof libraryOperations>;
 }
 
 /** Nobody listens yet, the connection breaks off, or the server says that it is starting. */

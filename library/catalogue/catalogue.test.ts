@@ -310,7 +310,6 @@ describe('the local containers', () => {
     writeFileSync(path, `#!/bin/sh\n[ "$1" = info ] && exit 0\necho "$@" >> "${path}.log"\n${body}\n`, { mode: 0o755 });
     return { docker: path, asked: () => readFileSync(`${path}.log`, 'utf8') };
   }
-  const window = {} as never;
 
   test('start, and are used as soon as the server takes connections', async () => {
     const postgresUrl = await newDatabase();
@@ -320,10 +319,10 @@ describe('the local containers', () => {
     const outside = { catalogue: db, settings: () => settings, sqlitePath: newFile, environment: {} };
     const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
 
-    expect(await requests.startDatabase(window)).toEqual({ kind: 'sqlite', connected: false, dockerAvailable: true });
+    expect(await requests.startDatabase()).toEqual({ kind: 'sqlite', connected: false, dockerAvailable: true });
     await postgres.kill();
     settings.database = 'postgres';
-    const started = requests.startDatabase(window);
+    const started = requests.startDatabase();
     await postgres.start();
     expect(await started).toEqual({ kind: 'postgres', connected: true, dockerAvailable: true });
     expect(asked()).toMatch(/^compose -f \S+docker-compose\.yml up -d\ncompose -f \S+ --profile postgres up -d\n$/);
@@ -335,7 +334,7 @@ describe('the local containers', () => {
     const settings = () => ({ database: 'sqlite', postgresUrl: '' });
     const outside = { catalogue: createCatalogue({ docker }), settings, sqlitePath: newFile };
     const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
-    await expect(requests.startDatabase(window)).rejects.toThrow(/^Docker could not start the database\./);
+    await expect(requests.startDatabase()).rejects.toThrow(/^Docker could not start the database\./);
   });
 });
 

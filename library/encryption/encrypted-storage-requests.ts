@@ -1,7 +1,6 @@
 import type { Account } from '../../account/account';
 import type { RequestHandlers } from '../../core/operation';
 import { userError } from '../../core/user-error';
-import type { PlatformWindow } from '../../platform';
 import type { libraryOperations } from '../operations';
 import type { EncryptedStorage } from './encrypted-storage';
 
@@ -16,12 +15,12 @@ export function encryptedStorageRequests({ encryptedStorage, account }: Parts) {
   }
 
   return {
-    encryptedStorageStatus: () => encryptedStorage.status(),
+    encryptedStorageStatus: encryptedStorage.status,
     encryptedStorageStartMigration: () => encryptedStorage.startMigration(),
     encryptedStorageSetupRecovery: async () => encryptedStorage.setupRecovery(await signedInUser()),
-    encryptedStorageCheckRecovery: () => encryptedStorage.checkRecoveryAvailable(),
+    encryptedStorageCheckRecovery: encryptedStorage.checkRecoveryAvailable,
     encryptedStorageInitiateRecovery: async () => encryptedStorage.initiateRecovery(await signedInUser()),
-    encryptedStorageCompleteRecovery: async (_caller, verificationId, code) =>
+    encryptedStorageCompleteRecovery: async (verificationId, code) =>
       encryptedStorage.completeRecovery(await signedInUser(), verificationId, code),
-  } satisfies RequestHandlers<typeof libraryOperations, PlatformWindow>;
+  } satisfies RequestHandlers<typeof libraryOperations>;
 }

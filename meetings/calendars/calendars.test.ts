@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { AccountTokens } from '../../account/account-state';
 import * as loopback from '../../account/oauth-loopback';
-import type { PlatformWindow } from '../../platform';
 import { TAB_MARK } from '../../platform/loopback-pages';
 import { freePort } from '../../tests/free-port';
 import { environmentFor, type LocalServices, startLocalServices } from '../../tools/services';
@@ -70,7 +69,7 @@ async function connected(host: CalendarHost, events: StoredEvent[] = []) {
   const account = services.addCalendarAccount({ host, email: `ann${people}@tavlo.test`, name: 'Ann', events });
   const calendars = await openCalendars();
   signInAs(account.email);
-  await calendars.requests.calendarConnect({} as PlatformWindow, host === 'google' ? 'google' : 'outlook');
+  await calendars.requests.calendarConnect(host === 'google' ? 'google' : 'outlook');
   return { account, calendars };
 }
 
@@ -157,8 +156,7 @@ test('a provider that has trouble loses nobody their calendar', async () => {
 test.each([
   [
     'disconnected',
-    (calendars: Awaited<ReturnType<typeof openCalendars>>) =>
-      void calendars.requests.calendarDisconnect({} as PlatformWindow, 'google'),
+    (calendars: Awaited<ReturnType<typeof openCalendars>>) => void calendars.requests.calendarDisconnect('google'),
   ],
   [
     'another account came',
@@ -190,7 +188,7 @@ test('without its secret, a client of the user’s own gives way to the one of t
 
 test('a sign-in that is refused, or ends under another account, connects nothing', async () => {
   const calendars = await openCalendars();
-  const connect = () => calendars.requests.calendarConnect({} as PlatformWindow, 'google');
+  const connect = () => calendars.requests.calendarConnect('google');
   signInAs('ann@tavlo.test', 'deny');
   await expect(connect()).rejects.toThrow('Sign-in was cancelled.');
   signInAs('ann@tavlo.test');
@@ -200,6 +198,6 @@ test('a sign-in that is refused, or ends under another account, connects nothing
   await expect(connecting).rejects.toThrow('Sign-in was cancelled.');
   end();
   expect(tokens.googleTokens).toBe(null);
-  await expect(calendars.requests.calendarConnect({} as PlatformWindow, 'icloud')).rejects.toThrow('Unknown');
+  await expect(calendars.requests.calendarConnect('icloud')).rejects.toThrow('Unknown');
   expect(published).not.toHaveBeenCalled();
 });

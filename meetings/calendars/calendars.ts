@@ -5,7 +5,6 @@ import { accessRevoked, isFresh } from '../../account/provider-access';
 import type { RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
 import { type UserError, userError } from '../../core/user-error';
-import type { PlatformWindow } from '../../platform';
 import type { CalendarEvent, CalendarStatus } from '../calendar-event';
 import type { meetingsOperations } from '../operations';
 import { createGoogleCalendar } from './google-calendar';
@@ -191,13 +190,13 @@ export function createCalendars(outside: Outside) {
 
     requests: {
       calendarStatus: (): CalendarStatus => ({ google: statusOf('google'), outlook: statusOf('outlook') }),
-      calendarConnect: async (_window, provider) => connect(known(provider)),
-      calendarDisconnect(_window, provider) {
+      calendarConnect: async (provider) => connect(known(provider)),
+      calendarDisconnect(provider) {
         keep(known(provider), null);
         return true;
       },
-      listUpcomingMeetings: () => listCalendarEvents(),
-    } satisfies RequestHandlers<typeof meetingsOperations, PlatformWindow>,
+      listUpcomingMeetings: listCalendarEvents,
+    } satisfies RequestHandlers<typeof meetingsOperations>,
   };
 }
 

@@ -25,7 +25,7 @@ type DetectionParts = {
   calendars: Calendars;
   captures: Pick<Captures, 'openRecorder' | 'recorderIsUp' | 'store'>;
   refreshUnlock: () => Promise<unknown>;
-  listenChannel: (channel: string, heard: (caller: PlatformWindow) => void) => () => void;
+  listenChannel: (channel: string, heard: { fromWindow: (caller: PlatformWindow) => void }) => () => void;
   now?: () => number;
 };
 
@@ -85,7 +85,7 @@ export function createDetection(parts: DetectionParts) {
       }),
     },
     requests: {
-      openMeetingJoin: (_window, link) => openMeetingJoin(link),
+      openMeetingJoin,
     } satisfies RequestHandlers<typeof meetingsOperations, PlatformWindow>,
   };
 }

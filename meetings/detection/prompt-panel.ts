@@ -17,7 +17,7 @@ type Outside = {
   windows: Pick<Windows, 'open'>;
   displays: Pick<Displays, 'primary'>;
   iconPath: string;
-  listenChannel: (channel: string, heard: (caller: PlatformWindow) => void) => () => void;
+  listenChannel: (channel: string, heard: { fromWindow: (caller: PlatformWindow) => void }) => () => void;
 };
 
 /** A small window over everything else, for a question that must be seen although nobody looks at Tavlo. */
@@ -43,7 +43,7 @@ export function createPromptPanel({ windows, displays, iconPath, listenChannel }
     });
     const names = Object.keys(MEETING_PROMPT_CHANNELS) as (keyof PromptAnswers)[];
     const stopListening = names.map((name) =>
-      listenChannel(MEETING_PROMPT_CHANNELS[name], (caller) => caller === window && answers[name]()),
+      listenChannel(MEETING_PROMPT_CHANNELS[name], { fromWindow: (caller) => caller === window && answers[name]() }),
     );
     window.on('ready-to-show', () => window.show({ focus: false }));
     window.on('closed', () => {

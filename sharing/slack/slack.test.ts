@@ -5,7 +5,6 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createSecretFiles } from '../../account/secret-file';
 import type { Settings } from '../../core/settings-values';
 import { workingFolder } from '../../core/working-folder';
-import type { PlatformWindow } from '../../platform';
 import { approvingBrowser } from '../../tests/approving-browser';
 import { openRecordings } from '../../tests/captures';
 import { freePort } from '../../tests/free-port';
@@ -19,7 +18,6 @@ const folder = mkdtempSync(join(tmpdir(), 'tavlo-slack-'));
 const videos = join(folder, 'library', 'videos');
 const FILM = Buffer.alloc(3_000_000, 'a film ');
 const NOA = { recordingId: 'film', userId: 'U0NOA', userName: 'Noa' };
-const window = {} as PlatformWindow;
 
 let services: LocalServices;
 let library: Awaited<ReturnType<typeof openRecordings>>;
@@ -83,9 +81,9 @@ async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port =
     tokens,
     underWay,
     userData,
-    connect: (pasted?: string) => requests.slackConnect(window, pasted),
-    share: (more = {}) => requests.slackShare(window, { ...NOA, ...more }),
-    people: (query = '') => requests.slackContacts(window, query),
+    connect: (pasted?: string) => requests.slackConnect(pasted),
+    share: (more = {}) => requests.slackShare({ ...NOA, ...more }),
+    people: (query = '') => requests.slackContacts(query),
     status: () => requests.slackStatus(),
   };
 }

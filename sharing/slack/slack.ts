@@ -5,7 +5,6 @@ import type { RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
 import type { Catalogue } from '../../library/catalogue/catalogue';
 import type { Recordings } from '../../library/recordings';
-import type { PlatformWindow } from '../../platform';
 import type { sharingOperations } from '../operations';
 import type { ShareLedger } from '../share-ledger';
 import type { SharesUnderWay } from '../shares-under-way';
@@ -68,11 +67,11 @@ export function createSlack(parts: SlackParts) {
     connected: () => ({ connected: connection.slackShareToken() !== '', ...connection.readSlackIdentity() }),
 
     requests: {
-      slackStatus: () => connection.slackStatus(),
-      slackConnect: (_window, pasted) => connection.slackConnect(pasted),
-      slackDisconnect: () => connection.slackDisconnect(),
-      slackContacts: (_window, query) => people.slackContacts(query),
-      slackShare: (_window, request) => parts.underWay.run((signal) => slackShare(request, signal)),
-    } satisfies Partial<RequestHandlers<typeof sharingOperations, PlatformWindow>>,
+      slackStatus: connection.slackStatus,
+      slackConnect: connection.slackConnect,
+      slackDisconnect: connection.slackDisconnect,
+      slackContacts: people.slackContacts,
+      slackShare: (request) => parts.underWay.run((signal) => slackShare(request, signal)),
+    } satisfies Partial<RequestHandlers<typeof sharingOperations>>,
   };
 }

@@ -6,7 +6,6 @@ import type { AccountTokens } from '../../account/account-state';
 import * as loopback from '../../account/oauth-loopback';
 import type { Settings } from '../../core/settings-values';
 import { workingFolder } from '../../core/working-folder';
-import type { PlatformWindow } from '../../platform';
 import { approvingBrowser } from '../../tests/approving-browser';
 import { openRecordings } from '../../tests/captures';
 import { freePort } from '../../tests/free-port';
@@ -18,7 +17,6 @@ import { createTeams } from './teams';
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-teams-'));
 const videos = join(folder, 'library', 'videos');
 const MIB = 1024 * 1024;
-const window = {} as PlatformWindow;
 
 let services: LocalServices;
 let library: Awaited<ReturnType<typeof openRecordings>>;
@@ -73,7 +71,7 @@ beforeEach(async () => {
 });
 
 const share = (recordingId: string, userId = "omar.o'haddad", note = '') =>
-  requests.teamsShare(window, { recordingId, userId, userName: 'Omar', note });
+  requests.teamsShare({ recordingId, userId, userName: 'Omar', note });
 const sentFiles = async (chat: string) => {
   const page = await (await fetch(chat)).text();
   const links = [...page.matchAll(/href="(http[^"]+files[^"]+)"/g)].map(([, link = '']) => link);
@@ -96,9 +94,9 @@ test('a colleague gets recordings of every size whole, and one does not take the
 });
 
 test('people are found by name, without rooms, and nobody sends to themselves', async () => {
-  const found = await requests.teamsContacts(window, ' "o\'h ');
+  const found = await requests.teamsContacts(' "o\'h ');
   expect(found).toMatchObject([{ displayName: "Omar O'Haddad", title: 'Engineer' }]);
-  expect((await requests.teamsContacts(window, '')).map(({ displayName }) => displayName)).toHaveLength(3);
+  expect((await requests.teamsContacts('')).map(({ displayName }) => displayName)).toHaveLength(3);
   await expect(share('small', ' ANN@tavlo.test')).rejects.toThrow('cannot_dm_self');
   await expect(share('small', '')).rejects.toThrow('Pick a coworker to send to.');
 });
@@ -106,7 +104,7 @@ test('people are found by name, without rooms, and nobody sends to themselves', 
 test('access that ends is renewed, by several at once only one time', async () => {
   Object.assign(tokens.teamsTokens ?? {}, { expiresAt: Date.now() + 30_000 });
   saved.mockReset();
-  await Promise.all([requests.teamsContacts(window, ''), requests.teamsContacts(window, 'noa')]);
+  await Promise.all([requests.teamsContacts(''), requests.teamsContacts('noa')]);
   expect(saved).toHaveBeenCalledOnce();
   expect((await requests.teamsStatus()).connected).toBe(true);
   requests.teamsDisconnect();

@@ -7,7 +7,6 @@ import type { RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
 import type { Catalogue } from '../../library/catalogue/catalogue';
 import type { Recordings } from '../../library/recordings';
-import type { PlatformWindow } from '../../platform';
 import { externalLinkAllowed } from '../../platform/links';
 import { createDirectShare } from '../direct-share';
 import type { sharingOperations } from '../operations';
@@ -97,12 +96,12 @@ export function createTeams(parts: TeamsParts) {
   return {
     cancelSignIn: connection.cancelSignIn,
     requests: {
-      teamsStatus: () => connection.teamsStatus(),
-      teamsConnect: () => connection.teamsConnect(),
-      teamsDisconnect: () => connection.teamsDisconnect(),
-      teamsContacts: (_window, query) => teamsContacts(query),
-      teamsShare: (_window, request) => parts.underWay.run((signal) => teamsShare(request, signal)),
-    } satisfies Partial<RequestHandlers<typeof sharingOperations, PlatformWindow>>,
+      teamsStatus: connection.teamsStatus,
+      teamsConnect: connection.teamsConnect,
+      teamsDisconnect: connection.teamsDisconnect,
+      teamsContacts,
+      teamsShare: (request) => parts.underWay.run((signal) => teamsShare(request, signal)),
+    } satisfies Partial<RequestHandlers<typeof sharingOperations>>,
   };
 }
 

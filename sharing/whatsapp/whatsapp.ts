@@ -13,7 +13,6 @@ import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
 import type { RecordingRow } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
 import { safeFileId } from '../../library/safe-file-id';
-import type { PlatformWindow } from '../../platform';
 import type { sharingOperations } from '../operations';
 import { findShared, sharedParts } from '../recording-copy';
 import type { ShareLedger } from '../share-ledger';
@@ -172,7 +171,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
         const installed = await app.isInstalled();
         return { installed, platform, usesWeb: !installed };
       },
-      whatsappShare: (_window, request) => underWay.run((signal) => inTurn(() => whatsappShare(request, signal))),
-    } satisfies Partial<RequestHandlers<typeof sharingOperations, PlatformWindow>>,
+      whatsappShare: (request) => underWay.run((signal) => inTurn(() => whatsappShare(request, signal))),
+    } satisfies Partial<RequestHandlers<typeof sharingOperations>>,
   };
 }

@@ -67,7 +67,7 @@ export async function measureBridge({ brief }: Extent): Promise<Figure[]> {
   const display = await openTestDisplay();
   const bridge = createBridge();
   bridge.handle({ getVersion: () => '1.0.0' });
-  bridge.handleChannel('append-chunk', (_window, _id, bytes) => bytes);
+  bridge.handleChannel('append-chunk', (_id, bytes) => bytes);
   const app = await startTestPlatform({ traffic: bridge.traffic });
   const bare = await openBareEcho();
   const rounds = brief ? 3 : 15;
