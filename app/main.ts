@@ -149,7 +149,7 @@ const directory = createWorkspaceDirectory({
 
 // --- Library --------------------------------------------------------------------------------------------------------
 
-const catalogue = createCatalogue();
+const catalogue = createCatalogue({ onDamage: (error) => void showCatalogueFailure(error) });
 const catalogueOutside = { catalogue, settings: settings.current, sqlitePath: files.sqlitePath };
 const connection = createCatalogueConnection(catalogueOutside);
 const showCatalogueFailure = async (failure: unknown) => {

@@ -1,14 +1,14 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { moduleFolder, resourcesFolder } from '../../core/folders';
 import type { RequestHandlers } from '../../core/operation';
-import { PRESERVED_SUFFIX, readJsonRecord, writeStateFile } from '../../core/state-file';
+import { readJsonRecord } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import type { libraryOperations } from '../operations';
 import type { Catalogue } from './catalogue';
-import { CATALOGUE_TABLES, type LastRows } from './catalogue-push';
+import type { LastRows } from './catalogue-push';
 import { startContainers } from './docker';
 import { isSupabasePostgresUrl } from './hosted-database';
 import { readSchemaSql } from './schema-path';
@@ -34,48 +34,14 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
   const { schemaSql = () => readSchemaSql(resourcesFolder, moduleFolder), environment = process.env } = given;
   let leaving: Promise<unknown> | null = null;
 
-  /**
-   * Opens the account's file. A damaged one would keep the program from ever starting again, so that it makes way: the
-   * recordings themselves are in the library folder. Answers what the user has to know of it.
-   */
-  async function openOwnFile(): Promise<{ failure: unknown } | null> {
-    const path = sqlitePath();
-    const open = () => catalogue.open({ kind: 'sqlite', sqlitePath: path, schemaSql: schemaSql() });
-    try {
-      await open();
-      return null;
-    } catch (error) {
-      if (!isDamaged(error)) throw error;
-      console.error('tavlo: the catalogue is damaged', error);
-      // The journals first: beside a new database they would destroy it.
-      for (const ending of ['-journal', '-wal', '-shm', '']) {
-        if (existsSync(path + ending)) renameSync(path + ending, path + ending + PRESERVED_SUFFIX);
-      }
-    }
-    await open();
-    const sentence = `The library database was damaged, and Tavlo has started a new one. Your recordings are all there, but not their notes, transcripts and tags. The damaged file is kept as ${path}${PRESERVED_SUFFIX}.`;
-    return { failure: userError('CATALOGUE_DAMAGED', sentence) };
-  }
+  const openOwnFile = () => catalogue.open({ kind: 'sqlite', sqlitePath: sqlitePath(), schemaSql: schemaSql() });
 
-  // What comes into the account's file while it stands in for the server goes up to it when it is back.
-  const standInPath = () => `${sqlitePath()}.stands-in.json`;
-
-  async function standIn() {
-    await openOwnFile();
-    if (existsSync(standInPath())) return;
-    const last: LastRows = {};
-    for (const table of CATALOGUE_TABLES) {
-      last[table] =
-        (await catalogue.get<{ last: number | null }>(`SELECT max(rowid) AS last FROM ${table}`))?.last ?? 0;
-    }
-    await writeStateFile(standInPath(), JSON.stringify(last));
-  }
-
-  async function endStandIn(kind: string) {
-    const last = readJsonRecord(standInPath()) as LastRows | null;
-    if (!last) return;
-    if (kind === 'postgres') await catalogue.pushLocalCatalogue(sqlitePath(), last);
-    await rm(standInPath(), { force: true });
+  /** Earlier versions noted beside the account's file which rows had come while it stood in for the server. */
+  async function endStandIn() {
+    const notes = `${sqlitePath()}.stands-in.json`;
+    const last = readJsonRecord(notes) as LastRows | null;
+    if (last && catalogue.kind() === 'postgres') await catalogue.pushLocalCatalogue(sqlitePath(), last);
+    await rm(notes, { force: true });
   }
 
   const connection = {
@@ -86,16 +52,18 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
     async openCatalogue(): Promise<{ failure: unknown } | null> {
       const postgresUrl = settings().postgresUrl || envCatalogueUrl(environment);
       if (settings().database !== 'postgres' || !postgresUrl) {
-        const problem = await openOwnFile();
-        await endStandIn('sqlite');
-        return problem;
+        // Nothing is missing afterwards of what was written while the database was shared.
+        await catalogue.ownFileCaughtUp();
+        await openOwnFile();
+        await endStandIn();
+        return null;
       }
       try {
-        await catalogue.open({ kind: 'postgres', postgresUrl, schemaSql: schemaSql() });
-        await endStandIn('postgres').catch((error) => console.warn('tavlo: rows still wait for the database', error));
+        await catalogue.open({ kind: 'postgres', postgresUrl, sqlitePath: sqlitePath(), schemaSql: schemaSql() });
+        await endStandIn().catch((error) => console.warn('tavlo: rows still wait for the database', error));
         return null;
       } catch (failure) {
-        await standIn();
+        await openOwnFile();
         return { failure };
       }
     },
@@ -112,7 +80,7 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
      */
     async leavePostgres(): Promise<void> {
       if (!leaving && catalogue.kind() === 'sqlite') return;
-      leaving ??= standIn().finally(() => {
+      leaving ??= openOwnFile().finally(() => {
         leaving = null;
       });
       await leaving;
@@ -195,7 +163,3 @@ function isStillStarting(error: unknown): boolean {
     ['ECONNREFUSED', 'ECONNRESET', 'ENOENT', '57P03'].includes(String(cause?.code)) || /terminated/.test(String(cause))
   );
 }
-
-/** Both engines say the same, and only one of them with a code. */
-const isDamaged = (error: unknown) =>
-  /file is not a database|database disk image is malformed/.test(error instanceof Error ? error.message : '');

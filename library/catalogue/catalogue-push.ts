@@ -15,9 +15,9 @@ export const CATALOGUE_TABLES = [
   'share_links',
 ] as const;
 
-type CatalogueTable = (typeof CATALOGUE_TABLES)[number];
+export type CatalogueTable = (typeof CATALOGUE_TABLES)[number];
 
-const CATALOGUE_KEYS: Record<CatalogueTable, string> = {
+export const CATALOGUE_KEYS: Record<CatalogueTable, string> = {
   recordings: 'id',
   meetings: 'id',
   tags: 'name',
@@ -70,7 +70,7 @@ export async function pushCatalogue(content: CatalogueContent, postgres: Postgre
       for (const row of content[table]) {
         const columns = Object.keys(row).filter((column) => known.includes(column));
         const hasKey = row[key] !== null && row[key] !== '' && columns.includes(key);
-        const inserted = hasKey && (await connection.run(insertSql(table, columns, key), valuesOf(row, columns)));
+        const inserted = hasKey && (await connection.run(insertSql(table, columns), valuesOf(row, columns)));
         if (inserted) pushed += 1;
         else skipped += 1;
       }
@@ -79,15 +79,16 @@ export async function pushCatalogue(content: CatalogueContent, postgres: Postgre
   });
 }
 
-function insertSql(table: string, columns: string[], key: string): string {
+/** A row that is there already stays as it is, unless told otherwise. */
+export function insertSql(table: CatalogueTable, columns: string[], onConflict = 'NOTHING'): string {
   const names = columns.map(safeName);
   return (
-    `INSERT INTO ${safeName(table)} (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')}) ` +
-    `ON CONFLICT (${safeName(key)}) DO NOTHING`
+    `INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')}) ` +
+    `ON CONFLICT (${CATALOGUE_KEYS[table]}) DO ${onConflict}`
   );
 }
 
-const valuesOf = (row: CatalogueRow, columns: string[]) => columns.map((column) => row[column] as StoredValue);
+export const valuesOf = (row: CatalogueRow, columns: string[]) => columns.map((column) => row[column] as StoredValue);
 
 /** The column names come out of a file that anything could have written. */
 function safeName(name: string): string {

@@ -1,9 +1,28 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { codeOf } from '../../core/user-error';
 import { type CatalogueEngine, type CatalogueRow, type StoredValue, sqlitePages } from './catalogue-engine';
+
+/** While another program holds the file, everything here would stand still. */
+const BUSY_MS = 50;
+const ASK_AGAIN_AFTER_MS = 200;
+const PATIENCE_MS = 5_000;
+
+/** Asks again, with time for other work in between. */
+async function patiently<Result>(work: () => Result): Promise<Result> {
+  for (let left = PATIENCE_MS / ASK_AGAIN_AFTER_MS; ; left -= 1) {
+    try {
+      return work();
+    } catch (error) {
+      if (left <= 0 || !codeOf(error)?.startsWith('SQLITE_BUSY')) throw error;
+      await wait(ASK_AGAIN_AFTER_MS);
+    }
+  }
+}
 
 /** The embedded engine: works on the file itself and answers at once. */
 export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
   const { default: Database } = await import('better-sqlite3');
-  const database = new Database(path);
+  const database = new Database(path, { timeout: BUSY_MS });
 
   const prepared = (sql: string, values: StoredValue[]) => {
     const statement = database.prepare(sql);
@@ -19,30 +38,29 @@ export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
 
   return {
     kind: 'sqlite',
-    async exec(sql) {
-      database.exec(sql);
-    },
-    async run(sql, values) {
-      run(sql, values);
-    },
-    async get(sql, values) {
-      const { statement, bound } = prepared(sql, values);
-      return (statement.get(...bound) as CatalogueRow | undefined) ?? null;
-    },
-    async all(sql, values) {
-      const { statement, bound } = prepared(sql, values);
-      return statement.all(...bound) as CatalogueRow[];
-    },
+    exec: (sql) => patiently(() => void database.exec(sql)),
+    run: (sql, values) => patiently(() => run(sql, values)),
+    get: (sql, values) =>
+      patiently(() => {
+        const { statement, bound } = prepared(sql, values);
+        return (statement.get(...bound) as CatalogueRow | undefined) ?? null;
+      }),
+    all: (sql, values) =>
+      patiently(() => {
+        const { statement, bound } = prepared(sql, values);
+        return statement.all(...bound) as CatalogueRow[];
+      }),
     pages: (read) =>
       sqlitePages(read, (sql) => {
         const statement = database.prepare(sql).raw();
         return (values) => statement.all(...values) as StoredValue[][];
       }),
-    async transaction(statements) {
-      database.transaction(() => {
-        for (const [sql, values] of statements) run(sql, values);
-      })();
-    },
+    transaction: (statements) =>
+      patiently(
+        database.transaction(() => {
+          for (const [sql, values] of statements) run(sql, values);
+        }),
+      ),
     saveNow() {},
     async close() {
       database.close();

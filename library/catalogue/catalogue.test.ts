@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { childModule } from '../../tests/child-module';
 import { startPostgres } from '../../tests/postgres';
 import { createCatalogue } from './catalogue';
@@ -269,6 +269,74 @@ describe('PostgreSQL', () => {
     expect(await db.status()).toMatchObject({ kind: 'postgres', connected: false });
   });
 
+  test('who stops sharing, or loses the server, misses nothing, and what is written meanwhile goes up', async () => {
+    const settings = { database: 'postgres', postgresUrl: await newDatabase() };
+    const sqlitePath = newFile();
+    const db = createCatalogue(noDocker);
+    const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
+    const connection = createCatalogueConnection(outside);
+    const share = async (isShared: boolean) => {
+      settings.database = isShared ? 'postgres' : 'sqlite';
+      await connection.connectDatabase();
+    };
+    const notes = () => db.all('SELECT id, ai_notes, tags FROM recordings ORDER BY id');
+    const write = (id: string, text: string) => db.run('UPDATE recordings SET ai_notes = ? WHERE id = ?', [text, id]);
+
+    await share(false);
+    await db.run("INSERT INTO recordings (id, ai_notes, tags) VALUES ('old', 'of then', 'kept'), ('gone', '', '')");
+    // As an earlier version left them: the server knows more, and less, and a recording of another computer.
+    await share(true);
+    await db.run("UPDATE recordings SET ai_notes = 'newer', tags = '' WHERE id = 'old'");
+    await db.run("INSERT INTO recordings (id, ai_notes, video_path) VALUES ('new', 'first', ?)", [sqlitePath]);
+    await db.run("DELETE FROM recordings WHERE id = 'gone'");
+    await share(false);
+    const shared = [
+      { id: 'new', ai_notes: 'first', tags: null },
+      { id: 'old', ai_notes: 'newer', tags: '' },
+    ];
+    expect(await notes()).toEqual(shared);
+
+    await write('new', 'at home');
+    await share(true);
+    await write('old', 'shared again');
+    await connection.leavePostgres();
+    await write('new', 'without the server');
+    await share(true);
+    const later = [
+      { id: 'new', ai_notes: 'without the server', tags: null },
+      { id: 'old', ai_notes: 'shared again', tags: '' },
+    ];
+    expect(await notes()).toEqual(later);
+    await share(false);
+    expect(await notes()).toEqual(later);
+    await db.close();
+  });
+
+  test('a file that has not followed so far gets what the server knows of this computer, and keeps what only it has', async () => {
+    const sqlitePath = newFile();
+    const postgresUrl = await newDatabase();
+    const db = createCatalogue(noDocker);
+    await db.open({ kind: 'postgres', postgresUrl, schemaSql });
+    await db.run(
+      "INSERT INTO recordings (id, ai_notes, transcript, video_path) VALUES ('a', 'newer', '', '/away'), ('b', 'of b', '', ?), ('c', 'of another computer', '', '/away')",
+      [folder],
+    );
+    await db.run("INSERT INTO annotations (id, recording_id) VALUES ('of-b', 'b'), ('of-c', 'c')");
+    await db.open({ sqlitePath, schemaSql });
+    await db.exec(
+      "INSERT INTO recordings (id, ai_notes, transcript) VALUES ('a', 'old', 'said'); DELETE FROM unshared_changes",
+    );
+    await db.open({ kind: 'postgres', postgresUrl, sqlitePath, schemaSql });
+    await db.ownFileCaughtUp();
+    await db.open({ sqlitePath, schemaSql });
+    expect(await db.all('SELECT id, ai_notes, transcript FROM recordings ORDER BY id')).toEqual([
+      { id: 'a', ai_notes: 'newer', transcript: 'said' },
+      { id: 'b', ai_notes: 'of b', transcript: '' },
+    ]);
+    expect(await db.all('SELECT id FROM annotations')).toEqual([{ id: 'of-b' }]);
+    await db.close();
+  });
+
   test.each([
     ['postgresql://user:word@aws-0-eu.pooler.supabase.com:6543/postgres', true],
     ['POSTGRES://user@DB.abc.SUPABASE.CO/postgres', true],
@@ -285,22 +353,71 @@ describe('PostgreSQL', () => {
   });
 });
 
-test('a damaged file makes way for a new one, and is kept', async () => {
+describe('a damaged file', () => {
+  const told: string[] = [];
+  const outside = { ...noDocker, onDamage: (error: Error) => told.push(error.message) };
+  beforeEach(() => {
+    told.length = 0;
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+  });
+
+  test('that nothing can be read of makes way for a new one, and is kept', async () => {
+    const path = newFile();
+    mkdirSync(dirname(path), { recursive: true });
+    const db = createCatalogue(outside);
+    for (const suffix of ['', '-2']) {
+      writeFileSync(path, 'x'.repeat(5_000));
+      writeFileSync(`${path}-journal`, 'journal');
+      await db.open({ sqlitePath: path, schemaSql });
+      await db.run("INSERT INTO recordings (id) VALUES ('new')");
+      await db.close();
+      expect(told.pop()).toContain(`${path}.preserved${suffix}.`);
+      expect(readFileSync(`${path}.preserved${suffix}`, 'utf8')).toHaveLength(5_000);
+    }
+    await db.open({ sqlitePath: path, schemaSql });
+    expect(await db.all('SELECT id FROM recordings')).toEqual([{ id: 'new' }]);
+    expect(told).toEqual([]);
+    await db.close();
+  });
+
+  test('keeps what can be read, whoever comes upon the damage', async () => {
+    const path = newFile();
+    const db = createCatalogue(outside);
+    await db.open({ sqlitePath: path, schemaSql });
+    const add = 'INSERT INTO recordings (id, title, transcript) VALUES (?, ?, ?)';
+    const ids = Array.from({ length: 300 }, (_, index) => `recording-${index}`);
+    await db.transaction(ids.map((id) => [add, [id, `Title of ${id}`, `${id} `.repeat(900)]]));
+    await db.close();
+    const bytes = readFileSync(path);
+    const page = Math.floor(bytes.indexOf('recording-150 recording-150') / 4096) * 4096;
+    writeFileSync(path, bytes.fill(0xff, page, page + 4096));
+
+    await db.open({ sqlitePath: path, schemaSql });
+    const [rows, found] = await Promise.all([
+      db.all<{ title: string; transcript: string | null }>('SELECT title, transcript FROM recordings'),
+      db.get('SELECT id FROM recordings WHERE id = ?', ['recording-299']),
+    ]);
+    expect(found).toEqual({ id: 'recording-299' });
+    expect(rows.filter(({ transcript }) => transcript).length).toBeGreaterThan(290);
+    expect(told).toHaveLength(1);
+    expect(told[0]).toMatch(/tags of \d of them could not be read/);
+    await db.close();
+  });
+});
+
+test('another program that holds the catalogue holds up nobody but who asks for it', async () => {
   const path = newFile();
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, 'x'.repeat(5_000));
-  writeFileSync(`${path}-journal`, 'journal');
   const db = createCatalogue(noDocker);
-  const settings = () => ({ database: 'sqlite', postgresUrl: '' });
-  const connection = createCatalogueConnection({ catalogue: db, settings, sqlitePath: () => path, environment: {} });
-  const problem = await connection.openCatalogue();
-  expect(String(problem?.failure)).toContain('The library database was damaged');
-  await db.run("INSERT INTO recordings (id) VALUES ('new')");
+  await db.open({ sqlitePath: path, schemaSql });
+  const { default: Database } = await import('better-sqlite3');
+  const other = new Database(path);
+  other.exec('BEGIN EXCLUSIVE');
+  const asked = db.all('SELECT id FROM recordings');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  other.exec('COMMIT');
+  other.close();
+  expect(await asked).toEqual([]);
   await db.close();
-  expect(await connection.openCatalogue()).toBeNull();
-  expect(await db.all('SELECT id FROM recordings')).toEqual([{ id: 'new' }]);
-  await db.close();
-  expect(readFileSync(`${path}.preserved`, 'utf8')).toHaveLength(5_000);
 });
 
 describe('the local containers', () => {

@@ -9,6 +9,7 @@ import {
   type CatalogueParameter,
   type CatalogueRow,
   type CatalogueStatement,
+  type StoredValue,
   storedValues,
 } from './catalogue-engine';
 import { openSqliteInMemory } from './catalogue-memory';
@@ -16,7 +17,9 @@ import { migrate } from './catalogue-migrations';
 import { openPostgres, type PostgresEngine, requirePostgresUrl, testPostgres } from './catalogue-postgres';
 import { type LastRows, type PushResult, pushCatalogue, readSqliteCatalogue } from './catalogue-push';
 import { openSqliteFile } from './catalogue-sqlite';
+import { isDamaged, rescueRows, setAside } from './damaged-catalogue';
 import { dockerAvailable } from './docker';
+import { type FollowingFile, followDatabase, noteChanges, shareChanges } from './own-file';
 
 export type { CatalogueKind, CatalogueParameter, CatalogueRow, CatalogueStatement } from './catalogue-engine';
 
@@ -34,12 +37,15 @@ type Outside = {
   /** Where the in-memory engine's compiled module may lie. */
   engineFolders: string[];
   docker: string;
+  /** Hears that a file was damaged, and what is left of it. */
+  onDamage: (error: Error) => void;
 };
 
 const OUTSIDE: Outside = {
   openEmbedded: openSqliteFile,
   engineFolders: [resourcesFolder, moduleFolder],
   docker: 'docker',
+  onDamage: (error) => console.error(error.message),
 };
 
 export type Catalogue = ReturnType<typeof createCatalogue>;
@@ -49,8 +55,12 @@ export type Catalogue = ReturnType<typeof createCatalogue>;
  * PostgreSQL. Statements have `?` placeholders and must run on both.
  */
 export function createCatalogue(given: Partial<Outside> = {}) {
-  const { openEmbedded, engineFolders, docker } = { ...OUTSIDE, ...given };
+  const { openEmbedded, engineFolders, docker, onDamage } = { ...OUTSIDE, ...given };
   let engine: CatalogueEngine | null = null;
+  /** The account's file, while a shared database is open. */
+  let ownFile: FollowingFile | null = null;
+  /** The file that is or was the catalogue. */
+  let openedFile = { path: '', schemaSql: '' };
   let kind: CatalogueKind = 'sqlite';
   let generation = 0;
   let writes = 0;
@@ -66,11 +76,84 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     }
   }
 
+  async function openMigrated({ path, schemaSql }: typeof openedFile): Promise<CatalogueEngine> {
+    const file = await openFile(path);
+    try {
+      await migrate(file, schemaSql);
+      await noteChanges(file);
+      return file;
+    } catch (error) {
+      await file.close();
+      throw error;
+    }
+  }
+
+  /** What a damaged file still tells goes into a new one: it would keep the program from ever starting again. */
+  async function replaceDamaged(file: typeof openedFile): Promise<CatalogueEngine> {
+    const kept = setAside(file.path);
+    const whole = await openMigrated(file);
+    const damaged = await openFile(kept);
+    const lacking = await rescueRows(damaged, whole).finally(() => damaged.close());
+    onDamage(damagedCatalogue(lacking, kept));
+    return whole;
+  }
+
+  async function openAccountFile(file: typeof openedFile): Promise<CatalogueEngine> {
+    await mkdir(dirname(file.path), { recursive: true });
+    try {
+      return await openMigrated(file);
+    } catch (error) {
+      if (!isDamaged(error)) throw error;
+      console.error('tavlo: the catalogue is damaged', error);
+      return replaceDamaged(file);
+    }
+  }
+
+  /** Without its file a shared database serves all the same. */
+  async function followWith(file: typeof openedFile, database: PostgresEngine, address: string) {
+    try {
+      const own = await openAccountFile(file);
+      try {
+        await shareChanges(own, database);
+        return followDatabase(own, database, address);
+      } catch (error) {
+        await own.close();
+        throw error;
+      }
+    } catch (error) {
+      console.warn('tavlo: what was written without the shared database waits for it', error);
+      return null;
+    }
+  }
+
+  /** Damage shows only when somebody comes upon it. */
+  async function mendIfDamaged(open: CatalogueEngine, error: unknown) {
+    if (open.kind !== 'sqlite' || !isDamaged(error)) throw error;
+    await inTurn(async () => {
+      // Many come upon it at once.
+      if (engine !== open) return;
+      console.error('tavlo: the catalogue is damaged', error);
+      await closeNow();
+      engine = await replaceDamaged(openedFile);
+    });
+  }
+
+  async function using<Result>(work: (open: CatalogueEngine) => Promise<Result>): Promise<Result> {
+    const open = opened();
+    try {
+      return await work(open);
+    } catch (error) {
+      await mendIfDamaged(open, error);
+      return work(opened());
+    }
+  }
+
   async function closeNow() {
     generation += 1;
-    const closing = engine;
+    const closing = [engine, ownFile];
     engine = null;
-    await closing?.close();
+    ownFile = null;
+    for (const one of closing) await one?.close();
   }
 
   function opened(): CatalogueEngine {
@@ -80,9 +163,9 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
   /** Counted before and after, so that nobody takes an answer from in between for the newest. */
   async function writing(work: (open: CatalogueEngine) => Promise<void>): Promise<void> {
-    const open = opened();
+    opened();
     writes += 1;
-    await work(open).finally(() => {
+    await using(work).finally(() => {
       writes += 1;
     });
   }
@@ -93,22 +176,26 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       return inTurn(async () => {
         await closeNow();
         kind = choice.kind === 'postgres' ? 'postgres' : 'sqlite';
-        const next = await (kind === 'postgres' ? openPostgres(requirePostgresUrl(choice.postgresUrl)) : openLocal());
+        openedFile = { path: choice.sqlitePath ?? '', schemaSql: choice.schemaSql };
+        if (kind === 'sqlite') {
+          engine = await openAccountFile(openedFile);
+          return;
+        }
+        const address = requirePostgresUrl(choice.postgresUrl);
+        const database = await openPostgres(address);
         try {
-          await migrate(next, choice.schemaSql);
+          await migrate(database, choice.schemaSql);
         } catch (error) {
-          await next.close();
+          await database.close();
           throw error;
         }
-        engine = next;
+        ownFile = openedFile.path ? await followWith(openedFile, database, address) : null;
+        engine = database;
       });
-
-      async function openLocal() {
-        const path = choice.sqlitePath ?? '';
-        await mkdir(dirname(path), { recursive: true });
-        return openFile(path);
-      }
     },
+
+    /** Settles once the account's own file tells as much of this computer's recordings as the shared database. */
+    ownFileCaughtUp: async (): Promise<void> => ownFile?.caughtUp,
 
     close: (): Promise<void> => inTurn(closeNow),
 
@@ -118,26 +205,47 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     /** One or more statements without parameters. */
     exec: (sql: string): Promise<void> => writing((open) => open.exec(sql)),
 
-    run: (sql: string, parameters: CatalogueParameter[] = []): Promise<void> =>
-      writing((open) => open.run(sql, storedValues(parameters))),
+    async run(sql: string, parameters: CatalogueParameter[] = []): Promise<void> {
+      const values = storedValues(parameters);
+      await writing((open) => open.run(sql, values));
+      ownFile?.repeat([[sql, values]]);
+    },
 
     /** The first row, or null. */
     get: async <Row = CatalogueRow>(sql: string, parameters: CatalogueParameter[] = []): Promise<Row | null> =>
-      (await opened().get(sql, storedValues(parameters))) as Row | null,
+      (await using((open) => open.get(sql, storedValues(parameters)))) as Row | null,
 
     all: async <Row = CatalogueRow>(sql: string, parameters: CatalogueParameter[] = []): Promise<Row[]> =>
-      (await opened().all(sql, storedValues(parameters))) as Row[],
+      (await using((open) => open.all(sql, storedValues(parameters)))) as Row[],
 
     /**
      * The rows of a large table in no order, some at a time, so that other work has its turn in between. Each row is
      * the list of its values.
      */
-    pages: <Values>({ values = [], ...read }: { table: string; columns: string; values?: CatalogueParameter[] }) =>
-      opened().pages({ ...read, values: storedValues(values) }) as AsyncIterable<Values[]>,
+    async *pages<Values>({
+      values = [],
+      ...read
+    }: {
+      table: string;
+      columns: string;
+      values?: CatalogueParameter[];
+    }): AsyncGenerator<Values[]> {
+      const open = opened();
+      try {
+        yield* open.pages({ ...read, values: storedValues(values) }) as AsyncIterable<Values[]>;
+      } catch (error) {
+        await mendIfDamaged(open, error);
+        // Some rows have gone out already, so that whoever asked begins anew.
+        throw error;
+      }
+    },
 
     /** All statements or none of them. */
-    transaction: (statements: CatalogueStatement[]): Promise<void> =>
-      writing((open) => open.transaction(statements.map(([sql, parameters = []]) => [sql, storedValues(parameters)]))),
+    async transaction(statements: CatalogueStatement[]): Promise<void> {
+      const stored = statements.map(([sql, values = []]): [string, StoredValue[]] => [sql, storedValues(values)]);
+      await writing((open) => open.transaction(stored));
+      ownFile?.repeat(stored);
+    },
 
     kind: (): CatalogueKind => kind,
 
@@ -169,4 +277,15 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       return pushCatalogue(await readSqliteCatalogue(path, openFile, after), engine as PostgresEngine);
     },
   };
+}
+
+function damagedCatalogue(lacking: number, kept: string) {
+  const isMissing =
+    lacking > 0
+      ? `The notes, transcripts or tags of ${lacking} of them could not be read any more`
+      : 'All that could still be read of their notes, transcripts and tags has been kept';
+  return userError(
+    'CATALOGUE_DAMAGED',
+    `The library database was damaged, and Tavlo has made a new one. Your recordings are all there. ${isMissing}. The damaged file is kept as ${kept}.`,
+  );
 }

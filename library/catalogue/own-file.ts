@@ -1,0 +1,129 @@
+import { existsSync } from 'node:fs';
+import { oneAfterAnother } from '../../core/one-after-another';
+import { withTimeout } from '../../core/time-limit';
+import type { CatalogueEngine, CatalogueRow, StoredValue } from './catalogue-engine';
+import { columnNames } from './catalogue-migrations';
+import type { PostgresEngine } from './catalogue-postgres';
+import { CATALOGUE_KEYS, CATALOGUE_TABLES, type CatalogueTable, insertSql, valuesOf } from './catalogue-push';
+
+/**
+ * An account's own file and a shared database tell the same of this computer's recordings: the file follows while the
+ * database is in use, and notes what changes while it is not. So nothing is missing when the user stops sharing or the
+ * server is away, and what was written meanwhile goes up when it is back.
+ */
+
+const ROWS_AT_ONCE = 100;
+const LAST_STEP_LIMIT_MS = 3_000;
+const NOTES = `CREATE TABLE unshared_changes (table_name TEXT, row_key TEXT, PRIMARY KEY (table_name, row_key));
+CREATE TABLE followed_database (address TEXT PRIMARY KEY)`;
+
+/** For a file that is the catalogue: from now on it tells which rows have changed. */
+export async function noteChanges(file: CatalogueEngine): Promise<void> {
+  if (await file.get("SELECT name FROM sqlite_master WHERE name = 'unshared_changes'", [])) return;
+  await file.exec(NOTES);
+  for (const table of CATALOGUE_TABLES) {
+    for (const event of ['INSERT', 'UPDATE', 'DELETE']) {
+      const key = `${event === 'DELETE' ? 'OLD' : 'NEW'}.${CATALOGUE_KEYS[table]}`;
+      await file.exec(
+        `CREATE TRIGGER ${table}_${event.toLowerCase()}_noted AFTER ${event} ON ${table}
+         BEGIN INSERT OR IGNORE INTO unshared_changes VALUES ('${table}', ${key}); END`,
+      );
+    }
+  }
+}
+
+const forgetChanges = (file: CatalogueEngine) => file.run('DELETE FROM unshared_changes', []);
+
+/** Brings up what has changed in the file since it was last in step with the database. */
+export async function shareChanges(file: CatalogueEngine, database: PostgresEngine): Promise<void> {
+  const changes = await file.all('SELECT table_name, row_key FROM unshared_changes', []);
+  if (changes.length === 0) return;
+  const columnsOf = new Map<string, string[]>();
+  for (const table of CATALOGUE_TABLES) columnsOf.set(table, await columnNames(database, table));
+  await database.inTransaction(async (connection) => {
+    for (const { table_name, row_key } of changes as { table_name: CatalogueTable; row_key: string }[]) {
+      const key = CATALOGUE_KEYS[table_name];
+      const row = await file.get(`SELECT * FROM ${table_name} WHERE ${key} = ?`, [row_key]);
+      if (!row) await connection.run(`DELETE FROM ${table_name} WHERE ${key} = ?`, [row_key]);
+      else await connection.run(...upsert(table_name, row, columnsOf.get(table_name) ?? []));
+    }
+  });
+  await forgetChanges(file);
+}
+
+function upsert(
+  table: CatalogueTable,
+  row: CatalogueRow,
+  known: string[],
+  taken = (column: string) => `excluded.${column}`,
+): [sql: string, values: StoredValue[]] {
+  const columns = Object.keys(row).filter((column) => known.includes(column));
+  const others = columns.filter((column) => column !== CATALOGUE_KEYS[table]);
+  const onConflict = others.length ? `UPDATE SET ${others.map((column) => `${column} = ${taken(column)}`)}` : 'NOTHING';
+  return [insertSql(table, columns, onConflict), valuesOf(row, columns)];
+}
+
+export type FollowingFile = ReturnType<typeof followDatabase>;
+
+/** Keeps the file in step with a shared database that is in use. Its failures are nobody's business but the log's. */
+export function followDatabase(file: CatalogueEngine, database: PostgresEngine, address: string) {
+  const inTurn = oneAfterAnother();
+  let hasEnded = false;
+  const quietly = (work: () => Promise<unknown>) =>
+    inTurn(work).catch((error) => console.warn('tavlo: the own file of the catalogue lags behind', error));
+
+  /** Once for each database: what it knows of this computer's recordings, from when the file did not follow yet. */
+  async function catchUp() {
+    if (await file.get('SELECT address FROM followed_database WHERE address = ?', [address])) return;
+    const isHere = (path: unknown) => typeof path === 'string' && path !== '' && existsSync(path);
+    const ours = new Set<unknown>();
+    for (const table of CATALOGUE_TABLES) {
+      const key = CATALOGUE_KEYS[table];
+      const known = await columnNames(file, table);
+      const page = `SELECT * FROM ${table} WHERE ${key} > ? ORDER BY ${key} LIMIT ${ROWS_AT_ONCE}`;
+      let last: unknown = '';
+      while (last !== undefined && !hasEnded) {
+        // In one turn, so that a change that comes meanwhile is made on top of it.
+        last = await inTurn(async () => {
+          const rows = await database.all(page, [last as string]);
+          for (const row of rows) {
+            const isOurs =
+              ours.has(row.recording_id) || isHere(row.video_path) || isHere(row.folder_path) || table === 'tags';
+            const isKnown = isOurs || (await file.get(`SELECT 1 FROM ${table} WHERE ${key} = ?`, [String(row[key])]));
+            if (!isKnown) continue;
+            ours.add(row.id);
+            // The database may have got the row without the texts that only this file has.
+            const unlessEmpty = (column: string) => `COALESCE(NULLIF(excluded.${column}, ''), ${table}.${column})`;
+            await file.run(...upsert(table, row, known, unlessEmpty));
+          }
+          return rows.length < ROWS_AT_ONCE ? undefined : rows.at(-1)?.[key];
+        });
+      }
+    }
+    if (hasEnded) return;
+    await file.run('INSERT INTO followed_database VALUES (?)', [address]);
+    await forgetChanges(file);
+  }
+
+  const caughtUp = catchUp().catch((error) => console.warn('tavlo: the own file of the catalogue lags behind', error));
+  return {
+    /** Settles once the file tells as much as the database. */
+    caughtUp,
+    /** What the database has just done. */
+    repeat(statements: [sql: string, values: StoredValue[]][]) {
+      void quietly(async () => {
+        await file.transaction(statements);
+        await forgetChanges(file);
+      });
+    },
+    async close() {
+      hasEnded = true;
+      // The last step may wait for a server that is gone.
+      await withTimeout(
+        quietly(async () => {}),
+        LAST_STEP_LIMIT_MS,
+      );
+      await file.close();
+    },
+  };
+}
