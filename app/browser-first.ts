@@ -1,6 +1,6 @@
 import { interfaceFolder, isPackaged } from '../core/folders';
 import { resolveUserDataPath } from '../core/user-data';
-import { workingFolder } from '../core/working-folder';
+import { workIn } from '../core/working-folder';
 import { createPlatform } from '../platform';
 import { envFlag } from '../platform/content-protection';
 import { needsSoftwareGpu } from '../platform/macos/mac-intel';
@@ -22,6 +22,7 @@ export const environmentAtStart = { ...process.env };
 loadEnvFile(checkoutEnvFile);
 ensureRunningApp({ packaged: isPackaged });
 export const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
+workIn(userData);
 applyBakedPublicConfig(process.env, { packaged: isPackaged });
 reloadRepoEnv();
 
@@ -46,7 +47,6 @@ export async function launchBrowser({ showMainWindow, desktopEnded }: Hooks): Pr
   await platform.start({
     userDataFolder: userData,
     interfaceFolder,
-    workingFolder: workingFolder(),
     traffic: bridge.traffic,
     e2eRecording: forTests && envFlag(process.env, 'TAVLO_E2E_RECORDING'),
     packaged: isPackaged,

@@ -29,6 +29,7 @@ import { isPackaged } from '../core/folders';
 import { inBackground } from '../core/in-background';
 import { endRunningPrograms } from '../core/run-program';
 import { appVersion } from '../core/version';
+import { removeEarlierWork, removeWork } from '../core/working-folder';
 import { createCatalogue } from '../library/catalogue/catalogue';
 import {
   catalogueFailureText,
@@ -73,7 +74,6 @@ import { createMainWindowKeeper } from './main-window';
 import { createOutsideAddresses } from './outside-addresses';
 import { createSettingsStore } from './settings';
 import { settingsRequests } from './settings-requests';
-import { removeStaleCopies } from './stale-copies';
 import { startupFailureText } from './startup-failure';
 import { answerTests } from './test-control';
 import { createTrayKeeper } from './tray';
@@ -303,7 +303,6 @@ const ai = createAi({
 });
 const tavloAi = createTavloAiSync({ settings, account, readAccess: ai.readAccess });
 const sendToAi = createSendToAi({
-  userData,
   platform,
   settings: settings.current,
   recordingRowById: library.recordings.recordingRowById,
@@ -333,7 +332,6 @@ const captures = createCaptures({
   packaged: isPackaged,
   settings: settings.current,
   stagingFolder: join(userData, 'staging'),
-  transcribingFolder: join(userData, 'transcribing'),
   untranscribedFile: join(userData, 'untranscribed.json'),
   iconPath: () => appIconPath,
   hotkeys: () => hotkeys,
@@ -542,9 +540,7 @@ const leaving = createLeaving({
   saveAtOnce: () => {
     catalogue.saveNow();
     endRunningPrograms();
-    captures.transcripts.removeWorkingFiles();
-    sharing.removeLeftovers();
-    sendToAi.removeLeftovers();
+    removeWork();
   },
   beforeQuitting() {
     account.stopRecheck();
@@ -640,8 +636,6 @@ async function runReadySequence() {
 
   const problem = await connection.openCatalogue();
   state.databaseReady = true;
-  captures.transcripts.removeWorkingFiles();
-  sharing.removeLeftovers();
   binding.onAccountBound(changes.sortLibrary);
   binding.onAccountBound(ads.forgetAds);
   binding.onAccountBound(resumeUnfinishedWork);
@@ -697,8 +691,7 @@ function startWhatCanWait() {
   resumeUnfinishedWork();
   inBackground('tavlo: phone-sync', () => phone.applyPhoneReceiver(settings.current().receiveFromPhone));
   catchUpOnEncryption();
-  inBackground('tavlo: stale copies', removeStaleCopies);
-  sendToAi.removeLeftovers();
+  inBackground('tavlo: what a killed run has left', removeEarlierWork);
   inBackground('tavlo: speech tools', speech.ensureFirstModels);
   // Afterwards, so that they wait for the tools.
   captures.transcripts.followAccount();

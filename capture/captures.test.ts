@@ -63,7 +63,6 @@ beforeAll(async () => {
     requireUnlocked: refresh,
     library: recorded.library,
     speech: noSpeech,
-    transcribingFolder: join(app.userDataFolder, 'transcribing'),
     untranscribedFile: join(app.userDataFolder, 'untranscribed.json'),
     after: NOTHING_AFTER_CAPTURE,
     live: NO_LIVE_LANE,

@@ -57,8 +57,6 @@ type CapturesParts = {
   requireUnlocked: () => void;
   library: CaptureLibrary;
   speech: CaptureSpeech;
-  /** For plain sound and films while they are written down. */
-  transcribingFolder: string;
   untranscribedFile: string;
   after: Omit<AfterCapture, 'settleScreenCapture' | 'settleAiFolder' | 'speechToolsReady'>;
   live: LiveLane;
@@ -102,7 +100,6 @@ export function createCaptures(parts: CapturesParts) {
     relay,
     live,
     neighbours,
-    workFolder: parts.transcribingFolder,
     unfinishedFile: parts.untranscribedFile,
   });
   const store = createCaptureStore({

@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { type CaptureReadiness, SOFT_NOTICE } from '../capture/capture-readiness';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
@@ -6,8 +6,10 @@ import * as litePipeline from '../core/lite-pipeline';
 import type { Settings } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
 import { userError } from '../core/user-error';
+import { workingFolder } from '../core/working-folder';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
 import type { Meeting } from '../library/meeting-row';
+import { safeFileId } from '../library/safe-file-id';
 import type { LiveHearing, LiveTranscription } from '../live/live-capture';
 import { proseToTimedSegments, toTimedProse } from '../speech/format-transcript';
 import type { LiteRamPipeline } from '../speech/lite-ram-pipeline';
@@ -19,7 +21,7 @@ import type { Whisper } from '../speech/tools/whisper';
 import type { Transcriber } from '../speech/transcribe';
 import { labelUnnamedBlocks, renameSpeakerLabels, setParticipantsLine } from '../speech/transcript-labels';
 import type { TranscriptSegment } from '../speech/transcript-segment';
-import { DRAFT, TRANSCRIBING } from './meeting-folder';
+import { DRAFT } from './meeting-folder';
 import type { MeetingJob } from './meeting-job';
 import { meetingMediaInFolder } from './meeting-media';
 import type { MeetingRecords } from './meeting-records';
@@ -100,9 +102,9 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
       title,
     }: { heard: LiveHearing | null; liveProse: string; names: string[]; title: string },
   ): Promise<TranscriptSegment[]> {
-    const { id: meetingId, folder, request, session } = job;
+    const { id: meetingId, request, session } = job;
     const isLite = litePipeline.enabled();
-    const workFolder = join(folder, TRANSCRIBING);
+    const workFolder = workFolderFor(job);
     const onPercent = (percent: number) => parts.sendTranscribeProgress(percent, meetingId);
     const fromProse = () => proseToTimedSegments(liveProse);
     const liveSegments = heard?.segments.length ? heard.segments : fromProse();
@@ -111,7 +113,6 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
     const hints = heard && !heard.isStream ? heard.segments : [];
     const audioEndMs = heard?.audioEndMs || Math.max(0, Math.round(Number(request.durationMs) || 0));
 
-    await mkdir(workFolder, { recursive: true, mode: 0o700 });
     const media = await plainMedia(job, workFolder);
     const about = {
       budget: heard?.budget,
@@ -171,7 +172,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
       segments = await segmentsOf(job, { heard, liveProse, names, title });
     } finally {
       // The whole meeting lies there in plain form.
-      await rm(join(folder, TRANSCRIBING), { recursive: true, force: true, maxRetries: 5 });
+      await rm(workFolderFor(job), { recursive: true, force: true, maxRetries: 5 });
       parts.sendTranscribeProgress(null, id);
     }
     if (!segments.length) {
@@ -194,6 +195,8 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
     return { segments, transcript: meeting?.transcript ?? said, localName };
   };
 }
+
+const workFolderFor = ({ id }: MeetingJob) => workingFolder('transcribing', safeFileId(id));
 
 const nothingHeard = () =>
   `No transcript was produced from the ${litePipeline.enabled() ? 'live' : 'saved'} recording.`;

@@ -4,14 +4,16 @@ import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/
 import { textOr } from '../library/scanned-names';
 import type { SpeechRange } from '../speech/speech-ranges';
 import type { FinishMeetingRequest } from './finish-request';
-import { TRANSCRIBING } from './meeting-folder';
 import { markFailed, read } from './meeting-processing-state';
 
 const INTERRUPTED = 'Processing was interrupted when the app closed. The recording is saved; retry transcription.';
 
+/** Earlier versions transcribed in the folder of the meeting, where the whole of it then lay in plain form. */
+const EARLIER_WORK = '.whisper-finish';
+
 /** Nobody works on the meeting any more, and nothing of the work is left lying about. */
 export function markInterrupted(folder: string): void {
-  rmSync(join(folder, TRANSCRIBING), { recursive: true, force: true });
+  rmSync(join(folder, EARLIER_WORK), { recursive: true, force: true });
   markFailed(folder, { error: INTERRUPTED, recovery: ['retry'] });
 }
 

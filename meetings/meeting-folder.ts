@@ -12,8 +12,6 @@ export const TRANSCRIPT = 'transcript.txt';
 export const DRAFT = 'live-transcript-draft.txt';
 export const NOTES = 'notes.md';
 export const SUMMARY = 'summary.md';
-/** The folder with the working files of the transcription. They hold the whole meeting in plain form. */
-export const TRANSCRIBING = '.whisper-finish';
 
 /** A place for a new meeting. The folder is made with the first file that goes into it. */
 export function meetingFolderName(

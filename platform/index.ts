@@ -371,8 +371,6 @@ export type StartOptions = {
   userDataFolder: string;
   /** The built interface (`index.html` and what it loads). */
   interfaceFolder: string;
-  /** Where files that pages post lie until their handler has taken them; the shared working folder. */
-  workingFolder: string;
   traffic: PageTraffic;
   /** Values that `window.murri` carries besides its operations. */
   e2eRecording: boolean;

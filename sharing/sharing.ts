@@ -82,7 +82,7 @@ export function createSharing(parts: SharingParts) {
 
   return {
     slack,
-    /** At start, at the end, and when another account comes into use. */
+    /** When another account comes into use. */
     removeLeftovers: whatsapp.removeLeftovers,
     /** Another account is in use: nobody waits any more for what the former one has begun in the browser. */
     async cancelSignIns() {

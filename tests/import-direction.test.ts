@@ -86,6 +86,7 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['UPDATE recordings', 'library/change-recording.ts'],
   ['xdg-open', 'platform/linux/desktop/openers.ts'],
   ['createWebWindow', 'platform/linux/browser/web-window.ts', 'platform/linux/platform.ts'],
+  ['tmpdir', 'core/working-folder.ts'],
 ];
 
 test.each(BEHIND_DOORS)('"%s" stands behind its door', (text, ...users) => {

@@ -4,7 +4,7 @@ import { createPictures } from '../platform/linux/desktop/pictures';
 /** Serves the files of a folder to pages as the program does, for nobody in particular and with nothing encrypted. */
 export function servePlainMedia(folder: string, library = folder) {
   return createMediaServer({
-    folders: () => ({ library, libraryRoot: library, videos: folder, userData: folder, temporary: [] }),
+    folders: () => ({ library, libraryRoot: library, videos: folder, userData: folder }),
     encryption: {
       isEnabled: () => false,
       plaintextSize: () => 0,

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
+import { workIn } from '../core/working-folder';
 import { createPlatform, type PageTraffic } from '../platform';
 
 /** The platform with a page of the test's own as the interface. `DISPLAY` must name a display. */
@@ -16,9 +17,8 @@ export async function startTestPlatform({
 } = {}) {
   const userDataFolder = mkdtempSync(join(tmpdir(), 'tavlo-platform-'));
   const interfaceFolder = join(userDataFolder, 'dist');
-  const workingFolder = join(userDataFolder, 'work');
   mkdirSync(interfaceFolder);
-  mkdirSync(workingFolder);
+  workIn(userDataFolder);
   writeFileSync(join(interfaceFolder, 'index.html'), `${html}<script src="/page.js"></script>`);
   writeFileSync(join(interfaceFolder, 'page.js'), script);
   await build({
@@ -32,7 +32,6 @@ export async function startTestPlatform({
   await platform.start({
     userDataFolder,
     interfaceFolder,
-    workingFolder,
     traffic: { request: async () => null, message: () => {}, ...traffic },
     e2eRecording: false,
     packaged: false,
@@ -40,7 +39,6 @@ export async function startTestPlatform({
   return {
     platform,
     userDataFolder,
-    workingFolder,
     stop() {
       platform.stop();
       rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 20 });

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
@@ -76,10 +76,11 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
     .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'));
   expect([...stored, computer.output()].filter((text) => text.includes('xoxp-'))).toEqual([]);
 
-  const copies = join(computer.home, 'data', 'share-whatsapp');
-  expect(existsSync(copies)).toBe(true);
+  const copies = () =>
+    readdirSync(join(computer.home, 'data', 'work'), { recursive: true }).filter((name) => /\.mp4$/.test(String(name)));
+  expect(copies()).not.toEqual([]);
   await evaluate('murri.accountSignOut()');
-  await until(async () => !existsSync(copies));
+  await until(async () => copies().length === 0);
 }, 300_000);
 
 test('the first steps end with a recording; its link opens elsewhere and ends with it; the phone brings another', async () => {
@@ -137,4 +138,6 @@ test('the first steps end with a recording; its link opens elsewhere and ends wi
   expect((await page.goto(address))?.ok()).toBe(false);
   computer.kill('SIGTERM');
   await ended;
+  // No copy of a recording in plain form outlives the program.
+  expect(readdirSync(join(computer.home, 'data', 'work'))).toEqual([]);
 }, 300_000);

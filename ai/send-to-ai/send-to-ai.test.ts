@@ -12,13 +12,15 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { workIn, workingFolder } from '../../core/working-folder';
 import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingRow } from '../../library/recording-view';
 import type { Platform } from '../../platform';
 import { createSendToAi } from './send-to-ai';
 
 const folder = mkdtempSync(join(tmpdir(), 'send-to-ai-'));
-const shareFolder = join(folder, 'share-ai');
+workIn(folder);
+const shareFolder = workingFolder('to-ai');
 const take = join(folder, 'AI', 'take');
 const meeting = join(folder, 'Meetings', 'weekly');
 /** What the desktop was asked to do. */
@@ -33,12 +35,11 @@ beforeAll(async () => {
     .withIccProfile('p3')
     .jpeg()
     .toBuffer();
-  for (const path of [take, join(meeting, 'shots'), shareFolder]) mkdirSync(path, { recursive: true });
+  for (const path of [take, join(meeting, 'shots')]) mkdirSync(path, { recursive: true });
   for (let i = 1; i <= 15; i += 1) writeFileSync(join(take, `${String(i).padStart(5, '0')}.jpg`), photo);
   writeFileSync(join(take, '00015.jpg'), 'TVEF encrypted');
   writeFileSync(join(meeting, 'shots', '00001.jpg'), photo);
   writeFileSync(join(folder, 'private.jpg'), photo);
-  writeFileSync(join(shareFolder, 'old-export.mp4'), 'video');
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -59,7 +60,6 @@ const note =
     done.push([name, ...values]);
   };
 const sendToAi = createSendToAi({
-  userData: folder,
   settings: () => ({ sendToAiDefaultApp: 'grok', sendToAiDefaultAppLocked: true }),
   recordingRowById: async (id) => (rows[id] as RecordingRow) ?? null,
   findMeeting: async (id) => (id === 'weekly' ? weekly : null),

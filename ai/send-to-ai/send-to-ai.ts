@@ -4,6 +4,7 @@ import { oneAfterAnother } from '../../core/one-after-another';
 import type { MessageListeners, RequestHandlers } from '../../core/operation';
 import type { ChatApp, Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
+import { workingFolder } from '../../core/working-folder';
 import { aiFolderScreenshots } from '../../library/ai-folder';
 import { liesBelow } from '../../library/folders';
 import type { MeetingView } from '../../library/meeting-view';
@@ -34,7 +35,6 @@ export type SendToAiRequest = SendToAiItem & {
 type Source = Pick<MeetingView, 'summary' | 'transcript'> & { screenshots: string[] };
 
 type Outside = {
-  userData: string;
   settings: () => Pick<Settings, 'sendToAiDefaultApp' | 'sendToAiDefaultAppLocked'>;
   recordingRowById: (id: string) => Promise<RecordingRow | null>;
   findMeeting: (id: string, folderPath?: string) => Promise<MeetingView | null>;
@@ -44,17 +44,17 @@ type Outside = {
 };
 
 /** Hands the summary and the screenshots of a recording or a meeting to a chat app that the user chooses. */
-export function createSendToAi({ userData, platform, settings, ...outside }: Outside) {
-  const folder = join(userData, 'share-ai');
+export function createSendToAi({ platform, settings, ...outside }: Outside) {
+  const folder = () => workingFolder('to-ai');
   const inTurn = oneAfterAnother();
   /** What was prepared last. Only that can be dragged. */
   let prepared = { item: '', paths: [] as string[] };
 
-  /** At start, at the end, and when another account comes into use: they are plain copies of what is encrypted. */
+  /** When another account comes into use: they are plain copies of what is encrypted. */
   function removeLeftovers() {
     prepared = { item: '', paths: [] };
     try {
-      rmSync(folder, { recursive: true, force: true });
+      rmSync(folder(), { recursive: true, force: true });
     } catch (error) {
       console.error('tavlo: share-ai purge', error);
     }
@@ -84,11 +84,9 @@ export function createSendToAi({ userData, platform, settings, ...outside }: Out
   const prepare = (item: SendToAiItem) =>
     inTurn(async () => {
       const { screenshots: files } = await sourceOf(item);
-      // What an earlier run or user has left there goes before anything new arrives.
-      if (!prepared.item) removeLeftovers();
       const name = nameOf(item);
       const readPlainBytes = outside.readPlainBytes;
-      const dir = join(folder, `screenshots-${name}`);
+      const dir = join(folder(), `screenshots-${name}`);
       const { paths, total } = await prepareScreenshotsForAi({ files, folder: dir, readPlainBytes });
       prepared = { item: name, paths };
       return { paths, total, count: paths.length, dir: paths.length ? dir : '' };

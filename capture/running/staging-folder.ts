@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
-import { workingFolder, writeWorkingFile } from '../../core/working-folder';
+import { earlierWorkingFolders, writeWorkingFile } from '../../core/working-folder';
 
 export type StagingKind = 'rec' | 'ai' | 'meeting';
 
@@ -33,7 +33,7 @@ export type Staging = ReturnType<typeof createStaging>;
  */
 export function createStaging(root: string) {
   /** Earlier versions staged in the temporary folder. */
-  const roots = () => [root, workingFolder()];
+  const roots = () => [root, ...earlierWorkingFolders()];
 
   return {
     roots,

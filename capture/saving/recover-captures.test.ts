@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { workingFolder } from '../../core/working-folder';
 import type { RecordingRow } from '../../library/recording-view';
 import { startCaptures } from '../../tests/captures';
 import { childModule } from '../../tests/child-module';
@@ -80,8 +79,11 @@ test.each([systemFolder, ...(existsSync('/dev/shm') ? ['/dev/shm'] : [])])(
 
 const ids = [1, 2, 3, 4, 5, 6].map((digit) => `0b8e5f0c-6f0e-4a57-8a0c-2d9f5b1c7e1${digit}`);
 
+/** Where earlier versions staged captures. */
+const earlierFolder = () => join(tmpdir(), 'tavlo');
+
 function stage(id: string | undefined, files: Record<string, string>) {
-  const dir = join(workingFolder(), `rec-${id}`);
+  const dir = join(earlierFolder(), `rec-${id}`);
   mkdirSync(join(dir, 'note-shots', `${id}`), { recursive: true });
   for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content);
   return dir;
@@ -121,7 +123,7 @@ test('the recovery takes what belongs to this account, with its length and notes
   expect(rows[1]).toMatchObject({ title: 'Recording', width: 640, quality: 'sharp', mime_type: 'video/webm' });
   expect(rows[1]?.ai_notes).toContain(noted);
   expect(existsSync(join(library, 'videos', 'note-shots', `${reported}`, 'note-001.jpg'))).toBe(true);
-  expect(readdirSync(workingFolder()).sort()).toEqual([tooShort, another, running].map((id) => `rec-${id}`));
+  expect(readdirSync(earlierFolder()).sort()).toEqual([tooShort, another, running].map((id) => `rec-${id}`));
   expect(told.filter(([name]) => name === 'onRecordingFinished')).toHaveLength(3);
   expect(enqueueLibraryMp4).toHaveBeenCalledTimes(3);
   await catalogue.close();

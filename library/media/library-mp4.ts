@@ -4,7 +4,7 @@ import { writeStateFileSync } from '../../core/state-file';
 import { namesIn } from '../folders';
 import { safeFileId } from '../safe-file-id';
 
-/** The notes of recordings that are still to become an MP4, and what a conversion leaves lying about. */
+/** The notes of recordings that are still to become an MP4. */
 
 /** Conversions at the same time. */
 export const CONCURRENCY = 2;
@@ -49,18 +49,4 @@ function readJobFile(path: string): Mp4Job | null {
 
 export function rowPatchForMp4({ key, path }: { key: string; path: string }) {
   return { mime_type: 'video/mp4', video_key: key, video_path: path };
-}
-
-/** Deletes what a conversion of the recording left in the folder, and answers the names. */
-export function cleanupConvertArtifacts(folder: string, id: string): string[] {
-  if (!folder || !id) return [];
-  const stem = safeFileId(id);
-  const isLeftOver = (name: string) =>
-    [`${stem}-convert`, `${stem}-library.mp4`].some((start) => name.startsWith(start)) ||
-    [`${stem}.seek.webm`, `${stem}.seek.mp4`].includes(name) ||
-    // The id of another recording can begin with this one.
-    (name.endsWith('.manifest.json') && [`${stem}.`, `${stem}-`].some((start) => name.startsWith(start)));
-  const names = namesIn(folder).filter(isLeftOver);
-  for (const name of names) rmSync(join(folder, name), { recursive: true, force: true });
-  return names;
 }

@@ -3,7 +3,6 @@ import { chmod, rename, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import { createPool } from '../../core/job-pool';
-import { workingFolder } from '../../core/working-folder';
 import type { Catalogue } from '../catalogue/catalogue';
 import { withFileAlone, withFileShared } from '../file-lock';
 import { lacksOf, looksLikeWebm } from '../lacks';
@@ -22,15 +21,7 @@ import {
   sidecarPath,
   writeSidecar,
 } from '../storage';
-import {
-  CONCURRENCY,
-  cleanupConvertArtifacts,
-  clearJob,
-  listJobs,
-  readJob,
-  rowPatchForMp4,
-  writeJob,
-} from './library-mp4';
+import { CONCURRENCY, clearJob, listJobs, readJob, rowPatchForMp4, writeJob } from './library-mp4';
 import { ensureVideoThumb, isFilledFile, libraryMp4FromSource, probeDurationMs } from './media-tools';
 import { ensureMp4ForShare } from './share-size';
 
@@ -220,7 +211,6 @@ export function createMp4Jobs({ userDataFolder, catalogue, recordings, settings,
       if (row && typeof row !== 'string' && row.video_path) await protect(row.video_path, context);
     }
     try {
-      cleanupConvertArtifacts(workingFolder(), id);
       if (outcome === 'done') await removeStaging(id);
       if (outcome !== 'owed') clearJob(mp4JobDir(), id);
       if (outcome !== 'done') return;

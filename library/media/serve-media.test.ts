@@ -56,7 +56,6 @@ beforeAll(async () => {
       libraryRoot: inFolder('root'),
       videos: '',
       userData: inFolder('user-data'),
-      temporary: [],
     }),
     encryption: { ...encryption, isEnabled: () => keyring !== null },
     signedInUserId: () => userId,

@@ -16,8 +16,6 @@ type MediaFolders = {
   libraryRoot: string;
   videos: string;
   userData: string;
-  /** The system's, and ours for working files, which lies elsewhere if somebody has taken its name there. */
-  temporary: string[];
 };
 
 type Outside = {
@@ -73,10 +71,7 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
   // A window asks for many at a time, and each can take much memory.
   const previews = createPool(PREVIEWS_AT_ONCE);
 
-  const roots = () => {
-    const { library, libraryRoot, videos, userData, temporary } = folders();
-    return [library, libraryRoot, videos, userData, ...temporary];
-  };
+  const roots = () => Object.values(folders());
 
   const mediaAllowed = (path: string): boolean =>
     path !== '' && roots().some((root) => isInside(root, path)) && statOf(path) !== undefined;

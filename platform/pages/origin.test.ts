@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { workIn, workingFolder } from '../../core/working-folder';
 import type { PlatformWindow } from '../index';
 import { createOriginServer, type OriginServer } from './origin';
 import type { PageFrame } from './page-frames';
@@ -11,17 +12,16 @@ import { createPageLink } from './page-link';
 import { encode } from './wire';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-origin-'));
-const workingFolder = join(folder, 'work');
 let origin: OriginServer;
 let port: number;
 const received: PageFrame[] = [];
 
 beforeAll(async () => {
-  mkdirSync(workingFolder);
+  workIn(folder);
   mkdirSync(join(folder, 'dist'));
   writeFileSync(join(folder, 'dist', 'index.html'), '<title>Tavlo</title>');
   writeFileSync(join(folder, 'secret.txt'), 'private');
-  origin = createOriginServer({ interfaceFolder: join(folder, 'dist'), workingFolder, log: () => {} });
+  origin = createOriginServer({ interfaceFolder: join(folder, 'dist'), log: () => {} });
   port = await origin.listen();
   for (const token of ['one', 'two']) {
     origin.addPage({ token, window: () => ({ id: 1 }) as PlatformWindow, received: (frame) => received.push(frame) });
@@ -115,7 +115,7 @@ test('a posted file goes to the window that posted it, and to no other', async (
   const owner = await say('one');
   await vi.waitFor(() => expect(received).toHaveLength(1));
   const [file] = (received[0] as unknown as { values: [{ path: string; size: number }] }).values;
-  expect([readFileSync(file.path, 'utf8'), file.size, readdirSync(workingFolder).length]).toEqual(['video', 5, 1]);
+  expect([readFileSync(file.path, 'utf8'), file.size, readdirSync(workingFolder()).length]).toEqual(['video', 5, 1]);
   owner.close();
 });
 

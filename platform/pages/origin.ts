@@ -8,6 +8,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { workingFolder } from '../../core/working-folder';
 import type { Origin, OriginAnswer, OriginRequest, PlatformWindow } from '../index';
 import { type MainFrame, type PageFrame, POST_PATH, SOCKET_PATH, TOKEN_HEADER } from './page-frames';
 import { decode, encode } from './wire';
@@ -76,11 +77,9 @@ type Posted = { path: string; size: number; type: string };
 
 export function createOriginServer({
   interfaceFolder,
-  workingFolder,
   log = console.error,
 }: {
   interfaceFolder: string;
-  workingFolder: string;
   log?: (text: string, error: unknown) => void;
 }): OriginServer {
   const secret = randomBytes(32).toString('base64url');
@@ -236,7 +235,7 @@ export function createOriginServer({
 
   async function takeFile(request: IncomingMessage, response: ServerResponse, token: string) {
     const id = randomUUID();
-    const path = join(workingFolder, `posted-${id}`);
+    const path = join(workingFolder(), `posted-${id}`);
     const file = createWriteStream(path, { flags: 'wx', mode: 0o600 });
     try {
       await pipeline(request, file);

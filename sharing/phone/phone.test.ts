@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Account, createAccount } from '../../account/account';
+import { workingFolder } from '../../core/working-folder';
 import type { Library } from '../../library/library';
 import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
@@ -63,7 +64,6 @@ const openPhone = () =>
 let phone: ReturnType<typeof openPhone>;
 
 beforeAll(async () => {
-  vi.stubEnv('TMPDIR', folder);
   vi.spyOn(console, 'warn').mockReturnValue();
   services = await startLocalServices({ folder: join(folder, 'services') });
   await services.addPerson({ email: 'ann@tavlo.test', password: 'correct horse' });
@@ -90,7 +90,7 @@ function send(sent: Omit<Parameters<typeof sendFromPhone>[0], 'port' | 'desktopI
   return sendFromPhone({ port, desktopId, film, ...sent });
 }
 const WAIT = { timeout: 20_000 };
-const arriving = () => readdirSync(join(folder, 'tavlo')).filter((name) => name.startsWith('tavlo-phone-'));
+const arriving = () => readdirSync(workingFolder()).filter((name) => name.startsWith('tavlo-phone-'));
 const OK = '{"ok":true}\n';
 const BAD_CODE = '{"ok":false,"error":"bad code"}\n';
 

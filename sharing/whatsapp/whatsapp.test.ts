@@ -55,7 +55,6 @@ test('a recording waits on the clipboard, as it is now, in files that WhatsApp t
   const opened = vi.fn(async () => {});
   const ledger = createShareLedger({ ...library, mediaFolder: () => videos });
   const { requests, removeLeftovers } = createWhatsApp({
-    userData: folder,
     platform: 'linux',
     app: createWhatsAppApp(computer({ openAddress: opened })),
     copyFiles: createClipboard(createXLink(desktop.display)).writeFiles,
@@ -84,7 +83,6 @@ test('a recording waits on the clipboard, as it is now, in files that WhatsApp t
 
   const [whole = ''] = (await share('done', 'document')).files;
   expect(readFileSync(whole).equals(readFileSync(join(videos, 'done.mp4')))).toBe(true);
-  expect(statSync(join(folder, 'share-whatsapp')).mode & 0o77).toBe(0);
   removeLeftovers();
   expect(() => statSync(whole)).toThrow('ENOENT');
 });

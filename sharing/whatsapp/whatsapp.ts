@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -9,6 +9,7 @@ import type { RequestHandlers } from '../../core/operation';
 import type { PlatformName } from '../../core/platform-name';
 import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
+import { workingFolder } from '../../core/working-folder';
 import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
 import type { RecordingRow } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
@@ -35,7 +36,6 @@ export type WhatsAppShareResult = {
 export type WhatsAppStatus = { installed: boolean; platform: PlatformName; usesWeb: boolean };
 
 type WhatsAppParts = {
-  userData: string;
   platform: PlatformName;
   app: WhatsAppApp;
   copyFiles: (paths: string[]) => Promise<void>;
@@ -52,16 +52,16 @@ type WhatsAppParts = {
  */
 export function createWhatsApp(parts: WhatsAppParts) {
   const { platform, app, copyFiles, settings, libraryContext, recordings, ledger, underWay } = parts;
-  const folder = join(parts.userData, 'share-whatsapp');
+  const folder = () => workingFolder('whatsapp');
   const inTurn = oneAfterAnother();
 
   /** What was made of an older cut, or for another user, is not what is wanted now. */
   async function removePrepared(baseName: string) {
-    const names = await readdir(folder).catch(() => []);
+    const names = await readdir(folder()).catch(() => []);
     const made = (name: string) =>
       name.startsWith(baseName) &&
       /^(?:\.mp4|\.manifest\.json|-(?:part|ordered)\d.*)$/.test(name.slice(baseName.length));
-    await Promise.all(names.filter(made).map((name) => rm(join(folder, name), { force: true })));
+    await Promise.all(names.filter(made).map((name) => rm(join(folder(), name), { force: true })));
   }
 
   /** The first file of the recording that is there, in plain form: an export can be gone, and the film not. */
@@ -70,7 +70,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     for (const part of sharedParts(row)) {
       try {
         const shared = await findShared(place, row, part);
-        const path = join(folder, `share-wa-src-${safeFileId(row.id)}-${part}${shared.extension || '.webm'}`);
+        const path = join(folder(), `share-wa-src-${safeFileId(row.id)}-${part}${shared.extension || '.webm'}`);
         await shared.copyTo(path);
         return { part, path, libraryFile: shared.path };
       } catch (error) {
@@ -82,7 +82,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
 
   async function isOutdated(baseName: string, libraryFile: string): Promise<boolean> {
     const [made, source] = await Promise.all(
-      [join(folder, `${baseName}.manifest.json`), libraryFile].map((path) => stat(path).catch(() => null)),
+      [join(folder(), `${baseName}.manifest.json`), libraryFile].map((path) => stat(path).catch(() => null)),
     );
     return Boolean(made && source && source.mtimeMs > made.mtimeMs);
   }
@@ -103,7 +103,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     try {
       if (await isOutdated(baseName, source.libraryFile)) await removePrepared(baseName);
       const options = { cacheKey, split: as === 'video', signal };
-      const made = await ensureMp4PartsForWhatsapp(source.path, folder, baseName, options);
+      const made = await ensureMp4PartsForWhatsapp(source.path, folder(), baseName, options);
       if (!stillBound(libraryContext, began)) {
         throw userError('NOT_AUTHENTICATED', 'Sign in to access encrypted data.');
       }
@@ -129,8 +129,6 @@ export function createWhatsApp(parts: WhatsAppParts) {
     const as: WhatsAppKind = request.as === 'document' ? 'document' : 'video';
     const row = await recordings.recordingRowById(recordingId);
     if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    chmodSync(folder, 0o700);
     const { paths, losslessRemux, began } = await prepare(row, as, signal);
 
     const phone = formatChatId(given);
@@ -156,10 +154,10 @@ export function createWhatsApp(parts: WhatsAppParts) {
   }
 
   return {
-    /** No recording in plain form outlives the run that has made it, or waits for the next account. */
+    /** No recording in plain form waits for the next account. */
     removeLeftovers() {
       try {
-        rmSync(folder, { recursive: true, force: true });
+        rmSync(folder(), { recursive: true, force: true });
       } catch (error) {
         // Windows keeps a file that WhatsApp has open. The next start finds it again.
         console.error('tavlo: files for WhatsApp', error);
