@@ -317,6 +317,7 @@ const live = createLive({
   settings: settings.current,
   speech,
   diarizeEveryMs: liveDiarizeIntervalMs,
+  isPaused: () => state.recordingPaused,
   captures: () => captures.store.running.sessions,
   mainWindow: () => state.mainWindow,
   push: bridge.push,

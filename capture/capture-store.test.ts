@@ -226,23 +226,23 @@ test('a capture is saved although the database server has gone, which hears of i
 test('a piece that cannot be written is told, and does not stop the next', async () => {
   const { running, record, told } = await start();
   const id = await record('one');
-  const { staging = '' } = running.sessions.get(id) ?? {};
-  rmSync(staging);
+  const { media = '' } = running.sessions.get(id) ?? {};
+  rmSync(media);
   await running.appendChunk(id, Buffer.from('lost'));
   await running.appendChunk(id, Buffer.from('lost'));
   const lost = 'Could not save recording audio. Check available disk space.';
   const status = ['status', { error: lost }];
   expect(told).toEqual([status, ['bar', true], ['notification', lost], status]);
-  writeFileSync(staging, '');
+  writeFileSync(media, '');
   await running.appendChunk(id, Buffer.from('two'));
-  expect(readFileSync(staging, 'utf8')).toBe('two');
+  expect(readFileSync(media, 'utf8')).toBe('two');
 
   // The system takes five bytes of a longer file, as a disk does that is nearly full.
   const limitFiles = (bytes: string) => execFileSync('prlimit', ['--pid', `${process.pid}`, `--fsize=${bytes}:`]);
   limitFiles('5');
   await running.appendChunk(id, Buffer.from('three')).finally(() => limitFiles('unlimited'));
   await running.appendChunk(id, Buffer.from('four'));
-  expect(readFileSync(staging, 'utf8')).toBe('twofour');
+  expect(readFileSync(media, 'utf8')).toBe('twofour');
 });
 
 test('another account waits until the last capture is stored', async () => {

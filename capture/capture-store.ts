@@ -39,7 +39,7 @@ export type CaptureLibrary = {
 };
 
 export type CaptureStoreParts = {
-  state: Pick<RecorderState, 'mainWindow' | 'recordingBarVisible'>;
+  state: Pick<RecorderState, 'mainWindow' | 'recordingBarVisible' | 'recordingPaused'>;
   bridge: { push: CapturePush };
   notifications: Pick<Notifications, 'show'>;
   pictures: Pick<Pictures, 'fromBytes'>;
@@ -87,6 +87,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
   });
   const appendMeetingScreenshot = createMeetingScreenshots({
     sessions: running.sessions,
+    isPaused: () => state.recordingPaused,
     pictures: parts.pictures,
     captureRecordedScreenStill: parts.captureRecordedScreenStill,
     show: (screenshot) => bridge.push(state.mainWindow, 'onLiveNoteShot', screenshot),

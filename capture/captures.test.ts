@@ -228,7 +228,7 @@ test('a recorder that dies leaves the program ready, and what it has recorded in
   await openRecorder(screen);
   await until(() => state.recorderPhase === 'recording');
   const { id = '', session } = captures.store.running.findLiveSession() ?? {};
-  await until(() => statSync(session?.staging ?? '').size > 0);
+  await until(() => statSync(session?.media ?? '').size > 0);
   const { stdout } = await run('pgrep', ['-f', `type=renderer.*${app.userDataFolder}`]);
   for (const process of stdout.trim().split('\n')) await run('kill', ['-9', process]).catch(() => {});
   await until(() => !isUp());

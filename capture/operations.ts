@@ -15,9 +15,10 @@ import type {
 } from './recorder/recorder-messages';
 import type { RecorderStatus } from './recorder/recorder-status';
 import type { BarPlace, OverlaySize } from './recorder/recording-bar';
-import type { AiBeginRequest, AiScreenshot } from './running/ai-captures';
+import type { AiScreenshot } from './running/ai-captures';
 import type { NoteSnapshot, NoteSnapshotRequest, ShownNoteSnapshot } from './running/live-notes';
 import type { MeetingScreenshotRequest, StoredScreenshot } from './running/meeting-screenshots';
+import type { PictureFacts } from './running/running-capture';
 import type { BeginRequest, BegunRecording } from './running/running-captures';
 import type { AiFinishRequest } from './saving/save-ai-capture';
 import type { FinishRequest } from './saving/save-capture';
@@ -35,7 +36,7 @@ export const captureOperations = {
   appendMicSpeech: request<[id: string, startMs: number, endMs: number], void>('append-mic-speech'),
   appendNoteSnapshot: request<[snapshot: NoteSnapshotRequest], NoteSnapshot>('append-note-snapshot'),
   appendScreenshot: request<[screenshot: AiScreenshot], void>('append-screenshot'),
-  beginAiRecording: request<[capture: AiBeginRequest], { id: string }>('begin-ai-recording'),
+  beginAiRecording: request<[capture: PictureFacts], { id: string }>('begin-ai-recording'),
   beginRecording: request<[capture: BeginRequest], BegunRecording>('begin-recording'),
   cameraAccess: request<[], MediaAccess>('camera-access'),
   cancelRecording: request<[id: string, options?: { keepWindows?: boolean }], void>('cancel-recording'),

@@ -8,12 +8,11 @@ import type { SpeakerTurn, TranscriptSegment } from '../speech/transcript-segmen
 export type LiveCapture = {
   /** Its folder, which also takes the working files of its captions. */
   dir: string;
-  meeting?: boolean;
+  kind: 'screen' | 'ai' | 'meeting';
   /** What the user is called in the transcript. */
   localName?: string;
   /** When the user's microphone heard speech. */
   micSpeech: SpeechRange[];
-  paused?: boolean;
   /** The speech tools are still on their way. Captions begin with them. */
   speechTools?: Promise<unknown>;
   /** The capture is over. */

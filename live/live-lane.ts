@@ -38,6 +38,8 @@ export type LiveLaneParts = {
   startCaptions: (options: CaptionSessionOptions) => CaptionSession;
   transcribeWindow: TranscribeWindow;
   diarizeEveryMs: () => number;
+  /** Whether the running capture is paused. */
+  isPaused: () => boolean;
   /** Has the speech server ready; whether it runs then. */
   warmUp: () => Promise<boolean>;
   /** Brings its lines to the main window. */
@@ -162,7 +164,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
   }
 
   function listenToWindows(given: RuntimeBudget) {
-    if (capture.meeting) trace.event('live_mode', { mode: 'vad-fallback', reason: 'stream-binary-missing' });
+    if (capture.kind === 'meeting') trace.event('live_mode', { mode: 'vad-fallback', reason: 'stream-binary-missing' });
     holdServer();
     worker = createWindowWorker(state, {
       budget: given,
@@ -206,7 +208,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
       audio: () => ({ pcm: ring.pcm(), startMs: ring.startMs() }),
       thread: speech.createDiarizeThread(),
       isReady: () => speech.diarizer.status().ready,
-      mayRun: () => budget?.diarizeEnabled !== false && !capture.paused,
+      mayRun: () => budget?.diarizeEnabled !== false && !parts.isPaused(),
       isTranscribing: () => worker !== null && (worker.isBusy() || worker.status().pendingFinals > 2),
       applyLabels(turns) {
         speakers.cut(state.segments, turns);
@@ -279,8 +281,9 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
         void noteMemory();
       }
       try {
-        const hasTranscriber = Boolean(capture.meeting) && whisper.streamPath() !== '';
-        if (capture.meeting && (hasTranscriber || whisper.serverPath())) listenToStream(budget, hasTranscriber);
+        const hasTranscriber = capture.kind === 'meeting' && whisper.streamPath() !== '';
+        if (capture.kind === 'meeting' && (hasTranscriber || whisper.serverPath()))
+          listenToStream(budget, hasTranscriber);
         else listenToWindows(budget);
         tellSpeakersApart();
       } catch (error) {

@@ -37,7 +37,7 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
   let hasEnded = false;
 
   /** The folder of a stored meeting has the text already, encrypted. */
-  const isOwnFolder = () => Boolean(capture.meeting && capture.dir) && capture.dir !== capture.meetingStash?.folder;
+  const isOwnFolder = () => capture.kind === 'meeting' && capture.dir !== capture.meetingStash?.folder;
 
   async function save(lines: readonly string[]): Promise<void> {
     const text = asText(lines);
@@ -58,7 +58,7 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
     if (performance.now() - saved.at >= SAVED_EVERY_MS) void save(lines);
     const before = published;
     published = withoutCollapse(lane.mayRepeat() ? stabilizeLiveDisplayPublish(before, lines, dedupe) : lines);
-    if (capture.meeting && liveDraftLogEnabled()) logDraft(before, published);
+    if (capture.kind === 'meeting' && liveDraftLogEnabled()) logDraft(before, published);
     const status = lane.statusLine();
     if (published.length || status || !before.length) show(status ? [...published, status] : published);
 

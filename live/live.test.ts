@@ -101,6 +101,7 @@ function openLive(given: Partial<Parameters<typeof createLive>[0]> = {}) {
     speech: speech as unknown as Speech,
     createLiveStreamSession: engine.create,
     diarizeEveryMs: () => 5000,
+    isPaused: () => false,
     mainWindow: () => window,
     push: (_window, _name, kept, end) => {
       shown = shown.slice(0, kept) + end;
@@ -111,7 +112,7 @@ function openLive(given: Partial<Parameters<typeof createLive>[0]> = {}) {
     readOwnedText: () => '',
     ...given,
   });
-  const meeting: LiveCapture = { dir: join(folder, 'meeting'), meeting: true, micSpeech: [] };
+  const meeting: LiveCapture = { dir: join(folder, 'meeting'), kind: 'meeting', micSpeech: [] };
   mkdirSync(meeting.dir);
   captures.set('one', meeting);
   const sound = () => live.requests.appendLiveStreamAudio('one', new Uint8Array(3200), 0);

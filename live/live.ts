@@ -11,7 +11,10 @@ import { createLiveScreen } from './live-screen';
 import { createStreamEngines } from './live-stream-session';
 import type { liveOperations } from './operations';
 
-type Parts = Pick<LiveLaneParts, 'userData' | 'settings' | 'speech' | 'diarizeEveryMs' | 'tellDegraded'> & {
+type Parts = Pick<
+  LiveLaneParts,
+  'userData' | 'settings' | 'speech' | 'diarizeEveryMs' | 'isPaused' | 'tellDegraded'
+> & {
   /** The running captures by session id, the oldest first. */
   captures: () => ReadonlyMap<string, LiveCapture>;
   mainWindow: () => PlatformWindow | null;

@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { type CaptureReadiness, SOFT_NOTICE } from '../capture/capture-readiness';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
+import type { MeetingSession } from '../capture/running/running-capture';
 import * as litePipeline from '../core/lite-pipeline';
 import type { Settings } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
@@ -25,7 +26,7 @@ import { DRAFT } from './meeting-folder';
 import type { MeetingJob } from './meeting-job';
 import { meetingMediaInFolder } from './meeting-media';
 import type { MeetingRecords } from './meeting-records';
-import { type MeetingSession, usableTitle } from './meeting-session';
+import { usableTitle } from './meeting-session';
 import { type ParticipantDecisions, readDecisions, withoutDismissed } from './participants';
 import { isNamed, type SpeakerNames } from './speaker-name';
 

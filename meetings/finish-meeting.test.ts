@@ -135,7 +135,7 @@ test('another account in between only delays a meeting', async () => {
 test('a full disk costs a meeting no more than what did not fit', async () => {
   const { id } = await here.ask.beginMeetingRecording({ title: 'Review' });
   await here.store.running.appendChunk(id, talk);
-  const media = here.store.running.sessions.get(id)?.staging ?? '';
+  const media = here.store.running.sessions.get(id)?.media ?? '';
   renameSync(media, `${media}.whole`);
   mkdirSync(media);
   await here.store.running.appendChunk(id, talk);

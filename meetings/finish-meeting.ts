@@ -2,6 +2,7 @@ import { type LibraryContext, stillBound } from '../account/library-context';
 import { classify, type ProcessingFailure, reportIfNeeded } from '../ai/processing-failure';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { CapturesSettled } from '../capture/running/captures-settled';
+import type { MeetingSession } from '../capture/running/running-capture';
 import type { RunningCaptures } from '../capture/running/running-captures';
 import type { Staging } from '../capture/running/staging-folder';
 import { inBackground } from '../core/in-background';
@@ -18,7 +19,7 @@ import { DELETED, type MeetingJob, startJob } from './meeting-job';
 import { meetingMediaInFolder } from './meeting-media';
 import { markFailed, markProcessing, read as readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
-import { type MeetingSession, meetingSessions, openMeeting, sessionFromMeeting, workFolderOf } from './meeting-session';
+import { meetingSessions, openMeeting, sessionFromMeeting } from './meeting-session';
 import { listMeetingStagingDirs } from './meeting-staging';
 import type { SaveMeeting } from './save-meeting';
 
@@ -305,7 +306,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       // Of one that could not be brought in, only its folder tells whose it is.
       const left = parts.staging.roots().flatMap(listMeetingStagingDirs);
       const ofMeeting = left.filter((staged) => [staged.id, staged.meta.listed?.id].includes(id)).map(({ dir }) => dir);
-      const stagingFolders = new Set([session && workFolderOf(session), pending.load(id)?.staging_dir, ...ofMeeting]);
+      const stagingFolders = new Set([session?.dir, pending.load(id)?.staging_dir, ...ofMeeting]);
       if (sessionId) running.dropSession(sessionId);
       pending.clear(id);
       for (const folder of stagingFolders) if (folder) await parts.staging.remove(folder);

@@ -1,7 +1,7 @@
 import { accountChanged, type LibraryContext, stillBound } from '../account/library-context';
+import type { MeetingSession } from '../capture/running/running-capture';
 import { userError } from '../core/user-error';
 import type { FinishMeetingRequest } from './finish-request';
-import type { MeetingSession } from './meeting-session';
 
 /** The processing of one stored meeting. */
 export type MeetingJob = {

@@ -18,7 +18,7 @@ test('a meeting waits only a moment for speech tools, and has captions as soon a
     running: {
       sessions,
       async open(_kind, _asking, prepare) {
-        const session = { ...(await prepare({ id: 'weekly', dir })), dir, queue: Promise.resolve() };
+        const session = await prepare({ dir } as never, 'weekly');
         sessions.set('weekly', session as never);
         return { id: 'weekly', session };
       },

@@ -1,12 +1,11 @@
-import { basename, dirname, join } from 'node:path';
-import { resolveMeetingSession } from '../capture/running/find-capture';
-import type { CaptureSession, SessionMap } from '../capture/running/running-capture';
+import { basename, join } from 'node:path';
+import { isOfKind, resolveMeetingSession } from '../capture/running/find-capture';
+import type { MeetingFacts, MeetingSession, SessionMap } from '../capture/running/running-capture';
 import type { Asking, RunningCaptures } from '../capture/running/running-captures';
 import { withTimeout } from '../core/time-limit';
 import type { Meeting } from '../library/meeting-row';
 import { cleanTitle, displayTitle } from '../library/naming';
 import type { LiveTranscription } from '../live/live-capture';
-import type { FinishMeetingRequest } from './finish-request';
 import type { PendingMeetingJob } from './meeting-finish-pending';
 import { saveMeetingStaging } from './meeting-staging';
 import type { SpeakerNames } from './speaker-name';
@@ -30,47 +29,11 @@ export type BeginMeetingRequest = {
   mime?: string;
 };
 
-/** What is known of a meeting before it is stored; the staging folder says it too. */
-export type MeetingFacts = {
-  startedAt: string;
-  titleHint: string;
-  calendarProvider: string;
-  calendarEventId: string;
-  joinUrl: string;
-  joinKind: string;
-  attendees: string[];
-  /** What the user is called in the transcript. */
-  localName: string;
-};
-
-/** A running meeting, or a stored one that is processed once more. */
-export type MeetingSession = CaptureSession &
-  MeetingFacts & {
-    meeting: true;
-    video: boolean;
-    /** The place that is promised to it. */
-    meetingSaveFolder?: string;
-    meetingSaveTitle?: string;
-    /** When it ended; a retry does not make it longer. */
-    endedAt?: string;
-    speechTools?: Promise<unknown>;
-    /** The last words did not come in time, and the captions lack them. */
-    captionsCutOff?: boolean;
-    /** The meeting on the list that this one has become, and the typed notes that are stored in it. */
-    listed?: { id: string; folder: string; userNotes: string };
-    meetingStash?: { id: string; folder: string; meta: FinishMeetingRequest };
-    recoveryRow?: Meeting;
-  };
-
-export const isMeetingSession = (session: CaptureSession): session is MeetingSession => session.meeting === true;
-
 export const meetingSessions = (sessions: SessionMap): [id: string, session: MeetingSession][] =>
-  [...sessions].filter((entry): entry is [string, MeetingSession] => isMeetingSession(entry[1]));
+  [...sessions].filter((entry): entry is [string, MeetingSession] => isOfKind(entry[1], 'meeting'));
 
-export function openMeeting(sessions: SessionMap, id: string): MeetingSession | null {
-  const { session } = resolveMeetingSession(sessions, id) ?? {};
-  return session && isMeetingSession(session) ? session : null;
-}
+export const openMeeting = (sessions: SessionMap, id: string): MeetingSession | null =>
+  resolveMeetingSession(sessions, id)?.session ?? null;
 
 /** Some events are called "???", which gives no folder a name. That must not cost a recording. */
 export function usableTitle(title: string | undefined): string {
@@ -116,7 +79,7 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
       const tools = outside.awaitCaptureReady();
       const ready = await withTimeout(tools, TOOLS_LIMIT_MS);
       if (!ready?.ok) console.warn('tavlo: a meeting begins without speech tools', ready?.error ?? '');
-      const opened = await running.open('meeting', asking, async ({ dir }) => {
+      const { id, session } = await running.open<MeetingSession>('meeting', asking, async (begun) => {
         const video = request.video === true;
         const mime = (video && request.mime) || (video ? 'video/webm' : 'audio/webm');
         const media = video ? `video.${mime.includes('mp4') ? 'mp4' : 'webm'}` : 'audio.webm';
@@ -131,32 +94,29 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
           attendees: (request.attendees ?? []).filter(Boolean),
           localName: request.selfName?.trim() ?? '',
         };
-        await saveMeetingStaging({ dir }, { ...facts, video, mime, media });
-        const prepared: Omit<MeetingSession, 'dir' | 'queue' | 'recorder'> = {
+        await saveMeetingStaging(begun, { ...facts, video, mime, media });
+        return {
+          ...begun,
           ...facts,
-          meeting: true,
+          kind: 'meeting',
           video,
           mime,
-          staging: join(dir, media),
+          media: join(begun.dir, media),
+          screenshots: Promise.resolve(),
           meetingSaveFolder: place.folder,
           meetingSaveTitle: place.title,
-          micSpeech: [],
-          userNotes: '',
-          noteShots: [],
         };
-        return prepared;
       });
-      const session = opened.session as MeetingSession;
-      outside.startMeetUiWatch(opened.id);
+      outside.startMeetUiWatch(id);
       primeSpeakerName(session);
-      if (ready) live.ensureLive(session, opened.id);
+      if (ready) live.ensureLive(session, id);
       else {
         session.speechTools = tools.then(() => {
           session.speechTools = undefined;
         });
       }
       outside.installTools();
-      return { id: opened.id };
+      return { id };
     },
 
     async waitLiveTranscribeReady(id: string): Promise<boolean> {
@@ -174,25 +134,22 @@ export const isPromised = (sessions: SessionMap, folder: string) =>
   meetingSessions(sessions).some(([, { meetingSaveFolder }]) => meetingSaveFolder === folder);
 
 /** What the recording is called in the meeting's folder. */
-export const mediaNameOf = ({ staging, video }: MeetingSession) =>
-  basename(staging) || (video ? 'video.webm' : 'audio.webm');
-
-/** The folder in which the session works: its staging folder, or that of a stored meeting. */
-export const workFolderOf = ({ dir, staging }: MeetingSession) => dir || dirname(staging);
+export const mediaNameOf = ({ media, video }: MeetingSession) =>
+  basename(media) || (video ? 'video.webm' : 'audio.webm');
 
 /** A session that processes a stored meeting once more, in the meeting's own folder. */
 export function sessionFromMeeting(meeting: Meeting, media: string, job: PendingMeetingJob | null): MeetingSession {
   const { id, folder_path: folder } = meeting;
   return {
-    meeting: true,
+    kind: 'meeting',
     closing: true,
-    recoveryRow: meeting,
     listed: { id, folder, userNotes: '' },
-    meetingStash: { id, folder, meta: job?.meta ?? { id } },
+    meetingStash: { id, folder },
     video: basename(media).startsWith('video.'),
     dir: folder,
-    staging: media,
-    queue: Promise.resolve(),
+    media,
+    writes: Promise.resolve(),
+    screenshots: Promise.resolve(),
     mime: media.endsWith('.mp4') ? 'video/mp4' : 'audio/webm',
     startedAt: meeting.started_at || meeting.created_at,
     endedAt: meeting.ended_at || undefined,

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { MeetingFacts } from '../capture/running/running-capture';
 import {
   metaPath,
   readJson,
@@ -10,7 +11,6 @@ import {
 import { stagingId } from '../capture/running/staging-folder';
 import { createTurns } from '../core/one-after-another';
 import { namesIn } from '../library/folders';
-import type { MeetingFacts } from './meeting-session';
 
 /** What the staging folder of a meeting says of it, for the case that only the folder is left. */
 export type MeetingStagingMeta = MeetingFacts & {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type LibraryContext, stillBound } from '../account/library-context';
 import type { CapturesSettled } from '../capture/running/captures-settled';
-import type { SessionMap } from '../capture/running/running-capture';
+import type { MeetingSession, SessionMap } from '../capture/running/running-capture';
 import {
   liveNotesPath,
   micSpeechIn,
@@ -20,7 +20,7 @@ import type { MeetingView } from '../library/meeting-view';
 import { markInterrupted, type PendingFinishes } from './meeting-finish-pending';
 import { read as readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
-import { isMeetingSession, type MeetingSession } from './meeting-session';
+import { openMeeting } from './meeting-session';
 import { listMeetingStagingDirs, type StagedMeeting } from './meeting-staging';
 import type { SaveMeeting } from './save-meeting';
 
@@ -46,15 +46,16 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
 
   /** What the recorder has just left is known better than its files tell. */
   async function sessionOf({ id, dir, meta, media }: StagedMeeting): Promise<MeetingSession> {
-    const left = sessions.get(id);
-    if (left && isMeetingSession(left)) return left;
+    const left = openMeeting(sessions, id);
+    if (left) return left;
     const stillListed = meta.listed && (await records.findMeeting(meta.listed.id, meta.listed.folder));
     return {
-      meeting: true,
+      kind: 'meeting',
       closing: true,
       dir,
-      staging: media,
-      queue: Promise.resolve(),
+      media,
+      writes: Promise.resolve(),
+      screenshots: Promise.resolve(),
       mime: meta.mime ?? '',
       video: meta.video === true,
       startedAt: meta.startedAt ?? new Date(statOf(dir)?.birthtimeMs ?? Date.now()).toISOString(),
@@ -65,7 +66,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       joinKind: meta.joinKind ?? '',
       attendees: meta.attendees ?? [],
       localName: meta.localName ?? '',
-      ...(stillListed && { recoveryRow: stillListed }),
+      ...(stillListed && { completes: { id: stillListed.id, folder: stillListed.folder_path } }),
       micSpeech: micSpeechIn(dir),
       userNotes: await readFile(liveNotesPath(dir), 'utf8').catch(() => ''),
       noteShots: await noteShotsIn(dir, id),
@@ -102,10 +103,8 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
 
   /** A running meeting is its recorder's, and one that could not be saved waits for the user to try again. */
   function isLeft(id: string): boolean {
-    const session = sessions.get(id);
-    if (!session) return true;
-    const { closing, ending, meetingStash } = session;
-    return Boolean(closing && !ending && !meetingStash && !(session as MeetingSession).listed);
+    const session = openMeeting(sessions, id);
+    return !session || Boolean(session.closing && !session.ending && !session.meetingStash && !session.listed);
   }
 
   async function triage(wanted?: string) {

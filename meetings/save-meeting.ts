@@ -5,7 +5,8 @@ import { keepFlagsOf } from '../ai/keep-flags';
 import { isMeetingNotes, LIVE_NOTES_HEADING, mergeRecordedNotes } from '../ai/notes-document';
 import { isGenericTitle } from '../ai/recording-title';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
-import { awaitSessionQueue } from '../capture/running/await-screenshots';
+import { awaitScreenshots } from '../capture/running/await-screenshots';
+import type { MeetingSession } from '../capture/running/running-capture';
 import { sizeOf } from '../capture/running/screen-staging';
 import { persistNoteShots } from '../capture/saving/capture-notes';
 import { copyIntoMeeting } from '../capture/saving/meeting-shots';
@@ -27,7 +28,7 @@ import type { PendingFinishes } from './meeting-finish-pending';
 import { DRAFT, ensureMeetingFolder, NOTES } from './meeting-folder';
 import { markProcessing } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
-import { type MeetingSession, mediaNameOf, usableTitle, workFolderOf } from './meeting-session';
+import { mediaNameOf, usableTitle } from './meeting-session';
 import { type MeetingStagingMeta, saveMeetingStaging } from './meeting-staging';
 import { readDecisions, withoutDismissed } from './participants';
 import { isNamed } from './speaker-name';
@@ -61,9 +62,9 @@ export type SaveMeeting = ReturnType<typeof createSaveMeeting>;
  */
 export function createSaveMeeting({ records, pending, settings, live, ...parts }: Outside) {
   /** The meeting that the recording completes: its own, once it is on the list, or notes for the same calendar event. */
-  async function priorOf({ listed, recoveryRow }: MeetingSession, eventId: string): Promise<Meeting | null> {
-    if (listed) return records.findMeeting(listed.id, listed.folder);
-    if (recoveryRow) return records.findMeeting(recoveryRow.id, recoveryRow.folder_path);
+  async function priorOf({ listed, completes }: MeetingSession, eventId: string): Promise<Meeting | null> {
+    const known = listed ?? completes;
+    if (known) return records.findMeeting(known.id, known.folder);
     const linked = await records.meetingForCalendarEvent(eventId);
     // Notes that only another computer can open are not to be completed here.
     const isReadable = (folder: string) => !existsSync(join(folder, NOTES)) || records.readMeetingFile(folder, NOTES);
@@ -141,17 +142,17 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
   function draftOf(session: MeetingSession): string {
     const heard = live.heardLive(session);
     const shown = heard && (heard.text.trim() || heard.committedProse.trim() || toTimedProse(heard.segments).trim());
-    const saved = records.readMeetingFile(workFolderOf(session), CAPTIONS).trim();
+    const saved = records.readMeetingFile(session.dir, CAPTIONS).trim();
     return shown && shown.length >= saved.length ? shown : saved;
   }
 
   /** The recording comes first: without it the rest can't be processed, and nothing of it may be promised. */
   async function copyCollected(session: MeetingSession, folder: string) {
-    if (sizeOf(session.staging) === 0) {
+    if (sizeOf(session.media) === 0) {
       throw userError('MEETING_EMPTY', 'No recording audio was saved. The meeting cannot be marked ready.');
     }
     ensureMeetingFolder(folder);
-    await copyIn(session.staging, join(folder, mediaNameOf(session)));
+    await copyIn(session.media, join(folder, mediaNameOf(session)));
     await copyBeside(session, folder);
   }
 
@@ -170,10 +171,10 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       meta,
       folder_path: folder,
       live_work_dir: live.heardLive(session)?.workDir || known?.live_work_dir || '',
-      staging_dir: worksIn(session, folder) ? known?.staging_dir : workFolderOf(session),
+      staging_dir: worksIn(session, folder) ? known?.staging_dir : session.dir,
       mic_speech: session.micSpeech,
     });
-    session.meetingStash = { id: meeting.id, folder, meta };
+    session.meetingStash = { id: meeting.id, folder };
     await noteInStaging(session, { stash: { id: meeting.id, folder } });
     return meeting;
   }
@@ -199,7 +200,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       }
       const meetingId = session.listed?.id;
       parts.broadcastRecorderStatus({ phase: 'notes', notice: 'Finishing live transcript…', meetingId });
-      await (session.audioQueue ?? session.queue);
+      await session.writes;
       if (session.writeError) throw explained(session.writeError);
       const isHeard = live.finishLive(session).then(() => true);
       session.captionsCutOff = !(await withTimeout(isHeard, LAST_WORDS_LIMIT_MS));
@@ -220,16 +221,16 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
   };
 }
 
-const worksIn = (session: MeetingSession, folder: string) => resolve(workFolderOf(session)) === resolve(folder);
+const worksIn = (session: MeetingSession, folder: string) => resolve(session.dir) === resolve(folder);
 
 /** Copies what lies beside the recording: files that the user attached, and pictures. */
 export async function copyBeside(session: MeetingSession, folder: string): Promise<void> {
   if (worksIn(session, folder)) return;
-  const from = workFolderOf(session);
+  const from = session.dir;
   const attachments = join(from, 'attachments');
   if (existsSync(attachments)) await cp(attachments, join(folder, 'attachments'), { recursive: true });
   await persistNoteShots(session, folder);
-  await awaitSessionQueue(session);
+  await awaitScreenshots(session);
   await copyIntoMeeting(from, folder);
 }
 

@@ -89,7 +89,7 @@ export async function startCaptures(places: Places, given: Given = {}) {
   });
   const store = createCaptureStore({
     stagingFolder: join(places.folder, 'staging'),
-    state: { mainWindow: null, recordingBarVisible: false },
+    state: { mainWindow: null, recordingBarVisible: false, recordingPaused: false },
     bridge: { push: (_window, name, ...values) => void told.push([name, values[0]]) },
     pictures: createPictures(),
     notifications: {

@@ -46,8 +46,6 @@ export function createRecorderReports(parts: Outside) {
 
   function pausedIs(paused: boolean) {
     state.recordingPaused = paused;
-    const { session } = running.findLiveSession() ?? {};
-    if (session?.meeting) session.paused = paused;
     parts.updateTrayMenu();
     neighbours.refreshAdGuard();
   }

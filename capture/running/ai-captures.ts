@@ -4,10 +4,9 @@ import { userError } from '../../core/user-error';
 import { shotName } from '../../speech/format-transcript';
 import { audioWebmPath, noteShotTime } from './ai-staging';
 import { adoptAiSession, liveAiEntries } from './find-capture';
-import type { CaptureSession, FoundSession } from './running-capture';
-import { type Asking, nothingNotedYet, type RunningCaptures } from './running-captures';
+import type { AiSession, FoundSession, PictureFacts } from './running-capture';
+import type { Asking, RunningCaptures } from './running-captures';
 
-export type AiBeginRequest = Pick<CaptureSession, 'quality' | 'width' | 'height'>;
 export type AiScreenshot = {
   id: string;
   /** Counted from 1. A later one of the same number takes the place of the first. */
@@ -21,19 +20,18 @@ export type AiCaptures = ReturnType<typeof createAiCaptures>;
 /** Captures for AI while they run: sound like any other capture has, and screenshots in the place of a film. */
 export function createAiCaptures({ running }: { running: Pick<RunningCaptures, 'sessions' | 'open'> }) {
   const { sessions } = running;
-  let opening: Promise<FoundSession> | null = null;
+  let opening: Promise<FoundSession<AiSession>> | null = null;
 
   const begin = (asking: Asking) =>
-    running.open('ai', asking, async ({ dir }) => ({
-      staging: audioWebmPath(dir),
+    running.open<AiSession>('ai', asking, async (begun) => ({
+      ...begun,
+      kind: 'ai',
+      media: audioWebmPath(begun.dir),
       mime: 'audio/webm',
-      ai: true,
-      startedAt: Date.now(),
-      ...nothingNotedYet(),
     }));
 
   /** There is one at a time: it is opened before the recorder's window, which then asks for it as well. */
-  function onlySession(asking: Asking): FoundSession | Promise<FoundSession> {
+  function onlySession(asking: Asking): FoundSession<AiSession> | Promise<FoundSession<AiSession>> {
     const [open] = liveAiEntries(sessions);
     if (open) return open;
     opening ??= begin(asking).finally(() => {
@@ -42,7 +40,7 @@ export function createAiCaptures({ running }: { running: Pick<RunningCaptures, '
     return opening;
   }
 
-  async function writeShot(session: CaptureSession, name: string, elapsedMs: number, jpeg: Uint8Array) {
+  async function writeShot(session: AiSession, name: string, elapsedMs: number, jpeg: Uint8Array) {
     if (session.ending === 'cancel') return;
     const file = join(session.dir, name);
     try {
@@ -56,7 +54,7 @@ export function createAiCaptures({ running }: { running: Pick<RunningCaptures, '
   }
 
   return {
-    async createAiCaptureSession(asking: Asking, request: AiBeginRequest = {}): Promise<{ id: string }> {
+    async createAiCaptureSession(asking: Asking, request: PictureFacts = {}): Promise<{ id: string }> {
       const { id, session } = await onlySession(asking);
       const { quality = session.quality, width = session.width, height = session.height } = request;
       Object.assign(session, { quality, width, height });
@@ -73,7 +71,7 @@ export function createAiCaptures({ running }: { running: Pick<RunningCaptures, '
       if (!Number.isInteger(index) || index < 1 || !jpeg?.byteLength) {
         throw userError('SCREENSHOT_INVALID', 'This screenshot cannot be saved.');
       }
-      session.queue = session.queue.then(() => writeShot(session, shotName(index), Number(elapsedMs) || 0, jpeg));
+      session.writes = session.writes.then(() => writeShot(session, shotName(index), Number(elapsedMs) || 0, jpeg));
     },
   };
 }

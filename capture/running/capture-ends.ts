@@ -5,18 +5,20 @@ import type { Neighbours } from '../neighbours';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
 import type { CaptureRecovery } from '../saving/recover-captures';
 import type { FinishAiRecording } from '../saving/save-ai-capture';
-import { awaitSessionQueue } from './await-screenshots';
+import { awaitScreenshots } from './await-screenshots';
 import type { SessionFate } from './capture-fate';
 import type { CapturesSettled } from './captures-settled';
 import { liveAiEntries } from './find-capture';
 import type { InterruptionNews } from './interruption-news';
-import type { CaptureSession, FoundSession } from './running-capture';
+import type { AiSession, CaptureSession, FoundSession } from './running-capture';
 import type { RunningCaptures } from './running-captures';
 import { reportedLiveMs, sizeOf } from './screen-staging';
 import type { Staging } from './staging-folder';
 
 /** Pieces that are still on their way when a capture is called off. */
 const CHAIN_LIMIT_MS = 250;
+/** The same when a capture is thrown away, so that none of them brings its folder back. */
+const CHAIN_LIMIT_BEFORE_REMOVAL_MS = 8_000;
 
 type Outside = {
   staging: Pick<Staging, 'remove'>;
@@ -36,7 +38,8 @@ export type CaptureEnds = ReturnType<typeof createCaptureEnds>;
 export function createCaptureEnds(parts: Outside) {
   const { running, settled, recovery, news, state, bridge, neighbours } = parts;
   const { sessions } = running;
-  const hasMedia = ({ staging }: CaptureSession) => sizeOf(staging) > 0;
+  const hasMedia = ({ media }: CaptureSession) => sizeOf(media) > 0;
+  const isStored = (session: CaptureSession) => session.kind === 'meeting' && session.meetingStash !== undefined;
 
   /** Live transcription goes first: its last words would bring the folder back. */
   async function deleteSession({ id, session }: FoundSession) {
@@ -45,8 +48,8 @@ export function createCaptureEnds(parts: Outside) {
     running.dropSession(id);
     neighbours.stopCallNames(id);
     // The media goes before the rest, so that nothing can be recovered of a removal that is cut off.
-    if (session.dir && existsSync(session.dir)) {
-      await rm(session.staging, { force: true });
+    if (existsSync(session.dir)) {
+      await rm(session.media, { force: true });
       await parts.staging.remove(session.dir);
     }
   }
@@ -55,8 +58,8 @@ export function createCaptureEnds(parts: Outside) {
     if (running.fateOf('discarded', session, hasMedia(session)) === 'untouched') return;
     session.closing = true;
     session.ending = 'cancel';
-    if (session.audioQueue) await session.audioQueue;
-    await awaitSessionQueue(session);
+    await withTimeout(session.writes, CHAIN_LIMIT_BEFORE_REMOVAL_MS);
+    if (session.kind === 'meeting') await awaitScreenshots(session);
     if (running.fateOf('discarded', { ...session, ending: undefined }, hasMedia(session)) === 'left') {
       console.log('tavlo: keeping AI staging after cancel', session.dir);
       running.dropSession(id);
@@ -70,12 +73,12 @@ export function createCaptureEnds(parts: Outside) {
     // Also without any: what could not be saved the last time may find room by now.
     await recovery.recoverOrphanScreenStagingDirs({ quietly: recorded.length === 0 });
     await neighbours.recoverMeetings();
-    const waiting = recorded.find((session) => !session.meetingStash && recovery.isWaiting(session));
+    const waiting = recorded.find((session) => !isStored(session) && recovery.isWaiting(session));
     if (waiting) news.notifyStagingKept(waiting.dir);
   }
 
   /** Where that fails, the user has heard of it. */
-  async function salvage({ id, session }: FoundSession, reason: string) {
+  async function salvage({ id, session }: FoundSession<AiSession>, reason: string) {
     const { timing, width, height, quality } = session;
     const capture = { id, durationMs: reportedLiveMs(timing), width, height, quality, title: 'AI capture' };
     try {
@@ -101,11 +104,11 @@ export function createCaptureEnds(parts: Outside) {
         if (running.fateOf('called-off', session) === 'untouched') continue;
         // Encoders begin before the recording does, and what they send until then is nothing that anybody wants back.
         const hadBegun = reportedLiveMs(session.timing) > 0;
-        await withTimeout(session.queue, CHAIN_LIMIT_MS);
+        await withTimeout(session.writes, CHAIN_LIMIT_MS);
         const fate = running.fateOf('called-off', session, hadBegun && hasMedia(session));
         if (fate === 'left') {
           running.leaveForRecovery(session);
-          if (session.ai) news.notifyAiStagingKept(session.dir);
+          if (session.kind === 'ai') news.notifyAiStagingKept(session.dir);
         } else if (fate === 'deleted') {
           await settled
             .storing(() => deleteSession({ id, session }))
@@ -122,15 +125,15 @@ export function createCaptureEnds(parts: Outside) {
 
     /** To call whenever the windows of a recorder have closed, before another one opens. */
     async recorderClosed(): Promise<void> {
-      const open = [...sessions].map(([id, session]) => ({ id, session }));
-      const withFate = (fate: SessionFate) =>
-        open.filter(({ session }) => running.fateOf('recorder-closed', session) === fate);
-      const [left, toSave] = [withFate('left'), withFate('saved')];
+      const hasFate = (fate: SessionFate) => (session: CaptureSession) =>
+        running.fateOf('recorder-closed', session) === fate;
+      const left = [...sessions.values()].filter(hasFate('left'));
+      const toSave = liveAiEntries(sessions).filter(({ session }) => hasFate('saved')(session));
       running.endRecorder();
-      for (const { session } of left) running.leaveForRecovery(session);
+      for (const session of left) running.leaveForRecovery(session);
       await settled.storing(async () => {
         for (const found of toSave) await salvage(found, 'stop');
-        await bringIn(left.map(({ session }) => session));
+        await bringIn(left);
       });
     },
 
@@ -141,7 +144,7 @@ export function createCaptureEnds(parts: Outside) {
       for (const session of sessions.values()) {
         if (running.fateOf('recorder-closed', session) === 'untouched') continue;
         running.leaveForRecovery(session);
-        await withTimeout(session.queue, CHAIN_LIMIT_MS);
+        await withTimeout(session.writes, CHAIN_LIMIT_MS);
       }
       await recovery.recoverBeforeQuitting();
     },

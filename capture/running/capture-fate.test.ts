@@ -2,30 +2,23 @@ import { expect, test } from 'vitest';
 import { mayRecover, type SessionEvent, type SessionFacts, sessionFate } from './capture-fate';
 import { isStagingFolder } from './staging-folder';
 
-const screen: SessionFacts = { recorder: 2 };
-const forAi: SessionFacts = { recorder: 2, ai: true };
-const stash = { id: 'm', folder: '/library/Meetings/Call' };
+const screen: SessionFacts = { kind: 'screen', recorder: 2 };
+const forAi: SessionFacts = { kind: 'ai', recorder: 2 };
+const stored: SessionFacts = { kind: 'meeting', recorder: 2, meetingStash: {} };
 
 test.each<[what: string, SessionEvent, SessionFacts, hasMedia: boolean, fate: string]>([
   ['a capture whose recorder went away', 'recorder-closed', screen, true, 'left'],
   ['a capture for AI whose recorder went away', 'recorder-closed', forAi, true, 'saved'],
   ['a capture that is being saved', 'recorder-closed', { ...screen, ending: 'finish' }, true, 'untouched'],
-  ['an older recorder’s capture', 'recorder-closed', { recorder: 1 }, true, 'untouched'],
+  ['an older recorder’s capture', 'recorder-closed', { ...screen, recorder: 1 }, true, 'untouched'],
   ['a capture that the same recorder gave up', 'begun-anew', screen, true, 'left'],
   ['a capture for AI that is begun twice', 'begun-anew', forAi, true, 'untouched'],
   ['a countdown that is called off', 'called-off', screen, false, 'deleted'],
   ['a capture that had begun after all', 'called-off', screen, true, 'left'],
-  [
-    'a meeting that is being processed',
-    'called-off',
-    { ...screen, meeting: true, meetingStash: stash },
-    true,
-    'untouched',
-  ],
-  ['a meeting that is tried again', 'called-off', { meeting: true, recoveryRow: {} }, false, 'untouched'],
+  ['a meeting that is being processed', 'called-off', stored, true, 'untouched'],
   ['a capture that was over already', 'called-off', { ...screen, closing: true }, false, 'untouched'],
   ['a capture that is thrown away', 'discarded', screen, true, 'deleted'],
-  ['a failed capture that is thrown away', 'discarded', { recorder: 1, closing: true }, true, 'deleted'],
+  ['a failed capture that is thrown away', 'discarded', { ...screen, recorder: 1, closing: true }, true, 'deleted'],
   ['a capture for AI that is thrown away', 'discarded', forAi, true, 'left'],
   ['a capture thrown away while it is saved', 'discarded', { ...screen, ending: 'finish' }, true, 'untouched'],
 ])('%s', (_what, event, session, hasMedia, fate) => {
@@ -38,7 +31,7 @@ test('the recovery takes only what nobody else can still end', () => {
     [screen, false],
     [{ ...screen, closing: true }, true],
     [{ ...screen, closing: true, ending: 'cancel' }, false],
-    [{ closing: true, meeting: true }, false],
+    [{ kind: 'meeting', closing: true }, false],
   ];
   for (const [session, may] of cases) expect(mayRecover(session)).toBe(may);
 });

@@ -1,4 +1,4 @@
-import type { CaptureSession } from './running-capture';
+import type { CaptureSession, SessionBasis } from './running-capture';
 
 /**
  * Which session belongs to the open recorder, and who may end it or delete its files. Whatever ends a capture asks
@@ -28,10 +28,8 @@ export type SessionFate =
   /** It goes, with its files. */
   | 'deleted';
 
-export type SessionFacts = Pick<
-  CaptureSession,
-  'recorder' | 'closing' | 'ending' | 'ai' | 'meeting' | 'meetingStash' | 'recoveryRow'
->;
+export type SessionFacts = Pick<SessionBasis, 'recorder' | 'closing' | 'ending'> &
+  Pick<CaptureSession, 'kind'> & { meetingStash?: object };
 
 type Situation = {
   /** The present opening of a recorder. */
@@ -45,16 +43,16 @@ export function sessionFate(
   session: SessionFacts,
   { recorder, hasMedia }: Situation,
 ): SessionFate {
-  if (session.ending || session.meetingStash || session.recoveryRow) return 'untouched';
+  if (session.ending || session.meetingStash) return 'untouched';
   // A capture for AI is long and has no second chance, so that even a discarded one can be had back.
-  if (event === 'discarded') return session.ai && hasMedia ? 'left' : 'deleted';
+  if (event === 'discarded') return session.kind === 'ai' && hasMedia ? 'left' : 'deleted';
   if (session.closing || session.recorder !== recorder) return 'untouched';
   if (event === 'called-off') return hasMedia ? 'left' : 'deleted';
-  if (session.ai) return event === 'recorder-closed' ? 'saved' : 'untouched';
+  if (session.kind === 'ai') return event === 'recorder-closed' ? 'saved' : 'untouched';
   return 'left';
 }
 
 /** Whether the recovery may take the staging folder of a session; a closed meeting waits for the user's retry. */
 export function mayRecover(session: SessionFacts | undefined): boolean {
-  return !session || Boolean(session.closing && !session.ending && !session.meeting);
+  return !session || Boolean(session.closing && !session.ending && session.kind !== 'meeting');
 }

@@ -5,7 +5,7 @@ import sharp from 'sharp';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createPictures } from '../../platform/linux/desktop/pictures';
 import { createMeetingScreenshots } from './meeting-screenshots';
-import type { CaptureSession } from './running-capture';
+import type { MeetingSession } from './running-capture';
 
 const pictures = createPictures();
 const slide = sharp({ create: { width: 64, height: 36, channels: 3, background: '#fff' } }).composite([
@@ -13,18 +13,20 @@ const slide = sharp({ create: { width: 64, height: 36, channels: 3, background: 
 ]);
 const nothing = sharp({ create: { width: 64, height: 36, channels: 3, background: '#777' } });
 
-let session: CaptureSession;
+let session: MeetingSession;
+let isPaused = false;
 let takeStill = () => slide.clone().png().toBuffer();
 
 beforeEach(() => {
   const dir = mkdtempSync(join(tmpdir(), 'tavlo-shots-'));
   onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
-  session = { dir, meeting: true, queue: Promise.resolve() } as unknown as CaptureSession;
+  session = { kind: 'meeting', dir, screenshots: Promise.resolve() } as unknown as MeetingSession;
 });
 
 const shown: string[] = [];
 const append = createMeetingScreenshots({
   sessions: { get: (id: string) => (id === 'one' ? session : undefined) } as never,
+  isPaused: () => isPaused,
   pictures,
   captureRecordedScreenStill: async () => pictures.fromBytes(await takeStill()),
   show: ({ name, stamp }) => shown.push(`${name} at ${stamp}`),
@@ -49,11 +51,13 @@ test('screenshots are numbered and listed in the order in which they were taken'
   expect((await pictures.fromFile(join(session.dir, first.file))).size).toEqual({ width: 64, height: 36 });
 });
 
-test.each([
+type Request = { id?: string; jpeg?: unknown; caption?: string };
+type State = Partial<MeetingSession> & { paused?: boolean };
+test.each<[what: string, Request, State, message: string]>([
   ['no meeting', { id: 'two' }, {}, 'Start recording to save a screenshot.'],
   ['a meeting that has ended', {}, { closing: true }, 'Start recording to save a screenshot.'],
   ['a paused meeting', {}, { paused: true }, 'Resume recording to take a screenshot.'],
-  ['a meeting that waits no more', {}, { shotsAbandoned: true }, 'Start recording to save a screenshot.'],
+  ['a meeting that waits no more', {}, { screenshotsGivenUp: true }, 'Start recording to save a screenshot.'],
   ['another format', { jpeg: slide.clone().png().toBuffer() }, {}, 'Screenshot is not a valid JPEG.'],
   ['half a picture', { jpeg: Buffer.from([0xff, 0xd8, 1, 2, 3]) }, {}, 'Could not read the screenshot.'],
   [
@@ -63,12 +67,10 @@ test.each([
     'Screenshot looked empty. Check Screen Recording permission.',
   ],
   ['a long caption', { caption: 'a'.repeat(501) }, {}, 'Caption must be 500 characters or fewer.'],
-])(
-  '%s leaves nothing behind',
-  async (_name, request: { id?: string; jpeg?: unknown; caption?: string }, state, message) => {
-    Object.assign(session, state);
-    const jpeg = (await request.jpeg) as Uint8Array | undefined;
-    await expect(append({ id: 'one', elapsedMs: 0, ...request, jpeg })).rejects.toThrow(message);
-    expect(existsSync(join(session.dir, 'shots'))).toBe(false);
-  },
-);
+])('%s leaves nothing behind', async (_name, request, { paused = false, ...state }, message) => {
+  isPaused = paused;
+  Object.assign(session, state);
+  const jpeg = (await request.jpeg) as Uint8Array | undefined;
+  await expect(append({ id: 'one', elapsedMs: 0, ...request, jpeg })).rejects.toThrow(message);
+  expect(existsSync(join(session.dir, 'shots'))).toBe(false);
+});

@@ -7,8 +7,9 @@ import type { MeetingView } from '../../library/meeting-view';
 import type { Picture, Pictures } from '../../platform';
 import { shotName } from '../../speech/format-transcript';
 import { isBlankFrame, noPictureError } from '../sources/screen-still';
+import { resolveMeetingSession } from './find-capture';
 import { type ShownNoteSnapshot, shownPicture } from './live-notes';
-import type { CaptureSession, SessionMap } from './running-capture';
+import type { MeetingSession, SessionMap } from './running-capture';
 
 export type MeetingScreenshotRequest = {
   id: string;
@@ -30,6 +31,7 @@ const notRecording = () => userError('NOT_RECORDING', 'Start recording to save a
 
 type Outside = {
   sessions: SessionMap;
+  isPaused: () => boolean;
   pictures: Pick<Pictures, 'fromBytes'>;
   /** A picture of the screen or window that is being recorded. */
   captureRecordedScreenStill: () => Promise<Picture>;
@@ -38,8 +40,8 @@ type Outside = {
 };
 
 /** The pictures that the user takes of a meeting. They lie beside its media until both go into the meeting's folder. */
-export function createMeetingScreenshots({ sessions, pictures, captureRecordedScreenStill, show }: Outside) {
-  const taken = new WeakMap<CaptureSession, StoredScreenshot[]>();
+export function createMeetingScreenshots({ sessions, isPaused, pictures, captureRecordedScreenStill, show }: Outside) {
+  const taken = new WeakMap<MeetingSession, StoredScreenshot[]>();
 
   async function frameOf(jpeg: unknown): Promise<Picture> {
     if (!(jpeg instanceof Uint8Array)) throw userError('INVALID_JPEG', 'Screenshot must be a JPEG buffer.');
@@ -58,9 +60,9 @@ export function createMeetingScreenshots({ sessions, pictures, captureRecordedSc
     return jpeg;
   }
 
-  async function store(session: CaptureSession, request: MeetingScreenshotRequest): Promise<StoredScreenshot> {
-    if (!session.meeting || session.closing) throw notRecording();
-    if (session.paused) throw userError('NOT_RECORDING', 'Resume recording to take a screenshot.');
+  async function store(session: MeetingSession, request: MeetingScreenshotRequest): Promise<StoredScreenshot> {
+    if (session.closing) throw notRecording();
+    if (isPaused()) throw userError('NOT_RECORDING', 'Resume recording to take a screenshot.');
     const caption = request.caption?.trim() ?? '';
     if (caption.length > LONGEST_CAPTION) {
       throw userError('INVALID_CAPTION', 'Caption must be 500 characters or fewer.');
@@ -68,7 +70,7 @@ export function createMeetingScreenshots({ sessions, pictures, captureRecordedSc
     const picture = request.jpeg === undefined ? await captureRecordedScreenStill() : await frameOf(request.jpeg);
     const jpeg = await encoded(picture);
     // Whoever ends the meeting waits only so long for its pictures, and its folder may be gone by now.
-    if (session.shotsAbandoned || !existsSync(session.dir)) throw notRecording();
+    if (session.screenshotsGivenUp || !existsSync(session.dir)) throw notRecording();
 
     const before = taken.get(session) ?? [];
     const shot: StoredScreenshot = {
@@ -87,11 +89,11 @@ export function createMeetingScreenshots({ sessions, pictures, captureRecordedSc
   }
 
   return async function appendMeetingScreenshot(request: MeetingScreenshotRequest): Promise<StoredScreenshot> {
-    const session = sessions.get(request.id);
+    const { session } = resolveMeetingSession(sessions, request.id) ?? {};
     if (!session) throw notRecording();
     // One after the other: their numbers follow the order in which they were taken.
-    const stored = session.queue.then(() => store(session, request));
-    session.queue = stored.catch(() => {});
+    const stored = session.screenshots.then(() => store(session, request));
+    session.screenshots = stored.catch(() => {});
     return stored;
   };
 }

@@ -14,42 +14,23 @@ export type NoteShot = {
   rel: string;
 };
 
-/** One running capture. A field that its kind has no use for is not set. */
-export type CaptureSession = {
-  /** The media file as it grows; once a screen capture is saved, its file in the library. */
-  staging: string;
-  /** The staging folder. A meeting that is retried works in its library folder instead. */
+/** What the main process keeps of every running capture. */
+export type SessionBasis = {
+  /** The staging folder. A meeting that is tried again works in its library folder instead. */
   dir: string;
-  /** The object key of the library file. */
-  key?: string;
-  /** Orders the writes of media; for a meeting, those of its screenshots. */
-  queue: Promise<unknown>;
-  /** Orders the writes of a meeting's media. */
-  audioQueue?: Promise<unknown>;
+  /** The file that pieces of media are added to. */
+  media: string;
   mime: string;
-  quality?: string;
-  width?: number;
-  height?: number;
+  /** Orders the writes of media. */
+  writes: Promise<unknown>;
+  /** Why a piece of media could not be written. */
+  writeError?: unknown;
+  timing?: Partial<TimingCheckpoint>;
+  /** When the microphone heard the user. */
   micSpeech: SpeechRange[];
   /** What the user wrote and pasted during the capture, as markdown. */
   userNotes: string;
   noteShots: NoteShot[];
-  /** Milliseconds since 1970; for a meeting an ISO-8601 time. */
-  startedAt: number | string;
-  timing?: Partial<TimingCheckpoint>;
-  /** Why a piece of media could not be written. */
-  writeError?: unknown;
-
-  /** Marks a capture for AI. */
-  ai?: boolean;
-  /** Marks a meeting. */
-  meeting?: boolean;
-  /** A meeting that is recorded with its picture. */
-  video?: boolean;
-  paused?: boolean;
-  /** Screenshots that came too late for the end of the capture are not stored any more. */
-  shotsAbandoned?: boolean;
-  abandonedQueue?: Promise<unknown>;
 
   /** The opening of a recorder that began this session; none for one that was rebuilt from saved files. */
   recorder?: number;
@@ -57,16 +38,68 @@ export type CaptureSession = {
   closing?: boolean;
   /** Somebody is saving or discarding it right now. */
   ending?: 'finish' | 'cancel';
-  /** Where the video of a screen capture went. Saving can fail after that, and then goes on from there. */
-  committed?: CaptureRow;
-  /** The move into the library, as long as it lasts: pieces that come late wait for it. */
-  moving?: Promise<unknown>;
-  /** The meeting lies in its library folder and is processed in the background. */
-  meetingStash?: { id: string; folder: string };
-  /** The stored meeting that this session completes. */
-  recoveryRow?: object;
 };
+
+/** What a recorder says of the picture that it records. */
+export type PictureFacts = { quality?: string; width?: number; height?: number };
+
+export type ScreenSession = SessionBasis &
+  PictureFacts & {
+    kind: 'screen';
+    /** The move into the library, as long as it lasts: pieces that come late wait for it. */
+    moving?: Promise<unknown>;
+    /** Where the video went. Saving can fail after that, and then goes on from there. */
+    committed?: CaptureRow;
+  };
+
+/** Sound, and numbered pictures of the screen, which are written in turn with it. */
+export type AiSession = SessionBasis & PictureFacts & { kind: 'ai' };
+
+/** What is known of a meeting before it is stored; the staging folder says it too. */
+export type MeetingFacts = {
+  /** ISO-8601 */
+  startedAt: string;
+  titleHint: string;
+  calendarProvider: string;
+  calendarEventId: string;
+  joinUrl: string;
+  /** The service of the call. */
+  joinKind: string;
+  attendees: string[];
+  /** What the user is called in the transcript. */
+  localName: string;
+};
+
+/** A running meeting, or a stored one that is processed once more. */
+export type MeetingSession = SessionBasis &
+  MeetingFacts & {
+    kind: 'meeting';
+    /** It is recorded with its picture. */
+    video: boolean;
+    /** Orders the screenshots that the user takes. */
+    screenshots: Promise<unknown>;
+    /** Those that came too late for the end of the meeting are not stored any more. */
+    screenshotsGivenUp?: boolean;
+    /** The place that is promised to it. */
+    meetingSaveFolder?: string;
+    meetingSaveTitle?: string;
+    /** When it ended; a retry does not make it longer. */
+    endedAt?: string;
+    /** The speech tools are still on their way. Captions begin with them. */
+    speechTools?: Promise<unknown>;
+    /** The last words did not come in time, and the captions lack them. */
+    captionsCutOff?: boolean;
+    /** The stored meeting that a recording completes which was cut off. */
+    completes?: { id: string; folder: string };
+    /** The meeting on the list that this one has become, and the typed notes that are stored in it. */
+    listed?: { id: string; folder: string; userNotes: string };
+    /** It lies in its library folder and is processed in the background. */
+    meetingStash?: { id: string; folder: string };
+  };
+
+export type CaptureSession = ScreenSession | AiSession | MeetingSession;
+export type SessionOf<Kind extends CaptureSession['kind']> = Extract<CaptureSession, { kind: Kind }>;
 
 /** The main process's captures by session id, the oldest first. */
 export type SessionMap = Map<string, CaptureSession>;
-export type FoundSession = { id: string; session: CaptureSession };
+export type FoundSession<Session extends CaptureSession = CaptureSession> = { id: string; session: Session };

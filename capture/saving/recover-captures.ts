@@ -192,8 +192,8 @@ export function createCaptureRecovery(parts: Outside) {
       }
     },
     /** Whether a capture still waits for its way into the library. */
-    isWaiting: ({ dir, staging }: Pick<CaptureSession, 'dir' | 'staging'>) =>
-      readMoveRecord(dir) !== null || (dirname(staging) === dir && sizeOf(staging) >= MIN_VIDEO_BYTES),
+    isWaiting: ({ dir, media }: Pick<CaptureSession, 'dir' | 'media'>) =>
+      readMoveRecord(dir) !== null || (dirname(media) === dir && sizeOf(media) >= MIN_VIDEO_BYTES),
   };
 }
 

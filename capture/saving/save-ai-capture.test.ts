@@ -164,8 +164,8 @@ test('screenshots without sound are given up after a day', async () => {
   for (const hours of [23, 25]) {
     const { id } = await store.aiCaptures.createAiCaptureSession(asking());
     await shoot(id, 1, 0);
-    const { dir, queue } = store.running.sessions.get(id) ?? { dir: '' };
-    await queue;
+    const { dir, writes } = store.running.sessions.get(id) ?? { dir: '' };
+    await writes;
     utimesSync(dir, Date.now() / 1000, Date.now() / 1000 - hours * 3_600);
     store.running.dropSession(id);
     ids.push(id);

@@ -6,7 +6,7 @@ import { writeRecorderLog } from '../recorder/recorder-log';
 import { resolveAiDurationMs, stagedShots } from '../running/ai-staging';
 import { resolveAiSessionForFinish } from '../running/find-capture';
 import type { InterruptionNews } from '../running/interruption-news';
-import type { FoundSession } from '../running/running-capture';
+import type { AiSession, FoundSession } from '../running/running-capture';
 import type { RunningCaptures } from '../running/running-captures';
 import { sizeOf } from '../running/screen-staging';
 import type { Staging } from '../running/staging-folder';
@@ -35,11 +35,14 @@ export type FinishAiRecording = ReturnType<typeof createSaveAiCapture>;
 
 /** Turns a capture for AI that has stopped into a recording of the library. */
 export function createSaveAiCapture({ staging, running, saveOnce, folders, news, moves, recordings, after }: Outside) {
-  async function finish({ id, session }: FoundSession, request: AiFinishRequest): Promise<RecordingView | null> {
+  async function finish(
+    { id, session }: FoundSession<AiSession>,
+    request: AiFinishRequest,
+  ): Promise<RecordingView | null> {
     const { dir } = session;
-    await withTimeout(session.queue, CHAIN_LIMIT_MS);
+    await withTimeout(session.writes, CHAIN_LIMIT_MS);
     const shots = stagedShots(dir);
-    if (sizeOf(session.staging) === 0 && shots.length === 0) {
+    if (sizeOf(session.media) === 0 && shots.length === 0) {
       running.dropSession(id);
       await staging.remove(dir);
       return null;

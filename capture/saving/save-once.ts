@@ -1,7 +1,7 @@
 import { codeOf, userError } from '../../core/user-error';
 import type { RecordingView } from '../../library/recording-view';
 import type { CapturesSettled } from '../running/captures-settled';
-import type { FoundSession } from '../running/running-capture';
+import type { CaptureSession, FoundSession } from '../running/running-capture';
 import type { RunningCaptures } from '../running/running-captures';
 
 const NO_SPACE = 'There is not enough disk space to save this recording.';
@@ -27,10 +27,10 @@ type Outside = {
   settled: Pick<CapturesSettled, 'storing'>;
 };
 
-type Save = {
-  work: (found: FoundSession) => Promise<RecordingView | null>;
+type Save<Session extends CaptureSession> = {
+  work: (found: FoundSession<Session>) => Promise<RecordingView | null>;
   /** The recorder went away while its capture failed to be saved, so that nobody will ask again. */
-  abandoned: (found: FoundSession) => unknown;
+  abandoned: (found: FoundSession<Session>) => unknown;
 };
 
 export type SaveOnce = ReturnType<typeof createSaveOnce>;
@@ -39,7 +39,10 @@ export type SaveOnce = ReturnType<typeof createSaveOnce>;
 export function createSaveOnce({ running, settled }: Outside) {
   const saves = new Map<string, Promise<RecordingView | null>>();
 
-  return function saveOnce(found: FoundSession | null, { work, abandoned }: Save): Promise<RecordingView | null> {
+  return function saveOnce<Session extends CaptureSession>(
+    found: FoundSession<Session> | null,
+    { work, abandoned }: Save<Session>,
+  ): Promise<RecordingView | null> {
     if (!found) return Promise.resolve(null);
     const { id, session } = found;
     const saving = saves.get(id);

@@ -38,7 +38,7 @@ test('a minute into a meeting the widest call window is read once, and its peopl
     window('Meet - Planning', 960),
     window('Notes', 1200),
   ]);
-  const meeting = { meeting: true, dir, attendees: ['Ann Lee'] } as unknown as CaptureSession;
+  const meeting = { kind: 'meeting', dir, attendees: ['Ann Lee'] } as unknown as CaptureSession;
   const read = vi.fn(async (path: string) => {
     expect(readFileSync(path, 'utf8')).toBe('picture 960');
     return [{ text: 'Noa Adler' }, { text: 'ann lee' }, { text: 'Marie' }];

@@ -148,7 +148,7 @@ async function measureWholeWay({ brief }: Extent): Promise<Figure[]> {
 async function measureMainProcess(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-captions-'));
   const tools = speechToolsIn(join(folder, 'data'));
-  const meeting: LiveCapture = { dir: folder, meeting: true, micSpeech: [] };
+  const meeting: LiveCapture = { dir: folder, kind: 'meeting', micSpeech: [] };
   const window = { isDestroyed: () => false } as PlatformWindow;
   let core = createCaptionCore({ timing: streamTiming(), onEvent: () => {} });
   const live = createLive({
@@ -167,6 +167,7 @@ async function measureMainProcess(): Promise<Figure[]> {
       return { native: false, push: () => {}, finalize: async () => {}, close: core.close, getState };
     },
     diarizeEveryMs: () => 1e9,
+    isPaused: () => false,
     captures: () => new Map([['one', meeting]]),
     mainWindow: () => window,
     push: () => {},
