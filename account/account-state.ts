@@ -7,6 +7,8 @@ export type OAuthTokens = {
   /** Milliseconds since the epoch. */
   expiresAt: number;
   email: string;
+  /** As whom the program had asked: nobody else may renew them. Connections of earlier versions don't say. */
+  clientId?: string;
 };
 
 /** The connections of the account that is signed in. */

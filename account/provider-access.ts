@@ -63,8 +63,16 @@ export async function askForTokens({ address, form, failed, now = Date.now }: To
     refreshToken: answer.refresh_token || form.refresh_token || '',
     expiresAt: now() + (answer.expires_in ?? 3600) * 1000,
     email: '',
+    clientId: form.client_id,
   };
 }
+
+/** What to ask with for new access. */
+export const renewalOf = ({ refreshToken, clientId }: OAuthTokens) => ({
+  refresh_token: refreshToken,
+  grant_type: 'refresh_token',
+  ...(clientId && { client_id: clientId }),
+});
 
 export const isFresh = ({ accessToken, expiresAt }: OAuthTokens, now: number) =>
   accessToken !== '' && expiresAt > now + FRESH_FOR_MS;

@@ -45,13 +45,17 @@ let boundAccount: string;
 const saved = vi.fn();
 const published = vi.fn();
 
+/** As which the program asks at Microsoft; a workspace can bring another one. */
+let outlookClientId: string | undefined;
+
 async function openCalendars() {
   const environment = environmentFor(services);
+  outlookClientId = environment.OUTLOOK_CLIENT_ID;
   return createCalendars({
     settings: () => ({
       googleClientId: '',
       googleClientSecret: '',
-      outlookClientId: environment.OUTLOOK_CLIENT_ID ?? '',
+      outlookClientId: outlookClientId ?? '',
     }),
     environment,
     ports: { google: await freePort(), outlook: await freePort() },
@@ -132,6 +136,15 @@ test.each(['google', 'microsoft'] as const)(
     expect(saved.mock.lastCall?.[1]).toMatchObject({ email: held?.email, refreshToken: expect.stringMatching(/./) });
   },
 );
+
+test('access is renewed as it was given, whatever client a workspace brings meanwhile', async () => {
+  const { calendars } = await connected('microsoft', [event('review')]);
+  for (const other of ['of-a-team', '']) {
+    outlookClientId = other;
+    Object.assign(tokens.outlookTokens ?? {}, { expiresAt: 0 });
+    expect(await calendars.listCalendarEvents()).toHaveLength(1);
+  }
+});
 
 test('a calendar that the user has taken away is forgotten, and the other one goes on', async () => {
   const { account } = await connected('google');

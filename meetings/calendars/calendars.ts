@@ -23,6 +23,8 @@ const RETURN_PORTS = { google: 4346, outlook: 4347 };
 const DAYS_BACK = 7;
 const AHEAD_MS = 7 * 24 * 60 * 60_000;
 
+const NO_ACCESS: OAuthTokens = { accessToken: '', refreshToken: '', expiresAt: 0, email: '' };
+
 type Outside = {
   settings: () => Pick<Settings, 'googleClientId' | 'googleClientSecret' | 'outlookClientId'>;
   /** Read anew from the account's home with each change of account. */
@@ -98,9 +100,8 @@ export function createCalendars(outside: Outside) {
   }
 
   async function renew(provider: ProviderName, connection: string) {
-    const before = heldBy(provider);
-    const { email: _, ...access } = await services[provider].refresh(before?.refreshToken ?? '');
-    const renewed = { email: '', ...before, ...access };
+    const before = heldBy(provider) ?? NO_ACCESS;
+    const renewed = { ...(await services[provider].refresh(before)), email: before.email };
     if (connectionOf(provider) !== connection) return renewed;
     tokens[KEPT[provider]] = renewed;
     try {

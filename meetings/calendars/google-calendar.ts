@@ -1,8 +1,10 @@
+import type { OAuthTokens } from '../../account/account-state';
 import {
   askForTokens,
   askProvider,
   type ProviderAnswer,
   refusedByProvider,
+  renewalOf,
   signInForCode,
 } from '../../account/provider-access';
 import { type UserError, userError } from '../../core/user-error';
@@ -53,7 +55,9 @@ export function createGoogleCalendar({ client, environment, port }: Outside) {
 
   async function tokensFor(grant: Record<string, string>, failed: string) {
     const { clientId, clientSecret } = client();
-    const form = { client_id: clientId, ...grant, ...(clientSecret && { client_secret: clientSecret }) };
+    const asked = { client_id: clientId, ...grant };
+    const hasSecret = clientSecret !== '' && asked.client_id === clientId;
+    const form = { ...asked, ...(hasSecret && { client_secret: clientSecret }) };
     try {
       return await askForTokens({ address: `${hosts().tokens}/token`, form, failed });
     } catch (error) {
@@ -95,10 +99,9 @@ export function createGoogleCalendar({ client, environment, port }: Outside) {
       return tokensFor(grant, 'Google token exchange failed.');
     },
 
-    async refresh(refreshToken: string) {
-      if (!refreshToken) throw userError('NEEDS_RECONNECTING', 'Google calendar needs reconnecting.');
-      const grant = { refresh_token: refreshToken, grant_type: 'refresh_token' };
-      return tokensFor(grant, 'Google token refresh failed.');
+    async refresh(held: OAuthTokens) {
+      if (!held.refreshToken) throw userError('NEEDS_RECONNECTING', 'Google calendar needs reconnecting.');
+      return tokensFor(renewalOf(held), 'Google token refresh failed.');
     },
 
     async profile(token: string) {

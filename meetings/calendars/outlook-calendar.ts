@@ -1,5 +1,6 @@
+import type { OAuthTokens } from '../../account/account-state';
 import { graphHost, microsoftAuthorizeUrl, microsoftTokenUrl } from '../../account/microsoft-tenant';
-import { askForTokens, askProvider, refusedByProvider, signInForCode } from '../../account/provider-access';
+import { askForTokens, askProvider, refusedByProvider, renewalOf, signInForCode } from '../../account/provider-access';
 import { userError } from '../../core/user-error';
 import { fromOutlookEvent } from '../attendee-names';
 import type { CalendarEvent } from '../calendar-event';
@@ -67,10 +68,9 @@ export function createOutlookCalendar({ clientId, environment, port }: Outside) 
       return tokensFor(grant, 'Outlook token exchange failed.');
     },
 
-    async refresh(refreshToken: string) {
-      if (!refreshToken) throw userError('NEEDS_RECONNECTING', 'Outlook calendar needs reconnecting.');
-      const grant = { refresh_token: refreshToken, grant_type: 'refresh_token' };
-      return tokensFor(grant, 'Outlook token refresh failed.');
+    async refresh(held: OAuthTokens) {
+      if (!held.refreshToken) throw userError('NEEDS_RECONNECTING', 'Outlook calendar needs reconnecting.');
+      return tokensFor(renewalOf(held), 'Outlook token refresh failed.');
     },
 
     async profile(token: string) {

@@ -10,7 +10,7 @@ export type CalendarProvider = {
   clientIdSet: () => boolean;
   /** Signs the user in, in their browser. */
   connect: () => Promise<OAuthTokens>;
-  refresh: (refreshToken: string) => Promise<OAuthTokens>;
+  refresh: (held: OAuthTokens) => Promise<OAuthTokens>;
   profile: (accessToken: string) => Promise<{ email: string; avatar: string }>;
   listEvents: (accessToken: string, window: EventWindow) => Promise<CalendarEvent[]>;
 };

@@ -3,7 +3,7 @@ import type { AccountTokens, OAuthTokens } from '../../account/account-state';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import { microsoftAuthorizeUrl, microsoftTokenUrl } from '../../account/microsoft-tenant';
 import { cancelListen } from '../../account/oauth-loopback';
-import { askForTokens, isFresh, signInForCode } from '../../account/provider-access';
+import { askForTokens, isFresh, renewalOf, signInForCode } from '../../account/provider-access';
 import type { SecretFiles } from '../../account/secret-file';
 import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
@@ -55,7 +55,7 @@ export function createTeamsConnection(outside: Outside) {
   const tokensFor = (grant: Record<string, string>) =>
     askForTokens({
       address: microsoftTokenUrl(undefined, environment),
-      form: { client_id: requireClientId(), ...grant, scope: SCOPES },
+      form: { client_id: teamsClientId(), ...grant, scope: SCOPES },
       failed: FAILED,
       now,
     });
@@ -81,7 +81,7 @@ export function createTeamsConnection(outside: Outside) {
 
   async function renew(before: OAuthTokens): Promise<OAuthTokens> {
     const began = libraryContext();
-    const renewed = await tokensFor({ refresh_token: before.refreshToken, grant_type: 'refresh_token' });
+    const renewed = await tokensFor(renewalOf(before));
     const kept = { ...renewed, email: before.email };
     // Another connection or another account may have come meanwhile.
     if (tokens.teamsTokens !== before || !stillBound(libraryContext, began)) return kept;
@@ -96,8 +96,8 @@ export function createTeamsConnection(outside: Outside) {
   }
 
   async function ensureTeams(): Promise<string> {
-    requireClientId();
     const held = tokens.teamsTokens;
+    if (!held?.clientId) requireClientId();
     if (!held || !(held.accessToken || held.refreshToken)) throw notConnected();
     return (isFresh(held, now()) ? held : await refresh(held)).accessToken;
   }

@@ -21,6 +21,8 @@ const MIB = 1024 * 1024;
 let services: LocalServices;
 let library: Awaited<ReturnType<typeof openRecordings>>;
 let accountId: string;
+/** Of the client that a workspace supplies. */
+let outlookClientId: string;
 const tokens: Pick<AccountTokens, 'teamsTokens'> = { teamsTokens: null };
 const saved = vi.fn();
 const opened = vi.fn();
@@ -42,7 +44,7 @@ beforeAll(async () => {
     );
   }
   const teams = createTeams({
-    settings: () => ({ ...library.settings(), outlookClientId: '' }) as Settings,
+    settings: () => ({ ...library.settings(), outlookClientId }) as Settings,
     tokens,
     secrets: { writeJsonSecret: saved },
     libraryContext: () => ({ ...library.library.libraryContext(), accountId }),
@@ -64,6 +66,7 @@ afterAll(async () => {
 });
 beforeEach(async () => {
   accountId = 'ann';
+  outlookClientId = '';
   opened.mockReset();
   loopback.configure({ openInBrowser: approvingBrowser('ann@tavlo.test').open });
   tokens.teamsTokens = null;
@@ -101,7 +104,8 @@ test('people are found by name, without rooms, and nobody sends to themselves', 
   await expect(share('small', '')).rejects.toThrow('Pick a coworker to send to.');
 });
 
-test('access that ends is renewed, by several at once only one time', async () => {
+test('access that ends is renewed as it was given, by several at once only one time', async () => {
+  outlookClientId = 'of-a-team';
   Object.assign(tokens.teamsTokens ?? {}, { expiresAt: Date.now() + 30_000 });
   saved.mockReset();
   await Promise.all([requests.teamsContacts(''), requests.teamsContacts('noa')]);
