@@ -1,8 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { moduleFolder } from '../core/folders';
-import type { SettingsPatch } from '../core/settings-values';
-import { type ConnectionRecord, mergeConnectionPatches } from './connections-patch';
+import type { ConnectionRecord } from './connections-patch';
 
 const bakedFile = join(moduleFolder, 'platform-connections.json');
 
@@ -14,8 +13,4 @@ export function loadBakedPlatformConnections(file = bakedFile): ConnectionRecord
   } catch {
     return [];
   }
-}
-
-export function bakedPlatformSettingsPatch(connections = loadBakedPlatformConnections()): SettingsPatch {
-  return mergeConnectionPatches(connections, []).patch;
 }

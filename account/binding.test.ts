@@ -69,10 +69,9 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
     },
   };
 
-  const files = createAccountFiles({ userData, reloadAccountSecrets: () => reloadAccountSecrets() });
+  const files = createAccountFiles(userData);
   const { boundAccountId, accountDataRoot: accountHome } = files;
   const secrets = createSecretFiles({ storage: standInStorage(keyring), userData, accountHome });
-  const reloadAccountSecrets = createAccountSecrets({ tokens: state, secrets, boundAccountId });
   const settings = createSettingsStore({
     userData,
     secrets,
@@ -80,6 +79,7 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
     bakedConnections: () => [],
     ...files,
     accountHome,
+    reloadAccountSecrets: createAccountSecrets({ tokens: state, secrets, boundAccountId }),
   });
   settings.loadSettings();
   const catalogue = createCatalogue();
@@ -128,7 +128,7 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
     log: () => {},
   });
   const directory = { clearDirectoryCache: () => {} };
-  const logOut = createLogOut({ account, binding, unlock, changes, settings, directory, log: () => {} });
+  const logOut = createLogOut({ account, binding, unlock, changes, directory, log: () => {} });
 
   await binding.bindAccount(signedIn);
   await connection.connectDatabase();
@@ -371,7 +371,7 @@ test('without a keyring, connections outlast a change of settings but not of the
   expect(program.state.slackToken).toBe('');
 });
 
-test('the on-device model follows the hosted service, but only on its word', async () => {
+test('the on-device model follows the hosted service, on its word; working offline ends with nobody but the user', async () => {
   const { settings, session } = await start({ signedIn: 'ann' });
   const account = { signedInUserId: () => session.user };
   settings.saveSettings({ localModelEnabled: true, workOffline: true });
@@ -381,6 +381,5 @@ test('the on-device model follows the hosted service, but only on its word', asy
   await sync({ enabled: false, signedIn: false });
   expect(settings.current()).toMatchObject({ localModelEnabled: true, workOffline: true });
   await sync({ enabled: false });
-  expect(settings.current()).toMatchObject({ localModelEnabled: false, workOffline: false });
-  expect(JSON.parse(readFileSync(settings.settingsPath, 'utf8')).localModelEnabled).toBe(false);
+  expect(settings.current()).toMatchObject({ localModelEnabled: false, workOffline: true });
 });

@@ -30,10 +30,7 @@ type BindingParts = {
   userData: string;
   files: AccountFiles;
   state: Pick<AccountState, 'databaseReady' | 'libraryMismatch'>;
-  settings: Pick<
-    SettingsStore,
-    'current' | 'libraryRoot' | 'ofLibraryOwner' | 'legacyWorkspaceOrgId' | 'clearLegacyWorkspace'
-  >;
+  settings: Pick<SettingsStore, 'current' | 'libraryRoot' | 'loadSettings'>;
   account: Pick<Account, 'signedInUserId'>;
   catalogue: {
     close: () => Promise<unknown>;
@@ -99,13 +96,12 @@ export function createBinding(parts: BindingParts) {
     const changed = accountId !== bound();
     changing = changed;
     try {
-      files.prepareFor(accountId, settings.legacyWorkspaceOrgId());
-      if (accountId) settings.clearLegacyWorkspace();
+      files.prepareFor(accountId);
       // Up to the catalogue nothing waits: no other work may see one account's folder with the rows of another.
       files.use(accountId);
-      files.applyAccountBinding(Object.assign(settings.current(), settings.ofLibraryOwner()));
       mustReopen ||= changed && state.databaseReady;
       try {
+        settings.loadSettings();
         // Without the root its drive is away, and a folder in its place would hide what is saved until it is back.
         if (existsSync(settings.libraryRoot())) makeFolder(settings.current().localBucket);
         if (accountId && changed) {

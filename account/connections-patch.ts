@@ -1,8 +1,8 @@
-import type { AuthProvider, Settings, SettingsPatch } from '../core/settings-values';
+import type { AuthProvider, ConnectionSettings, Settings, SettingsPatch } from '../core/settings-values';
 
 /**
  * Connections can come from the platform (for every user) and from the user's workspace. These functions turn them
- * into a settings patch. A patch never carries a secret: those stay on the server.
+ * into settings. They never carry a secret: those stay on the server.
  */
 
 export type ConnectionRecord = {
@@ -14,11 +14,7 @@ export type ConnectionRecord = {
   secretSet?: boolean;
 };
 
-type MergedConnections = {
-  patch: SettingsPatch;
-  platformConnectionProviders: string[];
-  workspaceConnectionProviders: string[];
-};
+type Supply = Partial<ConnectionSettings>;
 
 /** The state of one of the user's own connections, as told to the account service. */
 export type AppConnectionLink = { provider: string; status: 'active' | 'disabled'; accountLabel: string | null };
@@ -70,18 +66,22 @@ function isSocialLoginProvider(id: string) {
   return socialLoginProviders.includes(id);
 }
 
-function connectionToSettingsPatch(provider: string, config: ConnectionRecord['config']): SettingsPatch {
-  const patch: SettingsPatch = {};
-  for (const [name, setting] of Object.entries(integrationSettings.get(provider) ?? {})) {
-    const value = trimmedText(config?.[name]);
-    if (value) patch[setting] = value;
+function valuesOf(connections: ConnectionRecord[]): Supply {
+  const values: Supply = {};
+  for (const { provider, config } of connections) {
+    for (const [name, setting] of Object.entries(integrationSettings.get(provider) ?? {})) {
+      const value = trimmedText(config?.[name]);
+      if (value) values[setting] = value;
+    }
   }
-  return patch;
+  return values;
 }
 
-function platformConnectionsToAuthConfig(connections: unknown): { providers: AuthProvider[] } {
+const providersOf = (connections: ConnectionRecord[]) => connections.map(({ provider }) => provider);
+
+function authProvidersOf(connections: unknown): AuthProvider[] {
   const active = activeRecords(connections, isSocialLoginProvider);
-  const providers = socialLoginProviders.map((id) => {
+  return socialLoginProviders.map((id) => {
     const connection = active.find(({ provider }) => provider === id);
     const entry: AuthProvider = { id, enabled: connection !== undefined };
     for (const name of ['clientId', 'redirectUri', 'authUrl', 'appLink'] as const) {
@@ -90,29 +90,28 @@ function platformConnectionsToAuthConfig(connections: unknown): { providers: Aut
     }
     return entry;
   });
-  return { providers };
 }
 
-/** The workspace's values win over the platform's. */
-export function mergeConnectionPatches(platformConnections: unknown, orgConnections: unknown): MergedConnections {
-  const platform = activeRecords(platformConnections, isConnectionProvider);
-  const workspace = activeRecords(orgConnections, isConnectionProvider);
-  const platformConnectionProviders = platform.map(({ provider }) => provider);
-  const workspaceConnectionProviders = workspace.map(({ provider }) => provider);
-  const s3 = workspace.find(({ provider }) => provider === 's3');
-  const ownAi = workspace.find(({ provider }) => provider === 'openai' || provider === 'claude');
-  const patch: SettingsPatch = {
-    ...Object.assign(
-      {},
-      ...[...platform, ...workspace].map((one) => connectionToSettingsPatch(one.provider, one.config)),
-    ),
-    platformConnectionProviders,
-    workspaceConnectionProviders,
+export function suppliedByPlatform(connections: unknown): Supply {
+  const active = activeRecords(connections, isConnectionProvider);
+  return {
+    ...valuesOf(active),
+    platformConnectionProviders: providersOf(active),
+    platformAuthProviders: authProvidersOf(connections),
+  };
+}
+
+/** These win over what the platform supplies. */
+export function suppliedByWorkspace(connections: unknown): Supply {
+  const active = activeRecords(connections, isConnectionProvider);
+  const s3 = active.find(({ provider }) => provider === 's3');
+  const ownAi = active.find(({ provider }) => provider === 'openai' || provider === 'claude');
+  return {
+    ...valuesOf(active),
+    workspaceConnectionProviders: providersOf(active),
     workspaceS3Connected: s3 !== undefined && (s3.secretSet === true || trimmedText(s3.config?.bucket) !== ''),
     workspaceAiConnected: ownAi?.secretSet === true,
-    platformAuthProviders: platformConnectionsToAuthConfig(platformConnections).providers,
   };
-  return { patch, platformConnectionProviders, workspaceConnectionProviders };
 }
 
 type ManagedProviders = Partial<Pick<Settings, 'platformConnectionProviders' | 'workspaceConnectionProviders'>>;
@@ -144,11 +143,8 @@ export function stripUserOAuthCredentialPatch(
  * A user with an own secret for storage or an AI vendor goes on using both together: the team's address with the user's
  * key would work nowhere, and show the key to whoever runs that address.
  */
-export function withoutOwnAccess(
-  patch: SettingsPatch,
-  own: Pick<Settings, 's3SecretSet' | 'summaryApiKeySet'>,
-): SettingsPatch {
-  const kept = { ...patch };
+export function withoutOwnAccess(supplied: Supply, own: Pick<Settings, 's3SecretSet' | 'summaryApiKeySet'>): Supply {
+  const kept = { ...supplied };
   const taken = [...(own.s3SecretSet ? ['s3'] : []), ...(own.summaryApiKeySet ? ['openai'] : [])];
   for (const provider of taken) {
     for (const key of Object.values(integrationSettings.get(provider) ?? {})) delete kept[key];

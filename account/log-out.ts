@@ -1,4 +1,3 @@
-import type { SettingsStore } from '../core/settings-values';
 import type { Account } from './account';
 import type { AccountChanges } from './account-changes';
 import type { AccountView } from './account-status';
@@ -11,7 +10,6 @@ type Outside = {
   binding: Pick<Binding, 'bindAccount' | 'clearLibraryMismatch'>;
   unlock: Unlock;
   changes: Pick<AccountChanges, 'finishAccountSignIn' | 'isHeldUp'>;
-  settings: Pick<SettingsStore, 'forgetSessionS3Secret'>;
   directory: Pick<WorkspaceDirectory, 'clearDirectoryCache'>;
   log?: (text: string, error: unknown) => void;
 };
@@ -23,9 +21,8 @@ export type LogOut = ReturnType<typeof createLogOut>;
  * account takes its place; without one the program is locked. A running capture is still stored for its own account
  * before the files change, but nobody waits for that.
  */
-export function createLogOut({ account, binding, unlock, changes, settings, directory, log = console.error }: Outside) {
+export function createLogOut({ account, binding, unlock, changes, directory, log = console.error }: Outside) {
   return async function logOut(): Promise<AccountView> {
-    settings.forgetSessionS3Secret();
     directory.clearDirectoryCache();
     const status = await account.signOut();
     binding.clearLibraryMismatch();

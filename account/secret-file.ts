@@ -178,7 +178,8 @@ export function createSecretFiles({ storage, userData, accountHome, warn = conso
     warnings.add(text);
   };
   const secretStorageReady = () => encryptionReady(storage);
-  const secretPath = (name: string) => join(isAccountFile(name) ? accountHome() : userData, name);
+  const isOfAccount = (name: string) => isAccountFile(name) || Object.values(CONNECTION_SECRET_FILES).includes(name);
+  const secretPath = (name: string) => join(isOfAccount(name) ? accountHome() : userData, name);
   const secretFile = (name: string): SecretFile => ({
     name,
     file: secretPath(name),

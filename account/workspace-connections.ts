@@ -1,4 +1,4 @@
-import type { PublicSettings, SavedSettings, SettingsPatch, SettingsStore } from '../core/settings-values';
+import type { PublicSettings, SettingsStore, Supplied } from '../core/settings-values';
 import { adminApiBase, type Environment, requestJson } from './account-service';
 import type { AdminFetch, Organisation } from './api';
 import { loadBakedPlatformConnections } from './baked-connections';
@@ -7,37 +7,25 @@ import {
   type AppConnectionState,
   appConnectionSnapshot,
   type ConnectionRecord,
-  mergeConnectionPatches,
   sanitizeAppConnectionLinks,
-  withoutOwnAccess,
+  suppliedByPlatform,
+  suppliedByWorkspace,
 } from './connections-patch';
 import { sameAccount } from './same-account';
 
 const PUBLIC_LIMIT_MS = 8_000;
 const RETRY_AFTER_MS = 60_000;
 
-/** Which settings tell what the platform and the workspace supply. */
-const PLATFORM_SETTINGS = ['platformConnectionProviders', 'platformAuthProviders'] as const;
-const WORKSPACE_SETTINGS = ['workspaceConnectionProviders', 'workspaceS3Connected', 'workspaceAiConnected'] as const;
-
-/** Lists of connections as they came. One that could not be had is null, and what it told before stays. */
-type Told = { platform: unknown; workspace: unknown; orgId: string | null; orgName: string | null };
-
-type WorkspaceConnectionPatch = {
-  orgId: string | null;
-  orgName: string | null;
-  providers: string[];
-  platformProviders: string[];
-  patch: SettingsPatch;
-};
+/** What could not be had is left out. */
+type Told = Supplied & { orgName: string | null };
 
 export type AppliedConnections =
-  | (WorkspaceConnectionPatch & { settings: PublicSettings; error?: SavedSettings['secretStorageError'] })
-  | { orgId: null; providers: string[]; patch: null; error: 'apply_failed'; settings?: PublicSettings };
+  | (Told & { settings: PublicSettings; error?: undefined })
+  | { orgId: null; error: 'apply_failed'; settings?: PublicSettings };
 
 type WorkspaceConnectionParts = {
   adminFetch: AdminFetch;
-  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  settings: Pick<SettingsStore, 'current' | 'supplySettings'>;
   /** Whose answers the account service gives; empty until a session is in memory. */
   signedInUserId: () => string;
   /** Whose files are in use. */
@@ -63,67 +51,68 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
   let retry: NodeJS.Timeout | undefined;
   let linkReport: Promise<unknown> = Promise.resolve();
 
-  async function publicPlatformConnections(): Promise<unknown> {
+  async function publicPlatformConnections(): Promise<Supplied['platform']> {
     const { ok, answer } = await requestJson(`${adminApiBase(environment)}/public/platform-connections`, {
       headers: { Accept: 'application/json' },
       timeoutMs: PUBLIC_LIMIT_MS,
     });
-    return ok && Array.isArray(answer.connections) ? answer.connections : null;
+    return ok && Array.isArray(answer.connections) ? suppliedByPlatform(answer.connections) : undefined;
   }
 
   async function askAtOnce(preferredOrgId: string | null): Promise<Told> {
     const query = preferredOrgId ? `?orgId=${encodeURIComponent(preferredOrgId)}` : '';
     const answer = await adminFetch(`/me/connections/bootstrap${query}`);
-    const { platform = bakedConnections(), org: workspace = [] } = answer;
-    return { platform, workspace, orgId: text(answer.orgId), orgName: text(answer.orgName) };
+    const { platform = bakedConnections(), org, orgId, orgName } = answer;
+    return {
+      platform: suppliedByPlatform(platform),
+      workspace: suppliedByWorkspace(org),
+      orgId: text(orgId),
+      orgName: text(orgName),
+    };
   }
 
   /** For services that do not know the joint request yet. */
   async function askOneByOne(preferredOrgId: string | null): Promise<Told> {
     const unchanged = sameAccount(parts);
-    const platform = await publicPlatformConnections().catch(() => null);
+    const platform = await publicPlatformConnections().catch(() => undefined);
     const profile = await adminFetch<{ organizations?: Organisation[] }>('/me').catch(() => null);
     const active = (Array.isArray(profile?.organizations) ? profile.organizations : []).filter(
       (org) => org.memberStatus === 'active' && org.status === 'active',
     );
     const chosen =
       active.find(({ id }) => id === preferredOrgId) ?? active.find(({ type }) => type === 'team') ?? active[0];
-    if (!chosen || !unchanged()) return { platform, workspace: null, orgId: null, orgName: null };
+    if (!chosen || !unchanged()) return { platform, orgId: null, orgName: null };
     const workspace = await adminFetch(`/orgs/${encodeURIComponent(chosen.id)}/connections/bootstrap`).then(
-      (answer) => answer.connections ?? [],
-      // Another workspace than before supplies nothing that is known.
-      () => (chosen.id === preferredOrgId ? null : []),
+      ({ connections }) => suppliedByWorkspace(connections),
+      () => undefined,
     );
     return { platform, workspace, orgId: chosen.id, orgName: text(chosen.name) };
   }
 
   /** Never fails: what could not be asked is left out. */
-  async function fetchWorkspaceConnectionPatch(preferredOrgId: string | null): Promise<WorkspaceConnectionPatch> {
-    return patchFrom(await askAtOnce(preferredOrgId).catch(() => askOneByOne(preferredOrgId)));
-  }
+  const fetchWorkspaceConnections = (preferredOrgId: string | null): Promise<Told> =>
+    askAtOnce(preferredOrgId).catch(() => askOneByOne(preferredOrgId));
 
   async function applyWorkspaceConnectionsQuiet(): Promise<AppliedConnections> {
     clearTimeout(retry);
     try {
       const unchanged = sameAccount(parts);
       let asked: string | null;
-      let found: WorkspaceConnectionPatch;
+      let found: Told;
       do {
         asked = settings.current().activeWorkspaceOrgId;
-        found = await fetchWorkspaceConnectionPatch(asked);
+        found = await fetchWorkspaceConnections(asked);
         if (!unchanged()) throw new Error('Another account was bound in the meantime.');
         // A workspace chosen during the wait must not be replaced by the answer for the one before.
       } while (settings.current().activeWorkspaceOrgId !== asked);
-      const { platformConnectionProviders, workspaceConnectionProviders } = found.patch;
-      const isIncomplete = !platformConnectionProviders || (asked && !workspaceConnectionProviders);
+      const isIncomplete = !found.platform || (asked && !found.workspace);
       if (isIncomplete && signedInUserId()) retryLater();
-      const patch = withoutOwnAccess(found.patch, settings.current());
-      const { secretStorageError, ...saved } = settings.saveSettings(patch, { fromWorkspace: true });
+      const saved = settings.supplySettings({ ...found, orgId: found.orgId ?? asked });
       publishAppConnections();
-      return { ...found, patch, settings: saved, ...(secretStorageError ? { error: secretStorageError } : {}) };
+      return { ...found, settings: saved };
     } catch (error) {
       log('tavlo: workspace connections', error);
-      return { orgId: null, providers: [], patch: null, error: 'apply_failed' };
+      return { orgId: null, error: 'apply_failed' };
     }
   }
 
@@ -154,27 +143,9 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
   }
 
   return {
-    fetchWorkspaceConnectionPatch,
     applyWorkspaceConnectionsQuiet,
     publishAppConnections,
     linksReported: () => linkReport,
-  };
-}
-
-function patchFrom({ platform, workspace, orgId, orgName }: Told): WorkspaceConnectionPatch {
-  const { patch, platformConnectionProviders, workspaceConnectionProviders } = mergeConnectionPatches(
-    platform,
-    workspace,
-  );
-  for (const key of platform === null ? PLATFORM_SETTINGS : []) delete patch[key];
-  for (const key of workspace === null ? WORKSPACE_SETTINGS : []) delete patch[key];
-  if (orgId) patch.activeWorkspaceOrgId = orgId;
-  return {
-    orgId,
-    orgName,
-    providers: workspaceConnectionProviders,
-    platformProviders: platformConnectionProviders,
-    patch,
   };
 }
 

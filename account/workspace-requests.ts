@@ -4,16 +4,10 @@ import type { WorkspaceDirectory } from './directory-cache';
 import type { accountOperations } from './operations';
 import type { WorkspaceConnections } from './workspace-connections';
 
-const NOTHING_SUPPLIED = {
-  workspaceConnectionProviders: [],
-  workspaceS3Connected: false,
-  workspaceAiConnected: false,
-};
-
 type Parts = {
   directory: Pick<WorkspaceDirectory, 'workspaceList' | 'activeOrgMembers'>;
   connections: Pick<WorkspaceConnections, 'applyWorkspaceConnectionsQuiet'>;
-  settings: Pick<SettingsStore, 'current' | 'saveSettings' | 'publicSettings'>;
+  settings: Pick<SettingsStore, 'saveSettings' | 'publicSettings'>;
 };
 
 export function workspaceRequests({ directory, connections, settings }: Parts) {
@@ -21,10 +15,7 @@ export function workspaceRequests({ directory, connections, settings }: Parts) {
     workspaceList: () => directory.workspaceList(),
     workspaceMembers: async () => (await directory.activeOrgMembers()).members,
     workspaceSetActive: async (orgId) => {
-      const activeWorkspaceOrgId = orgId || null;
-      const isOther = activeWorkspaceOrgId !== settings.current().activeWorkspaceOrgId;
-      // What the one before supplied ends with it, also when the new one cannot be asked now.
-      const saved = settings.saveSettings({ activeWorkspaceOrgId, ...(isOther && NOTHING_SUPPLIED) });
+      const saved = settings.saveSettings({ activeWorkspaceOrgId: orgId || null });
       await connections.applyWorkspaceConnectionsQuiet();
       return saved;
     },

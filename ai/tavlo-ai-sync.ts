@@ -20,7 +20,10 @@ type Outside = {
   readAccess: () => Promise<TavloAiAccess | null>;
 };
 
-/** Lets the settings of the on-device model follow the user's choice about the hosted AI service. */
+/**
+ * Lets the settings of the on-device model follow the user's choice about the hosted AI service. "Work offline" is not
+ * among them: it begins and ends with the user's own click.
+ */
 export function createTavloAiSync({ settings, account, readAccess }: Outside) {
   function syncLocalModelToTavloAi(access: TavloAiAccess) {
     if (access.signedIn === false) return;
@@ -28,7 +31,7 @@ export function createTavloAiSync({ settings, account, readAccess }: Outside) {
     const { localModelEnabled, builtInLocalModel } = settings.current();
     if (flags.localModelEnabled === localModelEnabled && flags.builtInLocalModel === builtInLocalModel) return;
     // Without a local model, working offline would leave no AI at all.
-    settings.saveSettings({ ...flags, ...(flags.localModelEnabled ? {} : { workOffline: false }) });
+    settings.saveSettings(flags);
   }
 
   return {

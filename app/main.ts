@@ -89,13 +89,12 @@ oauthLoopback.configure({
 
 // --- Settings and account -------------------------------------------------------------------------------------------
 
-const files = createAccountFiles({ userData, reloadAccountSecrets: () => reloadAccountSecrets() });
+const files = createAccountFiles(userData);
 const secrets = createSecretFiles({
   storage: platform.secureStorage,
   userData,
   accountHome: files.accountDataRoot,
 });
-const reloadAccountSecrets = createAccountSecrets({ tokens: state, secrets, boundAccountId: files.boundAccountId });
 const account = createAccount({
   nameFromUser,
   resolveMemberDisplayName,
@@ -117,6 +116,7 @@ const settings = createSettingsStore({
   secrets,
   ...files,
   accountHome: files.accountDataRoot,
+  reloadAccountSecrets: createAccountSecrets({ tokens: state, secrets, boundAccountId: files.boundAccountId }),
   configureAccount: account.configure,
   applyTheme: () => mainWindow.applyNativeTheme(),
   applyLoginItem,
@@ -527,7 +527,7 @@ const changes = createAccountChanges({
     return encryptedStorage.ensureEncryptionRecovery();
   },
 });
-const logOut = createLogOut({ account, binding, unlock, changes, settings, directory });
+const logOut = createLogOut({ account, binding, unlock, changes, directory });
 const recheck = { isOnline: platform.online, onStatus: changes.onAccountStatus };
 
 // --- Leaving --------------------------------------------------------------------------------------------------------

@@ -17,6 +17,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tavlo-settings-'));
   userData = join(folder, 'data');
   mkdirSync(userData);
+  account = 'ann';
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -25,16 +26,20 @@ afterEach(() => {
 
 type Given = Partial<SettingsStoreParts> & { keyring?: string | null; stored?: unknown };
 
+/** Whose files are in use; Ann owns the library. */
+let account: string;
+const accountHome = () => join(userData, 'accounts', account);
+
 /** A store as at the start of the program, after its first load. */
 function start({ keyring = 'a', stored, ...parts }: Given = {}) {
-  const plain = { recordFormat: 'mp4', localBucket: join(folder, 'library'), aiPrivacyVersion: 2 };
+  const plain = { recordFormat: 'mp4', localBucket: join(folder, 'library') };
   if (stored !== undefined) {
     const text = typeof stored === 'string' ? stored : JSON.stringify({ ...plain, ...(stored as object) });
     writeFileSync(join(userData, 'settings.json'), text);
   }
-  const accountHome = () => join(userData, 'home');
   const secrets = createSecretFiles({ storage: standInStorage(keyring), userData, accountHome, warn: () => {} });
-  const store = createSettingsStore({ userData, secrets, accountHome, env: {}, bakedConnections: () => [], ...parts });
+  const accounts = { accountHome, boundAccountId: () => account, libraryOwnerId: () => 'ann' };
+  const store = createSettingsStore({ userData, secrets, ...accounts, env: {}, bakedConnections: () => [], ...parts });
   store.loadSettings();
   return store;
 }
@@ -67,23 +72,80 @@ test('settings of older versions are brought up to date once', () => {
     localSaveNoticePending: true,
     localModelEnabled: true,
   });
-  expect(onDisk()).toMatchObject({ recordFormat: 'mp4', aiPrivacyVersion: 2 });
   expect(onDisk()).not.toHaveProperty('dsn');
   const store = start();
   store.saveSettings({ localSaveNoticeDismissed: true, localModelEnabled: false });
   expect(start().current()).toMatchObject({ localSaveNoticePending: false, localModelEnabled: false });
 });
 
-test('the workspace chosen in an older version waits for the first account, and later choices do not reach the next', () => {
-  const applyAccountBinding: SettingsStoreParts['applyAccountBinding'] = (settings) => {
-    settings.activeWorkspaceOrgId = null;
+test('each setting stays with its owner', () => {
+  const store = start({ stored: {} });
+  const builtIn = store.current();
+  const ofAnn = {
+    keepNotes: false,
+    meetingKeepConfirmed: true,
+    workOffline: true,
+    velmoPersonalisedAds: true,
+    completedCaptures: 7,
+    database: 'postgres',
+    postgresUrl: 'postgres://ann',
+    activeWorkspaceOrgId: 'org-of-ann',
+    s3Bucket: 'of-ann',
+    s3SecretSet: true,
+  } as const;
+  store.saveSettings({ ...ofAnn, s3Secret: 'secret', darkMode: true });
+  account = 'bob';
+  store.loadSettings();
+  expect(store.current()).toEqual({ ...builtIn, darkMode: true });
+  store.saveSettings({ keepAudio: true, darkMode: false });
+  account = 'ann';
+  expect(start().current()).toMatchObject({ ...ofAnn, keepAudio: false, darkMode: false });
+});
+
+test('what an earlier version kept for the whole computer goes to the account in use, and to nobody else', () => {
+  const { darkMode, ...choices } = {
+    darkMode: true,
+    keepNotes: false,
+    meetingKeepConfirmed: true,
+    velmoPersonalisedAds: true,
+    workOffline: true,
+    outlookClientId: 'of-a-team',
+    s3Bucket: 'own',
   };
-  start({ stored: { activeWorkspaceOrgId: 'old', recordFormat: 'webm' }, applyAccountBinding });
-  const store = start({ applyAccountBinding, boundAccountId: () => 'bob' });
-  expect(store.legacyWorkspaceOrgId()).toBe('old');
-  store.clearLegacyWorkspace();
-  store.saveSettings({ activeWorkspaceOrgId: 'of-bob' });
-  expect(start().legacyWorkspaceOrgId()).toBe(null);
+  const catalogue = { database: 'postgres', postgresUrl: 'postgres://ann' };
+  for (const name of ['ann', 'bob', 'cleo']) mkdirSync(join(userData, 'accounts', name), { recursive: true });
+  writeFileSync(join(userData, 's3-secret.bin'), 'secret');
+  const used = (name: string) => {
+    account = name;
+    return start().current();
+  };
+  // With automatic login nobody is signed in until the keyring opens.
+  account = '';
+  const stored = { ...choices, ...catalogue, darkMode };
+  const locked = start({ stored });
+  expect(locked.saveSettings({ quality: 'sharp' })).toMatchObject({ workOffline: false, database: 'sqlite' });
+
+  expect(used('bob')).toMatchObject({ ...choices, darkMode, s3Secret: 'secret', database: 'sqlite' });
+  const { current, supplySettings } = start();
+  supplySettings({ platform: {}, workspace: {}, orgId: null });
+  expect(current()).toMatchObject({ ...choices, outlookClientId: '' });
+  const nothing = { meetingKeepConfirmed: false, velmoPersonalisedAds: false, s3SecretSet: false, keepNotes: true };
+  expect(used('ann')).toMatchObject({ ...nothing, ...catalogue, workOffline: true, darkMode, quality: 'sharp' });
+  expect(used('cleo')).toMatchObject({ ...nothing, workOffline: true });
+  expect(used('new')).toMatchObject({ ...nothing, workOffline: false });
+});
+
+test.each([
+  ['postgresUrl', 7],
+  ['sendToAiDefaultApp', { app: 'claude' }],
+  ['supabaseUrl', null],
+  ['workspaceConnectionProviders', 'slack'],
+  ['completedCaptures', '9'],
+  ['hotkeys', 1],
+])('%s stored as %j counts as never set', (name, value) => {
+  const builtIn = start({ stored: {} }).publicSettings();
+  rmSync(accountHome(), { recursive: true, force: true });
+  expect(start({ stored: { [name]: value } }).publicSettings()).toEqual(builtIn);
 });
 
 test('whenever the program is killed while it saves, a whole settings file is there', async () => {
@@ -98,9 +160,9 @@ test('whenever the program is killed while it saves, a whole settings file is th
       await wait(20 + Math.random() * 30);
       child.kill('SIGKILL');
       await once(child, 'exit');
-      const { completedCaptures, clickCircleColor } = onDisk();
-      expect(clickCircleColor).toHaveLength((completedCaptures * 997) % 200_000);
-      counts.add(completedCaptures);
+      const { aiShotIntervalSec, clickCircleColor } = onDisk();
+      expect(clickCircleColor).toHaveLength((aiShotIntervalSec * 997) % 200_000);
+      counts.add(aiShotIntervalSec);
     }
   } finally {
     saving.remove();
@@ -120,17 +182,14 @@ test('a library folder that cannot be used is refused before anything is stored'
     );
   }
   expect(onDisk()).toEqual(before);
-  expect(existsSync(join(userData, 'summary-api-key.bin'))).toBe(false);
+  expect(existsSync(join(accountHome(), 'summary-api-key.bin'))).toBe(false);
   expect(start().publicSettings().localBucket).toBe(join(folder, 'library'));
 });
 
 test('a new library folder is made for the bound account, which windows never see', () => {
   const relinkLibraryKeys = vi.fn();
   const libraryFolder = (root: string) => join(root, 'accounts', 'bob');
-  const applyAccountBinding: SettingsStoreParts['applyAccountBinding'] = (settings) => {
-    settings.localBucket = libraryFolder(settings.localBucket);
-  };
-  const store = start({ stored: {}, libraryFolder, applyAccountBinding, relinkLibraryKeys });
+  const store = start({ stored: {}, libraryFolder, relinkLibraryKeys });
   const root = join(folder, 'other');
   expect(store.saveSettings({ localBucket: root }).localBucket).toBe(root);
   expect(store.current().localBucket).toBe(join(root, 'accounts', 'bob'));
@@ -168,7 +227,8 @@ test('without a keyring the other settings are saved, and only the bucket secret
   });
   expect(store.saveSettings({ darkMode: false }).s3SecretSet).toBe(true);
   expect(store.current().s3Secret).toBe('s3');
-  store.forgetSessionS3Secret();
+  account = 'bob';
+  store.loadSettings();
   expect(store.current()).toMatchObject({ s3Secret: '', s3SecretSet: false });
   expect(JSON.stringify(onDisk())).not.toMatch(/"(s3|key|slack)"/);
 });
@@ -186,11 +246,11 @@ test('secrets reach neither the settings file nor the windows; an empty AI key d
 });
 
 test('client ids come from the workspace while an account is bound, not from the user', () => {
-  const store = start({ stored: {}, boundAccountId: () => 'bob' });
+  const store = start({ stored: {} });
   const entered = store.saveSettings({ slackClientId: '1.2', summaryModel: 'mine', activeWorkspaceOrgId: 'org' });
   expect(entered).toMatchObject({ slackClientId: '', summaryModel: 'mine' });
-  expect(readFileSync(join(userData, 'home', 'workspace.json'), 'utf8')).toBe('{"activeWorkspaceOrgId":"org"}');
-  expect(store.saveSettings({ slackClientId: '1.2' }, { fromWorkspace: true }).slackClientId).toBe('1.2');
+  expect(readFileSync(join(accountHome(), 'workspace.json'), 'utf8')).toBe('{"activeWorkspaceOrgId":"org"}');
+  expect(store.supplySettings({ workspace: { slackClientId: '1.2' }, orgId: 'org' }).slackClientId).toBe('1.2');
 });
 
 test('the environment fills empty values, and new addresses of a build are not held back by stored ones', () => {

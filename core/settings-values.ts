@@ -22,28 +22,11 @@ export type ConnectionSecrets = {
   cursorApiKey: string;
 };
 
-export type Settings = ConnectionSecrets & {
+/** What holds for the whole computer, whoever uses it. */
+export type ComputerSettings = {
   destination: 'local';
   /** In memory the bound account's library folder; on disk and for windows the root that the user chose. */
   localBucket: string;
-  s3Endpoint: string;
-  s3Region: string;
-  s3Bucket: string;
-  s3AccessKey: string;
-  s3SecretSet: boolean;
-  database: 'sqlite' | 'postgres';
-  postgresUrl: string;
-
-  slackClientId: string;
-  slackSecretSet: boolean;
-  googleClientId: string;
-  googleClientSecretSet: boolean;
-  outlookClientId: string;
-  summaryApiBase: string;
-  summaryModel: string;
-  summaryApiKeySet: boolean;
-  cursorApiKeySet: boolean;
-  cursorModel: string;
 
   quality: RecordingQuality;
   recordFormat: 'mp4';
@@ -61,20 +44,11 @@ export type Settings = ConnectionSecrets & {
   liveCaptionEngine: 'tavlo-stream' | 'tavlo-vad' | 'dual';
   liveTranscriptSource: 'mixed' | 'mic';
 
-  keepAudio: boolean;
-  keepTranscript: boolean;
-  keepNotes: boolean;
-  keepSummary: boolean;
-  meetingKeepConfirmed: boolean;
   meetingDetect: boolean;
   meetingAutoRecord: 'off' | 'audio' | 'video';
 
-  workOffline: boolean;
-  localModelEnabled: boolean;
-  aiPrivacyVersion: number;
   localModelId: string;
   localModelWifiOnly: boolean;
-  builtInLocalModel: boolean;
   higherModelDeclined: boolean;
   sendToAiDefaultApp: ChatApp | '';
   sendToAiDefaultAppLocked: boolean;
@@ -86,21 +60,65 @@ export type Settings = ConnectionSecrets & {
   supabaseUrl: string;
   supabaseAnonKey: string;
   siteUrl: string;
+
+  localSaveNoticePending: boolean;
+  localSaveNoticeDismissed: boolean;
+  receiveFromPhone: boolean;
+  hotkeys: StoredHotkeys;
+  openAtLogin: boolean;
+};
+
+/** What each account decides for itself: what it keeps, what it agrees to, and where its things go. */
+export type AccountSettings = {
+  keepAudio: boolean;
+  keepTranscript: boolean;
+  keepNotes: boolean;
+  keepSummary: boolean;
+  meetingKeepConfirmed: boolean;
+
+  workOffline: boolean;
+  /** Follows the account's switch of Tavlo AI. */
+  localModelEnabled: boolean;
+  builtInLocalModel: boolean;
+  aiPrivacyVersion: number;
+
+  database: 'sqlite' | 'postgres';
+  postgresUrl: string;
   activeWorkspaceOrgId: string | null;
+  cursorModel: string;
+
+  completedCaptures: number;
+  velmoPersonalisedAds: boolean;
+};
+
+/** Ways to outside services: the account's own ones, unless its workspace or the platform supplies others. */
+export type ConnectionSettings = {
+  slackClientId: string;
+  googleClientId: string;
+  outlookClientId: string;
+  summaryApiBase: string;
+  summaryModel: string;
+  s3Endpoint: string;
+  s3Region: string;
+  s3Bucket: string;
+  s3AccessKey: string;
+
   workspaceConnectionProviders: string[];
   workspaceS3Connected: boolean;
   workspaceAiConnected: boolean;
   platformConnectionProviders: string[];
   platformAuthProviders: AuthProvider[];
-
-  localSaveNoticePending: boolean;
-  localSaveNoticeDismissed: boolean;
-  receiveFromPhone: boolean;
-  completedCaptures: number;
-  hotkeys: StoredHotkeys;
-  velmoPersonalisedAds: boolean;
-  openAtLogin: boolean;
 };
+
+type SecretsSet = {
+  s3SecretSet: boolean;
+  slackSecretSet: boolean;
+  googleClientSecretSet: boolean;
+  summaryApiKeySet: boolean;
+  cursorApiKeySet: boolean;
+};
+
+export type Settings = ComputerSettings & AccountSettings & ConnectionSettings & ConnectionSecrets & SecretsSet;
 
 /** Each action's "default", "off" or chord. */
 export type StoredHotkeys = Record<
@@ -119,8 +137,13 @@ export function resolveRecordingQuality(value: unknown): RecordingQuality {
   return value === 'balanced' || value === 'sharp' ? value : 'compact';
 }
 
-/** Which database holds the catalogue. */
-export type CatalogueChoice = Pick<Settings, 'database' | 'postgresUrl'>;
+/** What is set by somebody else than the user. The workspace's part ends with it. */
+export type Supplied = {
+  platform?: Partial<ConnectionSettings>;
+  workspace?: Partial<ConnectionSettings>;
+  /** Of the workspace. */
+  orgId: string | null;
+};
 
 /** What the rest of the program needs of the one settings object. */
 export type SettingsStore = {
@@ -128,20 +151,12 @@ export type SettingsStore = {
   current: () => Settings;
   /** Reads everything afresh, secrets included. */
   loadSettings: () => PublicSettings;
-  /**
-   * `fromWorkspace` is for the connections that the workspace itself supplies: they bring the very client ids that a
-   * user may no longer enter.
-   */
-  saveSettings: (given: SettingsPatch, options?: { fromWorkspace?: boolean }) => SavedSettings;
+  /** What the user has set. */
+  saveSettings: (given: SettingsPatch) => SavedSettings;
+  /** A part that is left out stays as it was. The workspace becomes the active one. */
+  supplySettings: (given: Supplied) => PublicSettings;
   /** The view for the windows: no secret, and no account's folder below the library root. */
   publicSettings: () => PublicSettings;
   /** The folder that the user chose; the bound account's library lies in it or below it. */
   libraryRoot: () => string;
-  /** What the settings file says for the account that owns the library; every other account has its own. */
-  ofLibraryOwner: () => Pick<Settings, 'localBucket'> & CatalogueChoice;
-  /** The workspace chosen before workspaces were kept for each account; the first binding takes it over. */
-  legacyWorkspaceOrgId: () => string | null;
-  clearLegacyWorkspace: () => void;
-  /** At sign-out: the next person must not use the bucket of the one before. */
-  forgetSessionS3Secret: () => void;
 };

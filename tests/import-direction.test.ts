@@ -87,6 +87,7 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['xdg-open', 'platform/linux/desktop/openers.ts'],
   ['createWebWindow', 'platform/linux/browser/web-window.ts', 'platform/linux/platform.ts'],
   ['tmpdir', 'core/working-folder.ts'],
+  ['writeAccountSettings', 'app/account-settings.ts', 'app/settings.ts'],
 ];
 
 test.each(BEHIND_DOORS)('"%s" stands behind its door', (text, ...users) => {

@@ -10,9 +10,10 @@ const secrets = {
   readJsonSecret: () => null,
   writeJsonSecret: () => ({ ok: true }),
 };
-const store = createSettingsStore({ userData: process.argv[2] ?? '', secrets });
+const userData = process.argv[2] ?? '';
+const store = createSettingsStore({ userData, accountHome: () => userData, secrets });
 store.loadSettings();
 process.stdout.write('saving');
 for (let count = 1; ; count += 1) {
-  store.saveSettings({ completedCaptures: count, clickCircleColor: '#'.repeat((count * 997) % 200_000) });
+  store.saveSettings({ aiShotIntervalSec: count, clickCircleColor: '#'.repeat((count * 997) % 200_000) });
 }

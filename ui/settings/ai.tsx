@@ -13,12 +13,7 @@ export function LocalSummariesCard({ settings, change, workspaceTick }: Settings
       title={t('offlineTitle')}
       help={t('workOfflineHelp')}
       control={
-        <Toggle
-          label={t('workOffline')}
-          on={workOffline}
-          // Without online services there must be a model here.
-          onClick={() => change(workOffline ? { workOffline: false } : { workOffline: true, localModelEnabled: true })}
-        />
+        <Toggle label={t('workOffline')} on={workOffline} onClick={() => change({ workOffline: !workOffline })} />
       }
     >
       {useInstructionNotices(workspaceTick).map((notice) => (

@@ -111,9 +111,7 @@ function useSettings({ account, workspaceTick, onAccountChange, onSettingsChange
         .catch(() => null);
       if (!drawn) return;
       if (applied?.settings) takeSettings(applied.settings);
-      if (status.secretStorageError === NO_SECRETS || applied?.error === NO_SECRETS) {
-        showSnack(latest.current.t('sessionOnlySecrets'));
-      }
+      if (status.secretStorageError === NO_SECRETS) showSnack(latest.current.t('sessionOnlySecrets'));
     };
     // Without an answer, what the window knows of the account goes on counting.
     refreshAccount().catch(() => {});

@@ -1,0 +1,83 @@
+import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { withoutOwnAccess } from '../account/connections-patch';
+import { CONNECTION_SECRET_FILES } from '../account/secret-file';
+import { applyPrivacyDefaults } from '../ai/ai-privacy';
+import type { AccountSettings, ConnectionSettings, Supplied } from '../core/settings-values';
+import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/state-file';
+
+/** The settings that lie in an account's home, and end with the account. */
+
+type Stored = Record<string, unknown>;
+
+const SETTINGS = 'settings.json';
+const SUPPLIED = 'supplied.json';
+/** These were the account's own before the others were, and have kept their files. */
+const OTHER_FILES: Record<string, string> = {
+  activeWorkspaceOrgId: 'workspace.json',
+  database: 'catalogue.json',
+  postgresUrl: 'catalogue.json',
+};
+const FILES = [SETTINGS, ...new Set(Object.values(OTHER_FILES))];
+const fileOf = (setting: string) => OTHER_FILES[setting] ?? SETTINGS;
+
+const readFiles = (home: string): Stored => Object.assign({}, ...FILES.map((name) => readJsonRecord(join(home, name))));
+
+/** What the account has set. */
+export const readAccountSettings = (home: string) => applyPrivacyDefaults(readFiles(home));
+
+export function writeAccountSettings(home: string, patch: Stored) {
+  const all = Object.entries({ ...readAccountSettings(home), ...patch });
+  for (const name of new Set(Object.keys(patch).map(fileOf))) {
+    write(home, name, Object.fromEntries(all.filter(([setting]) => fileOf(setting) === name)));
+  }
+}
+
+/** What its workspace and the platform supply. */
+export const readSupplied = (home: string) => readJsonRecord(join(home, SUPPLIED)) as Supplied | null;
+export const writeSupplied = (home: string, supplied: Supplied) => write(home, SUPPLIED, supplied);
+
+function write(home: string, name: string, record: object) {
+  mkdirSync(home, { recursive: true, mode: 0o700 });
+  preserveUnreadable(join(home, name));
+  writeStateFileSync(join(home, name), JSON.stringify(record));
+}
+
+type Earlier = {
+  userData: string;
+  /** Of the account in use, and of the library's owner. */
+  home: string;
+  ownersHome: string;
+  account: Partial<AccountSettings>;
+  connections: Partial<ConnectionSettings>;
+};
+
+/**
+ * Earlier versions kept all this for the whole computer. It becomes that of the account in use at the first start, and
+ * of nobody else: what one person has agreed to says nothing about the next. Only the catalogue was always its owner's,
+ * and working offline ends for nobody before they have said so.
+ */
+export function takeOver({ userData, home, ownersHome, account, connections }: Earlier) {
+  const isHere = (name: string) => existsSync(join(home, name));
+  mkdirSync(home, { recursive: true, mode: 0o700 });
+  for (const name of Object.values(CONNECTION_SECRET_FILES)) {
+    if (existsSync(join(userData, name)) && !isHere(name)) renameSync(join(userData, name), join(home, name));
+  }
+  const give = (to: string, settings: Stored) => writeAccountSettings(to, { ...settings, ...readFiles(to) });
+  const { database, postgresUrl, ...choices } = account;
+  if (database) give(ownersHome, { database, postgresUrl });
+  // Who has entered these themselves has a secret for them. All others were supplied, and go when the service says so.
+  const workspace = withoutOwnAccess(connections, {
+    s3SecretSet: isHere(CONNECTION_SECRET_FILES.s3Secret),
+    summaryApiKeySet: isHere(CONNECTION_SECRET_FILES.summaryApiKey),
+  });
+  const entered = Object.entries(connections).filter(([setting]) => !(setting in workspace));
+  give(home, applyPrivacyDefaults({ ...choices, ...Object.fromEntries(entered) }));
+  const { activeWorkspaceOrgId = null } = readFiles(home) as Partial<AccountSettings>;
+  writeSupplied(home, { workspace, orgId: activeWorkspaceOrgId });
+
+  if (!account.workOffline) return;
+  for (const other of readdirSync(dirname(home), { withFileTypes: true })) {
+    if (other.isDirectory()) give(join(dirname(home), other.name), { workOffline: true });
+  }
+}
