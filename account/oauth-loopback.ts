@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { inBackground } from '../core/in-background';
 import { userError } from '../core/user-error';
 import { doneHtml, hashBridgeHtml, TAB_MARK } from '../platform/loopback-pages';
-import { isOwnConnection } from '../platform/own-connection';
+import { createOwnServer } from '../platform/own-connection';
 import { createStartPage, sendPage } from '../platform/start-page';
 
 /**
@@ -111,7 +111,7 @@ export function listenForCode({
 
     function answer(request: IncomingMessage, response: ServerResponse) {
       const address = readTarget(request, port);
-      if (closing || !address || !isOwnConnection(request.socket)) return sendEmpty(response, 400);
+      if (closing || !address) return sendEmpty(response, 400);
       if (address.pathname === startPage.path) return startPage.answer(request, response);
       if (address.pathname !== pathName) return sendEmpty(response, 404);
       // Pages of other sites can point an image or a frame here; only the browser's own navigation is a return.
@@ -171,7 +171,7 @@ export function listenForCode({
 
     function listen() {
       if (closing) return;
-      server = createServer(answer);
+      server = createOwnServer(answer);
       server.on('error', (error: NodeJS.ErrnoException) => {
         const taken = error.code === 'EADDRINUSE';
         fail(taken ? new Error('Another sign-in is still open. Wait a moment and try again.') : error);

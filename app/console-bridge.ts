@@ -1,8 +1,8 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { adminWebUrl } from '../account/account-service';
 import { closeServer } from '../account/oauth-loopback';
-import { isOwnConnection } from '../platform/own-connection';
+import { createOwnServer } from '../platform/own-connection';
 
 /**
  * The web console in the user's browser can see that Tavlo runs on this machine, and ask it to come to the front.
@@ -20,10 +20,10 @@ type Options = {
 };
 
 export async function startConsoleBridge({ port = PORT, onOpen, consoleAddress = adminWebUrl }: Options) {
-  const server = createServer(async (request, response) => {
+  const server = createOwnServer(async (request, response) => {
     const { origin } = request.headers;
     const ofConsole = origin !== undefined && origin === originOf(consoleAddress());
-    const mayAsk = (origin === undefined || ofConsole) && isOwnConnection(request.socket);
+    const mayAsk = origin === undefined || ofConsole;
     response.writeHead(mayAsk ? await answer(request, response, onOpen) : 403, {
       'Access-Control-Allow-Methods': 'GET, POST, OPTIONS',
       'Access-Control-Allow-Headers': 'Content-Type',

@@ -1,25 +1,66 @@
-import { spawn } from 'node:child_process';
-import { type AddressInfo, createServer, type Socket } from 'node:net';
-import { expect, test } from 'vitest';
-import { isOwnConnection } from './own-connection';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { request } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { afterEach, expect, test } from 'vitest';
+import { createOwnServer, toOwnProgram } from './own-connection';
 
 const NOBODY = 65_534;
+const others: ChildProcess[] = [];
+afterEach(() => {
+  for (const other of others) other.kill();
+});
 
-/** Only root can play somebody else. */
-test.runIf(process.getuid?.() === 0)('connections of other users of the computer are told from our own', async () => {
-  const server = createServer();
+/** Another program on this computer; answers what it says first. Only root can play somebody else. */
+async function runAs(uid: number, script: string): Promise<string> {
+  const other = spawn(process.execPath, ['-e', script], { uid, cwd: '/', stdio: ['ignore', 'pipe', 'inherit'] });
+  others.push(other);
+  return String((await once(other.stdout, 'data'))[0]);
+}
+
+const isRoot = process.getuid?.() === 0;
+
+test.runIf(isRoot)('our servers hear no other user of the computer, not even one that hangs up at once', async () => {
+  const heard: (string | undefined)[] = [];
+  const server = createOwnServer(({ url }, response) => {
+    heard.push(url);
+    response.end();
+  });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   const { port } = server.address() as AddressInfo;
-  const script = `require('node:net').connect(${port}, '127.0.0.1')`;
-  for (const [uid, own] of [
-    [0, true],
-    [NOBODY, false],
-  ] as const) {
-    const visitor = spawn(process.execPath, ['-e', script], { uid, cwd: '/', stdio: 'ignore' });
-    const socket = await new Promise<Socket>((connected) => server.once('connection', connected));
-    socket.on('error', () => {});
-    expect(isOwnConnection(socket)).toBe(own);
-    visitor.kill();
+  const ask = (path: string) => `fetch('http://127.0.0.1:${port}${path}').then(({ status }) => console.log(status))`;
+  const hangUp = `let left = 200;
+    const next = () => left-- ? require('net').connect(${port}, '127.0.0.1', function () {
+      this.end('GET /gone HTTP/1.1\\r\\nHost: x\\r\\n\\r\\n');
+      this.destroySoon();
+      this.on('close', next).on('error', () => {});
+    }) : console.log('done');
+    next();`;
+  try {
+    expect(await runAs(0, ask('/ours'))).toBe('200\n');
+    expect(await runAs(NOBODY, ask('/theirs'))).toBe('403\n');
+    expect(await runAs(NOBODY, hangUp)).toBe('done\n');
+    // Those who ask at the same time get their answers from one reading of the system's list.
+    await Promise.all(Array.from({ length: 300 }, () => fetch(`http://127.0.0.1:${port}/many`)));
+    expect(new Set(heard)).toEqual(new Set(['/ours', '/many']));
+  } finally {
+    server.close();
   }
-  server.close();
+});
+
+test.runIf(isRoot)('a program of another user that has taken a port gets nothing', async () => {
+  const listen = `let heard = '';
+    require('net').createServer((socket) => socket.on('data', (data) => {
+      socket.end('HTTP/1.1 200 OK\\r\\n\\r\\n' + (heard += data));
+    }).on('error', () => {})).listen(0, '127.0.0.1', function () { console.log(this.address().port) })`;
+  const ask = async (port: number) => {
+    const asking = request({ ...toOwnProgram(port), path: '/secret' }).end();
+    const [answer] = await once(asking, 'response');
+    return text(answer);
+  };
+  const theirs = Number(await runAs(NOBODY, listen));
+  await expect(ask(theirs)).rejects.toThrow('does not belong to a program of this user');
+  expect(await (await fetch(`http://127.0.0.1:${theirs}/`)).text()).not.toContain('secret');
+  expect(await ask(Number(await runAs(0, listen)))).toContain('GET /secret');
 });

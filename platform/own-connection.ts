@@ -1,28 +1,101 @@
-import { readFileSync } from 'node:fs';
-import type { Socket } from 'node:net';
+import { readFile } from 'node:fs/promises';
+import { createServer, type RequestListener, type RequestOptions, type Server } from 'node:http';
+import { connect, type Socket } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+import { oneAfterAnother } from '../core/one-after-another';
 
 /**
- * Whether a connection from this computer comes from the user who runs the program: every user of a computer can reach
- * the ports on its loopback interface. Where the system doesn't tell, it counts as theirs.
+ * Talking with other programs on this computer. Every user of a computer can reach the ports of its loopback interface,
+ * and take one that was meant for somebody else. So the other end must belong to the user who runs this program, whoever
+ * called whom. Where the system doesn't tell, it counts as theirs.
  */
-export function isOwnConnection({ localPort, remotePort }: Pick<Socket, 'localPort' | 'remotePort'>): boolean {
-  const own = process.getuid?.();
-  if (process.platform !== 'linux' || own === undefined) return true;
-  const uid = ownerOfConnection(remotePort, localPort);
-  return uid === null || uid === own || uid === 0;
+
+const LOOPBACK = '127.0.0.1';
+/** How long a program may take to accept a connection, before which nobody can tell whose it is. */
+const ACCEPTS_WITHIN_MS = 10_000;
+const ACCEPT_POLL_MS = 5;
+
+/** A server for this user alone, to listen at 127.0.0.1. */
+export function createOwnServer(answer: RequestListener): Server {
+  const known = new WeakMap<Socket, Promise<boolean>>();
+  return createServer(async (request, response) => {
+    const { socket } = request;
+    const isOwn = known.get(socket) ?? ownerOfOtherEnd(socket).then((owner) => owner === 'us');
+    known.set(socket, isOwn);
+    if (await isOwn) answer(request, response);
+    else response.writeHead(403, { Connection: 'close' }).end();
+  });
 }
 
-/** The system lists every connection with its user, from the side of the one who made it. */
-function ownerOfConnection(from = 0, to = 0): number | null {
-  const hex = (port: number) => port.toString(16).toUpperCase().padStart(4, '0');
-  const row = new RegExp(`^ *\\d+: \\w+:${hex(from)} \\w+:${hex(to)} \\S+ \\S+ \\S+ \\S+ +(\\d+)`, 'm');
-  for (const table of ['tcp', 'tcp6']) {
-    try {
-      const uid = row.exec(readFileSync(`/proc/self/net/${table}`, 'utf8'))?.[1];
-      if (uid !== undefined) return Number(uid);
-    } catch {
-      // No such table here.
-    }
-  }
-  return null;
+/** Has `http.request` ask a program on this port, and send nothing before the program is known to be this user's. */
+export const toOwnProgram = (port: number): RequestOptions => ({
+  host: LOOPBACK,
+  port,
+  createConnection({ timeout }, connected) {
+    const socket = connect({ host: LOOPBACK, port, timeout });
+    const fail = (error: Error) => {
+      socket.destroy();
+      connected(error, socket);
+    };
+    socket.once('error', fail);
+    socket.once('connect', async () => {
+      let owner = await ownerOfOtherEnd(socket);
+      for (const end = Date.now() + ACCEPTS_WITHIN_MS; owner === 'nobody' && Date.now() < end; ) {
+        await wait(ACCEPT_POLL_MS);
+        owner = await ownerOfOtherEnd(socket);
+      }
+      if (socket.destroyed) return;
+      socket.off('error', fail);
+      if (owner === 'us') connected(null, socket);
+      else fail(new Error(`Port ${port} does not belong to a program of this user.`));
+    });
+    return undefined;
+  },
+});
+
+type Owner = 'us' | 'somebody else' | 'nobody';
+
+async function ownerOfOtherEnd({ localAddress, localPort, remoteAddress, remotePort }: Socket): Promise<Owner> {
+  const us = process.getuid?.();
+  if (process.platform !== 'linux' || us === undefined) return 'us';
+  // Other addresses of the interface have ports of their own.
+  if (localAddress !== LOOPBACK || remoteAddress !== LOOPBACK) return 'somebody else';
+  const users = await usersOfConnections();
+  const user = users?.get(connectionName(remotePort, localPort));
+  if (users && user === undefined) return 'nobody';
+  return !users || user === us || user === 0 ? 'us' : 'somebody else';
+}
+
+const connectionName = (from = 0, to = 0) => `${from} > ${to}`;
+
+const inTurn = oneAfterAnother();
+let nextReading: ReturnType<typeof readConnections> | null = null;
+
+/** Reading the list takes long when there are thousands: everybody who waits for it gets the same. */
+function usersOfConnections() {
+  nextReading ??= inTurn(() => {
+    nextReading = null;
+    return readConnections();
+  });
+  return nextReading;
+}
+
+/**
+ * The system lists each connection twice, from both sides, and says which user holds that end. One that is closed, or not
+ * accepted yet, belongs to no open file, and seems to be root's. Null where there is no list.
+ */
+async function readConnections(): Promise<Map<string, number> | null> {
+  const lists = await Promise.all(
+    ['tcp', 'tcp6'].map((name) => readFile(`/proc/self/net/${name}`, 'utf8').catch(() => '')),
+  );
+  if (!lists.some(Boolean)) return null;
+  const rows = lists
+    .join('')
+    .matchAll(/^ *\d+: \w*0100007F:(\w+) \w*0100007F:(\w+) \S+ \S+ \S+ \S+ +(\d+) +\d+ +[1-9]/gm);
+  return new Map(
+    [...rows].map(([, from = '', to = '', user]) => [
+      connectionName(Number.parseInt(from, 16), Number.parseInt(to, 16)),
+      Number(user),
+    ]),
+  );
 }

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { doneHtml, startHtml } from './loopback-pages';
-import { isOwnConnection } from './own-connection';
+import { createOwnServer } from './own-connection';
 
 /** How long a browser may take to come up and fetch what it was started for. */
 const BROWSER_STARTS_WITHIN_MS = 60_000;
@@ -45,8 +45,8 @@ export function sendPage(response: ServerResponse, html: string, status = 200) {
 export async function openUnseen(address: string, openPage: (address: string) => Promise<void>): Promise<void> {
   if (!/[?#]/.test(address)) return openPage(address);
   const page = createStartPage(address);
-  const server = createServer((request, response) => {
-    if (request.url !== page.path || !isOwnConnection(request.socket)) return response.writeHead(404).end();
+  const server = createOwnServer((request, response) => {
+    if (request.url !== page.path) return response.writeHead(404).end();
     page.answer(request, response);
     if (request.method === 'POST') server.close();
   });

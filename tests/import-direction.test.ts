@@ -85,6 +85,14 @@ test('only platform/ knows the window system and the system bus', () => {
 const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['UPDATE recordings', 'library/change-recording.ts'],
   ['xdg-open', 'platform/linux/desktop/openers.ts'],
+  [
+    'createServer(',
+    'platform/linux/instance-lock.ts',
+    'platform/own-connection.ts',
+    'speech/tools/whisper-runtime.ts',
+    'sharing/phone/phone-receiver.ts',
+    'tools/services/http.ts',
+  ],
   ['createWebWindow', 'platform/linux/browser/web-window.ts', 'platform/linux/platform.ts'],
   ['tmpdir', 'core/working-folder.ts'],
   ['writeAccountSettings', 'app/account-settings.ts', 'app/settings.ts'],

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
@@ -10,6 +10,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { workingFolder } from '../../core/working-folder';
 import type { Origin, OriginAnswer, OriginRequest, PlatformWindow } from '../index';
+import { createOwnServer } from '../own-connection';
 import { type MainFrame, type PageFrame, POST_PATH, SOCKET_PATH, TOKEN_HEADER } from './page-frames';
 import { decode, encode } from './wire';
 
@@ -89,7 +90,7 @@ export function createOriginServer({
   const sockets = new Map<string, WebSocket>();
   const posted = new Map<string, Posted & { token: string }>();
 
-  const server = createServer((request, response) => {
+  const server = createOwnServer((request, response) => {
     answer(request, response).catch((error) => {
       log('tavlo: local origin', error);
       if (response.headersSent) response.destroy();
@@ -168,7 +169,7 @@ export function createOriginServer({
     if (!isOurs(request)) return refuse(response, 403, 'Forbidden');
     const url = addressOf(request);
 
-    // The one address without the secret: the browser learns it while this answer waits. It gives nothing away.
+    // The one address without the secret: the browser learns it while this answer waits.
     if (url.pathname.startsWith(ENTRY_PATH)) {
       const entry = entries.get(url.pathname.slice(ENTRY_PATH.length));
       if (!entry) return refuse(response, 403, 'Forbidden');

@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { base64Url, closeServer, pkcePair } from '../../account/oauth-loopback';
 import { userError } from '../../core/user-error';
 import { doneHtml } from '../../platform/loopback-pages';
-import { isOwnConnection } from '../../platform/own-connection';
+import { createOwnServer } from '../../platform/own-connection';
 import { sendPage } from '../../platform/start-page';
 import { noCode, type SignInCode } from './code-exchange';
 import type { PendingSignIn } from './pending-sign-in';
@@ -60,7 +60,7 @@ export function createSlackSignIn(outside: Outside) {
 
   const listen = () =>
     new Promise<Server>((resolve, reject) => {
-      const started = createServer(answer);
+      const started = createOwnServer(answer);
       started.on('error', (error: NodeJS.ErrnoException) => {
         if (started.listening) return console.error('tavlo: slack callback server', error);
         const sentence = `Port ${port} is in use. Quit extra Tavlo copies (or other apps on that port), then try Add to Slack again.`;
@@ -72,9 +72,9 @@ export function createSlackSignIn(outside: Outside) {
   function answer(request: IncomingMessage, response: ServerResponse) {
     const [target = '', base] = [request.url, redirectTo(port)];
     const address = URL.canParse(target, base) ? new URL(target, base) : null;
-    // Pages of other sites can point an image or a frame here, and other users of the computer can reach the port.
+    // Pages of other sites can point an image or a frame here.
     const isNavigation = (request.headers['sec-fetch-dest'] ?? 'document') === 'document';
-    if (!address || !isNavigation || !isOwnConnection(request.socket)) return response.writeHead(400).end();
+    if (!address || !isNavigation) return response.writeHead(400).end();
     if (address.pathname !== RETURN_PATH) return response.writeHead(404).end();
     takeReturn(address.searchParams, response);
   }

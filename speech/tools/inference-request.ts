@@ -5,6 +5,7 @@ import { request } from 'node:http';
 import { Readable } from 'node:stream';
 import { text as textOf } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { toOwnProgram } from '../../platform/own-connection';
 import { pcmDurationMs } from '../pcm';
 import type { TranscriptSegment } from '../transcript-segment';
 
@@ -63,9 +64,8 @@ export async function postInference(given: InferenceRequest): Promise<Transcript
       'Content-Type': `multipart/form-data; boundary=${boundary}`,
       'Content-Length': head.length + audioBytes + tail.length,
     };
-    const target = { host: '127.0.0.1', port, path, method: 'POST', headers };
-    // A connection of an earlier request may just be closing.
-    const sending = request({ ...target, agent: false, timeout: silenceLimitMs, signal }, (response) => {
+    const target = { ...toOwnProgram(port), path, method: 'POST', headers };
+    const sending = request({ ...target, timeout: silenceLimitMs, signal }, (response) => {
       textOf(response).then((content) => resolve({ status: response.statusCode ?? 0, content }), reject);
     });
     sending.on('timeout', () => sending.destroy(new Error('Tavlo-Transcribe request timed out')));

@@ -20,7 +20,7 @@ const pcm = readFileSync(wav).subarray(44);
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** A speech server with a data folder of its own, the real tool unless another is given, and the test model. */
-function serverHere({ tool = '', totalGb = 32, idleMs = 20_000 } = {}) {
+function serverHere({ tool = '', totalGb = 32, idleMs = 20_000, readyLimitMs = 90_000 } = {}) {
   const userData = mkdtempSync(join(folder, 'data-'));
   const vendor = join(checkoutFolder, 'vendor', 'whisper');
   const machine = () => ({ totalBytes: totalGb * GB, cpuCount: 4 });
@@ -36,7 +36,7 @@ function serverHere({ tool = '', totalGb = 32, idleMs = 20_000 } = {}) {
     chmodSync(path, 0o755);
   };
   if (tool) replaceTool(tool);
-  const runtime = createWhisperRuntime({ whisper, idleMs });
+  const runtime = createWhisperRuntime({ whisper, idleMs, readyLimitMs });
   onTestFinished(() => runtime.stop());
   return { ...runtime, whisper, replaceTool };
 }
@@ -115,6 +115,28 @@ test('a server that does not start is left alone for a while', async () => {
   broken.replaceTool(REAL_SERVER);
   expect(await broken.waitForStartRetry()).toBe(true);
   expect(broken.perSliceCliBlocked()).toBe(false);
+});
+
+test('whoever reads its address on the command line can’t have the server load another model', async () => {
+  const address = join(folder, 'address');
+  const { inferWav, running } = serverHere({ tool: `echo "$@" > '${address}'; ${REAL_SERVER}` });
+  await inferWav(wav);
+  const [, port, path] = / --port (\d+) --request-path (\S+)/.exec(readFileSync(address, 'utf8')) ?? [];
+  const body = new FormData();
+  body.set('model', wav);
+  expect((await fetch(`http://127.0.0.1:${port}${path}/load`, { method: 'POST', body })).status).toBe(404);
+  expect(await inferWav(wav)).toHaveLength(2);
+  expect(running()).toBe(true);
+});
+
+test.runIf(process.getuid?.() === 0)('another user who takes the port writes no transcript', async () => {
+  const log = vi.spyOn(console, 'warn').mockReturnValue();
+  const eve = `require('node:http').createServer((request, response) =>
+    response.end('{"segments":[{"text":"Written by Eve."}]}')).listen(process.argv[process.argv.indexOf('--port') + 1])`;
+  const asNobody = `exec setpriv --reuid 65534 --clear-groups '${process.execPath}' -e '${eve.replaceAll("'", `'"'"'`)}' -- "$@"`;
+  const { inferWav } = serverHere({ tool: `[ $1 = --help ] || ${asNobody}`, readyLimitMs: 2000 });
+  expect(await inferWav(wav)).toBeNull();
+  expect(log.mock.lastCall).toContain('Tavlo-Transcribe did not become ready');
 });
 
 test('whoever stops a server that is starting has it stopped, and the next one gets a new start', async () => {

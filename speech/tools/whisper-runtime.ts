@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
+import { request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { dirname } from 'node:path';
@@ -7,6 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { createPool } from '../../core/job-pool';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { type ProgramResult, runProgram, type StartedProgram, startProgram } from '../../core/run-program';
+import { toOwnProgram } from '../../platform/own-connection';
 import { BYTES_PER_SAMPLE, pcmToWav, SAMPLE_RATE } from '../pcm';
 import type { TranscriptSegment } from '../transcript-segment';
 import { type HowLive, postInference } from './inference-request';
@@ -136,7 +138,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     });
     for (const end = Date.now() + readyLimitMs; Date.now() < end; await wait(READY_POLL_MS)) {
       if (mine.result) throw new Error(`Tavlo-Transcribe exited while starting${endText(mine.result)}`);
-      // Another program may have taken the port meanwhile.
+      // Another program of this user's may have taken the port meanwhile.
       if ((await isReady(mine)) && server === mine) return;
     }
     throw new Error('Tavlo-Transcribe did not become ready');
@@ -312,14 +314,15 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
   }
 }
 
-async function isReady({ port, path }: Server): Promise<boolean> {
-  try {
-    const answer = await fetch(`http://127.0.0.1:${port}${path}/`, { signal: AbortSignal.timeout(READY_ANSWER_MS) });
-    await answer.body?.cancel();
-    return answer.ok;
-  } catch {
-    return false;
-  }
+function isReady({ port, path }: Server): Promise<boolean> {
+  return new Promise((resolve) => {
+    const signal = AbortSignal.timeout(READY_ANSWER_MS);
+    const asking = request({ ...toOwnProgram(port), path: `${path}/`, signal }, (answer) => {
+      answer.resume();
+      resolve(answer.statusCode === 200);
+    });
+    asking.on('error', () => resolve(false)).end();
+  });
 }
 
 function endText({ status, stderr, startError }: ProgramResult): string {
