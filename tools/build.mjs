@@ -38,18 +38,26 @@ const macHelpers = () => filesBelow(join(root, 'tools', 'macos')).filter((path) 
 
 const isTest = (path) => /\.test\.tsx?$/.test(path);
 
-async function whenChanged(name, sources, make) {
-  const stamp = join(root, 'build', `.${name}`);
+const stampOf = (name) => join(root, 'build', `.${name}`);
+
+function digestOf(sources) {
   // The list of sources counts as well: a deleted module must not live on in the build.
   const state = sources
     .map((path) => `${relative(root, path)} ${statSync(path).mtimeMs}`)
     .sort()
     .join('\n');
-  const digest = createHash('sha256').update(state).digest('hex');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
-  await make();
-  mkdirSync(dirname(stamp), { recursive: true });
-  writeFileSync(stamp, digest);
+  return createHash('sha256').update(state).digest('hex');
+}
+
+const isCurrent = ({ name, sources }) =>
+  existsSync(stampOf(name)) && readFileSync(stampOf(name), 'utf8') === digestOf(sources);
+
+async function makeUnlessCurrent(part) {
+  const digest = digestOf(part.sources);
+  if (isCurrent(part)) return;
+  await part.make();
+  mkdirSync(join(root, 'build'), { recursive: true });
+  writeFileSync(stampOf(part.name), digest);
 }
 
 async function buildMain(sources) {
@@ -105,7 +113,8 @@ async function buildPages() {
   });
 }
 
-export async function build() {
+/** What is built by itself, with all that it is made of. */
+function parts() {
   const mainSources = MAIN_FOLDERS.flatMap((folder) => filesBelow(join(root, folder))).filter(
     (path) => /\.(ts|json)$/.test(path) && !isTest(path),
   );
@@ -113,12 +122,20 @@ export async function build() {
   const pageSources = [...filesBelow(join(root, 'ui')), ...mainSources, join(root, 'vite.config.mts')].filter(
     (path) => !isTest(path),
   );
-  await Promise.all([
-    whenChanged('main-built', [...mainSources, ...resources, ...macHelpers(), join(root, 'tools', 'build.mjs')], () =>
-      buildMain(mainSources),
-    ),
-    whenChanged('pages-built', pageSources, buildPages),
-  ]);
+  return [
+    {
+      name: 'main-built',
+      sources: [...mainSources, ...resources, ...macHelpers(), join(root, 'tools', 'build.mjs')],
+      make: () => buildMain(mainSources),
+    },
+    { name: 'pages-built', sources: pageSources, make: buildPages },
+  ];
+}
+
+export const isBuilt = () => parts().every(isCurrent);
+
+export async function build() {
+  await Promise.all(parts().map(makeUnlessCurrent));
   // Only a build made for looking at Tavlo's own recorder windows lets them appear in recordings.
   const debugCaptureSelf = process.env.TAVLO_BUILD_DEBUG_CAPTURE === '1';
   writeFileSync(join(root, 'build', 'main', 'debug-capture.json'), JSON.stringify({ debugCaptureSelf }));

@@ -1,19 +1,43 @@
-// Runs Tavlo from the checkout: the local services first, unless the environment names others, then the program.
-// A restart asked for by the program itself happens here, so that the services live on.
+// Runs Tavlo from the checkout: installs and builds what is missing, starts the local services, unless the environment
+// names others, and then the program. A restart asked for by the program itself happens here, so that the services live
+// on.
 import { spawn } from 'node:child_process';
+import { readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { failSetUp, isSetUp, setUp } from './set-up.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const built = join(root, 'build', 'main');
 const require = createRequire(import.meta.url);
 
 if (process.platform === 'linux' && !process.env.DISPLAY) {
-  console.error('Tavlo needs a graphical desktop (an X11 display); none is set in DISPLAY.');
+  console.error(
+    'Tavlo needs a graphical desktop, and DISPLAY names none. To try it on a private one, install xvfb and run:\n' +
+      '  xvfb-run -s "-screen 0 1440x900x24" npm start\n' +
+      'The tests (npm test) bring their own.',
+  );
   process.exit(1);
 }
+
+/** The process that runs from this build, if there is one. */
+const runningFile = join(root, 'build', 'running');
+function isRunning() {
+  try {
+    const pid = Number(readFileSync(runningFile, 'utf8'));
+    process.kill(pid, 0);
+    // Its number may be somebody else's by now.
+    return process.platform !== 'linux' || readlinkSync(`/proc/${pid}/cwd`) === root;
+  } catch {
+    return false;
+  }
+}
+
+// Replaced below a running program, packages and pages would leave it with buttons that do nothing.
+if (!isRunning()) await setUp().catch(failSetUp);
+else if (!(await isSetUp())) console.log('Tavlo is still running. Quit it and start again to use the new version.');
 
 const { findLocalServices, startLocalServices, environmentFor } = require(join(built, 'tools', 'services', 'index.js'));
 const folder =
@@ -32,6 +56,7 @@ function run() {
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
   running = child;
+  if (!isRunning()) writeFileSync(runningFile, String(child.pid));
   let wish = '';
   child.on('message', (message) => {
     wish = String(message);

@@ -150,7 +150,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
   async function closeNow() {
     generation += 1;
-    const closing = [engine, ownFile];
+    const closing = [ownFile, engine];
     engine = null;
     ownFile = null;
     for (const one of closing) await one?.close();
