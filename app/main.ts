@@ -18,6 +18,7 @@ import { createAds } from '../ads/ads';
 import { createAi } from '../ai/ai';
 import { createAiGate } from '../ai/ai-gate';
 import { tagIdeas } from '../ai/recording-tags';
+import { notesWith } from '../ai/replace-summary';
 import { createSearchModelFiles } from '../ai/search-model-files';
 import { createSendToAi } from '../ai/send-to-ai/send-to-ai';
 import { createTavloAiSync } from '../ai/tavlo-ai-sync';
@@ -207,6 +208,7 @@ const library = createLibrary({
     stopTranscribing: (id) => captures.forget(id),
     tavloAi: async () => (await ai.aiCall()).tavlo,
     topicAfterEdit,
+    notesWith,
     revokeShareLinksFor: (id) => sharing.revokeShareLinksFor(id),
     sharedWithFor: (id) => sharing.ledger.sharedWithFor(id),
     sharedWithForAll: () => sharing.ledger.sharedWithForAll(),

@@ -1,3 +1,5 @@
+import type { SummaryWriter } from './change-recording';
+
 /** A meeting as the main process handles it: what its catalogue row says, and what its folder knows besides. */
 export type MeetingRow = {
   id: string;
@@ -33,6 +35,8 @@ export type Meeting = MeetingRow & {
   transcript_draft: boolean;
   /** The transcript written during the meeting, when there is a final one beside it. */
   transcript_original: string;
+  /** Who has written its summary. */
+  summary_by: SummaryWriter;
 };
 
 /** What only the folder's description file keeps. Missing fields stay as they are there. */
@@ -41,8 +45,6 @@ export type MeetingExtras = {
   autoTitle?: string;
   /** The user has typed the title. Once true, it stays true. */
   titleEdited?: true;
-  /** The summary holds words of the user. */
-  summaryEdited?: boolean;
   suggestedTags?: string[];
   /** The user has said for this very meeting what to keep of it. */
   keepChosen?: true;

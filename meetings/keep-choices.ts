@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { applyKeepFlags, type GivenFlags, type KeepFlags } from '../ai/keep-flags';
 import type { MeetingRow } from '../library/meeting-row';
 import { DRAFT } from './meeting-folder';
+import type { MeetingChange } from './meeting-records';
 
 /** Other forms of the recording, which a conversion or an import has left. */
 const SOUND = ['video.mp4', 'video.packed.mp4', 'audio.mp4', 'audio.wav'];
@@ -16,11 +17,11 @@ export function keepOnly(folder: string, flags: GivenFlags): KeepFlags {
 }
 
 /** The same in the meeting's record. */
-export function keptTexts({ keep_transcript, keep_notes, keep_summary }: KeepFlags): Partial<MeetingRow> {
+export function keptTexts({ keep_transcript, keep_notes, keep_summary }: KeepFlags): MeetingChange {
   return {
     ...(!keep_transcript && { transcript: '' }),
     ...(!keep_notes && { notes: '' }),
-    ...(!keep_summary && { summary: '' }),
+    ...(!keep_summary && { summary: { text: '', by: 'user' } }),
   };
 }
 

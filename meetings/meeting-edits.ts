@@ -110,7 +110,7 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
       const meeting = await records.changeMeeting(id, patch.folder_path ?? '', (stored) => ({
         ...(title !== null && !isSameTitle(title, stored.title) && { title, titleEdited: true }),
         ...(typeof patch.notes === 'string' && { notes: patch.notes }),
-        ...(summary !== null && { summary, summaryEdited: true }),
+        ...(summary !== null && { summary: { text: summary, by: 'user' } }),
         ...(transcript !== null && { transcript }),
         ...(tagNames && { tags: tagNames }),
       }));

@@ -70,8 +70,8 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
         if (decision === 'confirm') {
           return asTranscript(stored, withParticipants(stored.transcript, userName, decisions.confirmed));
         }
-        const { transcript, ...others } = withoutPerson(stored, name);
-        return { ...asTranscript(stored, transcript), ...others };
+        const { transcript, summary, attendees } = withoutPerson(stored, name);
+        return { ...asTranscript(stored, transcript), summary: { text: summary, by: stored.summary_by }, attendees };
       });
       return meetingParticipants(id, folder);
     },
@@ -92,7 +92,7 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
         return {
           ...asTranscript(stored, withParticipants(renamed, user[0] ?? '', [to])),
           attendees: replaceAttendeeName(stored.attendees, from, to),
-          ...(summaryUpdated && { summary }),
+          ...(summaryUpdated && { summary: { text: summary, by: stored.summary_by } }),
         };
       });
       if (!meeting) throw meetingNotFound();

@@ -96,6 +96,7 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['createWebWindow', 'platform/linux/browser/web-window.ts', 'platform/linux/platform.ts'],
   ['tmpdir', 'core/working-folder.ts'],
   ['writeAccountSettings', 'app/account-settings.ts', 'app/settings.ts'],
+  ['summaryEdited', 'meetings/meeting-records.ts'],
 ];
 
 test.each(BEHIND_DOORS)('"%s" stands behind its door', (text, ...users) => {

@@ -6,6 +6,7 @@ export const NO_HOOKS: RecordingHooks = {
   sharedWithFor: async () => [],
   sharedWithForAll: async () => new Map(),
   topicAfterEdit: () => ({}),
+  notesWith: (_row, { text }) => text,
   moreToList: () => {},
   forgetMp4Job: () => {},
   beingTranscribed: () => new Set(),
