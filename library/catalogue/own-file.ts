@@ -23,10 +23,14 @@ export async function noteChanges(file: CatalogueEngine): Promise<void> {
   await file.exec(NOTES);
   for (const table of CATALOGUE_TABLES) {
     for (const event of ['INSERT', 'UPDATE', 'DELETE']) {
+      // "OR IGNORE" would count for nothing here: what the statement that is noted says of conflicts holds in triggers, too.
       const key = `${event === 'DELETE' ? 'OLD' : 'NEW'}.${CATALOGUE_KEYS[table]}`;
       await file.exec(
         `CREATE TRIGGER ${table}_${event.toLowerCase()}_noted AFTER ${event} ON ${table}
-         BEGIN INSERT OR IGNORE INTO unshared_changes VALUES ('${table}', ${key}); END`,
+         BEGIN
+           DELETE FROM unshared_changes WHERE table_name = '${table}' AND row_key = ${key};
+           INSERT INTO unshared_changes VALUES ('${table}', ${key});
+         END`,
       );
     }
   }
