@@ -148,6 +148,9 @@ export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = 
         return '';
       }
     },
+
+    /** Whoever leaves before the new tokens are stored is signed out: the service has taken back the old ones. */
+    whenRenewed: () => Promise.all(renewals.values()),
   };
   return tokens;
 }

@@ -12,14 +12,13 @@ type Parts = {
   platform: Pick<Platform, 'name' | 'shortcuts' | 'releaseInstanceLock' | 'stop' | 'dialogs'>;
   /** Ends our child processes and saves what is still in memory, without waiting for anything. */
   saveAtOnce: () => void;
-  /** What a normal quit ends first, and what it ends last. Nobody waits longer than the limit for any of it. */
-  beforeQuitting: () => unknown;
-  whileQuitting: () => Promise<unknown>;
+  /** Ends the program's work in good order, whyever it leaves. Nobody waits longer than the limit for it. */
+  finishWork: () => Promise<unknown>;
   /** What to tell the user about a start that failed. */
   startupFailureText: (error: unknown) => string;
 };
 
-const QUITTING_LIMIT_MS = 5_000;
+const FINISHING_LIMIT_MS = 5_000;
 
 /** Every way out of the program. All of them end the processes that we started. */
 export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
@@ -44,16 +43,16 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     return true;
   }
 
-  async function quitNormally(code = 0) {
+  async function leave(code: number, last?: () => void) {
     if (leaving) return;
     leaving = true;
     state.quitting = true;
-    parts.beforeQuitting();
     if (forceQuitChord) forceQuit.stop(forceQuitChord);
-    const limit = new Promise((late) => setTimeout(late, QUITTING_LIMIT_MS));
-    await Promise.race([parts.whileQuitting(), limit]).catch((error) => console.error('tavlo: quitting', error));
-    exitNow(code);
+    const limit = new Promise((late) => setTimeout(late, FINISHING_LIMIT_MS));
+    await Promise.race([parts.finishWork(), limit]).catch((error) => console.error('tavlo: leaving', error));
+    exitNow(code, last);
   }
+  const quitNormally = () => leave(0);
 
   return {
     quitNormally,
@@ -77,13 +76,12 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     quitTavlo() {
       if (packaged) return void quitNormally();
       tellSupervisor('quit');
-      void quitNormally(1);
+      void leave(1);
     },
 
     relaunchTavlo() {
-      state.quitting = true;
       // The new copy needs the lock, the catalogue and the browser's profile to itself.
-      exitNow(0, () => {
+      void leave(0, () => {
         platform.releaseInstanceLock();
         if (tellSupervisor('restart')) return;
         // Who restarts the program wants to see it, however it was started before.

@@ -545,16 +545,15 @@ const leaving = createLeaving({
     endRunningPrograms();
     removeWork();
   },
-  beforeQuitting() {
+  finishWork: async () => {
     account.stopRecheck();
     void sharing.slack.signIn.closeCallbackServer().catch(() => {});
-  },
-  whileQuitting: async () => {
     await mainWindow.finishTyping();
     detection.closeMeetingPrompt();
     hotkeys.unregisterAll();
     await captures.store.ends.leaveBeforeQuitting();
     await catalogue.close();
+    await account.whenRenewed();
   },
   startupFailureText,
 });

@@ -97,6 +97,7 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['tmpdir', 'core/working-folder.ts'],
   ['writeAccountSettings', 'app/account-settings.ts', 'app/settings.ts'],
   ['summaryEdited', 'meetings/meeting-records.ts'],
+  ['process.exit(', 'app/browser-first.ts', 'app/entry.ts', 'app/leaving.ts'],
 ];
 
 test.each(BEHIND_DOORS)('"%s" stands behind its door', (text, ...users) => {

@@ -1,5 +1,8 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openComputers } from './computers';
+import { makeMedia } from './media';
 
 let computers: Awaited<ReturnType<typeof openComputers>>;
 
@@ -7,6 +10,52 @@ beforeAll(async () => {
   computers = await openComputers();
 }, 180_000);
 afterAll(() => computers?.close());
+
+test('however the program ends, it first keeps what is typed and the sign-in that is being renewed', async () => {
+  const person = { email: 'bo@tavlo.test', password: 'correct horse' };
+  const { services } = computers;
+  await services.addPerson(person);
+  const program = await computers.add('second');
+  const { click, evaluate, shows, until } = program;
+  makeMedia(join(program.videos, 'tavlo', 'film.mp4'));
+  writeFileSync(join(program.videos, 'tavlo', 'film.json'), '{"id":"film"}');
+  let ended = program.start();
+  await click('Sign in');
+  await program.signIn(person.email, person.password);
+  let title = 'film';
+
+  /** The service takes the token no longer, so that the program asks for another one first. */
+  const askWithNewSignIn = (delayMs = 0) => {
+    services.disturb({ service: 'accountApi', path: '/growth/referral', status: 401, answer: {}, times: 1 });
+    services.disturb({ service: 'accountApi', path: '/auth/refresh', delayMs, times: 1 });
+    return evaluate('murri.growthReferral()');
+  };
+  const renewals = () => services.calls.filter(({ path }) => path === '/auth/refresh').length;
+
+  const ways = { restart: 'murri.restart()', quit: 'murri.quit()', 'the computer shuts down': '' };
+  for (const [way, request] of Object.entries(ways)) {
+    await click(title);
+    await until(() => evaluate(`!!document.querySelector('.page-head .editable-title')`));
+    await evaluate(`document.querySelector('.page-head .editable-title').click()`);
+    await until(() => evaluate(`!!document.querySelector('.page-head input.editable-title')`));
+    title = `Before ${way}`;
+    await evaluate(`{
+      document.querySelector('.page-head input.editable-title').select();
+      document.execCommand('insertText', false, '${title}');
+    }`);
+    const before = renewals();
+    askWithNewSignIn(1_500).catch(() => {});
+    await until(async () => renewals() > before);
+    if (request) void evaluate(request).catch(() => {});
+    else program.kill('SIGTERM');
+    await ended;
+
+    ended = program.start();
+    await shows(title);
+    // The old one works only once.
+    expect(await askWithNewSignIn()).toMatchObject({ code: expect.any(String) });
+  }
+}, 180_000);
 
 test('a new user signs up in the browser, comes back offline, and finds everything as it was', async () => {
   const program = await computers.add('first');
