@@ -30,16 +30,14 @@ function shown(value: number | undefined, unit: Figure['unit']): string {
   return `${value.toFixed(digits)} ${unit}`;
 }
 
-function tableOf(figures: Figure[]): string {
-  const rows = figures.map(({ name, ours, reference, unit, aim = '' }) => {
-    const ratio = reference && reference >= 0.01 ? (ours / reference).toFixed(2) : '';
-    return [name, shown(ours, unit), shown(reference, unit), ratio, aim];
-  });
-  const lines = [['', 'ours', 'reference', 'ratio', 'aim'], ...rows];
-  const widths = [0, 1, 2, 3, 4].map((column) => Math.max(...lines.map((line) => line[column]?.length ?? 0)));
-  return lines
-    .map((line) => line.map((cell, column) => cell[column ? 'padStart' : 'padEnd'](widths[column] ?? 0)).join('   '))
-    .join('\n');
+/** Figures come group by group, and stand below each other all the same. */
+const WIDTHS = [62, 10, 10, 6, 10];
+const line = (cells: string[]) =>
+  cells.map((cell, column) => cell[column ? 'padStart' : 'padEnd'](WIDTHS[column] ?? 0)).join('  ');
+
+function lineOf({ name, ours, reference, unit, aim = '' }: Figure): string {
+  const ratio = reference && reference >= 0.01 ? (ours / reference).toFixed(2) : '';
+  return line([name, shown(ours, unit), shown(reference, unit), ratio, aim]);
 }
 
 async function run(parameters: string[]) {
@@ -50,18 +48,18 @@ async function run(parameters: string[]) {
     console.error(`There is no group "${unknown}". These can be measured: ${Object.keys(GROUPS).join(', ')}.`);
     return 1;
   }
-  const figures: Figure[] = [];
   let failures = 0;
+  console.log(line(['', 'ours', 'reference', 'ratio', 'aim']));
   for (const [name, measure] of Object.entries(GROUPS)) {
     if (wanted.length > 0 && !wanted.includes(name)) continue;
+    console.log(`\n${name} …`);
     try {
-      figures.push(...(await measure({ brief, hour })));
+      for (const figure of await measure({ brief, hour })) console.log(lineOf(figure));
     } catch (error) {
       failures += 1;
       console.error(`${name} could not be measured:`, error);
     }
   }
-  if (figures.length > 0) console.log(`\n${tableOf(figures)}\n`);
   return failures > 0 ? 1 : 0;
 }
 
