@@ -82,6 +82,17 @@ describe('a summary', () => {
     expect(captureSummaryText(CAPTURE)).toBe('## Summary\n- The page is ready.');
     expect(replaceSummaryKeepHeader('Old', '')).toBe('');
   });
+
+  test.each([
+    ['# Launch\nWe ship.\nWhen: Monday\n# Then\nRest.', '## Launch\nWe ship.\nWhen: Monday\n## Then\nRest.'],
+    ['When: Monday at nine\nJoin: the party\n\nWe ship.', '- When: Monday at nine\n- Join: the party\nWe ship.'],
+  ])('keeps every line that somebody types: %j', (typed, shown) => {
+    for (const before of ['', CAPTURE]) {
+      const once = replaceCaptureSummary(before, typed);
+      expect(captureSummaryText(once)).toBe(shown);
+      expect(replaceCaptureSummary(once, captureSummaryText(once))).toBe(once);
+    }
+  });
 });
 
 describe('the notes of the user', () => {

@@ -32,11 +32,30 @@ const endWithLineFeed = (text: string) => (text ? `${text}\n` : '');
 /** The title, and when, with whom and where a meeting was: kept by every edit, never shown as part of the summary. */
 const isNotesHeaderLine = (line: string) => /^(?:#\s|when:|participants:|join:)/i.test(line.trim());
 
-export function stripHeaderLines(text: Text): string {
-  return linesOf(text)
-    .filter((line) => !isNotesHeaderLine(line))
-    .join('\n')
-    .trim();
+/** Only the lines above the first other one are the header: below it somebody has written them. */
+function splitHeader(text: Text): { header: string; body: string } {
+  const lines = linesOf(text);
+  const first = lines.findIndex((line) => line.trim() && !isNotesHeaderLine(line));
+  const end = first < 0 ? lines.length : first;
+  return {
+    header: lines
+      .slice(0, end)
+      .filter((line) => line.trim())
+      .join('\n')
+      .trim(),
+    body: lines.slice(end).join('\n').trim(),
+  };
+}
+
+export const stripHeaderLines = (text: Text): string => splitHeader(text).body;
+
+/** What is typed at the top of a summary must not be taken for its header. */
+function asBody(text: Text): string {
+  const typed = unixText(text)
+    .trim()
+    .replace(/^#(?=\s)/gm, '##');
+  const { header, body } = splitHeader(typed);
+  return [header.replace(/^/gm, header && '- '), body].filter(Boolean).join('\n');
 }
 
 // --- Summary --------------------------------------------------------------------------------------------------------
@@ -109,10 +128,7 @@ export function splitOwnerTask(item: string): { owner?: string; task: string } {
 
 /** Puts a new summary below the header lines of the old one. */
 export function replaceSummaryKeepHeader(oldSummary: Text, newSummary: Text): string {
-  const lines = linesOf(oldSummary);
-  const body = lines.findIndex((line) => line.trim() && !isNotesHeaderLine(line));
-  const header = lines.slice(0, body < 0 ? lines.length : body).filter((line) => line.trim());
-  return endWithLineFeed([header.join('\n').trim(), unixText(newSummary).trim()].filter(Boolean).join('\n\n'));
+  return endWithLineFeed([splitHeader(oldSummary).header, asBody(newSummary)].filter(Boolean).join('\n\n'));
 }
 
 // --- The notes of a capture: its summary, then the user's notes -----------------------------------------------------
