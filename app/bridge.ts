@@ -1,3 +1,4 @@
+import { explainedDiskFailure } from '../core/disk-failure';
 import type { Handler, MessageListeners, Push, RequestHandlers } from '../core/operation';
 import type { PageTraffic, PlatformWindow } from '../platform';
 import { type Operations, operations } from './operations';
@@ -51,7 +52,11 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
       async request(window, channel, values) {
         const handler = handlers.get(channel);
         if (!handler) throw new Error(`There is no bridge request "${channel}".`);
-        return call(handler, window, values);
+        try {
+          return await call(handler, window, values);
+        } catch (error) {
+          throw explainedDiskFailure(error);
+        }
       },
       message(window, channel, values) {
         for (const listener of listeners.get(channel) ?? []) {

@@ -1,4 +1,4 @@
-import { codeOf, userError } from '../../core/user-error';
+import { explainedDiskFailure } from '../../core/disk-failure';
 import type { RecordingView } from '../../library/recording-view';
 import type { CapturesSettled } from '../running/captures-settled';
 import type { CaptureSession, FoundSession } from '../running/running-capture';
@@ -15,12 +15,7 @@ const WHY_NOT_SAVED: Record<string, string> = {
   EROFS: 'This recording cannot be saved: the library folder lies on a drive that can only be read.',
 };
 
-/** The system names files and calls; the user wants to know what to do. */
-export function explained(error: unknown) {
-  const code = String(codeOf(error));
-  const sentence = WHY_NOT_SAVED[code];
-  return sentence ? userError(code, sentence, error) : error;
-}
+export const explained = (error: unknown) => explainedDiskFailure(error, WHY_NOT_SAVED);
 
 type Outside = {
   running: Pick<RunningCaptures, 'sessions' | 'isOpenRecorder'>;
