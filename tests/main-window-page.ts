@@ -34,24 +34,23 @@ export type StandIn = {
   push: (name: string, ...values: unknown[]) => void;
 };
 
-async function buildPage(path: string) {
+const PAGE = 'preview/page.html';
+
+async function buildPage() {
   const built = await build({
     configFile: false,
     root: 'ui',
     logLevel: 'error',
     plugins: [react()],
-    build: { write: false, minify: false, rolldownOptions: { input: `ui/${path}` } },
+    build: { write: false, minify: false, rolldownOptions: { input: `ui/${PAGE}` } },
   });
   const outputs = [built].flat().flatMap((result) => ('output' in result ? result.output : []));
   return new Map(outputs.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source]));
 }
 
-/**
- * The real main window in a real browser, with a stand-in for the program behind it. Its pages are samples; the page
- * `preview/page.html` has the real ones.
- */
-export async function openMainWindowPages(path = 'preview/main-window.html', browserArgs: string[] = []) {
-  const files = await buildPage(path);
+/** The real main window in a real browser, with a stand-in for the program behind it. */
+export async function openMainWindowPages(browserArgs: string[] = []) {
+  const files = await buildPage();
   const browser: Browser = await openBrowser(browserArgs);
 
   return {
@@ -73,7 +72,7 @@ export async function openMainWindowPages(path = 'preview/main-window.html', bro
       await page.addInitScript((given) => Object.assign(window, { answers: given }), answers);
       await look.prepare?.(page);
       const query = `theme=${theme}&lang=${lang}${firstSteps ? '&first-steps' : ''}&${more}`;
-      await page.goto(`${ADDRESS}/${path}?${query}`);
+      await page.goto(`${ADDRESS}/${PAGE}?${query}`);
       await page.waitForSelector('#root > *');
       return { page, errors, ...remoteOf(page) };
     },

@@ -4,7 +4,7 @@ import { AMIRA } from '../preview/stand-in-bridge';
 
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
-  pages = await openMainWindowPages('preview/page.html');
+  pages = await openMainWindowPages();
 });
 afterAll(() => pages?.close());
 

@@ -7,7 +7,7 @@ const ANSWER = {
   answer: 'Omar promised to send the report [Budget, 2025-12-10].',
   sources: [
     { id: 'm1', title: 'Budget', date: '2025-12-10' },
-    { id: 'm2', title: 'Beta', date: '' },
+    { id: 'meeting-3', title: 'Export', date: '' },
   ],
   via: 'tavlo',
 };
@@ -28,19 +28,15 @@ async function openAsk(answers: Record<string, unknown>) {
 }
 
 test('a question gets its answer with the meetings behind it, and a click opens one of them', async () => {
-  const { page, field, requests, errors } = await openAsk({
-    meetingAsk: ANSWER,
-    getMeeting: { id: 'm2', title: 'Beta planning' },
-  });
+  const { page, field, requests, errors } = await openAsk({ meetingAsk: ANSWER });
   await field.press('Enter');
   await field.fill('What did Omar promise?');
   await field.press('Enter');
   await page.getByText(ANSWER.answer).waitFor();
   expect(await requests('meetingAsk')).toEqual([['What did Omar promise?', '']]);
-  expect(await page.getByRole('listitem').allInnerTexts()).toEqual(['Budget (2025-12-10)', 'Beta']);
-  await page.getByRole('button', { name: 'Beta', exact: true }).click();
-  await page.getByRole('heading', { name: 'Beta planning' }).waitFor();
-  expect(await requests('getMeeting')).toEqual([['m2']]);
+  expect(await page.getByRole('listitem').allInnerTexts()).toEqual(['Budget (2025-12-10)', 'Export']);
+  await page.getByRole('button', { name: 'Export', exact: true }).click();
+  await page.getByRole('heading', { name: 'How to export a report' }).waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(() => field.count()).toBe(0);
   expect(errors).toEqual([]);
@@ -58,7 +54,7 @@ test('a question that failed can be asked again, at the end of the others', asyn
   await field.fill('Second?');
   await field.press('Enter');
   await page.getByText(ANSWER.answer).waitFor();
-  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.locator('.ask-popover').getByRole('button', { name: 'Try again' }).click();
   await expect.poll(() => page.getByText(ANSWER.answer).count()).toBe(2);
   expect(await page.locator('.ask-question').allInnerTexts()).toEqual(['Second?', 'First?']);
 });

@@ -3,7 +3,7 @@ import { openMainWindowPages } from '../../tests/main-window-page';
 
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
-  pages = await openMainWindowPages('preview/page.html');
+  pages = await openMainWindowPages();
 });
 afterAll(() => pages?.close());
 

@@ -127,7 +127,7 @@ test('a camera that nobody allowed is off at first, and again once it has been t
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
   const fakes = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
-  pages = await openMainWindowPages('preview/page.html', fakes);
+  pages = await openMainWindowPages(fakes);
 });
 afterAll(() => pages?.close());
 

@@ -12,7 +12,7 @@ let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
   makeMedia(join(folder, 'meeting.webm'), { seconds: 8, picture: false });
   makeMedia(join(folder, 'meeting.mp4'), { seconds: 2 });
-  pages = await openMainWindowPages('preview/page.html');
+  pages = await openMainWindowPages();
 });
 afterAll(async () => {
   await pages?.close();
@@ -38,7 +38,7 @@ async function serveMedia(page: Page) {
 }
 
 test('the sound of a meeting is fetched when somebody wants to hear it, and plays from where it was dragged to', async () => {
-  const { page, errors } = await pages.open({}, { query: `widgets&media=${encodeURIComponent(folder)}` });
+  const { page, errors } = await pages.open({}, { query: `show=widgets&media=${encodeURIComponent(folder)}` });
   const asked = await serveMedia(page);
   const time = () => page.locator('.audio-player .time').textContent();
   expect(await time()).toBe('0:00 / 0:00');

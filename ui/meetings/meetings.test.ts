@@ -7,7 +7,7 @@ vi.setConfig({ testTimeout: 60_000 });
 
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
-  pages = await openMainWindowPages('preview/page.html');
+  pages = await openMainWindowPages();
 });
 afterAll(() => pages?.close());
 

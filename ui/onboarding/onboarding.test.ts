@@ -5,7 +5,7 @@ declare const standIn: StandIn;
 
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
-  pages = await openMainWindowPages('preview/page.html', ['--use-fake-device-for-media-stream']);
+  pages = await openMainWindowPages(['--use-fake-device-for-media-stream']);
 });
 afterAll(() => pages?.close());
 

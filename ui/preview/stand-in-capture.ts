@@ -1,5 +1,5 @@
 import type { CaptureSourceView } from '../../capture/sources/capture-sources';
-import { picture, SAMPLES } from '../kit/kit-samples';
+import { picture, SAMPLES } from './samples';
 import type { standInBridge } from './stand-in-bridge';
 
 const SCREENS = ['Built-in Display', 'Studio Display'];
@@ -30,6 +30,7 @@ export function offerCaptures({ answers, push }: ReturnType<typeof standInBridge
       screenMessage: '',
     },
     cameraAccess: 'granted',
+    microphoneAccess: 'granted',
     openRecorder: () => {
       push('onRecordingLive', true, { video: true, meeting: false });
       return true;

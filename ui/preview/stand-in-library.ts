@@ -1,6 +1,6 @@
 import type { RecordingView } from '../../library/recording-view';
 import type { DeletedRecording } from '../../library/recordings';
-import { SAMPLES, samplePicture } from '../kit/kit-samples';
+import { SAMPLES, samplePicture } from './samples';
 import type { standInBridge } from './stand-in-bridge';
 
 const HOUR_MS = 3_600_000;

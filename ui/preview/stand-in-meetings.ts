@@ -1,7 +1,7 @@
 import type { ListedMeeting, MeetingView } from '../../library/meeting-view';
 import type { CalendarEvent } from '../../meetings/calendar-event';
 import type { Participant } from '../../meetings/participants';
-import { SAMPLES, samplePicture } from '../kit/kit-samples';
+import { SAMPLES, samplePicture } from './samples';
 import type { standInBridge } from './stand-in-bridge';
 
 const HOUR_MS = 3_600_000;

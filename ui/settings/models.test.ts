@@ -24,7 +24,7 @@ const LOADING: OnDeviceStatus = { ...STATUS, downloading: true, activeId: 'accur
 
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
-  pages = await openMainWindowPages('preview/page.html');
+  pages = await openMainWindowPages();
 });
 afterAll(() => pages?.close());
 
@@ -92,7 +92,7 @@ test('the larger model is offered once, and its download ends in a sentence or i
 
 test('searching by meaning stays as it was when the choice could not be saved', async () => {
   const searchModelStatus = { present: true, bytes: 346_392_202, enabled: true, downloading: false, error: '' };
-  const { page } = await pages.open({ searchModelStatus }, { query: 'widgets' });
+  const { page } = await pages.open({ searchModelStatus }, { query: 'show=widgets' });
   const toggle = page.getByRole('button', { name: 'Search by meaning' });
   await page.evaluate(() => {
     standIn.answers.setSettings = () => new Promise((_, reject) => Object.assign(window, { fail: reject }));

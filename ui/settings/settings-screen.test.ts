@@ -14,7 +14,7 @@ const SETTINGS = {
 
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
-  pages = await openMainWindowPages('preview/page.html');
+  pages = await openMainWindowPages();
 });
 afterAll(() => pages?.close());
 

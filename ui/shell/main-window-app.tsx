@@ -21,7 +21,7 @@ import {
 } from './main-window-state';
 import { isProcessingCard } from './processing-card';
 import { Screen } from './screen';
-import { screens as ownScreens, type Screens } from './screens';
+import { screens } from './screens';
 import { SignInScreen } from './sign-in-screen';
 import { TopBar } from './top-bar';
 
@@ -38,7 +38,7 @@ function useMainWindow(): [MainWindowState, MainWindow] {
   return [useSyncExternalStore(mainWindow.watch, mainWindow.state), mainWindow];
 }
 
-export function MainWindowApp({ screens = ownScreens }: { screens?: Screens }) {
+export function MainWindowApp() {
   const [state, mainWindow] = useMainWindow();
   // Without a title bar the top bar moves the window and leaves room for the window's own buttons.
   useLayoutEffect(() => {
@@ -58,15 +58,15 @@ export function MainWindowApp({ screens = ownScreens }: { screens?: Screens }) {
     case 'application':
       return (
         <Screen>
-          <Application state={state} mainWindow={mainWindow} screens={screens} />
+          <Application state={state} mainWindow={mainWindow} />
         </Screen>
       );
   }
 }
 
-type PartProps = { state: MainWindowState; mainWindow: MainWindow; screens: Screens };
+type PartProps = { state: MainWindowState; mainWindow: MainWindow };
 
-function Application({ state, mainWindow, screens }: PartProps) {
+function Application({ state, mainWindow }: PartProps) {
   const { t } = useLocale();
   const { page, tourSpot, openRecording: recording } = state;
   const guidingCapture = tourSpot === 'record' && state.setupOpen;
@@ -92,7 +92,7 @@ function Application({ state, mainWindow, screens }: PartProps) {
             <screens.localAiFailed onTryTavloAi={() => mainWindow.openSettingsCard('tavlo-ai')} />
           </Screen>
           <Banners state={state} mainWindow={mainWindow} />
-          <Pane key={keyOf(state)} state={state} mainWindow={mainWindow} screens={screens} />
+          <Pane key={keyOf(state)} state={state} mainWindow={mainWindow} />
         </main>
       </div>
       <Screen onFailed={goOn}>
@@ -156,7 +156,7 @@ function keyOf(state: MainWindowState) {
   return pane === 'live' || pane === 'settings' ? pane : `${pane} ${state.userId}`;
 }
 
-function Pane({ state, mainWindow, screens }: PartProps) {
+function Pane({ state, mainWindow }: PartProps) {
   const { page, account, openRecording: recording, openMeeting: meeting, processing } = state;
   const go = mainWindow.by(goTo);
 
@@ -202,8 +202,8 @@ function Pane({ state, mainWindow, screens }: PartProps) {
   return (
     <div className="pane">
       <Screen>
-        {page === 'library' && <Library state={state} mainWindow={mainWindow} screens={screens} />}
-        {page === 'meetings' && <Agenda state={state} mainWindow={mainWindow} screens={screens} />}
+        {page === 'library' && <Library state={state} mainWindow={mainWindow} />}
+        {page === 'meetings' && <Agenda state={state} mainWindow={mainWindow} />}
         {page === 'editor' && recording && (
           <screens.editor
             recording={recording}
@@ -227,7 +227,7 @@ function Pane({ state, mainWindow, screens }: PartProps) {
   );
 }
 
-function Library({ state, mainWindow, screens }: PartProps) {
+function Library({ state, mainWindow }: PartProps) {
   const { t } = useLocale();
   const { layout, query, refresh } = state;
   const views = [
@@ -271,7 +271,7 @@ function Library({ state, mainWindow, screens }: PartProps) {
   );
 }
 
-function Agenda({ state, mainWindow, screens }: PartProps) {
+function Agenda({ state, mainWindow }: PartProps) {
   return (
     <screens.meetings
       {...adAudience(state)}

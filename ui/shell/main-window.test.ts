@@ -77,15 +77,22 @@ test('a meeting from its first note to a second try after it failed', async () =
   await push('onRecordingLive', true, { meeting: true });
   await push('onRecorderStatus', { phase: 'recording' });
   await expect.poll(() => record.textContent()).toBe('Recording');
-  await page.getByLabel('Notes').pressSequentially('Ship it');
-  await expect.poll(() => requests('setLiveNotes')).toEqual([['Ship it']]);
+  const note = page.getByLabel('Add a note or action').first();
+  await note.fill('Ship it');
+  await note.press('Enter');
+  await expect.poll(async () => String(await requests('setLiveNotes'))).toContain('Ship it');
 
   await page.getByRole('button', { name: 'Captures' }).click();
   await page.getByLabel('Search recordings').waitFor();
   await record.click();
-  await page.getByLabel('Notes').waitFor();
+  await page.getByText('Ship it').waitFor();
 
-  const meeting = { id: 'm-1', title: 'Meeting', processing_status: 'processing', created_at: '2026-03-02T10:00:00Z' };
+  const meeting = {
+    id: 'meeting-0',
+    title: 'Meeting',
+    processing_status: 'processing',
+    created_at: '2026-03-02T10:00:00Z',
+  };
   await push('onRecorderStatus', { phase: 'saving' });
   await push('onRecordingLive', false);
   await push('onMeetingFinished', meeting);
@@ -95,18 +102,24 @@ test('a meeting from its first note to a second try after it failed', async () =
   await page.getByRole('button', { name: 'Captures' }).click();
   const banner = page.locator('.banner');
   expect(await banner.locator('p').textContent()).toBe('Enhancing transcript from recording…');
-  await push('onRecorderStatus', { phase: 'summary', meetingId: 'm-1', title: 'Design review' });
+  await push('onRecorderStatus', { phase: 'summary', meetingId: 'meeting-0', title: 'Design review' });
   await expect.poll(() => banner.locator('p').textContent()).toBe('Generating summary and title… — Design review');
   await banner.getByRole('button', { name: 'Show bar' }).click();
 
-  await push('onMeetingUpdated', { ...meeting, processing_status: 'failed', processing_error: 'The disk is full.' });
-  await page.getByText('The disk is full.').waitFor();
+  await push('onMeetingUpdated', {
+    ...meeting,
+    processing_status: 'failed',
+    processing_error: 'The disk is full.',
+    processing_recovery: ['retry'],
+  });
+  const failed = page.locator('.agenda-item', { hasText: 'The disk is full.' });
+  await failed.waitFor();
   await page.evaluate(() => {
     standIn.answers.retryMeetingProcessing = () => Promise.reject(new Error('Nothing to retry.'));
   });
-  await page.getByRole('button', { name: 'Try again' }).click();
+  await failed.getByRole('button', { name: 'Try again' }).click();
   await page.getByText('Nothing to retry.').waitFor();
-  expect(await requests('retryMeetingProcessing')).toEqual([['m-1']]);
+  expect(await requests('retryMeetingProcessing')).toEqual([['meeting-0']]);
   expect(errors).toEqual([]);
 });
 
@@ -119,19 +132,21 @@ test('when nothing can be transcribed, nobody is told that speakers cannot be to
 
 test('the guided first capture ends the first steps', async () => {
   const { page } = await pages.open({}, { firstSteps: true });
-  await page.getByRole('button', { name: 'Capture a video' }).click();
+  await page.getByRole('button', { name: 'Show me' }).click();
+  const goOn = page.getByRole('button', { name: 'Continue' });
+  for (const _step of ['permissions', 'connect', 'captures', 'meetings']) await goOn.click();
   const record = page.locator('.record.ringed');
   await record.click();
-  await page.getByRole('dialog').getByRole('button').click();
+  await page.getByRole('button', { name: 'Start recording' }).click();
   await expect.poll(() => page.locator('.coach, .tour-dim').count()).toBe(0);
   await page.reload();
   await record.or(page.locator('.record')).waitFor();
   expect(await page.locator('.coach').count()).toBe(0);
 });
 
-test('a title is committed once, never empty, and not at all after Escape', async () => {
-  const { page } = await pages.open();
-  await page.getByRole('button', { name: 'Settings' }).click();
+test('a title is saved once, never empty, and not at all after Escape', async () => {
+  const { page, requests } = await pages.open();
+  await page.locator('.cover').first().click();
   const title = page.locator('.editable-title');
   const change = async (text: string, key: string) => {
     await title.click();
@@ -142,5 +157,5 @@ test('a title is committed once, never empty, and not at all after Escape', asyn
   await change('Other', 'Escape');
   await change('  Atelier ', 'Enter');
   await change('', 'Tab');
-  expect(await page.locator('.page .quiet').textContent()).toBe('Studio, Atelier, Untitled');
+  expect(await requests('updateRecording')).toEqual([['take-0', { title: 'Atelier' }]]);
 });

@@ -91,7 +91,7 @@ export type ScreenProps = {
   };
 };
 
-export type Screens = { [Name in keyof ScreenProps]: ComponentType<ScreenProps[Name]> };
+type Screens = { [Name in keyof ScreenProps]: ComponentType<ScreenProps[Name]> };
 
 /** The screens of the main window, each but the first in a chunk of its own. */
 export const screens: Screens = {

@@ -1,4 +1,4 @@
-import { Button, ChoiceRow, type IconName, swatch, ToggleState } from '.';
+import { Button, ChoiceRow, type IconName, swatch, ToggleState } from '../kit';
 
 /** Stand-ins for what the user would have recorded. */
 export const SAMPLES = [

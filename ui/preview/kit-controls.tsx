@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from 'react';
-import { LanguageSelect, useLocale } from '../locale';
 import {
   BrandMark,
   Button,
@@ -13,8 +12,9 @@ import {
   ServiceMark,
   SlackAddButton,
   showSnack,
-} from '.';
-import { nothing, SampleLevels, Swatches, TOOLS, Toggle } from './kit-samples';
+} from '../kit';
+import { LanguageSelect, useLocale } from '../locale';
+import { nothing, SampleLevels, Swatches, TOOLS, Toggle } from './samples';
 
 // --- In the main window ---------------------------------------------------------------------------------------------------
 

@@ -1,0 +1,203 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
+import ar from '../strings/ar';
+import { en, type TextKey } from '../strings/en';
+import { SIGNED_OUT } from './stand-in-bridge';
+
+declare const standIn: StandIn;
+
+/** Photographs for a person to look at, after every change of the looks. */
+const PHOTOS = 'build/photos';
+
+let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
+beforeAll(async () => {
+  pages = await openMainWindowPages(['--disable-gpu', '--use-fake-device-for-media-stream']);
+});
+afterAll(() => pages?.close());
+
+/** What a user could not see or hear: empty drawings, controls without a name, text that runs out of the window. */
+function flaws(page: Page) {
+  return page.evaluate(() => {
+    const flaws: string[] = [];
+    const tell = (flaw: string, element: Element) => flaws.push(`${flaw}: ${element.outerHTML.slice(0, 120)}`);
+    for (const path of document.querySelectorAll<SVGPathElement>('svg.icon path')) {
+      if (!path.checkVisibility()) continue;
+      const { width, height } = path.getBBox();
+      if (!width || !height) tell('empty icon', path.parentElement as Element);
+    }
+    for (const image of document.images) if (!image.naturalWidth) tell('empty picture', image);
+    for (const control of document.querySelectorAll('button, input, select, textarea, progress, [role=dialog]')) {
+      const labels = [...((control as HTMLInputElement).labels ?? [])].map((label) => label.textContent);
+      const own = control.matches('select, [role=dialog]') ? '' : control.textContent;
+      const names = [control.ariaLabel, control.getAttribute('aria-labelledby'), own, ...labels];
+      if (!names.some((name) => name?.trim())) tell('control without a name', control);
+      const { left, right } = control.getBoundingClientRect();
+      if (control.checkVisibility() && (left < 0 || right > innerWidth)) tell('outside the window', control);
+    }
+    if (document.documentElement.scrollWidth > innerWidth) tell('wider than the window', document.documentElement);
+    return flaws;
+  });
+}
+
+type Scene = {
+  show?: string;
+  firstSteps?: boolean;
+  answers?: Record<string, unknown>;
+  /** From the library; `click` takes the key of a button's text. */
+  go?: (page: Page, click: (name: TextKey, role?: 'button' | 'tab') => Promise<void>) => Promise<unknown>;
+  /** What is there once the screen is. */
+  shows: string;
+};
+
+const openFirst = (page: Page) => page.locator('.cover').first().click();
+const record = async (page: Page, about: object) => {
+  await page.evaluate((given) => {
+    standIn.push('onRecordingLive', true, given);
+    standIn.push('onRecorderStatus', { phase: 'recording' });
+    standIn.push('onLiveTranscript', '[0:04] You: Good morning. Let us begin with the release.');
+  }, about);
+  await page.locator('.live-side').waitFor();
+  await page.evaluate(() => standIn.push('onMirrorFrame', document.createElement('canvas').toDataURL()));
+};
+
+/** Every screen of the main window, and the controls that it is made of. */
+const SCENES = {
+  controls: { show: 'controls', shows: 'main' },
+  recorder: { show: 'recorder', shows: '.tool-dock' },
+  'sign-in': { answers: { accountStatus: SIGNED_OUT }, shows: '.signin' },
+  library: { shows: '.recording-card img' },
+  list: { go: (_, click) => click('listView'), shows: '.library-list' },
+  'nothing-recorded': { answers: { listRecordings: [] }, shows: '.empty' },
+  notes: { go: openFirst, shows: '.note-thread' },
+  transcript: {
+    go: (page) => openFirst(page).then(() => page.getByRole('button', { name: 'Transcription' }).click()),
+    shows: '.panel-body .time, .panel-body .stamp',
+  },
+  narration: {
+    go: (page) => openFirst(page).then(() => page.getByRole('button', { name: 'Narrate' }).click()),
+    shows: '.panel-body .quiet',
+  },
+  share: { go: (page) => page.locator('.cover-actions button').first().click({ force: true }), shows: '.share-dialog' },
+  delete: { go: (page) => page.locator('.cover-actions .danger').first().click({ force: true }), shows: '.modal' },
+  setup: { go: (_, click) => click('capture'), shows: '.setup img' },
+  'live-recording': { go: (page) => record(page, { video: true, meeting: false }), shows: '.live-mirror' },
+  'live-meeting': { go: (page) => record(page, { video: false, meeting: true }), shows: '.live-lines' },
+  agenda: { go: (_, click) => click('meetings'), shows: '.agenda-item' },
+  meeting: {
+    go: (page, click) => click('meetings').then(() => page.getByRole('button', { name: 'How to export' }).click()),
+    shows: '.meeting',
+  },
+  ask: { go: (_, click) => click('meetings').then(() => click('meetingAskTab')), shows: '.ask-popover' },
+  'settings-account': { go: (_, click) => click('settings'), shows: '.settings .card' },
+  'settings-general': { go: (_, click) => click('settings').then(() => click('general', 'tab')), shows: '.card' },
+  'settings-miscellaneous': {
+    go: (_, click) => click('settings').then(() => click('miscellaneous', 'tab')),
+    shows: '.card',
+  },
+  welcome: { firstSteps: true, shows: '.onboarding' },
+  permissions: { firstSteps: true, go: (_, click) => click('onboardStart'), shows: '.permission-row' },
+  connect: {
+    firstSteps: true,
+    go: (_, click) => click('onboardStart').then(() => click('onboardContinue')),
+    shows: '.permission-row',
+  },
+  tour: {
+    firstSteps: true,
+    async go(_, click) {
+      await click('onboardStart');
+      for (const _step of ['permissions', 'connect', 'captures']) await click('onboardContinue');
+    },
+    shows: '.coach',
+  },
+} satisfies Record<string, Scene>;
+
+async function openScene(name: keyof typeof SCENES, lang: 'en' | 'ar' = 'en') {
+  const { show = '', firstSteps, answers, go, shows }: Scene = SCENES[name];
+  const opened = await pages.open(answers, { lang, firstSteps, query: `show=${show}` });
+  const { page } = opened;
+  page.setDefaultTimeout(10_000);
+  const texts = { en, ar }[lang];
+  await go?.(page, (key, role = 'button') => page.getByRole(role, { name: texts[key], exact: true }).click());
+  await page.locator(shows).first().waitFor();
+  return opened;
+}
+
+const atRest = (page: Page) =>
+  page.evaluate(async () => {
+    await document.fonts.ready;
+    const ending = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations !== Infinity);
+    await Promise.allSettled(ending.map(({ finished }) => finished));
+  });
+
+test.each(Object.keys(SCENES) as (keyof typeof SCENES)[])(
+  '%s is whole in light, dark, small and right to left',
+  async (name) => {
+    const photograph = async ({ page, errors }: Awaited<ReturnType<typeof openScene>>, look: string) => {
+      await atRest(page);
+      await page.screenshot({ path: `${PHOTOS}/${name}-${look}.png`, fullPage: 'show' in SCENES[name] });
+      expect.soft([...errors, ...(await flaws(page))], look).toEqual([]);
+    };
+    const [arabic, english] = await Promise.all([openScene(name, 'ar'), openScene(name)]);
+    await photograph(arabic, 'right-to-left');
+    await photograph(english, 'light');
+    await english.page.evaluate(() => document.documentElement.classList.add('theme-dark'));
+    await photograph(english, 'dark');
+    await english.page.setViewportSize({ width: 960, height: 640 });
+    await photograph(english, 'smallest');
+    await Promise.all([arabic, english].map(({ page }) => page.context().close()));
+  },
+);
+
+test('a dialog closes by a click beside it, not by one inside or by selecting text across its edge', async () => {
+  const { page } = await openScene('delete');
+  const box = await page.locator('.modal').boundingBox();
+  if (!box) throw new Error('There is no dialog.');
+  const dialogs = () => page.locator('.modal').count();
+  await page.mouse.click(box.x + 20, box.y + 20);
+  expect(await dialogs()).toBe(1);
+  await page.mouse.move(box.x + 40, box.y + 80);
+  await page.mouse.down();
+  await page.mouse.move(box.x - 40, box.y + 80);
+  await page.mouse.up();
+  expect(await dialogs()).toBe(1);
+  await page.mouse.click(box.x - 40, box.y + 80);
+  expect(await dialogs()).toBe(0);
+});
+
+test('the newest toast replaces the others, shows plain text and, without a duration, waits for a click', async () => {
+  const { page } = await openScene('controls');
+  await page.getByRole('button', { name: 'Short toast' }).click();
+  await page.getByRole('button', { name: 'Lasting toast' }).click();
+  const toast = page.locator('.snack');
+  expect(await toast.allTextContents()).toEqual(['Stays until clicked, <b>markup</b> and all']);
+  expect(await toast.getAttribute('role')).toBe('alert');
+  await page.waitForTimeout(3800); // the first one's time has passed as well
+  expect(await toast.count()).toBe(1);
+  await toast.click();
+  await page.waitForTimeout(400);
+  expect(await toast.count()).toBe(0);
+});
+
+test('every script is drawn in the font meant for it', async () => {
+  const { page } = await openScene('controls');
+  await page.evaluate(() => {
+    const samples = { polish: 'Zażółć', turkish: 'İğneş', cyrillic: 'Съешь', arabic: 'تسجيل', chinese: '录制屏幕' };
+    for (const [id, text] of Object.entries(samples))
+      document.body.append(Object.assign(document.createElement('p'), { id, textContent: text }));
+  });
+  await page.waitForTimeout(200);
+  await page.evaluate(() => document.fonts.ready);
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('DOM.enable');
+  await devtools.send('CSS.enable');
+  const { root } = await devtools.send('DOM.getDocument');
+  const fontsOf = async (id: string) => {
+    const { nodeId } = await devtools.send('DOM.querySelector', { nodeId: root.nodeId, selector: `#${id}` });
+    const { fonts } = await devtools.send('CSS.getPlatformFontsForNode', { nodeId });
+    return fonts.map(({ familyName }) => familyName).join();
+  };
+  for (const id of ['polish', 'turkish', 'cyrillic']) expect(await fontsOf(id), id).toMatch(/^Inter[^,]*$/);
+  expect(await fontsOf('arabic')).toMatch(/^Noto Sans Arabic[^,]*$/);
+  expect(await fontsOf('chinese')).toMatch(/^[^,]*(CJK|SC|YaHei|PingFang)[^,]*$/);
+});
