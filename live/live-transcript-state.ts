@@ -2,7 +2,7 @@
 
 import { mergeWindows } from '../speech/merge-segments';
 import { pcmDurationMs } from '../speech/pcm';
-import { pcmHasSpeech } from '../speech/speech-filter';
+import { filterLiveTranscriptText, pcmHasSpeech } from '../speech/speech-filter';
 import { segmentEndMs, type TranscriptSegment } from '../speech/transcript-segment';
 
 export type LiveTranscriptState = {
@@ -56,7 +56,8 @@ export function applyTranscriptResult(
 ): LiveTranscriptState {
   if (!heard.length) return state;
   const { lastError: _, ...sound } = state;
-  const segments = mergeWindows(state.segments, heard);
+  const spoken = heard.map((segment) => ({ ...segment, text: filterLiveTranscriptText(segment.text) }));
+  const segments = mergeWindows(state.segments, spoken);
   const settledMs = Math.max(...heard.map(segmentEndMs));
   return {
     ...sound,

@@ -2,7 +2,7 @@
 
 import { formatClock } from '../core/format-clock';
 import { collapseLoopedSpeech } from './looped-speech';
-import { filterLiveTranscriptText } from './speech-filter';
+import { filterTranscriptText } from './speech-filter';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
 type Paragraph = { startMs: number; endMs: number; text: string; speaker: string; speakerName: string };
@@ -15,7 +15,7 @@ export const NO_SPEECH = 'No speech found.\n';
 export const TAGGED_TRANSCRIPT_OPENING = 'Each note is tagged with the closest screenshot.';
 
 /** The words of one segment; empty when nobody speaks in it. */
-const cleanSpeech = (text: string) => collapseLoopedSpeech(filterLiveTranscriptText(text));
+const cleanSpeech = (text: string) => collapseLoopedSpeech(filterTranscriptText(text));
 
 function groupParagraphs(segments: readonly TranscriptSegment[], pauseMs = PARAGRAPH_PAUSE_MS): Paragraph[] {
   const paragraphs: Paragraph[] = [];

@@ -29,6 +29,17 @@ test.each([
     [said(0, 2000, 'Okay, thanks!'), said(2100, 3000, 'okay thanks')],
   ],
   [
+    'sentences of one hearing that begin alike are two, a loop is one',
+    [said(0, 1000, 'Send the report to Anna.'), said(1000, 2000, 'Send the report to Omar.')],
+    [said(5000, 6000, 'So.'), said(6000, 7000, 'So.'), said(7000, 8000, 'Some say so.')],
+    [
+      said(0, 1000, 'Send the report to Anna.'),
+      said(1000, 2000, 'Send the report to Omar.'),
+      said(5000, 7000, 'So.'),
+      said(7000, 8000, 'Some say so.'),
+    ],
+  ],
+  [
     'late arrivals find their place, broken times are mended',
     [said(4000, 5000, 'Then we review')],
     [said(3000, Number.NaN, 'Hello')],

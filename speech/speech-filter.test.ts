@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { filterLiveTranscriptText, pcmHasSpeech } from './speech-filter';
+import { filterLiveTranscriptText, filterTranscriptText, pcmHasSpeech } from './speech-filter';
 
 test.each([
   ['[BLANK_AUDIO]', '[ blank audio ]', '[Music]', '[ Music ] (dog barks)', '(upbeat music)', '*laughs*', '[ [ ['],
@@ -21,6 +21,27 @@ test.each([
   ['(a) (b) (c) are the options we have today', '(a) (b) (c) are the options we have today'],
 ])('%j is speech', (text, cleaned) => {
   expect(filterLiveTranscriptText(text)).toBe(cleaned);
+});
+
+test('the transcript that is kept loses no sentence and no number for a phrase that is often invented', () => {
+  const said = [
+    'Have a great weekend, and please send me the contract by Monday.',
+    'Our numbers from Google Analytics look bad, so Dana will call the agency tomorrow.',
+    'The price is tied to your plan, so we must change it before March.',
+    'We subscribed forty people, and nobody told the channel.',
+    'See you in the next meeting on Tuesday.',
+    '$50,000.',
+    '10:30.',
+  ];
+  expect(said.map(filterTranscriptText)).toEqual(said);
+  const invented = [
+    'Thanks for watching! See you in the next video.',
+    'Please subscribe to our channel.',
+    "Don't forget the new videos",
+    '[Music]',
+    'Thank you.',
+  ];
+  expect(invented.map(filterTranscriptText).filter(Boolean)).toEqual([]);
 });
 
 test('speech begins at a level of 40', () => {

@@ -81,6 +81,24 @@ function isLikelyLiveHallucination(text: string): boolean {
   );
 }
 
+const LONGEST_PHRASE = 6;
+const MOST_FURTHER_WORDS = 2;
+const wordsIn = (text: string) => text.split(' ').filter((word) => /[\p{L}\p{N}]/u.test(word)).length;
+
+/** Whether the text says hardly more than such phrases. */
+function isOnlyHallucination(text: string): boolean {
+  if (!isLikelyLiveHallucination(text)) return false;
+  const flat = oneBlank(text).toLowerCase();
+  const together = HALLUCINATED_TOGETHER.filter((hints) => hints.every((hint) => hint.test(flat))).flat();
+  const rest = [LIVE_HALLUCINATION, ...together].reduce(
+    // Two words of a phrase can stand far apart, with a real sentence between them.
+    (said, phrase) =>
+      said.replace(new RegExp(phrase, 'gi'), (found) => (wordsIn(found) > LONGEST_PHRASE ? found : ' ')),
+    flat,
+  );
+  return wordsIn(rest) <= MOST_FURTHER_WORDS;
+}
+
 const FILLERS = new Set([
   'bye',
   'goodbye',
@@ -113,12 +131,22 @@ function isDigitOnlyLine(text: string): boolean {
 const isBracketLitter = (text: string) =>
   (text.match(/[[\](){}]/g)?.length ?? 0) >= 6 && (text.match(/\p{L}/gu)?.length ?? 0) < 12;
 
-/** The text without tags; empty when nothing of it is speech. */
-export function filterLiveTranscriptText(text: string): string {
+const isNoSpeech = [isNonSpeech, isLikelyLiveFiller, isBracketLitter];
+
+function speechIn(text: string, isNone: readonly ((text: string) => boolean)[]): string {
   const cleaned = collapseBracketNoise(text);
-  const isNoSpeech = [isNonSpeech, isLikelyLiveHallucination, isLikelyLiveFiller, isDigitOnlyLine, isBracketLitter];
-  return isNoSpeech.some((test) => test(cleaned)) ? '' : cleaned;
+  return isNone.some((test) => test(cleaned)) ? '' : cleaned;
 }
+
+/** For captions: the text without tags; empty when nothing of it is speech. */
+export const filterLiveTranscriptText = (text: string) =>
+  speechIn(text, [...isNoSpeech, isLikelyLiveHallucination, isDigitOnlyLine]);
+
+/**
+ * For the transcript that is kept. Captions are a draft, in which a sentence may go for one phrase in it. Here it would be
+ * lost, and there is the sound to tell what was said in silence.
+ */
+export const filterTranscriptText = (text: string) => speechIn(text, [...isNoSpeech, isOnlyHallucination]);
 
 /** Whether somebody seems to speak in the audio: it is loud enough. */
 export const pcmHasSpeech = (pcm: Uint8Array, threshold = SPEECH_LEVEL) => pcm.length > 1 && pcmLevel(pcm) >= threshold;
