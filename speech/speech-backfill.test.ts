@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { checkoutFolder } from '../core/folders';
 import { makeMedia } from '../tests/media';
 import { pcmDurationMs, pcmToWav } from './pcm';
@@ -47,6 +47,28 @@ test('what a pass has left out is heard again, and nothing else', async () => {
   expect((await backfilled(12_000, [start, lost, end], [start, end], true)).said).toEqual([start, end]);
 });
 
+test('an answer stays, whatever is said next', async () => {
+  const said: Said[] = [
+    [0, 3000, 'Is the contract signed?'],
+    [3000, 6000, 'No.'],
+    [6000, 9000, 'Now we talk about the budget.'],
+  ];
+  expect((await backfilled(14_000, said, said)).said).toEqual(said);
+});
+
+test('the last word before a pause stands there once, and what was heard in silence not at all', async () => {
+  const invented: Said = [13_000, 16_000, 'Is the report on Monday.'];
+  const lastWord: Said = [1760, 1990, 'one.'];
+  const { said } = await backfilled(16_000, [start, lastWord, lost, end], [start, end, invented]);
+  expect(said).toEqual([start, lost, end]);
+});
+
+test('no sentence goes on after the recording', async () => {
+  expect((await backfilled(12_000, [start, lost, end], [start, lost, [7000, 1e300, end[2]]])).said.at(-1)?.[1]).toBe(
+    12_000,
+  );
+});
+
 test('where nobody speaks, nobody listens again, and a long gap is heard where somebody does', async () => {
   const late: Said = [90_000, 92_000, 'Are you still there?'];
   const thanks: Said = [200_000, 202_000, 'Thanks.'];
@@ -82,6 +104,17 @@ test('a pass that heard next to nothing is replaced, unless hearing again brings
   expect((await backfilled(70_000, minute.slice(0, 1), [[0, 70_000, 'So much was said there.']])).said).toHaveLength(1);
   expect((await backfilled(70_000, minute, [])).said).toEqual(minute);
   expect((await backfilled(70_000, minute.slice(0, 1), [])).windows).toEqual([]);
+});
+
+test('a server that hears only keys is believed', async () => {
+  const keys = Array.from({ length: 5 }, (_, i): Said => [i * 2000, i * 2000 + 30, 'Click.']);
+  await backfilled(10_000, keys, []);
+  const inferPcm = vi.fn(async () => []);
+  const runCliExclusive = vi.fn();
+  const server = { inferPcm, runCliExclusive, perSliceCliBlocked: () => false, waitForStartRetry: async () => true };
+  const outside = { ...server, ...createWindowTranscriber(server, {} as never) };
+  expect(await backfillSpeechWindows([], wavPath, folder, {}, outside)).toEqual([]);
+  expect([inferPcm.mock.calls.length, runCliExclusive.mock.calls.length]).toEqual([5, 0]);
 });
 
 test('without readable audio the pass stays as it is; with nothing at all that is an error', async () => {

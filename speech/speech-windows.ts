@@ -1,6 +1,8 @@
 /** Finds the stretches of a recording in which somebody speaks, by how loud it is. */
 
 import { pcmLevel, SAMPLE_RATE } from './pcm';
+import type { SpeechRange } from './speech-ranges';
+import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 import type { WavAudio } from './wav-audio';
 
 /** A stretch of samples, the last one not included. */
@@ -15,6 +17,7 @@ const SPEECH_LEVEL = 40;
 const HANG = samplesIn(400);
 const PRE_ROLL = samplesIn(150);
 const SHORTEST = samplesIn(350);
+const SHORTEST_SURE_MS = 1000;
 const LONGEST = samplesIn(60_000);
 const EARLIEST_CUT = samplesIn(45_000);
 
@@ -26,6 +29,25 @@ export async function frameLevels({ samples, read }: WavAudio): Promise<number[]
     for (let at = 0; at < pcm.length; at += 2 * FRAME) levels.push(pcmLevel(pcm.subarray(at, at + 2 * FRAME)));
   }
   return levels;
+}
+
+export const levelsIn = (levels: readonly number[], { startMs, endMs }: SpeechRange) =>
+  levels.slice(Math.max(0, Math.floor(startMs / FRAME_MS)), Math.max(0, Math.ceil(endMs / FRAME_MS)));
+
+/**
+ * What of this can have been said in a recording with these levels. Recognisers also write sentences where it is silent,
+ * and ends that lie beyond the last sample.
+ */
+export function heardAloud<Segment extends TranscriptSegment>(segments: readonly Segment[], levels: readonly number[]) {
+  const durationMs = levels.length * FRAME_MS;
+  return segments.flatMap((segment): Segment[] => {
+    const startMs = segmentStartMs(segment);
+    const endMs = Math.min(durationMs, segmentEndMs(segment));
+    // Where a short word stands is only roughly known.
+    const reachMs = Math.max(0, SHORTEST_SURE_MS - (endMs - startMs)) / 2;
+    const around = levelsIn(levels, { startMs: startMs - reachMs, endMs: endMs + reachMs });
+    return around.some((level) => level >= SPEECH_LEVEL) ? [{ ...segment, endMs }] : [];
+  });
 }
 
 /** The levels as if it were silent for so long at the beginning and at the end. */
