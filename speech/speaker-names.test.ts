@@ -50,10 +50,19 @@ test.each([
   ['Hi, it’s Dana from sales', 'Dana Levi'],
   ['I AM DANA LEVI', 'Dana Levi'],
   ['This is Danae', ''],
+  ['It’s Dana.', 'Dana Levi'],
+  ['This is Dana Levi speaking', 'Dana Levi'],
+  ['This is Dana’s report, she wrote it last week.', ''],
+  ["I'm Dana's manager.", ''],
+  ["I'm Dana Levi's manager.", ''],
+  ['This is Dana Levy, hello.', 'Dana Levi'],
+  ['I’m Jo.', ''],
+  ['I’m Jo Berg.', 'Jo Berg'],
+  ['I think it’s Dana who sends it.', ''],
   ['im Zoé.', 'Zoé (guest)'],
   ['Dana, how are you?', ''],
 ])('%j introduces %j', (text, name) => {
-  expect(introName(text, ['Dana Levi', 'Zoé (guest)', 'J. [x'])).toBe(name);
+  expect(introName(text, ['Dana Levi', 'Zoé (guest)', 'J. [x', 'Jo Cruz', 'Jo Berg'])).toBe(name);
 });
 
 const people = ['Noa Adler', 'Dana Levi', 'Omar Haddad'];

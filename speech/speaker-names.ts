@@ -3,7 +3,8 @@
  * because only one name is left.
  */
 
-import { isCapitalisedWord, likelyPerson, namePattern, uniqueNames } from './person-names';
+import { introductionsIn } from '../summarise/introductions';
+import { isCapitalisedWord, likelyPerson, nameKey, uniqueNames } from './person-names';
 import { mergeRanges, type SpeechRange } from './speech-ranges';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
@@ -83,14 +84,13 @@ const VOICE_LABEL = /^(?:Other(?: \d+)?|Speaker \d+)$/;
 
 const firstWordOf = (name: string) => name.split(' ')[0] ?? '';
 
-/** The name with which somebody introduces themselves, as in "I'm Dana"; empty when nobody does. */
+/** Who of these people introduces themselves; empty when nobody does. A first name that two share tells nothing. */
 export function introName(text: string, names: readonly string[]): string {
-  const introduces = (name: string) =>
-    name.length > 1 &&
-    new RegExp(String.raw`(?<!\w)(?:i['’]?m|i am|this is|it['’]?s|my name is)\s+${namePattern(name)}(?!\w)`, 'i').test(
-      text,
-    );
-  return names.find((name) => introduces(name) || introduces(firstWordOf(name))) ?? '';
+  const introduced = introductionsIn(text).map(nameKey);
+  const byName = names.find((name) => introduced.includes(nameKey(name)));
+  const firstNames = introduced.map(firstWordOf);
+  const byFirstName = names.filter((name) => firstNames.includes(nameKey(firstWordOf(name))));
+  return byName ?? (byFirstName.length === 1 ? byFirstName[0] : undefined) ?? '';
 }
 
 /** Gives voices without a name the names of participants. */

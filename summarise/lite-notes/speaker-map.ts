@@ -1,5 +1,6 @@
 /** Finds out who the numbered voices of a transcript are, by how people introduce themselves and greet each other. */
 
+import { introductionsIn } from '../introductions';
 import { distinctNames, oncePerMeta, type SummaryMeta } from '../summary-meta';
 import {
   firstToken,
@@ -44,7 +45,6 @@ function speechBySpeaker(transcript: string): Map<string, string> {
   return new Map([...speech].map(([speaker, texts]) => [speaker, texts.join(' ')]));
 }
 
-const INTRODUCTION = /\b(?:i['’]?m|i am|this is|it['’]?s|my name is)\s+([a-z][\p{L}'’]+)/giu;
 const GREETING =
   /\b(?:hi|hello|hey|dear|thanks?|thank you|yes|ok(?:ay)?|right|so|well|is that|was that|that|that's|that is)[,.]?\s+([a-z][\p{L}'’]+)/giu;
 const AFTER_A_PAUSE = /[,:]\s*([a-z][\p{L}'’]{2,})/giu;
@@ -77,7 +77,7 @@ export function buildSpeakerMap(transcript: string, meta: SummaryMeta): SpeakerM
   const people = distinctNames([...(meta.attendees ?? []), owner, guest]).filter((name) => !isMe(name));
 
   for (const speaker of speakers) {
-    const introduced = wordsAfter(INTRODUCTION, speech.get(speaker) ?? '');
+    const introduced = introductionsIn(speech.get(speaker) ?? '').map((name) => name.split(/\s/)[0] ?? '');
     const name = people.find((person) => nameFirstName(introduced, person, people));
     if (name) map[speaker] ??= name;
   }
