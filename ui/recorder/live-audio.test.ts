@@ -65,6 +65,20 @@ test('speech begins a little before it is heard and ends after a short silence',
   expect(ranges).toHaveLength(2);
 });
 
+test('who talks from the start is heard from their first pause on', () => {
+  const ranges: [number, number][] = [];
+  let now = 0;
+  const detector = createSpeechDetector(
+    () => now,
+    (start, end) => ranges.push([start, end]),
+  );
+  for (; now < 6_000; now += 100) detector.push(now % 2_000 < 1_500 ? 0.2 : 0.001);
+  expect(ranges).toEqual([
+    [1_920, 3_700],
+    [3_920, 5_700],
+  ]);
+});
+
 test('noise from the start is no speech', () => {
   const ranges: number[] = [];
   const detector = createSpeechDetector(

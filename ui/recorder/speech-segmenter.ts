@@ -31,6 +31,9 @@ export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange
       if (blocks < NOISE_FLOOR_BLOCKS) {
         noiseFloor = (noiseFloor * blocks + level) / (blocks + 1);
         blocks += 1;
+      } else {
+        // Whoever talked from the start made the room seem loud; the first pause tells how quiet it is.
+        noiseFloor = Math.min(noiseFloor, level);
       }
       if (level >= speechThreshold(noiseFloor)) {
         openUntil = at + HANGOVER_MS;
