@@ -4,11 +4,17 @@ import type { SpeechRange } from '../../speech/speech-ranges';
 import { labelSegments } from '../../speech/transcript-labels';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
 
-type Voices = { micSpeech: readonly SpeechRange[]; localName: string };
+type Voices = {
+  /** When the microphone heard speech; missing where nobody has noted that, as on a phone. */
+  micSpeech?: readonly SpeechRange[];
+  localName: string;
+};
 
-/** Who said what: the user is the voice that the microphone heard. */
-export const nameVoices = (heard: readonly TranscriptSegment[], { micSpeech, localName }: Voices) =>
-  labelSegments(applyCaptureSpeakerNames(heard, localName, micSpeech), localName);
+/** Who said what: the user is the voice that the microphone heard. What it didn't hear is not guessed to be theirs. */
+export function nameVoices(heard: readonly TranscriptSegment[], { micSpeech, localName }: Voices): TranscriptSegment[] {
+  const named = applyCaptureSpeakerNames(heard, localName, micSpeech);
+  return micSpeech ? named : labelSegments(named, localName);
+}
 
 /** The transcript of what named voices say. Empty when nobody said anything. */
 export const transcriptOf = (named: readonly TranscriptSegment[]): string => toTimedProse(named).trim();

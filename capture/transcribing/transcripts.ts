@@ -116,7 +116,7 @@ export function createTranscripts(parts: Outside) {
     if (!row) throw notFound();
     requireReach(parts.settings(), row.video_path);
     if (isAiFolderMime(row.mime_type)) return writeFolderDown(job, recordings.recordingFile(row));
-    const micSpeech = readSidecar(recordings.recordingFile(row))?.mic_speech ?? [];
+    const micSpeech = readSidecar(recordings.recordingFile(row))?.mic_speech;
 
     const heard = await hear(job, row.video_path);
     const missed = missedSegments(heard, live);

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { nameVoices, transcriptOf } from './label-capture';
+
+const talk = [
+  { startMs: 0, endMs: 3000, text: 'Welcome to this webinar.' },
+  { startMs: 9000, endMs: 11_000, text: 'Nice.' },
+];
+const heard = (micSpeech?: { startMs: number; endMs: number }[]) =>
+  transcriptOf(nameVoices(talk, { micSpeech, localName: 'Ann Lee' }));
+
+test('while nobody can tell voices apart, only what the microphone heard is said by the user', () => {
+  expect(heard([])).toBe('[0:00] Welcome to this webinar.\n\n[0:09] Nice.');
+  expect(heard([{ startMs: 9000, endMs: 11_000 }])).toBe('[0:00] Welcome to this webinar.\n\n[0:09] Ann Lee: Nice.');
+  expect(heard()).toBe('[0:00] Ann Lee: Welcome to this webinar.\n\n[0:09] Ann Lee: Nice.');
+});
