@@ -120,7 +120,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
       seedTurns: heard?.speakerTurns,
       title,
       filename: basename(media),
-      meta: { attendees: names, title, participantCount: names.length || 2 },
+      meta: { attendees: names, title, participantCount: Math.max(2, names.length) },
     };
     const hearFile = async () => {
       parts.broadcastRecorderStatus({ phase: 'transcribing', notice: 'Transcribing recording…', meetingId });

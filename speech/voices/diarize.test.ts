@@ -148,7 +148,7 @@ async function publish(engine: 'onnx' | 'nemotron3') {
   const segmentation = 'speakerSegmentation/sherpa-onnx-pyannote-segmentation-3-0.tar.bz2';
   put(segmentation, ['segmentation/model.onnx', 'model'], ['segmentation/model.data', 'beside it']);
   const models = {
-    'speakerEmbeddings/wespeaker_en_voxceleb_resnet34_LM.onnx': 'model',
+    'speakerEmbeddings/wespeaker_en_voxceleb_resnet34_LM.onnx': '\x08model',
     'nemotronModels/Nemotron-3-Diarization.q8_0.gguf': 'GGUF',
   };
   for (const [path, text] of Object.entries(models)) {

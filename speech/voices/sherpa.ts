@@ -29,6 +29,8 @@ const TOOL = 'sherpa-onnx-offline-speaker-diarization';
 const SEGMENTATION_ARCHIVE = 'sherpa-onnx-pyannote-segmentation-3-0.tar.bz2';
 const SEGMENTATION_MODEL = 'model.onnx';
 const EMBED_NAME = 'wespeaker_en_voxceleb_resnet34_LM.onnx';
+/** Such a file begins with the number of its format. */
+const ONNX = { mark: '\x08' };
 const MOST_THREADS = 4;
 
 /** Finds where somebody speaks with one model and compares the voices with another. */
@@ -132,7 +134,7 @@ export function createSherpa(outside: EngineOutside): SpeakerEngine {
       reportModels(70);
       if (findExactly([dirname(embeddingPath)], [EMBED_NAME])) return;
       const onPercent = (percent: number) => reportModels(70 + percent * 0.28);
-      await downloadModel(`${sources.speakerEmbeddings}/${EMBED_NAME}`, embeddingPath, {}, { onPercent });
+      await downloadModel(`${sources.speakerEmbeddings}/${EMBED_NAME}`, embeddingPath, ONNX, { onPercent });
     },
   };
 }
