@@ -17,6 +17,9 @@ import type { StreamEvent, StreamSessionState } from './caption-stream';
 import { newWordsAfter } from './new-words';
 import type { StreamTiming } from './stream-timing';
 
+/** A timer can fire a little early by the clock that tells how long a phrase has rested, and nobody asks again. */
+const EARLY_TIMER_MS = 50;
+
 type Outside = {
   timing: Pick<StreamTiming, 'commitMs' | 'speechTailMs'>;
   onEvent: (event: StreamEvent) => void;
@@ -173,8 +176,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
   }
 
   /** Whether the phrase has rested, and the speaker too. */
-  function isReadyToCommit(lastSpeechAt: number): boolean {
-    const now = Date.now();
+  function isReadyToCommit(lastSpeechAt: number, now = Date.now()): boolean {
     return open.text !== '' && now - lastSpeechAt > timing.speechTailMs && now - changedAt >= timing.commitMs;
   }
 
@@ -205,7 +207,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
       clearTimeout(settling);
       settling = setTimeout(
         () => {
-          if (!isClosed && isReadyToCommit(lastSpeechAt)) commitOpenPhrase();
+          if (!isClosed && isReadyToCommit(lastSpeechAt, Date.now() + EARLY_TIMER_MS)) commitOpenPhrase();
         },
         Math.max(100, timing.commitMs),
       );

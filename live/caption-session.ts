@@ -85,7 +85,9 @@ export function startCaptionSession(
 
   const stream = createLiveStreamSession({ ...wanted, onEvent });
   return {
-    native: stream.native,
+    get native() {
+      return stream.native;
+    },
     push: stream.push,
     getState: stream.getState,
     async finish() {

@@ -120,6 +120,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     const { segments, partial, caption, committedProse, phraseBest } = heard;
     state = { ...state, segments, partial, caption, committedProse, phraseBest };
     committedLines = heard.committedLines;
+    mayRepeat = captions?.native ?? mayRepeat;
     notice = problem;
     publisher.publish();
   }
@@ -155,7 +156,6 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     if (!hasTranscriber) holdServer();
     try {
       captions = startCaptions(given, hasTranscriber);
-      mayRepeat = captions?.native ?? true;
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error);
       console.warn('tavlo: live caption session did not start:', reason);
@@ -197,7 +197,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
   }
 
   function keep(pcm: Uint8Array, offsetMs: number) {
-    ring.append(pcm, budget?.livePcmRetentionMs);
+    ring.append(pcm, budget?.livePcmRetentionMs, offsetMs);
     audioEndMs = Math.max(audioEndMs, offsetMs + pcmDurationMs(pcm));
   }
 

@@ -1,6 +1,7 @@
 import type { Whisper } from '../speech/tools/whisper';
 import type { WhisperRuntime } from '../speech/tools/whisper-runtime';
 import type { CreateLiveStreamSession } from './caption-session';
+import type { LiveStreamSession } from './caption-stream';
 import { createNativeStream } from './native-stream';
 import { type StreamTranscriberOptions, startStreamTranscriber } from './stream-transcriber';
 import { createWindowStream } from './window-stream';
@@ -18,7 +19,28 @@ export function createStreamEngines({ whisper, runtime }: SpeechTools): CreateLi
     if (!runtime.running()) throw new Error('Tavlo-Transcribe does not run');
     return segments;
   }
-  return ({ preferNative, ...wanted }) =>
-    (preferNative ? createNativeStream({ ...wanted, startTranscriber }) : null) ??
-    createWindowStream({ ...wanted, hear });
+  return ({ preferNative, ...wanted }) => {
+    const listenByWindows = () => createWindowStream({ ...wanted, hear });
+    const transcriber = preferNative
+      ? createNativeStream({
+          ...wanted,
+          startTranscriber,
+          onFailedStart(waiting) {
+            stream.close();
+            stream = listenByWindows();
+            for (const { audio, offsetMs } of waiting) stream.push(audio, offsetMs);
+          },
+        })
+      : null;
+    let stream: LiveStreamSession = transcriber ?? listenByWindows();
+    return {
+      get native() {
+        return stream.native;
+      },
+      push: (audio, offsetMs) => stream.push(audio, offsetMs),
+      finalize: (options) => stream.finalize(options),
+      close: () => stream.close(),
+      getState: () => stream.getState(),
+    };
+  };
 }

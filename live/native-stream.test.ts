@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeMedia } from '../tests/media';
 import { speechToolsIn } from '../tests/speech-tools';
 import { placeStreamTranscriber } from '../tests/stream-transcriber';
 import type { LiveStreamSession, StreamEvent } from './caption-stream';
@@ -58,6 +59,29 @@ test('a transcriber that crashes is told of, and holds nobody up at Stop', async
   });
   await session.finalize({ timeoutMs: 60_000 });
   expect(session.getState().committedProse).toBe('[0:00] We will ship it.');
+});
+
+test('a transcriber that crashes over the last words holds nobody up either', async () => {
+  const { session, events } = listen(`
+    say({ type: 'ready' });
+    heard((audio) => audio.every((byte) => byte === 0) ? process.exit(3) : say({ type: 'partial', text: 'We will ship it.' }));`);
+  session.push(frame(), 0);
+  await vi.waitFor(() => expect(session.getState().phraseBest).toBe('We will ship it.'));
+  await session.finalize({ timeoutMs: 600_000 });
+  expect(session.getState().committedProse).toBe('[0:00] We will ship it.');
+  expect(events).toContainEqual({ type: 'error', message: 'Tavlo-Transcribe-Stream exited (3)' });
+});
+
+test('where the transcriber cannot run, the speech server hears what was said, also meanwhile', async () => {
+  const { session, events, userData } = listen('process.exit(127);');
+  const said = { text: 'Alice will review the contract.', pauseSeconds: 3 };
+  const talk = readFileSync(makeMedia(join(userData, 'said.wav'), { picture: false, spoken: [said] })).subarray(44);
+  for (let at = 0; at < talk.length; at += 3200) session.push(talk.subarray(at, at + 3200), at / 32);
+  expect(session.native).toBe(true);
+  await vi.waitFor(() => expect(session.native).toBe(false));
+  await session.finalize();
+  expect(session.getState().committedProse).toBe('[0:00] Alice will review the contract.');
+  expect(events.filter(({ type }) => type === 'error')).toEqual([]);
 });
 
 test('a transcriber that no longer listens ends with its capture', async () => {

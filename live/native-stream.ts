@@ -23,15 +23,24 @@ type Outside = {
   budget: RuntimeBudget;
   modelPath: string;
   onEvent: (event: StreamEvent) => void;
+  /** The transcriber has ended before it could hear anything: somebody else must listen, also to what waits. */
+  onFailedStart: (waiting: readonly WaitingAudio[]) => void;
 };
 
+type WaitingAudio = { audio: Uint8Array; offsetMs: number; ms: number };
+
 /** Captions from a transcriber process, which hears all audio of the capture and tells what it makes of it. */
-export function createNativeStream({ startTranscriber, onEvent, ...machine }: Outside): LiveStreamSession | null {
+export function createNativeStream({
+  startTranscriber,
+  onEvent,
+  onFailedStart,
+  ...machine
+}: Outside): LiveStreamSession | null {
   const timing = streamTiming();
   const core = createCaptionCore({ timing, onEvent });
   const longestWaitMs = timing.windowMs + boundedLag().pendingCapMs;
   /** Audio that came while the model was loading. */
-  let waiting: { audio: Uint8Array; ms: number }[] = [];
+  let waiting: WaitingAudio[] = [];
   let waitingMs = 0;
   let isReady = false;
   let skipAheadCount = 0;
@@ -43,7 +52,7 @@ export function createNativeStream({ startTranscriber, onEvent, ...machine }: Ou
   let lastSpeechAt = 0;
   let onWords = () => {};
 
-  const transcriber = startTranscriber({ timing, ...machine, onLine });
+  const transcriber = startTranscriber({ timing, ...machine, onLine, onEnd });
   if (!transcriber) return null;
   const { writePcm, stop } = transcriber;
 
@@ -64,6 +73,13 @@ export function createNativeStream({ startTranscriber, onEvent, ...machine }: Ou
     onWords();
   }
 
+  function onEnd(problem?: string) {
+    if (core.isClosed()) return;
+    if (!isReady) return onFailedStart(waiting);
+    if (problem) onEvent({ type: 'error', message: problem });
+    onWords();
+  }
+
   function write(audio: Uint8Array, ms: number): boolean {
     if (listen(audio).isSpeech) lastSpeechAt = Date.now();
     writtenMs += ms;
@@ -78,9 +94,9 @@ export function createNativeStream({ startTranscriber, onEvent, ...machine }: Ou
   }
 
   /** The newest audio is what the meeting is at; what was said before it, the whole recording tells. */
-  function keepWaiting(audio: Uint8Array, ms: number) {
-    waiting.push({ audio, ms });
-    waitingMs += ms;
+  function keepWaiting(piece: WaitingAudio) {
+    waiting.push(piece);
+    waitingMs += piece.ms;
     while (waitingMs > longestWaitMs && waiting.length > 1) {
       const skippedMs = waiting.shift()?.ms ?? 0;
       waitingMs -= skippedMs;
@@ -96,7 +112,7 @@ export function createNativeStream({ startTranscriber, onEvent, ...machine }: Ou
       if (core.isClosed() || audio.length === 0) return;
       originMs ??= offsetMs;
       const ms = pcmDurationMs(audio);
-      if (!isReady) keepWaiting(audio, ms);
+      if (!isReady) keepWaiting({ audio, offsetMs, ms });
       else if (!write(audio, ms)) onEvent({ type: 'error', message: STREAM_DISCONNECTED });
     },
 

@@ -19,3 +19,9 @@ test('the ring keeps the newest audio and knows where it begins', () => {
   ring.append(piece(253, 20), 500);
   expect([ring.pcm().length, ring.startMs(), ring.pcm()[0]]).toEqual([32_000, 61_200, 253]);
 });
+
+test('who begins to listen late knows how late', () => {
+  const ring = createPcmRing();
+  for (const offsetMs of [95_000, 95_100]) ring.append(piece(1), 60_000, offsetMs);
+  expect(ring.startMs()).toBe(95_000);
+});

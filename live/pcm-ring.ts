@@ -20,8 +20,10 @@ export function createPcmRing() {
   }
 
   return {
-    append(chunk: Uint8Array, retentionMs = 60_000) {
+    /** The first piece tells where in the capture the audio begins; the others follow without a gap. */
+    append(chunk: Uint8Array, retentionMs = 60_000, offsetMs = 0) {
       if (!chunk.length) return;
+      if (!used) startMs = offsetMs;
       const capacity = bytesForMs(Math.max(LEAST_RETENTION_MS, retentionMs));
       if (store.length !== capacity) {
         const resized = new Uint8Array(capacity);

@@ -28,6 +28,8 @@ export type StreamTranscriberOptions = {
   budget: Pick<RuntimeBudget, 'threads' | 'noGpu'>;
   modelPath: string;
   onLine: (line: TranscriberLine) => void;
+  /** It hears nothing any more; with the reason, unless it ended by itself without one. */
+  onEnd: (problem?: string) => void;
 };
 
 const keepsContext = () => ['1', 'true'].includes(process.env.TAVLO_STREAM_KEEP_CONTEXT?.trim().toLowerCase() ?? '');
@@ -37,7 +39,7 @@ const keepsContext = () => ['1', 'true'].includes(process.env.TAVLO_STREAM_KEEP_
  * does not start.
  */
 export function startStreamTranscriber(
-  { timing, budget, modelPath, onLine }: StreamTranscriberOptions,
+  { timing, budget, modelPath, onLine, onEnd }: StreamTranscriberOptions,
   whisper: Pick<Whisper, 'streamPath' | 'modelPath' | 'agentFor'>,
 ): StreamTranscriber | null {
   const [tool, model] = [whisper.streamPath(), modelPath.trim() || whisper.modelPath()];
@@ -56,9 +58,10 @@ export function startStreamTranscriber(
   let unread = '';
 
   /** Of a pipe that breaks, each piece of audio on its way tells anew. */
-  function end(problem: string) {
-    if (!isOver) onLine({ type: 'error', message: problem });
+  function end(problem?: string) {
+    if (isOver) return;
     isOver = true;
+    onEnd(problem);
   }
 
   function read(text: string) {
@@ -87,10 +90,7 @@ export function startStreamTranscriber(
     void process.ended.then(({ startError }) => console.warn(`tavlo: ${NAME} spawn failed:`, startError));
     return null;
   }
-  void process.ended.then(({ status }) => {
-    if (status) end(`${NAME} exited (${status})`);
-    isOver = true;
-  });
+  void process.ended.then(({ status }) => end(status ? `${NAME} exited (${status})` : undefined));
 
   return {
     writePcm(audio) {
