@@ -211,7 +211,7 @@ const library = createLibrary({
     notesWith,
     revokeShareLinksFor: (id) => sharing.revokeShareLinksFor(id),
     sharedWithFor: (id) => sharing.ledger.sharedWithFor(id),
-    sharedWithForAll: () => sharing.ledger.sharedWithForAll(),
+    sharedWithForAll: (listed) => sharing.ledger.sharedWithForAll(listed),
   },
   removeStaging: (id) => captures.store.recovery.removeStoredStaging(id),
   showRecording,

@@ -93,7 +93,9 @@ type Outside = {
   scan: LibraryScan;
   hooks: {
     sharedWithFor: (recordingId: string) => Promise<SharedWithEntry[]>;
-    sharedWithForAll: () => Promise<Map<string, SharedWithEntry[]>>;
+    sharedWithForAll: (
+      recordings: Pick<RecordingView, 'id' | 'video_path'>[],
+    ) => Promise<Map<string, SharedWithEntry[]>>;
     moreToList: (recording: RecordingView) => unknown;
     beingTranscribed: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
     transcriptionFailures: () => ReadonlyMap<string, string>;
@@ -281,7 +283,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     await inSlices(scanned, (row) => found.push(show(row)));
 
     const views = mergeLocalRows(stored, found, ({ video_path }) => video_path);
-    const sharedWith = await hooks.sharedWithForAll().catch(() => null);
+    const sharedWith = await hooks.sharedWithForAll(views).catch(() => null);
     if (sharedWith?.size) for (const view of views) view.shared_with = sharedWith.get(view.id) ?? [];
     const expiries = [...links.values()].flat().map(({ expires_at }) => Date.parse(expires_at ?? ''));
     const validUntil = isMeasured ? Math.min(...expiries.filter((time) => time > Date.now())) : 0;

@@ -10,7 +10,7 @@ const videos = join(folder, 'library', 'videos');
 let library: Awaited<ReturnType<typeof openRecordings>>;
 let ledger: ShareLedger;
 
-const openLedger = () => createShareLedger({ ...library, mediaFolder: () => videos });
+const openLedger = () => createShareLedger(library);
 
 beforeAll(async () => {
   mkdirSync(videos, { recursive: true });
@@ -53,9 +53,26 @@ test('a list that came with a copied film is that film’s own, and older notes 
   await library.catalogue.run(
     "INSERT INTO share_links (id, recording_id, created_at) VALUES ('l1', 'old', '2025-02-01')",
   );
-  const all = await openLedger().sharedWithForAll();
+  const all = await openLedger().sharedWithForAll(await library.recordings.listRecordings());
   expect([...all.keys()].sort()).toEqual(['copy', 'old', 'one']);
   expect(all.get('old')?.map(({ name }) => name)).toEqual(['slack', 'Online link']);
   expect(await names('copy')).toEqual(['Omar (slack)', 'Omar (teams)']);
   expect(await names('alone')).toEqual([]);
+});
+
+test('a new catalogue gets the lists back that lie beside the films, also when a film is shared at once', async () => {
+  for (const name of ['listed', 'shared']) {
+    writeFileSync(join(videos, `${name}.mp4`), 'film');
+    const shares = [{ channel: 'slack', name: 'Noa', shared_at: '2026-01-01' }];
+    writeFileSync(join(videos, `${name}.mp4.shares.json`), JSON.stringify({ shares }));
+  }
+  const listed = await library.recordings.listRecordings();
+  const idOf = (name: string) => listed.find(({ video_path }) => video_path === join(videos, `${name}.mp4`))?.id ?? '';
+  await ledger.rememberRecordingShare(idOf('shared'), { channel: 'teams', name: 'Bo' });
+  expect(readFileSync(join(videos, 'shared.mp4.shares.json'), 'utf8')).toMatch(/Noa.*Bo/s);
+  const all = await openLedger().sharedWithForAll(listed);
+  expect(['listed', 'shared'].map((name) => all.get(idOf(name))?.map((share) => share.name))).toEqual([
+    ['Noa'],
+    ['Noa', 'Bo'],
+  ]);
 });

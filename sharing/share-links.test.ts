@@ -7,12 +7,14 @@ import type { Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
 import type { MeetingView } from '../library/meeting-view';
+import { setAccountApi } from '../library/object-storage';
 import { startBucket } from '../tests/bucket';
 import { openRecordings } from '../tests/captures';
 import { makeMedia } from '../tests/media';
 import { environmentFor, type LocalServices, startLocalServices } from '../tools/services';
 import { createShareLedger } from './share-ledger';
 import { createShareLinks, type ShareLinks } from './share-links';
+import { createSharesUnderWay } from './shares-under-way';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-links-'));
 const videos = join(folder, 'library', 'videos');
@@ -48,7 +50,7 @@ beforeAll(async () => {
     account,
     settings: () => ({ ...settings, localBucket: join(folder, 'library') }),
     findMeeting: async () => meeting,
-    ledger: createShareLedger({ ...library, mediaFolder: () => videos }),
+    ledger: createShareLedger(library),
     libraryContext: () => ({ ...library.library.libraryContext(), accountId }),
     isBound: () => accountId === 'ann',
     leftPagesFile: join(folder, 'left.json'),
@@ -117,6 +119,39 @@ test('what was uploaded goes again when the link can’t be made, also from the 
   await links.revokeShareLinksFor('film_1');
   expect(stored()).toEqual([]);
   await bucket.stop();
+});
+
+test('nothing of a link that failed stays in the workspace’s bucket, where only its service can delete', async () => {
+  const orgId = (await account.listWorkspaces()).organizations[0]?.id ?? '';
+  setAccountApi(account);
+  settings = { ...settings, workspaceS3Connected: true, activeWorkspaceOrgId: orgId };
+  const end = services.disturb({ service: 'accountApi', path: '/shares/register', status: 500, answer: {} });
+  const signed = vi.spyOn(account, 'requestOrgStoragePresign');
+  await expect(links.createShareLinks('film_1', CONSENT)).rejects.toThrow('Could not register');
+  end();
+  const keys = new Set(signed.mock.calls.map(([, { key }]) => key));
+  expect(keys.size).toBe(2);
+  for (const key of keys) {
+    const { url } = await account.requestOrgStoragePresign(orgId, { action: 'get', key });
+    expect(await (await fetch(url)).text()).toBe('');
+  }
+  setAccountApi(null);
+});
+
+test('nobody waits for a silent service once the user has cancelled, and its page is taken back', async () => {
+  const underWay = createSharesUnderWay();
+  const before = services.calls.length;
+  const calls = () => services.calls.slice(before).map(({ path }) => path);
+  const end = services.disturb({ service: 'accountApi', path: '/shares/register', delayMs: 3000 });
+  const sharing = underWay.run((signal) => links.createShareLinks('film_1', CONSENT, signal));
+  await vi.waitFor(() => expect(calls()).toContain('/shares/register'), { timeout: 20_000 });
+  underWay.cancel();
+  await expect(sharing).rejects.toMatchObject({ code: 'SHARE_CANCELLED' });
+  expect(calls().at(-1)).toBe('/shares/register');
+  await underWay.whenOver();
+  end();
+  expect(calls().at(-2)).toMatch(/^\/shares\/.*\/revoke$/);
+  expect(await links.listShareLinks('film_1')).toEqual([]);
 });
 
 test('an upload that the user stops leaves nothing online', async () => {

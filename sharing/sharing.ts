@@ -44,11 +44,7 @@ export function createSharing(parts: SharingParts) {
   const openInBrowser = platform.openers.openAddress;
   const { recordings } = library;
   const underWay = createSharesUnderWay();
-  const ledger = createShareLedger({
-    catalogue,
-    recordings,
-    mediaFolder: () => join(settings().localBucket, 'videos'),
-  });
+  const ledger = createShareLedger({ catalogue, recordings });
   const links = createShareLinks({
     ...{ catalogue, recordings, findMeeting, settings, libraryContext, account, ledger },
     isBound: parts.isBound,

@@ -51,7 +51,7 @@ beforeEach(() => {
   restartSoon.mockReset();
 });
 
-const ledger = () => createShareLedger({ ...library, mediaFolder: () => videos });
+const ledger = () => createShareLedger(library);
 
 /** One running copy of the program. Several may share a user-data folder, but not the port. */
 async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port = 0 } = {}) {

@@ -50,7 +50,7 @@ beforeAll(async () => {
     libraryContext: () => ({ ...library.library.libraryContext(), accountId }),
     catalogue: library.catalogue,
     recordings: library.recordings,
-    ledger: createShareLedger({ ...library, mediaFolder: () => videos }),
+    ledger: createShareLedger(library),
     underWay,
     openInBrowser: opened,
     environment: environmentFor(services),

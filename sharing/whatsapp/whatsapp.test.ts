@@ -53,7 +53,7 @@ afterAll(async () => {
 
 test('a recording waits on the clipboard, as it is now, in files that WhatsApp takes', async () => {
   const opened = vi.fn(async () => {});
-  const ledger = createShareLedger({ ...library, mediaFolder: () => videos });
+  const ledger = createShareLedger(library);
   const { requests, removeLeftovers } = createWhatsApp({
     platform: 'linux',
     app: createWhatsAppApp(computer({ openAddress: opened })),
