@@ -218,6 +218,7 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       });
       shareId = registered.share?.id ?? '';
       if (!shareId) throw userError('NO_SHARE_ID', 'Admin API did not return a share id.');
+      signal?.throwIfAborted();
       account.reportGrowthEvent('share').catch(() => {});
 
       const urls = await readUrls(storage, keys, registered, retentionDays * DAY_SECONDS);

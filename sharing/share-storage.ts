@@ -64,7 +64,9 @@ function bucketStorage(settings: Settings, { recordingId, userId }: Whose): Shar
       };
     },
     async discard() {
-      for (const key of begun) await removeOnlineKey(settings, key).catch(ignored);
+      // In a workspace's bucket only its service can delete, and that one never heard of these files.
+      const remove = (key: string) => (orgId ? putObject(settings, key, '') : removeOnlineKey(settings, key));
+      for (const key of begun) await remove(key).catch(ignored);
     },
     readUrl: (key, lifetime) => signedGetUrl(settings, key, Math.min(lifetime, SHARE_TTL_SECONDS)),
   };

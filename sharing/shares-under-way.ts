@@ -1,5 +1,8 @@
 import { userError } from '../core/user-error';
 
+/** Once the user has cancelled, a share may still end by itself, as it will; then nobody waits for it any more. */
+const ENDS_WITHIN_MS = 1_000;
+
 export type SharesUnderWay = ReturnType<typeof createSharesUnderWay>;
 
 /** The recordings that are on their way to somebody now. */
@@ -7,15 +10,15 @@ export function createSharesUnderWay() {
   const running = new Map<Promise<unknown>, AbortController>();
   return {
     /** The signal says that the user wants it no longer; what has been sent by then stays sent. */
-    async run<Result>(share: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    run<Result>(share: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
       const stop = new AbortController();
-      const sharing = share(stop.signal);
+      const { signal } = stop;
+      const sharing = share(signal).finally(() => running.delete(sharing));
       running.set(sharing, stop);
-      try {
-        return await sharing;
-      } finally {
-        running.delete(sharing);
-      }
+      const givenUp = new Promise<never>((_, reject) => {
+        signal.addEventListener('abort', () => setTimeout(() => reject(signal.reason), ENDS_WITHIN_MS));
+      });
+      return Promise.race([sharing, givenUp]);
     },
 
     cancel() {
