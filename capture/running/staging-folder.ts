@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
+import { codeOf } from '../../core/user-error';
 import { earlierWorkingFolders, writeWorkingFile } from '../../core/working-folder';
 
 export type StagingKind = 'rec' | 'ai' | 'meeting';
@@ -73,8 +74,20 @@ function isRunning(pid: number, since: number): boolean {
   if (!(pid > 0) || since < Date.now() - uptime() * 1000) return false;
   try {
     process.kill(pid, 0);
-    return true;
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+    if (codeOf(error) !== 'EPERM') return false;
+  }
+  return process.platform !== 'linux' || isThisProgram(pid);
+}
+
+/** The number may be another program's by now, or that of one of its threads. */
+function isThisProgram(pid: number): boolean {
+  const nameAndGroup = (id: number) =>
+    /^Name:\s*(.*)[\s\S]*?^Tgid:\s*(\d+)/m.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.slice(1) ?? [];
+  try {
+    const [name, group] = nameAndGroup(pid);
+    return Number(group) === pid && name === nameAndGroup(process.pid)[0];
+  } catch {
+    return false;
   }
 }

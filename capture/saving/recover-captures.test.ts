@@ -1,4 +1,4 @@
-import { execFileSync, type StdioOptions } from 'node:child_process';
+import { execFileSync, type StdioOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -94,7 +94,8 @@ test('the recovery takes what belongs to this account, with its length and notes
   const [measured, reported, tooShort, another, running, unowned] = ids;
   const video = 'x'.repeat(64);
   const timing = JSON.stringify({ liveMs: 12_000, pausedMs: 3_000 });
-  const crashed = stage(measured, { 'owner.json': '{"accountId":"ann","pid":99999999}' });
+  // Its number has been given to another program since.
+  const crashed = stage(measured, { 'owner.json': '{"accountId":"ann","pid":1}' });
   makeMedia(join(crashed, 'video.webm'), { streamed: true, seconds: 2 });
   const noted = `![Snapshot 0:01](note-shots/${reported}/note-001.jpg)`;
   stage(reported, {
@@ -106,13 +107,16 @@ test('the recovery takes what belongs to this account, with its length and notes
   });
   stage(tooShort, { 'video.webm': video.slice(1) });
   stage(another, { 'video.webm': video, 'owner.json': '{"accountId":"bob","pid":99999999}' });
-  // A process with the number 1 is always there.
-  stage(running, { 'video.webm': video, 'owner.json': '{"accountId":"ann","pid":1}' });
+  const copy = spawn(process.execPath, ['-e', 'setInterval(console.log, 50)']);
+  await once(copy.stdout, 'data');
+  stage(running, { 'video.webm': video, 'owner.json': JSON.stringify({ accountId: 'ann', pid: copy.pid }) });
   stage(unowned, { 'video.webm': video, 'timing.json': 'torn' });
 
   const enqueueLibraryMp4 = vi.fn();
   const { store, catalogue, told } = await startCaptures({ folder, library }, { after: { enqueueLibraryMp4 } });
   await Promise.all([store.recovery.recoverOrphanScreenStagingDirs(), store.recovery.recoverOrphanScreenStagingDirs()]);
+
+  copy.kill();
 
   const rows = await catalogue.all<RecordingRow>('SELECT * FROM recordings ORDER BY id');
   expect(rows.map(({ id, duration_ms }) => [id, duration_ms])).toEqual([
