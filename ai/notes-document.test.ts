@@ -106,6 +106,8 @@ describe('the notes of the user', () => {
   test('of a new meeting are its bullets, until the first one with a time', () => {
     const seed = seedNotes({ title: '', startedAt: NINE, joinUrl: 'https://meet.example/a' });
     expect(parseUserNotes(seed)).toEqual([]);
+    const day = new Date(2026, 2, 4).toLocaleString();
+    expect(seedNotes({ startedAt: '2026-03-04' })).toContain(`When: ${day}`);
     const typed = seed.replace('- \n', '- Bring cake\n- \nWhen: later\n# Title\n');
     expect(parseUserNotes(typed)).toEqual([{ text: 'Bring cake', addedAt: null }]);
     expect(parseUserNotes(appendUserNote(typed, 'On time', TEN))).toEqual([{ text: 'On time', addedAt: TEN }]);

@@ -279,7 +279,9 @@ export const linkIntoFolder = (text: Text, folder: string): string =>
 type MeetingNotesMeta = { title?: string | null; startedAt?: string | number | null; joinUrl?: string | null };
 
 export function seedNotes({ title, startedAt, joinUrl }: MeetingNotesMeta): string {
-  const start = new Date((startedAt && isoTime(startedAt)) || Date.now());
+  // A bare date is that day here, and not at Greenwich.
+  const time = typeof startedAt === 'string' && /^\d{4}-\d\d-\d\d$/.test(startedAt) ? `${startedAt}T00:00` : startedAt;
+  const start = new Date((time && isoTime(time)) || Date.now());
   const join = joinUrl ? `\nJoin: ${joinUrl}` : '';
   return `# ${title || 'Meeting'}\n\nWhen: ${start.toLocaleString()}${join}\n\n## Notes\n\n- \n`;
 }

@@ -22,11 +22,10 @@ import type { Whisper } from '../speech/tools/whisper';
 import type { Transcriber } from '../speech/transcribe';
 import { labelUnnamedBlocks, renameSpeakerLabels, setParticipantsLine } from '../speech/transcript-labels';
 import type { TranscriptSegment } from '../speech/transcript-segment';
-import { DRAFT } from './meeting-folder';
+import { DRAFT, usableTitle } from './meeting-folder';
 import type { MeetingJob } from './meeting-job';
 import { meetingMediaInFolder } from './meeting-media';
 import type { MeetingRecords } from './meeting-records';
-import { usableTitle } from './meeting-session';
 import { type ParticipantDecisions, readDecisions, withoutDismissed } from './participants';
 import { isNamed, type SpeakerNames } from './speaker-name';
 

@@ -4,7 +4,6 @@ import type { MeetingFacts, MeetingSession, SessionMap } from '../capture/runnin
 import type { Asking, RunningCaptures } from '../capture/running/running-captures';
 import { withTimeout } from '../core/time-limit';
 import type { Meeting } from '../library/meeting-row';
-import { cleanTitle, displayTitle } from '../library/naming';
 import type { LiveTranscription } from '../live/live-capture';
 import type { PendingMeetingJob } from './meeting-finish-pending';
 import { saveMeetingStaging } from './meeting-staging';
@@ -34,18 +33,6 @@ export const meetingSessions = (sessions: SessionMap): [id: string, session: Mee
 
 export const openMeeting = (sessions: SessionMap, id: string): MeetingSession | null =>
   resolveMeetingSession(sessions, id)?.session ?? null;
-
-/** Some events are called "???", which gives no folder a name. That must not cost a recording. */
-export function usableTitle(title: string | undefined): string {
-  if (!title) return 'Meeting';
-  const shown = displayTitle(title);
-  try {
-    cleanTitle(shown);
-    return shown;
-  } catch {
-    return 'Meeting';
-  }
-}
 
 type Outside = {
   running: Pick<RunningCaptures, 'open' | 'sessions'>;
@@ -83,7 +70,7 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
         const video = request.video === true;
         const mime = (video && request.mime) || (video ? 'video/webm' : 'audio/webm');
         const media = video ? `video.${mime.includes('mp4') ? 'mp4' : 'webm'}` : 'audio.webm';
-        const place = outside.placeFor(usableTitle(request.title));
+        const place = outside.placeFor(request.title ?? '');
         const facts: MeetingFacts = {
           startedAt: new Date().toISOString(),
           titleHint: request.title ?? '',
