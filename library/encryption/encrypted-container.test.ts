@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
   CHUNK_SIZE,
   createDecryptStream,
@@ -115,6 +115,11 @@ test('damage is met only by those who read it, and by nobody else', async () => 
     await expect(collected(createPlaintextReadStream(damaged, dek))).rejects.toThrow();
     await expect(through(createDecryptStream(dek), readFileSync(damaged))).rejects.toThrow();
   }
+  const onDamage = vi.fn();
+  const rest = await through(createDecryptStream(dek, onDamage), bytes);
+  expect([rest.length, rest.equals(long), onDamage.mock.calls.length]).toEqual([long.length, false, 1]);
+  expect(rest.subarray(0, 2 * CHUNK_SIZE).equals(long.subarray(0, 2 * CHUNK_SIZE))).toBe(true);
+  await expect(through(createDecryptStream(randomBytes(32), onDamage), bytes)).rejects.toThrow();
   expect(() => plaintextSize(cut)).toThrow(expect.objectContaining({ code: 'CORRUPT_STREAM' }));
 });
 

@@ -203,10 +203,25 @@ export function createEncryptStream(dek: Buffer, ownerId: string): Transform {
   return stream;
 }
 
-/** A file of either layout in, plaintext out. */
-export function createDecryptStream(dek: Buffer): Transform {
+/**
+ * A file of either layout in, plaintext out. Whoever wants the rest of a film that is damaged in the middle hears of each
+ * chunk that does not open, and gets zeros in its place. Until one has opened, the key may be the wrong one.
+ */
+export function createDecryptStream(dek: Buffer, onDamage?: (error: unknown) => void): Transform {
   let header: EncryptedFileHeader | null = null;
   let insideChunk = false;
+  let hasOpened = false;
+  const openChunk = (sealed: Buffer) => {
+    try {
+      const pieces = unseal(dek, sealed.subarray(0, IV_SIZE), sealed.subarray(IV_SIZE));
+      hasOpened = true;
+      return pieces;
+    } catch (error) {
+      if (!hasOpened || !onDamage) throw error;
+      onDamage(error);
+      return [Buffer.alloc(sealed.length - IV_SIZE - TAG_SIZE)];
+    }
+  };
   const push = (pieces: Buffer[]) => {
     for (const piece of pieces) stream.push(piece);
   };
@@ -217,7 +232,7 @@ export function createDecryptStream(dek: Buffer): Transform {
     }
     insideChunk = !insideChunk;
     if (insideChunk) return requireChunk(unit.readUInt32BE()) + IV_SIZE + TAG_SIZE;
-    push(unseal(dek, unit.subarray(0, IV_SIZE), unit.subarray(IV_SIZE)));
+    push(openChunk(unit));
     return LENGTH_SIZE;
   });
   const finish = () => {

@@ -18,7 +18,7 @@ import {
   readPlaintextBuffer,
 } from './encrypted-container';
 import { checkAccess } from './encrypted-owner';
-import { EncryptionError, notInitialized } from './encryption-error';
+import { EncryptionError, notInitialized, reasonOf } from './encryption-error';
 import { createKeyRing, type KeyPlaces } from './key-ring';
 import { createRecoveryRecord } from './recovery-record';
 
@@ -173,9 +173,10 @@ export function createEncryptedFiles(places: KeyPlaces) {
     return readPlaintextBuffer(path, loadDek(path, userId));
   }
 
-  /** The whole file; fails in the end when it does not end as it should. */
+  /** The whole file; fails in the end when it does not end as it should. One damaged place costs no more than itself. */
   function createDecryptionStream(path: string, userId: UserId): Readable {
-    return readThrough(path, createDecryptStream(loadDek(path, userId)));
+    const noteDamage = (error: unknown) => console.warn('tavlo: a part of a file is damaged', path, reasonOf(error));
+    return readThrough(path, createDecryptStream(loadDek(path, userId), noteDamage));
   }
 
   return {
