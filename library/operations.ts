@@ -22,7 +22,8 @@ export const libraryOperations = {
   onEncryptionMigrationProgress: subscription<[MigrationProgress]>('encryption-migration-progress'),
   dbStatus: request<[], CatalogueStatus>('db-status'),
   pushCatalogue: request<[], PushResult>('push-catalogue'),
-  startDatabase: request<[], CatalogueStatus>('start-database'),
+  /** Also answers the address of the database that now runs on this computer. */
+  startDatabase: request<[], CatalogueStatus & { localUrl: string }>('start-database'),
   testDatabase: request<[patch?: { kind?: string; postgresUrl?: string }], CatalogueStatus>('test-database'),
   testBucket: request<[], true>('test-bucket'),
   deleteRecording: request<[id: string], DeletedRecording>('delete-recording'),

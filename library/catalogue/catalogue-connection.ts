@@ -139,12 +139,12 @@ export function catalogueRequests({
 
     async startDatabase() {
       const usesPostgres = settings().database === 'postgres';
-      await startContainers(composeFile(), usesPostgres ? 'postgres' : null, docker);
+      const localUrl = await startContainers(composeFile(), usesPostgres ? 'postgres' : null, docker);
       if (usesPostgres) {
         await testUntilReady(settings().postgresUrl);
         await connection.connectDatabase();
       }
-      return catalogue.status();
+      return { ...(await catalogue.status()), localUrl };
     },
 
     async pushCatalogue() {

@@ -424,7 +424,12 @@ describe('the local containers', () => {
   /** Docker as far as it matters here: writes down what it is asked and takes a moment to bring the server up. */
   function standIn(body: string) {
     const path = join(mkdtempSync(join(folder, 'docker-')), 'docker');
-    writeFileSync(path, `#!/bin/sh\n[ "$1" = info ] && exit 0\necho "$@" >> "${path}.log"\n${body}\n`, { mode: 0o755 });
+    // Like the real one it remembers what a container was made with.
+    const script = `[ "$1" = info ] && exit 0
+      [ "$1" = inspect ] && { cat "${path}.made"; exit; }
+      echo "$@" >> "${path}.log"
+      echo "[\\"POSTGRES_PASSWORD=$TAVLO_DATABASE_PASSWORD\\"]" > "${path}.made"`;
+    writeFileSync(path, `#!/bin/sh\n${script}\n${body}\n`, { mode: 0o755 });
     return { docker: path, asked: () => readFileSync(`${path}.log`, 'utf8') };
   }
 
@@ -436,12 +441,14 @@ describe('the local containers', () => {
     const outside = { catalogue: db, settings: () => settings, sqlitePath: newFile, environment: {} };
     const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
 
-    expect(await requests.startDatabase()).toEqual({ kind: 'sqlite', connected: false, dockerAvailable: true });
+    const first = await requests.startDatabase();
+    expect(first).toMatchObject({ kind: 'sqlite', connected: false, dockerAvailable: true });
+    expect(first.localUrl).toMatch(/^postgresql:\/\/tavlo:[\w-]{24}@127\.0\.0\.1:5432\/tavlo$/);
     await postgres.kill();
     settings.database = 'postgres';
     const started = requests.startDatabase();
     await postgres.start();
-    expect(await started).toEqual({ kind: 'postgres', connected: true, dockerAvailable: true });
+    expect(await started).toEqual({ ...first, kind: 'postgres', connected: true });
     expect(asked()).toMatch(/^compose -f \S+docker-compose\.yml up -d\ncompose -f \S+ --profile postgres up -d\n$/);
     await db.close();
   });

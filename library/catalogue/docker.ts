@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { runProgram } from '../../core/run-program';
 import { userError } from '../../core/user-error';
 
@@ -9,13 +10,27 @@ export async function dockerAvailable(docker = 'docker'): Promise<boolean> {
   return (await runProgram(docker, ['info'], { limitMs: PROBE_LIMIT_MS, expected: 'any' })).status === 0;
 }
 
-/** Starts the containers of a compose file in the background. What Docker says when that fails is in the log. */
-export async function startContainers(composeFile: string, profile: string | null, docker = 'docker'): Promise<void> {
+/** The database keeps the password that it was made with, and its container remembers it for us. */
+async function databasePassword(docker: string): Promise<string> {
+  const known = await runProgram(docker, ['inspect', '--format', '{{json .Config.Env}}', 'tavlo-database-1'], {
+    limitMs: PROBE_LIMIT_MS,
+    expected: 'any',
+  });
+  return /"POSTGRES_PASSWORD=([^"]+)"/.exec(known.stdout)?.[1] ?? randomBytes(18).toString('base64url');
+}
+
+/**
+ * Starts the containers of the compose file in the background, and answers the address of their database. What Docker
+ * says when that fails is in the log.
+ */
+export async function startContainers(composeFile: string, profile: string | null, docker = 'docker'): Promise<string> {
   const chosen = profile ? ['--profile', profile] : [];
+  const password = await databasePassword(docker);
   const run = await runProgram(docker, ['compose', '-f', composeFile, ...chosen, 'up', '-d'], {
     limitMs: COMPOSE_LIMIT_MS,
+    environment: { ...process.env, TAVLO_DATABASE_PASSWORD: password },
   });
-  if (run.status === 0) return;
+  if (run.status === 0) return `postgresql://tavlo:${password}@127.0.0.1:5432/tavlo`;
   throw userError(
     'DOCKER_FAILED',
     'Docker could not start the database. Check that Docker is running and has its Compose plugin.',

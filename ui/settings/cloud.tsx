@@ -31,7 +31,8 @@ export function SyncToCloudCard({ settings, save, account, typed, onType }: Sett
     showSnack(t('catalogueSyncConnected'));
   };
   const startDocker = async () => {
-    await bridge().startDatabase();
+    const { localUrl } = await bridge().startDatabase();
+    if (!isShared) onType({ catalogueUrl: localUrl });
     showSnack(t('dockerUp'));
   };
 
