@@ -3,7 +3,7 @@ import { Slice } from '@tiptap/pm/model';
 import StarterKit from '@tiptap/starter-kit';
 import { expect, test } from 'vitest';
 import { contentFromMarkdown, sliceMarkdown } from './editor-markdown';
-import { noteTokens, readActionItem, readNoteBlock, withoutRemarks } from './note-text';
+import { foreignHost, noteTokens, readActionItem, readNoteBlock, withoutRemarks } from './note-text';
 
 const schema = getSchema([StarterKit]);
 const written = (content: JSONContent) => sliceMarkdown(new Slice(schema.nodeFromJSON(content).content, 0, 0));
@@ -77,4 +77,17 @@ test.each([
   ['Book a room (due Friday)', { task: 'Book a room (due Friday)' }],
 ])('who does what by when: %s', (item, read) => {
   expect(readActionItem(item)).toEqual(read);
+});
+
+test.each([
+  ['https://spy.example/?q=notes', 'spy.example'],
+  ['\u0001https://spy.example/a.png', 'spy.example'],
+  ['//spy.example/a.png', 'spy.example'],
+  ['ht\ttps:/spy.example', 'spy.example'],
+  ['murri://media/?path=%2Fa.png', ''],
+  ['data:image/png;base64,AA', ''],
+  ['note-shots/a.png', ''],
+  ['http://[', ''],
+])('the picture %j comes from "%s"', (target, host) => {
+  expect(foreignHost(target, 'http://tavlo.localhost/#/meetings')).toBe(host);
 });

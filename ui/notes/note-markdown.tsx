@@ -3,7 +3,7 @@ import { mediaSource } from '../../library/media/media-url';
 import { Icon } from '../kit';
 import { useLocale } from '../locale';
 import { NameHighlighter } from '../people/name-highlighter';
-import { type NoteToken, noteBlocks, noteTokens, readNoteBlock } from './note-text';
+import { foreignHost, type NoteToken, noteBlocks, noteTokens, readNoteBlock } from './note-text';
 
 type Names = readonly string[];
 const NOBODY: Names = [];
@@ -89,8 +89,8 @@ function renderNoteToken({ kind, text, target }: NoteToken) {
 function NoteImage({ text, target }: { text: string; target: string }) {
   const { t } = useLocale();
   const [wanted, setWanted] = useState(false);
-  if (wanted || !/^https?:/i.test(target)) return <img src={mediaSource(target)} alt={text} loading="lazy" />;
-  const host = URL.canParse(target) ? new URL(target).host : target;
+  const host = foreignHost(target, location.href);
+  if (wanted || !host) return <img src={mediaSource(target)} alt={text} loading="lazy" />;
   return (
     <button type="button" className="web-picture" title={target} onClick={() => setWanted(true)}>
       <Icon name="view" size={16} />

@@ -105,3 +105,9 @@ export function readNoteBlock(block: string): NoteBlock {
   }
   return { kind: 'paragraph', lines };
 }
+
+/** The site that a target leads to as browsers read it, which skip signs and complete addresses; empty for our own. */
+export function foreignHost(target: string, page: string): string {
+  const { protocol, host } = URL.canParse(target, page) ? new URL(target, page) : new URL(page);
+  return /^https?:$/.test(protocol) && host !== new URL(page).host ? host : '';
+}
