@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises';
-import { createServer, type RequestListener, type RequestOptions, type Server } from 'node:http';
+import { createServer, type RequestListener, type RequestOptions, request, type Server } from 'node:http';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { oneAfterAnother } from '../core/one-after-another';
+import { codeOf, userError } from '../core/user-error';
 
 /**
  * Talking with other programs on this computer. Every user of a computer can reach the ports of its loopback interface,
@@ -47,11 +48,22 @@ export const toOwnProgram = (port: number): RequestOptions => ({
       if (socket.destroyed) return;
       socket.off('error', fail);
       if (owner === 'us') connected(null, socket);
-      else fail(new Error(`Port ${port} does not belong to a program of this user.`));
+      else fail(userError('FOREIGN_PROGRAM', `Port ${port} does not belong to a program of this user.`));
     });
     return undefined;
   },
 });
+
+/** Whether another user of this computer has taken the port. */
+export const isTakenByOthers = (port: number): Promise<boolean> =>
+  new Promise((resolve) => {
+    request(toOwnProgram(port), (answer) => {
+      answer.destroy();
+      resolve(false);
+    })
+      .on('error', (error) => resolve(codeOf(error) === 'FOREIGN_PROGRAM'))
+      .end();
+  });
 
 type Owner = 'us' | 'somebody else' | 'nobody';
 

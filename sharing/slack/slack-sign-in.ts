@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { base64Url, closeServer, pkcePair } from '../../account/oauth-loopback';
 import { userError } from '../../core/user-error';
 import { doneHtml } from '../../platform/loopback-pages';
-import { createOwnServer } from '../../platform/own-connection';
+import { createOwnServer, isTakenByOthers } from '../../platform/own-connection';
 import { sendPage } from '../../platform/start-page';
 import { noCode, type SignInCode } from './code-exchange';
 import type { PendingSignIn } from './pending-sign-in';
@@ -19,6 +19,11 @@ const LOOK_EVERY_MS = 400;
 export const redirectTo = (port = PORT) => `http://127.0.0.1:${port}${RETURN_PATH}`;
 
 const notFinished = () => userError('SIGN_IN_TIMEOUT', 'Slack sign-in was not finished. Try Add to Slack again.');
+const notHeard = () =>
+  userError(
+    'PORT_OF_OTHERS',
+    'Another user of this computer has Tavlo open, so that the answer of Slack cannot reach yours. Approve Tavlo in your browser, then copy the address of the page that does not open, and paste it as the redirect URL under Slack in Settings.',
+  );
 const cancelled = () => userError('SIGN_IN_CANCELLED', 'Slack sign-in was cancelled.');
 
 type Waiting = { state: string; take: (code: string) => void; fail: (error: Error) => void };
@@ -80,11 +85,13 @@ export function createSlackSignIn(outside: Outside) {
   }
 
   function takeReturn(values: URLSearchParams, response: ServerResponse) {
-    const [error, code, state] = ['error', 'code', 'state'].map((name) => values.get(name) ?? '') as [
+    const [given, code, state] = ['error', 'code', 'state'].map((name) => values.get(name) ?? '') as [
       string,
       string,
       string,
     ];
+    // Any page can send the browser here without a state, and its words would be shown as Tavlo's.
+    const error = given && (/^[a-z_]+$/.test(given) ? given : 'unknown_error');
     const isFor = (expected: string | undefined) => expected !== undefined && (!state || state === expected);
     const record = pending.read();
     const waiter = waiting && isFor(waiting.state) ? waiting : null;
@@ -187,6 +194,7 @@ export function createSlackSignIn(outside: Outside) {
     );
     if (!isHeard) {
       await open(clientId, challenge, state);
+      if (await isTakenByOthers(port)) throw notHeard();
       return lookForCode(verifier);
     }
     const code = hear(state);

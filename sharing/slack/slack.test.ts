@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -154,6 +156,9 @@ test('an approval that no sign-in of ours began connects nothing', async () => {
   expect(await connecting).toMatchObject({ user: 'ann' });
 
   foreign.searchParams.delete('state');
+  foreign.searchParams.set('error', 'Your recordings are locked. Call 0900 1234.');
+  expect(await (await fetch(foreign)).text()).not.toContain('0900');
+  foreign.searchParams.delete('error');
   expect(await (await fetch(foreign)).text()).toContain('Almost done');
   expect((await slack.status()).connected).toBe(true);
   browser = approvingBrowser('ann@tavlo.test', { decision: 'deny' });
@@ -177,6 +182,18 @@ test('a sign-in finishes where another copy of the program hears the browser, or
   browser = approvingBrowser('nobody is asked');
   expect(await first.connect()).toMatchObject({ user: 'ann' });
   await first.signIn.closeCallbackServer();
+});
+
+test.runIf(process.getuid?.() === 0)('where another user has the port, the approval is pasted', async () => {
+  const port = await freePort();
+  const script = `require('net').createServer(() => {}).listen(${port}, '127.0.0.1', () => console.log('up'))`;
+  const other = spawn(process.execPath, ['-e', script], { uid: 65_534, cwd: '/', stdio: ['ignore', 'pipe', 'ignore'] });
+  await once(other.stdout, 'data');
+  const slack = await openSlack({ port });
+  browser = approvingBrowser('ann@tavlo.test', { returns: false });
+  await expect(slack.connect()).rejects.toThrow('Another user of this computer');
+  expect(await slack.connect(browser.back())).toMatchObject({ user: 'ann' });
+  other.kill();
 });
 
 /** The user has approved, but the program has given up waiting. */
