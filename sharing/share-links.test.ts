@@ -116,6 +116,11 @@ test('what was uploaded goes again when the link can’t be made, also from the 
     ),
   ).toEqual(['shares/film-1-…/transcript.txt', 'shares/film-1-…/video.mp4']);
   expect(await status(link.videoUrl)).toBe(200);
+  // What the bucket does not take costs nobody the link that is there.
+  await library.catalogue.run("UPDATE recordings SET mime_type = '', video_key = 'videos/film_1.mov'");
+  await expect(links.createShareLinks('film_1', CONSENT)).rejects.toThrow('Unsupported video type.');
+  await library.catalogue.run("UPDATE recordings SET mime_type = 'video/mp4', video_key = 'videos/film_1.mp4'");
+  expect(await links.listShareLinks('film_1')).toHaveLength(1);
   await links.revokeShareLinksFor('film_1');
   expect(stored()).toEqual([]);
   await bucket.stop();

@@ -18,7 +18,7 @@ import { videoExtFromRecording } from '../library/storage';
 import { findShared } from './recording-copy';
 import type { ShareLedger } from './share-ledger';
 import { parseShareOptions, type ShareConsent, shareExpiresAt } from './share-options';
-import { chooseShareStorage, type SharedFiles, type ShareKeys, type ShareStorage } from './share-storage';
+import { chooseShareStorage, type ShareKeys, type ShareStorage } from './share-storage';
 
 /** A link as windows get it. */
 export type ShareLinkView = {
@@ -149,9 +149,10 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       throw userError('TRANSCRIPT_LEFT_OUT', 'Include the transcript to share this recording.');
     }
     const hasMedia = !isFolder && Boolean(row.video_key || row.video_path);
+    const extension = hasMedia ? videoExtFromRecording({ video_key: null, video_path: null, ...row }) : '';
     const transcript = includeTranscript ? text : '';
     if (!hasMedia && !transcript) throw nothingToShare();
-    return { hasMedia, transcript };
+    return { extension, transcript };
   }
 
   /** The media go up from a copy in plain form, which nobody but the user can read and which is gone afterwards. */
@@ -162,20 +163,16 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     shared: ReturnType<typeof whatToShare>,
     signal?: AbortSignal,
   ) {
-    const { hasMedia, transcript } = shared;
-    if (!hasMedia) return storage.upload({ video: null, transcript }, signal);
+    const { extension, transcript } = shared;
+    if (!extension) return storage.upload({ video: null, transcript }, signal);
     const media = { video_key: null, video_path: null, ...row } as RecordingRow;
-    const extension = videoExtFromRecording(media);
     const { copyTo } = await findShared(place, media, 'video');
     const copy = join(workingFolder(), `share-${randomUUID()}.${extension}`);
     try {
       await copyTo(copy);
-      const files: SharedFiles = {
-        video: { body: { path: copy, size: (await stat(copy)).size }, extension },
-        transcript,
-      };
+      const { size } = await stat(copy);
       signal?.throwIfAborted();
-      return await storage.upload(files, signal);
+      return await storage.upload({ video: { path: copy, size }, transcript }, signal);
     } finally {
       await rm(copy, { force: true });
     }
@@ -195,10 +192,10 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     const place = { ...settings() };
     const { kind, row } = await sourceOf(id);
     const shared = whatToShare(row, options.includeTranscript);
+    const storage = chooseShareStorage(place, account, { recordingId: id, userId, extension: shared.extension });
     signal?.throwIfAborted();
     await revoke(id);
 
-    const storage = chooseShareStorage(place, account, { recordingId: id, userId });
     let shareId = '';
     try {
       const keys = await upload(storage, row, place, shared, signal);

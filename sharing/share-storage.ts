@@ -16,7 +16,7 @@ import { isSecureAddress } from './secure-address';
 import { isShareId, shareKeyOwnedBy, shareTranscriptKey, shareVideoKey, userS3Configured } from './share-options';
 
 /** What goes online for one link. */
-export type SharedFiles = { video: { body: UploadBody; extension: string } | null; transcript: string };
+export type SharedFiles = { video: UploadBody | null; transcript: string };
 export type ShareKeys = { videoKey: string | null; transcriptKey: string | null };
 
 /** A place for the files of one link. It knows what it has begun to store, so that all of that can go again. */
@@ -39,11 +39,20 @@ function keyId(recordingId: string): string {
 
 const ignored = () => {};
 
-type Whose = { recordingId: string; userId: string };
+type Shared = {
+  recordingId: string;
+  userId: string;
+  /** Of the film or sound; empty for a transcript alone. */
+  extension: string;
+};
 
 /** The user's own bucket, or the workspace's. */
-function bucketStorage(settings: Settings, { recordingId, userId }: Whose): ShareStorage {
+function bucketStorage(settings: Settings, { recordingId, userId, extension }: Shared): ShareStorage {
   const orgId = usesWorkspacePresign(settings) ? settings.activeWorkspaceOrgId : '';
+  const id = keyId(recordingId);
+  const keys = orgId
+    ? scopedShareKeys(orgId, userId, id, extension || 'mp4')
+    : { videoKey: shareVideoKey(userId, id, extension), transcriptKey: shareTranscriptKey(userId, id) };
   const begun: string[] = [];
   const put = async (key: string, body: UploadBody, signal?: AbortSignal, type = contentType(key)) => {
     begun.push(key);
@@ -53,13 +62,8 @@ function bucketStorage(settings: Settings, { recordingId, userId }: Whose): Shar
   return {
     source: 'user',
     async upload({ video, transcript }, signal) {
-      const id = keyId(recordingId);
-      const extension = video?.extension ?? 'mp4';
-      const keys = orgId
-        ? scopedShareKeys(orgId, userId, id, extension)
-        : { videoKey: shareVideoKey(userId, id, extension), transcriptKey: shareTranscriptKey(userId, id) };
       return {
-        videoKey: video && (await put(keys.videoKey, video.body, signal)),
+        videoKey: video && (await put(keys.videoKey, video, signal)),
         transcriptKey: transcript ? await put(keys.transcriptKey, transcript, signal, 'text/plain') : null,
       };
     },
@@ -73,7 +77,7 @@ function bucketStorage(settings: Settings, { recordingId, userId }: Whose): Shar
 }
 
 /** The maker's, for those who have no bucket. */
-function hostedStorage(account: Account, { recordingId, userId }: Whose): ShareStorage {
+function hostedStorage(account: Account, { recordingId, userId, extension }: Shared): ShareStorage {
   let keys: string[] = [];
   type Slot = { key?: string; address?: string; signal?: AbortSignal };
   const put = async ({ key, address, signal }: Slot, body: UploadBody, type?: string) => {
@@ -90,14 +94,14 @@ function hostedStorage(account: Account, { recordingId, userId }: Whose): ShareS
     async upload({ video, transcript }, signal) {
       const slot = await account.requestShareUpload({
         sourceRecordingId: recordingId,
-        videoExt: video?.extension ?? null,
+        videoExt: extension || null,
         includeTranscript: transcript !== '',
       });
       keys = [slot.videoKey, slot.transcriptKey].filter((key): key is string => Boolean(key));
       const forVideo = { key: slot.videoKey, address: slot.videoUploadUrl, signal };
       const forTranscript = { key: slot.transcriptKey, address: slot.transcriptUploadUrl, signal };
       return {
-        videoKey: video && (await put(forVideo, video.body)),
+        videoKey: video && (await put(forVideo, video)),
         transcriptKey: transcript ? await put(forTranscript, transcript, 'text/plain') : null,
       };
     },
@@ -107,7 +111,8 @@ function hostedStorage(account: Account, { recordingId, userId }: Whose): ShareS
   };
 }
 
-export function chooseShareStorage(settings: Settings, account: Account, whose: Whose): ShareStorage {
+/** Refuses at once what a place does not take. */
+export function chooseShareStorage(settings: Settings, account: Account, shared: Shared): ShareStorage {
   const hasBucket = userS3Configured(settings) || usesWorkspacePresign(settings);
-  return hasBucket ? bucketStorage(settings, whose) : hostedStorage(account, whose);
+  return hasBucket ? bucketStorage(settings, shared) : hostedStorage(account, shared);
 }
