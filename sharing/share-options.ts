@@ -26,7 +26,7 @@ export type ShareConsent = {
   viewerEmails?: string | string[];
 };
 
-const isAddress = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+export const isAddress = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
 export function normalizeViewerEmails(given: string | readonly string[] | null | undefined): string[] {
   const typed = (Array.isArray(given) ? given.join('\n') : String(given ?? '')).split(/[\s,;]+/).filter(Boolean);

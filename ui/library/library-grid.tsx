@@ -9,7 +9,7 @@ import { cardLayout } from './card-layout';
 import { LazyThumb } from './lazy-thumb';
 import { LibraryDialogs, LibraryNotices, useLibrary } from './library-parts';
 import { LocationBadge } from './location-badge';
-import { cleanRecordingTitle } from './recording-texts';
+import { cleanRecordingTitle, recipientsOf } from './recording-texts';
 import { type CardPlace, RecordingsInSight, rememberOpened } from './recordings-in-sight';
 
 /** The tag of imported recordings, which is shown in the window's language. */
@@ -54,9 +54,9 @@ type CardProps = CardActions & CardPlace & { recording: RecordingView };
 
 const Card = memo(function Card({ recording, start, top, width, height, ...actions }: CardProps) {
   const { t } = useLocale();
-  const { id, title, created_at, duration_ms, has_ai_notes, location_label, tags, shared_with } = recording;
+  const { id, title, created_at, duration_ms, has_ai_notes, location_label, tags } = recording;
   const name = cleanRecordingTitle(title);
-  const people = shared_with.length;
+  const people = recipientsOf(recording).length;
   return (
     <article className="recording-card" data-id={id} style={{ insetInlineStart: start, top, width, height }}>
       <button type="button" className="cover" aria-label={name} onClick={() => actions.onOpen(recording)}>

@@ -18,7 +18,7 @@ import { listLayout } from './card-layout';
 import { LazyThumb } from './lazy-thumb';
 import { LibraryDialogs, LibraryNotices, useLibrary } from './library-parts';
 import { LocationBadge } from './location-badge';
-import { cleanRecordingTitle, isAiFolder } from './recording-texts';
+import { cleanRecordingTitle, isAiFolder, recipientsOf } from './recording-texts';
 import { type CardPlace, RecordingsInSight } from './recordings-in-sight';
 
 /** The library as a list, with the texts of the chosen recording beside it. */
@@ -79,8 +79,8 @@ type RowProps = Actions & CardPlace & { recording: RecordingView; isSelected: bo
 
 const Row = memo(function Row({ recording, isSelected, start, top, width, height, ...actions }: RowProps) {
   const { t } = useLocale();
-  const { id, has_ai_notes, location_label, shared_with } = recording;
-  const people = shared_with.length;
+  const { id, has_ai_notes, location_label } = recording;
+  const people = recipientsOf(recording).length;
   return (
     <div
       data-id={id}

@@ -8,6 +8,10 @@ export function cleanRecordingTitle(title: string | null) {
 /** A Capture-for-AI recording, stored as a folder. */
 export const isAiFolder = (recording: Pick<RecordingView, 'mime_type'>) => isAiFolderMime(recording.mime_type);
 
+/** Those who got the recording. For WhatsApp it was only copied, and nobody knows what became of it. */
+export const recipientsOf = ({ shared_with }: Pick<RecordingView, 'shared_with'>) =>
+  shared_with.filter(({ via }) => via !== 'whatsapp');
+
 type Searched = Pick<RecordingView, 'title' | 'tags' | 'shared_with'>;
 
 /** Whether a search finds the recording. The query comes trimmed and in lower case. */

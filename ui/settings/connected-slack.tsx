@@ -30,7 +30,8 @@ export function SlackRow({ settings, save, account, panelOpen, onPanel }: SlackR
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the card appears
   useEffect(() => void readStatus().catch(() => {}), []);
   const tell = (failure: unknown) => {
-    if (!isSignInCancelled(failure)) showSnack(errorMessageOr(failure, t('slackSignInFailed')));
+    // Mostly the browser covers the window then.
+    if (!isSignInCancelled(failure)) showSnack(errorMessageOr(failure, t('slackSignInFailed')), 0);
   };
 
   /** The program starts anew soon after it has worked, so the last steps may not be seen. */

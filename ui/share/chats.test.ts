@@ -114,7 +114,7 @@ test.each([
     await page.screenshot({ path: 'build/photos/share-in-whatsapp.png' });
     await page.getByRole('button', { name }).click();
   }
-  await page.getByText('MP4 copied.').waitFor();
+  await page.locator('.snack.persist').getByText('MP4 copied.').waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);
   expect(await requests('whatsappShare')).toEqual([[{ recordingId: 'take-1', note: '', as }]]);
 });

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { OrgMember } from '../../account/api';
 import type { ShareLinkView } from '../../sharing/share-links';
-import { SHARE_RETENTION_DAYS } from '../../sharing/share-options';
+import { isAddress, SHARE_RETENTION_DAYS } from '../../sharing/share-options';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button, ChoiceRow } from '../kit';
@@ -96,7 +96,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
   );
 }
 
-/** Only colleagues can be chosen: their accounts open the page. */
+/** Colleagues, and everybody else whose address is typed in full. Their accounts open the page. */
 function Viewers({ picked, onChange }: { picked: PickedPerson[]; onChange: (people: PickedPerson[]) => void }) {
   const [members, setMembers] = useState<PickedPerson[]>([]);
   const [query, setQuery] = useState('');
@@ -115,10 +115,12 @@ function Viewers({ picked, onChange }: { picked: PickedPerson[]; onChange: (peop
       );
   }, []);
   const wanted = query.trim().toLowerCase();
+  const found = members.filter(({ name, detail }) => `${name} ${detail}`.toLowerCase().includes(wanted));
+  const isNew = isAddress(wanted) && !found.some(({ id }) => id.toLowerCase() === wanted);
   return (
     <PeoplePicker
       picked={picked}
-      found={members.filter(({ name, detail }) => `${name} ${detail}`.toLowerCase().includes(wanted))}
+      found={isNew ? [...found, { id: wanted, name: wanted, avatar: '', detail: '' }] : found}
       query={query}
       onQuery={setQuery}
       onPick={(person) => {

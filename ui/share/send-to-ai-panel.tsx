@@ -47,8 +47,9 @@ export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }:
   const openIn = (app: ChatApp) =>
     act(async () => {
       const { pasteHint, screenshotCount } = await bridge().sendToAiOpen({ ...request, app });
-      if (pasteHint) showSnack(t('sendToAiPasteHint'));
-      else if (screenshotCount) showSnack(t('sendToAiAddScreenshotsHint'));
+      // The app covers the window now: what is left to do there stays until it is clicked.
+      if (pasteHint) showSnack(t('sendToAiPasteHint'), 0);
+      else if (screenshotCount) showSnack(t('sendToAiAddScreenshotsHint'), 0);
     });
 
   return (

@@ -81,6 +81,8 @@ test('a link for certain colleagues is made after they are named, and its dialog
   await page.getByText('Add at least one email address.').waitFor();
   await page.getByPlaceholder('Search people').fill('dan');
   await page.keyboard.press('Enter');
+  await page.getByPlaceholder('Add another person').fill('Guest@agency.example');
+  await page.keyboard.press('Enter');
   await page.screenshot({ path: 'build/photos/online-link.png' });
   await page.getByRole('button', { name: 'Create link' }).click();
   await page.getByText('Uploading share files…').waitFor();
@@ -90,7 +92,15 @@ test('a link for certain colleagues is made after they are named, and its dialog
   await page.getByText('https://tavlo.example/watch/1').waitFor();
   expect(await page.getByRole('button', { name: 'Back' }).count()).toBe(0);
   expect(await requests('createShareLinks')).toMatchObject([
-    ['take-1', { confirmed: true, retentionDays: 30, access: 'users', viewerEmails: ['dana@northwind.example'] }],
+    [
+      'take-1',
+      {
+        confirmed: true,
+        retentionDays: 30,
+        access: 'users',
+        viewerEmails: ['dana@northwind.example', 'guest@agency.example'],
+      },
+    ],
   ]);
   expect(errors).toEqual([]);
 });

@@ -1,9 +1,9 @@
 import { type ComponentType, type ReactNode, useId, useState } from 'react';
-import type { RecordingView, SharedWithEntry } from '../../library/recording-view';
+import type { RecordingView } from '../../library/recording-view';
 import { useDialogKeys } from '../dialog-keys';
 import { formatDateTime } from '../format';
 import { Button, Icon, Modal, ServiceMark } from '../kit';
-import { cleanRecordingTitle, isAiFolder } from '../library/recording-texts';
+import { cleanRecordingTitle, isAiFolder, recipientsOf } from '../library/recording-texts';
 import { type Translate, useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
 import { OnlineLink } from './online-link';
@@ -110,7 +110,7 @@ function Choices({ recording, onChoose, onCancel }: ChoicesProps) {
   return (
     <>
       <p className="quiet">{t('shareHelp')}</p>
-      {recording.shared_with.length > 0 && <SharedWith entries={recording.shared_with} />}
+      <SharedWith recording={recording} />
       <div className="stack">
         {WAYS.filter(({ isFor }) => !isFor || isFor(recording)).map((way) => (
           <button key={way.name} type="button" className="option-card" onClick={() => onChoose(way)}>
@@ -129,20 +129,31 @@ function Choices({ recording, onChoose, onCancel }: ChoicesProps) {
   );
 }
 
-function SharedWith({ entries }: { entries: readonly SharedWithEntry[] }) {
+function SharedWith({ recording }: { recording: RecordingView }) {
+  const recipients = recipientsOf(recording);
+  const copied = recording.shared_with.findLast(({ via }) => via === 'whatsapp');
   return (
-    <section>
-      <p className="kicker">Shared with</p>
-      <ul className="shared-with">
-        {entries.map(({ name, via, email, sharedAt }, i) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: two entries may say the same
-          <li key={i} title={formatDateTime(sharedAt)}>
-            <b>{name}</b>
-            {[via, email].filter(Boolean).map((detail) => ` · ${detail}`)}
-          </li>
-        ))}
-      </ul>
-    </section>
+    <>
+      {recipients.length > 0 && (
+        <section>
+          <p className="kicker">Shared with</p>
+          <ul className="shared-with">
+            {recipients.map(({ name, via, email, sharedAt }, i) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: two entries may say the same
+              <li key={i} title={formatDateTime(sharedAt)}>
+                <b>{name}</b>
+                {[via, email].filter(Boolean).map((detail) => ` · ${detail}`)}
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      {copied && (
+        <p className="quiet" title={formatDateTime(copied.sharedAt)}>
+          Copied for WhatsApp
+        </p>
+      )}
+    </>
   );
 }
 

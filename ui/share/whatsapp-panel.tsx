@@ -20,7 +20,8 @@ export function WhatsAppPanel({ recording, onBusy, onClose }: ShareScreenProps) 
   const share = (as: WhatsAppKind) =>
     send(async () => {
       const { hint } = await bridge().whatsappShare({ recordingId: recording.id, note: '', as });
-      showSnack(hint);
+      // WhatsApp covers the window now, and its user comes back to read what to do.
+      showSnack(hint, 0);
       onClose();
     });
 
