@@ -17,7 +17,7 @@ import {
 } from '../account/secret-file';
 import type { SessionHooks } from '../account/session-store';
 import { persistShape } from '../core/hotkeys';
-import { makeFolder, makeFolderAgain } from '../core/make-folder';
+import { makeFolder, makeFolderAgain, PRIVATE } from '../core/make-folder';
 import type {
   ConnectionSecrets,
   PublicSettings,
@@ -216,7 +216,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
     next.localBucket = hooks.libraryFolder(libraryRoot);
     hooks.reloadAccountSecrets();
     try {
-      if (libraryRoot !== defaultLibraryRoot()) makeFolderAgain(libraryRoot);
+      if (libraryRoot !== defaultLibraryRoot()) makeFolderAgain(libraryRoot, PRIVATE);
       makeLibraryFolder(next.localBucket);
     } catch (error) {
       // Without its library the program must not start. Later the drive may be unplugged for a while, which is no
@@ -404,7 +404,7 @@ function fillFromPlatform(settings: Settings, baked: SettingsPatch) {
 
 function makeLibraryFolder(folder: string) {
   try {
-    makeFolder(folder);
+    makeFolder(folder, PRIVATE);
   } catch (error) {
     throw unusableLibrary(folder, error);
   }

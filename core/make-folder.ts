@@ -1,24 +1,27 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 
+/** For what nobody but the user may read. */
+export const PRIVATE = 0o700;
+
 /**
  * Makes a folder with its parents. Node's own way never ends where a folder is there but nothing can be made in it, as
  * with the mount point of a network drive that is away.
  */
-export function makeFolder(path: string): void {
+export function makeFolder(path: string, mode?: number): void {
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return;
   const parent = dirname(path);
   if (parent !== path) makeFolder(parent);
-  mkdirSync(path);
+  mkdirSync(path, { mode });
 }
 
 /**
  * Makes a folder that was there before, unless its place looks like the empty mount point of a drive that is away: what
  * is stored there vanishes as soon as the drive is back.
  */
-export function makeFolderAgain(path: string): void {
+export function makeFolderAgain(path: string, mode?: number): void {
   let place = path;
   while (!statSync(place, { throwIfNoEntry: false }) && dirname(place) !== place) place = dirname(place);
   if (place !== path && readdirSync(place).length === 0) throw new Error(`The drive of ${path} may be away.`);
-  makeFolder(path);
+  makeFolder(path, mode);
 }
