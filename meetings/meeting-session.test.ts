@@ -1,14 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { SessionMap } from '../capture/running/running-capture';
 import type { RunningCaptures } from '../capture/running/running-captures';
 import { createMeetingSessions } from './meeting-session';
 
-afterEach(() => vi.useRealTimers());
-
-test('a meeting waits only a moment for speech tools, and has captions as soon as they are there', async () => {
+test('a meeting begins without waiting for speech tools, and has captions as soon as they are there', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const dir = mkdtempSync(join(tmpdir(), 'tavlo-meeting-'));
   const sessions: SessionMap = new Map();
@@ -35,12 +33,9 @@ test('a meeting waits only a moment for speech tools, and has captions as soon a
     installTools: () => {},
   });
 
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const beginning = meetings.beginMeetingRecording(undefined as never, { title: 'Weekly' });
-  await vi.advanceTimersByTimeAsync(15_000);
-  expect(await beginning).toEqual({ id: 'weekly' });
+  expect(await meetings.beginMeetingRecording(undefined as never, { title: 'Weekly' })).toEqual({ id: 'weekly' });
   const ready = meetings.waitLiveTranscribeReady('weekly');
-  await vi.advanceTimersByTimeAsync(1_000);
+  await new Promise(setImmediate);
   expect(captioned).toEqual([]);
   arrive({ ok: true });
   expect(await ready).toBe(true);

@@ -2,14 +2,11 @@ import { basename, join } from 'node:path';
 import { isOfKind, resolveMeetingSession } from '../capture/running/find-capture';
 import type { MeetingFacts, MeetingSession, SessionMap } from '../capture/running/running-capture';
 import type { Asking, RunningCaptures } from '../capture/running/running-captures';
-import { withTimeout } from '../core/time-limit';
 import type { Meeting } from '../library/meeting-row';
 import type { LiveTranscription } from '../live/live-capture';
 import type { PendingMeetingJob } from './meeting-finish-pending';
 import { saveMeetingStaging } from './meeting-staging';
 import type { SpeakerNames } from './speaker-name';
-
-const TOOLS_LIMIT_MS = 10_000;
 
 /** What a recorder says of a meeting when it begins. */
 export type BeginMeetingRequest = {
@@ -62,10 +59,7 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
   return {
     async beginMeetingRecording(asking: Asking, request: BeginMeetingRequest): Promise<{ id: string }> {
       outside.requireUnlocked();
-      // Captions wait for the speech tools; the recording, which only the recorder holds so far, does not.
       const tools = outside.awaitCaptureReady();
-      const ready = await withTimeout(tools, TOOLS_LIMIT_MS);
-      if (!ready?.ok) console.warn('tavlo: a meeting begins without speech tools', ready?.error ?? '');
       const { id, session } = await running.open<MeetingSession>('meeting', asking, async (begun) => {
         const video = request.video === true;
         const mime = (video && request.mime) || (video ? 'video/webm' : 'audio/webm');
@@ -96,12 +90,11 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
       });
       outside.startMeetUiWatch(id);
       primeSpeakerName(session);
-      if (ready) live.ensureLive(session, id);
-      else {
-        session.speechTools = tools.then(() => {
-          session.speechTools = undefined;
-        });
-      }
+      // Captions wait for the speech tools; the recording, which only the recorder holds so far, does not.
+      session.speechTools = tools.then(({ ok, error }) => {
+        session.speechTools = undefined;
+        if (!ok) console.warn('tavlo: there are no speech tools for a meeting', error ?? '');
+      });
       outside.installTools();
       return { id };
     },
