@@ -3,6 +3,7 @@ import {
   type CaptureIntent,
   createCaptureHotkeyController,
 } from '../capture/recorder/capture-hotkey';
+import { isBarVisible, isLive, isMediaRecording, isPaused } from '../capture/recorder/recorder-state';
 import { ACTIONS, displayAccelerator, type HotkeyAction, type HotkeyStatus, resolveAction } from '../core/hotkeys';
 import type { Notifications, PlatformName, Shortcuts } from '../platform';
 import { notificationIconPath } from '../platform/icons';
@@ -42,37 +43,36 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
   const announced = new Set<string>();
   let lastStatus: HotkeyStatus = { registered: {}, failed: {}, resolved: {} };
 
-  const isMediaRecording = () => state.recorderPhase === 'recording' || state.recordingPaused;
-
   const captureHotkeyState = (): CaptureHotkeyState => ({
-    mediaRecording: isMediaRecording(),
-    windowsLive: state.recordingLive,
+    mediaRecording: isMediaRecording(state),
+    windowsLive: isLive(state),
     opening: recorder.isOpening(),
-    paused: state.recordingPaused,
+    paused: isPaused(state),
   });
 
   function requestQuickCapture() {
     // The capture is being stored: nothing is left to stop, and a cancel would throw it away.
-    if (state.recorderPhase === 'saving') return;
+    const phase = state.recorder?.status.phase;
+    if (phase === 'saving') return;
     // A recorder that failed is still open; whatever was pressed before, this press closes it.
-    if (state.recorderPhase === 'error') controller.reset();
+    if (phase === 'error') controller.reset();
     recorder.applyCaptureHotkeyAction(controller.press(captureHotkeyState()));
   }
 
   function togglePauseResume() {
-    if (isMediaRecording()) recorder.sendRecorderControl(state.recordingPaused ? 'resume' : 'pause');
+    if (isMediaRecording(state)) recorder.sendRecorderControl(isPaused(state) ? 'resume' : 'pause');
   }
 
   function toggleRecordingBar() {
-    if (state.recordingLive) recorder.setRecordingBarVisible(!state.recordingBarVisible);
+    if (isLive(state)) recorder.setRecordingBarVisible(!isBarVisible(state));
   }
 
   function requestMeetingScreenshot() {
-    if (isMediaRecording() && !state.recordingPaused) recorder.sendRecorderControl('screenshot');
+    if (isMediaRecording(state) && !isPaused(state)) recorder.sendRecorderControl('screenshot');
   }
 
   const logged = (action: HotkeyAction, act: () => void) => () => {
-    log(`[hotkeys] fired ${action} armed=${isMediaRecording()}`);
+    log(`[hotkeys] fired ${action} armed=${isMediaRecording(state)}`);
     act();
   };
   const handlers: HotkeyHandlers = {
@@ -100,14 +100,19 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
 
   return {
     captureHotkey: controller,
-    isMediaRecording,
     requestQuickCapture,
     togglePauseResume,
 
     /** Call after whatever changes the shortcuts: the settings, and a recording that begins or ends. */
     async applyGlobalHotkeys(): Promise<HotkeyStatus> {
       const stored = parts.storedHotkeys();
-      const status = await registry.apply({ shortcuts, stored, mediaRecording: isMediaRecording, handlers, platform });
+      const status = await registry.apply({
+        shortcuts,
+        stored,
+        mediaRecording: () => isMediaRecording(state),
+        handlers,
+        platform,
+      });
       lastStatus = status;
       notifyHotkeyClash(status);
       parts.bridge.push(state.mainWindow, 'onHotkeyStatus', status);

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { isBarVisible, isLive } from '../capture/recorder/recorder-state';
 import { withTimeout } from '../core/time-limit';
 import type { PlatformName, PlatformWindow, Windows } from '../platform';
 import type { AppState } from './app-state';
@@ -40,10 +41,14 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
 
   function syncMainRecorderUi() {
     if (!state.mainWindow || state.mainWindow.isDestroyed()) return;
-    const kind = { video: state.recordingLiveVideo, meeting: state.recordingLiveMeeting };
-    bridge.push(state.mainWindow, 'onRecordingLive', state.recordingLive, kind);
-    bridge.push(state.mainWindow, 'onRecordingBarVisible', state.recordingBarVisible);
-    if (state.recordingLive) parts.resendLiveTranscript?.();
+    const { recorder } = state;
+    const { meeting = false, meetingVideo = false } = recorder?.config ?? {};
+    const live = isLive(state);
+    bridge.push(state.mainWindow, 'onRecordingLive', live, { video: live && (!meeting || meetingVideo), meeting });
+    bridge.push(state.mainWindow, 'onRecordingBarVisible', isBarVisible(state));
+    if (!live) return;
+    bridge.push(state.mainWindow, 'onRecorderStatus', recorder?.status ?? {});
+    parts.resendLiveTranscript?.();
   }
 
   /** Hidden without a tray icon, the window could only be reached by starting the program once more. */

@@ -3,15 +3,13 @@ import { type TraySituation, trayMenu } from './tray-menu';
 
 const idle: TraySituation = {
   platform: 'linux',
-  unlocked: true,
-  recorderOpening: false,
-  recordingLive: false,
+  mayRecord: true,
   recordingEntries: [],
   chordFor: (action) => (action === 'quickCapture' ? 'Control+Shift+H' : null),
 };
 
 const live = {
-  recordingLive: true,
+  mayRecord: false,
   recordingEntries: [
     { label: 'Show recording bar', action: 'show-bar' },
     { label: 'Resume', action: 'pause' },
@@ -21,12 +19,11 @@ const live = {
 
 test.each<[string, Partial<TraySituation>, string[]]>([
   ['signed in and idle', {}, ['Open Tavlo', 'Record   Ctrl+Shift+H']],
-  ['signed out', { unlocked: false }, ['Open Tavlo']],
-  ['a recorder is opening', { recorderOpening: true }, ['Open Tavlo']],
+  ['signed out, or a recorder is opening', { mayRecord: false }, ['Open Tavlo']],
   ['paused with the bar hidden', live, ['Open Tavlo', 'Show recording bar', 'Resume', 'Stop recording   Ctrl+Shift+H']],
   [
     'a meeting is being saved',
-    { recordingLive: true, recordingEntries: [{ label: 'Saving meeting…', enabled: false }] },
+    { mayRecord: false, recordingEntries: [{ label: 'Saving meeting…', enabled: false }] },
     ['Open Tavlo', 'Saving meeting…'],
   ],
 ])('the tray menu when %s', (_name, change, expected) => {

@@ -7,9 +7,7 @@ export type TrayAction = 'open' | 'show-bar' | 'pause' | 'stop' | 'record' | 'qu
 
 export type TraySituation = {
   platform: PlatformName;
-  unlocked: boolean;
-  recorderOpening: boolean;
-  recordingLive: boolean;
+  mayRecord: boolean;
   recordingEntries: RecordingTrayEntry[];
   /** The chord that triggers the same action, if any. */
   chordFor: (action: HotkeyAction) => string | null;
@@ -30,12 +28,11 @@ export function trayMenu(situation: TraySituation, choose: (action: TrayAction) 
     ({ label, action, enabled = true }): MenuItem =>
       action && action in CHORD_OF ? item(labelled(label, CHORD_OF[action]), action, enabled) : { label, enabled },
   );
-  const mayRecord = situation.unlocked && !situation.recordingLive && !situation.recorderOpening;
 
   return [
     item(labelled('Open Tavlo', 'openTavlo'), 'open'),
     ...recording,
-    ...(mayRecord ? [item(labelled('Record', 'quickCapture'), 'record')] : []),
+    ...(situation.mayRecord ? [item(labelled('Record', 'quickCapture'), 'record')] : []),
     { kind: 'separator' },
     item('Quit', 'quit'),
     item(forceQuitLabel(platform), 'force-quit'),

@@ -7,7 +7,7 @@ import { type TrayAction, trayMenu } from './tray-menu';
 
 type Parts = {
   platform: Pick<Platform, 'name' | 'createTray'>;
-  state: Pick<AppState, 'appUnlocked' | 'recordingLive'>;
+  state: Pick<AppState, 'appUnlocked'>;
   hotkeys: () => Pick<GlobalHotkeys, 'hotkeyAccel' | 'togglePauseResume' | 'requestQuickCapture'>;
   recorder: () => Captures['controls'];
   showMainWindow: () => void;
@@ -37,9 +37,7 @@ export function createTrayKeeper({ platform, state, hotkeys, recorder, showMainW
     if (!tray) return;
     const situation = {
       platform: platform.name,
-      unlocked: state.appUnlocked,
-      recorderOpening: recorder().isOpening(),
-      recordingLive: state.recordingLive,
+      mayRecord: state.appUnlocked && !recorder().isUp(),
       recordingEntries: recorder().trayEntries(),
       chordFor: hotkeys().hotkeyAccel,
     };

@@ -1,14 +1,13 @@
 import type { MessageListeners, RequestHandlers } from '../core/operation';
 import type { Displays, PlatformWindow } from '../platform';
 import type { CaptureStore } from './capture-store';
-import type { Neighbours } from './neighbours';
 import type { captureOperations } from './operations';
 import type { CloseRecorder } from './recorder/close-recorder';
 import type { MeetingToolbar } from './recorder/meeting-toolbar';
 import type { OpenRecorder } from './recorder/recorder-open';
 import type { RecorderRelay } from './recorder/recorder-relay';
 import type { RecorderReports } from './recorder/recorder-reports';
-import type { RecorderState } from './recorder/recorder-state';
+import { isBarVisible, isLive, type RecorderState } from './recorder/recorder-state';
 import type { RecordingBar } from './recorder/recording-bar';
 import type { RunningCaptures } from './running/running-captures';
 import type { CaptureGrant } from './sources/capture-grant';
@@ -27,18 +26,16 @@ type Asked = {
   closing: CloseRecorder;
   bar: RecordingBar;
   meetingToolbar: MeetingToolbar;
-  neighbours: Pick<Neighbours, 'meetingStopped'>;
   displays: Pick<Displays, 'hidesOtherPrograms'>;
 };
 
 /** What windows ask of the recorder and of the running capture. */
 export function captureRequests(asked: Asked) {
-  const { state, store, transcripts, grant, permissions, openRecorder, closing, bar, meetingToolbar, neighbours } =
-    asked;
+  const { state, store, transcripts, grant, permissions, openRecorder, closing, bar, meetingToolbar } = asked;
   const { running, aiCaptures, liveNotes } = store;
   return {
     getSources: grant.getSources,
-    capturePreflight: (inputs) => permissions.capturePreflightFor(inputs ?? state.activeRecorderConfig ?? undefined),
+    capturePreflight: (inputs) => permissions.capturePreflightFor(inputs ?? state.recorder?.config),
     cameraAccess: () => permissions.mediaStatus('camera'),
     microphoneAccess: () => permissions.mediaStatus('microphone'),
     openScreenSettings: () => permissions.openSettings('screen'),
@@ -47,7 +44,7 @@ export function captureRequests(asked: Asked) {
 
     hidesOtherPrograms: asked.displays.hidesOtherPrograms,
     openRecorder,
-    getRecorderConfig: () => state.activeRecorderConfig,
+    getRecorderConfig: () => state.recorder?.config ?? null,
     prepareCapture: { fromWindow: grant.prepareCapture },
 
     beginRecording: { fromWindow: (window, request) => running.beginRecording(running.asking(window), request) },
@@ -63,15 +60,12 @@ export function captureRequests(asked: Asked) {
     appendNoteSnapshot: liveNotes.appendNoteSnapshot,
     appendMeetingScreenshot: store.appendMeetingScreenshot,
 
-    recordingLive: () => state.recordingLive,
-    recordingBarVisible: () => state.recordingBarVisible,
+    recordingLive: () => isLive(state),
+    recordingBarVisible: () => isBarVisible(state),
     setRecordingBarVisible: bar.setRecordingBarVisible,
     resizeOverlay: bar.resizeOverlay,
     resizeToolbar: meetingToolbar.resizeToolbar,
-    concealMeetingToolbar() {
-      if (state.recordingLiveMeeting) neighbours.meetingStopped();
-      return meetingToolbar.concealMeetingToolbarNow();
-    },
+    concealMeetingToolbar: () => meetingToolbar.concealMeetingToolbarNow(),
 
     finishRecording: store.finishRecording,
     finishAiRecording: store.finishAiRecording,
@@ -86,7 +80,7 @@ export function captureRequests(asked: Asked) {
         return closing.abortRecorder(running.asking(window));
       },
     },
-    meetingDone: closing.meetingDone,
+    meetingDone: { fromWindow: closing.meetingDone },
 
     transcribe: transcripts.transcribe,
   } satisfies RequestHandlers<typeof captureOperations, PlatformWindow>;

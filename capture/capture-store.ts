@@ -6,7 +6,7 @@ import type { StorageSettings } from '../library/storage';
 import type { Notifications, Picture, Pictures } from '../platform';
 import type { Neighbours } from './neighbours';
 import type { RecorderRelay } from './recorder/recorder-relay';
-import type { CapturePush, RecorderState } from './recorder/recorder-state';
+import { type CapturePush, isPaused, type RecorderState } from './recorder/recorder-state';
 import type { RecordingBar } from './recorder/recording-bar';
 import { createAiCaptures } from './running/ai-captures';
 import { createCaptureEnds } from './running/capture-ends';
@@ -39,7 +39,7 @@ export type CaptureLibrary = {
 };
 
 export type CaptureStoreParts = {
-  state: Pick<RecorderState, 'mainWindow' | 'recordingBarVisible' | 'recordingPaused'>;
+  state: Pick<RecorderState, 'mainWindow' | 'recorder'>;
   bridge: { push: CapturePush };
   notifications: Pick<Notifications, 'show'>;
   pictures: Pick<Pictures, 'fromBytes'>;
@@ -87,7 +87,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
   });
   const appendMeetingScreenshot = createMeetingScreenshots({
     sessions: running.sessions,
-    isPaused: () => state.recordingPaused,
+    isPaused: () => isPaused(state),
     pictures: parts.pictures,
     captureRecordedScreenStill: parts.captureRecordedScreenStill,
     show: (screenshot) => bridge.push(state.mainWindow, 'onLiveNoteShot', screenshot),

@@ -112,7 +112,8 @@ afterAll(async () => {
 });
 
 const openRecorder = (options: RecorderOptions) => captures.requests.openRecorder(options);
-const isUp = () => state.recordingLive || state.toolbarWindow !== null;
+const isUp = () => state.recorder !== null;
+const phase = () => state.recorder?.status.phase;
 
 /** A busy machine takes its time for windows and pages. */
 const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 50 });
@@ -166,14 +167,16 @@ test('a capture from its countdown over a drawing to the library', async () => {
   expect(recording?.duration_ms).toBeGreaterThan(1_000);
 }, 60_000);
 
-test('a cancel during the opening closes everything, and the next recorder opens', async () => {
+test('a cancel closes everything, a meeting that was tried again nothing, and the next recorder opens', async () => {
   const opening = openRecorder(screen);
   hotkeys.requestQuickCapture();
   await opening;
   await until(() => !isUp());
 
   await openRecorder(screen);
-  await until(() => state.recorderPhase === 'countdown');
+  await until(() => phase() === 'countdown');
+  captures.requests.meetingDone.fromWindow(desk, null);
+  expect(isUp()).toBe(true);
   await pointer('key', 'Escape');
   await until(() => !isUp());
   expect(app.platform.windows.all()).toEqual([desk]);
@@ -226,7 +229,7 @@ test('a window that is closed during the countdown is named, and the recorder ca
 test('a recorder that dies leaves the program ready, and what it has recorded in the library', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await openRecorder(screen);
-  await until(() => state.recorderPhase === 'recording');
+  await until(() => phase() === 'recording');
   const { id = '', session } = captures.store.running.findLiveSession() ?? {};
   await until(() => statSync(session?.media ?? '').size > 0);
   const { stdout } = await run('pgrep', ['-f', `type=renderer.*${app.userDataFolder}`]);

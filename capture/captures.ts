@@ -73,7 +73,7 @@ export function createCaptures(parts: CapturesParts) {
     void applyContentProtection(window, on, { packaged });
 
   const gate = createRecorderGate();
-  const recorderIsUp = () => gate.isOpening() || state.recordingLive || state.toolbarWindow !== null;
+  const recorderIsUp = () => gate.isOpening() || state.recorder !== null;
   const relay = createRecorderRelay({ state, bridge, displays, capture });
   const grant = createCaptureGrant({ platform: platform.name, capture, state });
   const permissions = createCapturePermissions({ platform, state, grant });
@@ -143,7 +143,7 @@ export function createCaptures(parts: CapturesParts) {
     displays,
     capture,
     selected: () => ({ sourceId: state.selectedSourceId ?? '', displayId: state.selectedDisplayId }),
-    send: (sample) => bridge.push(state.toolbarWindow, 'onPointer', sample),
+    send: (sample) => bridge.push(state.recorder?.window, 'onPointer', sample),
   });
   const windows = createRecorderWindows({
     state,
@@ -158,8 +158,7 @@ export function createCaptures(parts: CapturesParts) {
     escapeKey,
   });
 
-  const setRecordingLive = createLiveState({
-    state,
+  const liveState = createLiveState({
     displayAwake: createDisplayAwake({ keepDisplayAwake: platform.power.keepDisplayAwake }),
     hotkeys,
     syncMainRecorderUi: mainWindow.syncMainRecorderUi,
@@ -178,7 +177,7 @@ export function createCaptures(parts: CapturesParts) {
     escapeKey,
     pointerWatch,
     windows,
-    setRecordingLive,
+    liveState,
     running,
     ends,
     neighbours,
@@ -196,7 +195,7 @@ export function createCaptures(parts: CapturesParts) {
     windows,
     meetingToolbar,
     pointerWatch,
-    setRecordingLive,
+    liveState,
     priority: parts.speech.priority,
     closing,
     running,
@@ -222,6 +221,7 @@ export function createCaptures(parts: CapturesParts) {
     bar,
     closing,
     isOpening: gate.isOpening,
+    isUp: recorderIsUp,
     showMainWindow: mainWindow.showMainWindow,
   });
 
@@ -237,7 +237,6 @@ export function createCaptures(parts: CapturesParts) {
       closing,
       bar,
       meetingToolbar,
-      neighbours,
       displays,
     }),
     listeners: captureListeners({ running, relay, reports, bar }),

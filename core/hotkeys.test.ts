@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { createAppState } from '../app/app-state';
 import { createGlobalHotkeys } from '../app/global-hotkeys';
+import type { OpenRecorder } from '../capture/recorder/recorder-state';
+import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { PlatformName } from '../platform';
 import {
   acceleratorFromKeys,
@@ -83,6 +85,7 @@ function desktop(hotkeys: Record<string, string> = {}, taken: string[] = []) {
   const done: unknown[] = [];
   const notices: string[] = [];
   const state = createAppState();
+  const recorder = { isLive: true, barVisible: true, status: {} } as OpenRecorder;
   const settings = { hotkeys };
   let opening = false;
   const parts = createGlobalHotkeys({
@@ -116,7 +119,10 @@ function desktop(hotkeys: Record<string, string> = {}, taken: string[] = []) {
   });
   return {
     ...parts,
-    state,
+    /** What the open recorder tells of itself; null once it has closed. */
+    tells(status: RecorderStatus | null) {
+      state.recorder = status && { ...recorder, status };
+    },
     settings,
     notices,
     held,
@@ -131,17 +137,17 @@ function desktop(hotkeys: Record<string, string> = {}, taken: string[] = []) {
 }
 
 test('pausing has its shortcut only while media records', async () => {
-  const { applyGlobalHotkeys, state, held, hit } = desktop();
+  const { applyGlobalHotkeys, tells, held, hit } = desktop();
   expect(await applyGlobalHotkeys()).toMatchObject({
     registered: { quickCapture: 'Control+Shift+H' },
     failed: {},
     resolved: { pauseResume: 'Control+Shift+P', openTavlo: null },
   });
-  state.recorderPhase = 'recording';
+  tells({ phase: 'recording' });
   await Promise.all([applyGlobalHotkeys(), applyGlobalHotkeys()]);
   expect([...held.keys()]).toEqual(['Control+Shift+H', 'Control+Shift+P']);
   expect(hit('Control+Shift+P')).toEqual(['pause']);
-  state.recordingPaused = true;
+  tells({ phase: 'recording', paused: true });
   expect(hit('Control+Shift+P')).toEqual(['resume']);
 });
 
@@ -164,7 +170,7 @@ test('a chord in use is told once and keeps nobody else from theirs; shared chor
 });
 
 test('a press while the recorder comes up is neither lost nor counted twice', async () => {
-  const { applyGlobalHotkeys, captureHotkey, state, open, hit } = desktop();
+  const { applyGlobalHotkeys, captureHotkey, tells, open, hit } = desktop();
   await applyGlobalHotkeys();
   const quickCapture = () => hit('Control+Shift+H')[0];
   expect(quickCapture()).toBe('start');
@@ -172,15 +178,14 @@ test('a press while the recorder comes up is neither lost nor counted twice', as
   expect([quickCapture(), quickCapture()]).toEqual(['cancel', null]);
   expect(captureHotkey.windowsOpened()).toBe('cancel');
   open(false);
-  state.recordingLive = true;
-  state.recorderPhase = 'recording';
+  tells({ phase: 'recording' });
   expect([captureHotkey.mediaStarted(), captureHotkey.mediaStarted()]).toEqual(['stop', null]);
   expect(quickCapture()).toBe('stop');
-  state.recorderPhase = 'saving';
+  tells({ phase: 'saving' });
   expect(quickCapture()).toBeUndefined();
-  state.recorderPhase = 'error';
+  tells({ phase: 'error' });
   expect(quickCapture()).toBe('cancel');
   captureHotkey.reset();
-  state.recordingLive = false;
+  tells(null);
   expect(quickCapture()).toBe('start');
 });

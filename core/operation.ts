@@ -93,7 +93,11 @@ type PushedValues<Table, Name extends SubscriptionName<Table>> =
   Table[Name] extends Subscription<infer Pushed, infer _Received> ? Pushed : never;
 
 type PushEvent<Table, Window> = {
-  [Name in SubscriptionName<Table>]: [window: Window | null, name: Name, ...values: PushedValues<Table, Name>];
+  [Name in SubscriptionName<Table>]: [
+    window: Window | null | undefined,
+    name: Name,
+    ...values: PushedValues<Table, Name>,
+  ];
 }[SubscriptionName<Table>];
 
 /** Sends an event to one window; a window that is missing or gone hears nothing, now or later. */

@@ -4,6 +4,7 @@ import { topicAfterEdit } from '../ads/ad-targeting';
 import { tagIdeas } from '../ai/recording-tags';
 import { notesWith } from '../ai/replace-summary';
 import { type CaptureLibrary, type CaptureStoreParts, createCaptureStore } from '../capture/capture-store';
+import type { OpenRecorder } from '../capture/recorder/recorder-state';
 import type { AfterCapture } from '../capture/saving/save-capture';
 import type { CaptureSpeech } from '../capture/transcribing/transcripts';
 import { createCatalogue } from '../library/catalogue/catalogue';
@@ -90,7 +91,7 @@ export async function startCaptures(places: Places, given: Given = {}) {
   });
   const store = createCaptureStore({
     stagingFolder: join(places.folder, 'staging'),
-    state: { mainWindow: null, recordingBarVisible: false, recordingPaused: false },
+    state: { mainWindow: null, recorder: { barVisible: false } as OpenRecorder },
     bridge: { push: (_window, name, ...values) => void told.push([name, values[0]]) },
     pictures: createPictures(),
     notifications: {

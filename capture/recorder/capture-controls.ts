@@ -2,7 +2,7 @@ import type { CaptureIntent } from './capture-hotkey';
 import type { CloseRecorder } from './close-recorder';
 import { recordingTrayExtras } from './meeting-toolbar';
 import type { RecorderRelay } from './recorder-relay';
-import type { CapturePush, RecorderState } from './recorder-state';
+import { type CapturePush, isBarVisible, isLive, isPaused, type RecorderState } from './recorder-state';
 import type { RecordingBar } from './recording-bar';
 
 type Outside = {
@@ -13,19 +13,31 @@ type Outside = {
   closing: Pick<CloseRecorder, 'cancelUnstartedCapture'>;
   /** Whether a recorder is about to open its windows. */
   isOpening: () => boolean;
+  /** The same, or it has opened them. */
+  isUp: () => boolean;
   showMainWindow: () => void;
 };
 
 /** What shortcuts and tray do with a capture. */
-export function createCaptureControls({ state, bridge, relay, bar, closing, isOpening, showMainWindow }: Outside) {
+export function createCaptureControls({
+  state,
+  bridge,
+  relay,
+  bar,
+  closing,
+  isOpening,
+  isUp,
+  showMainWindow,
+}: Outside) {
   return {
     isOpening,
+    isUp,
     sendRecorderControl: relay.sendRecorderControl,
     requestRecorderStop: relay.requestRecorderStop,
     setRecordingBarVisible: bar.setRecordingBarVisible,
 
     applyCaptureHotkeyAction(intent: CaptureIntent | null) {
-      if (intent === 'stop' || (intent === 'cancel' && state.recordingPaused)) relay.requestRecorderStop('hotkey');
+      if (intent === 'stop' || (intent === 'cancel' && isPaused(state))) relay.requestRecorderStop('hotkey');
       else if (intent === 'cancel') void closing.cancelUnstartedCapture();
       else if (intent === 'start') {
         showMainWindow();
@@ -35,10 +47,10 @@ export function createCaptureControls({ state, bridge, relay, bar, closing, isOp
 
     trayEntries: () =>
       recordingTrayExtras({
-        live: state.recordingLive,
-        concealed: state.meetingToolbarConcealed,
-        barVisible: state.recordingBarVisible,
-        paused: state.recordingPaused,
+        live: isLive(state),
+        concealed: state.recorder?.isConcealed === true,
+        barVisible: isBarVisible(state),
+        paused: isPaused(state),
       }),
   };
 }

@@ -6,7 +6,7 @@ const FLASH_MS = 320;
 const FLASH_PATH = '/capture-flash';
 
 type Outside = {
-  state: Pick<RecorderState, 'captureFlashWindow' | 'selectedDisplayId'>;
+  state: Pick<RecorderState, 'selectedDisplayId'>;
   windows: Pick<Windows, 'open'>;
   displays: Pick<Displays, 'all' | 'primary'>;
   origin: Pick<Origin, 'serve'>;
@@ -15,6 +15,7 @@ type Outside = {
 
 /** Lights the edges of the captured display up: a picture of it was taken. */
 export function createCaptureFlash({ state, windows, displays, origin, hideFromCapture }: Outside) {
+  let shown: PlatformWindow | null = null;
   origin.serve(FLASH_PATH, async () => ({
     status: 200,
     headers: { 'Content-Type': 'text/html; charset=utf-8' },
@@ -22,7 +23,7 @@ export function createCaptureFlash({ state, windows, displays, origin, hideFromC
   }));
 
   return function flashCaptureEdges() {
-    state.captureFlashWindow?.destroy();
+    shown?.destroy();
     const { bounds } = displayOf(displays, state.selectedDisplayId);
     const window = windows.open({
       page: FLASH_PATH,
@@ -40,13 +41,13 @@ export function createCaptureFlash({ state, windows, displays, origin, hideFromC
       background: '#FFFFFF',
     });
     window.show({ focus: false });
-    state.captureFlashWindow = window;
+    shown = window;
     hideFromCapture(window, true);
     window.setClickThrough(true);
     // Counted from when it is drawn: a page that is slow to open would otherwise close before.
     window.on('ready-to-show', () => setTimeout(window.destroy, FLASH_MS));
     window.on('closed', () => {
-      if (state.captureFlashWindow === window) state.captureFlashWindow = null;
+      if (shown === window) shown = null;
     });
   };
 }

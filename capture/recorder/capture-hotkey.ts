@@ -21,7 +21,6 @@ type CaptureHotkeyController = ReturnType<typeof createCaptureHotkeyController>;
 /** What the recorder needs of the system-wide shortcuts. */
 export type RecorderHotkeys = {
   captureHotkey: CaptureHotkeyController;
-  isMediaRecording: () => boolean;
   /** Call after whatever changes the shortcuts: a recording that begins or ends. */
   applyGlobalHotkeys: () => Promise<unknown>;
 };

@@ -1,7 +1,7 @@
 import { inBackground } from '../../core/in-background';
 import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
-import type { Notifications } from '../../platform';
+import type { Notifications, PlatformWindow } from '../../platform';
 import { notificationIconPath } from '../../platform/icons';
 import type { Neighbours } from '../neighbours';
 import type { CaptureEnds } from '../running/capture-ends';
@@ -9,10 +9,10 @@ import type { Asking, RunningCaptures } from '../running/running-captures';
 import type { CaptureGrant } from '../sources/capture-grant';
 import type { RecorderHotkeys } from './capture-hotkey';
 import type { EscapeKey } from './escape-key';
-import type { SetRecordingLive } from './live-state';
+import type { LiveState } from './live-state';
 import type { PointerWatch } from './pointer-watch';
 import type { RecorderRelay } from './recorder-relay';
-import type { CapturePush, RecorderState } from './recorder-state';
+import { type CapturePush, isMediaRecording, type RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
 
 type Outside = {
@@ -26,8 +26,8 @@ type Outside = {
   escapeKey: EscapeKey;
   pointerWatch: Pick<PointerWatch, 'stopPointerWatch'>;
   windows: Pick<RecorderWindows, 'closeWindows'>;
-  setRecordingLive: SetRecordingLive;
-  running: Pick<RunningCaptures, 'isOpenRecorder' | 'findLiveSession'>;
+  liveState: Pick<LiveState, 'recorderIsGone'>;
+  running: Pick<RunningCaptures, 'isOpenRecorder'>;
   ends: CaptureEnds;
   neighbours: Pick<Neighbours, 'publishLiveTranscripts' | 'notifyMeetingUpdated'>;
 };
@@ -39,16 +39,16 @@ export function createCloseRecorder(parts: Outside) {
   const { state, bridge, hotkeys, relay, escapeKey, running, ends, neighbours } = parts;
 
   function closeRecorderWindows() {
+    const { recorder } = state;
+    state.recorder = null;
     state.webcamPreviewOn = false;
-    state.meetingToolbarConcealed = false;
-    parts.grant.dropGrant();
-    parts.setRecordingLive(false);
-    state.activeRecorderConfig = null;
     state.drawModeOn = false;
+    parts.grant.dropGrant();
+    parts.liveState.recorderIsGone();
     parts.pointerWatch.stopPointerWatch();
     escapeKey.syncCancelStartEscape('');
     escapeKey.armDrawEscape(false);
-    parts.windows.closeWindows();
+    parts.windows.closeWindows(recorder);
     void ends.recorderClosed();
   }
 
@@ -91,13 +91,13 @@ export function createCloseRecorder(parts: Outside) {
 
     /** The user calls off a capture that is still opening or counting down. */
     async cancelUnstartedCapture(): Promise<void> {
-      if (hotkeys().isMediaRecording()) {
+      if (isMediaRecording(state)) {
         // A cancel that was pressed while the recording began becomes a stop.
         if (hotkeys().captureHotkey.mediaStarted()) relay.requestRecorderStop('hotkey');
         return;
       }
       await ends.discardUnstartedSessions();
-      if (state.recordingLive || state.toolbarWindow) closeRecorderWindows();
+      if (state.recorder) closeRecorderWindows();
       else {
         // Without windows that close, nobody else tells shortcuts and tray that nothing is recorded.
         void hotkeys().applyGlobalHotkeys();
@@ -106,10 +106,13 @@ export function createCloseRecorder(parts: Outside) {
       inBackground('tavlo: could not tell that a capture is cancelled', notifyRecordingCancelled);
     },
 
-    /** The recorder of a meeting is through with it. */
-    meetingDone(meeting: MeetingView | null): true {
-      if (running.findLiveSession()) {
-        // A newer capture has the windows; this one only finished late.
+    /**
+     * A meeting is saved. Its recorder closes; where another one is open by now, the meeting was tried again from the
+     * main window.
+     */
+    meetingDone(caller: PlatformWindow, meeting: MeetingView | null): true {
+      const { recorder } = state;
+      if (recorder && caller !== recorder.window) {
         if (meeting) neighbours.notifyMeetingUpdated(meeting);
         return true;
       }
@@ -122,7 +125,7 @@ export function createCloseRecorder(parts: Outside) {
           title: meeting.title,
         });
       }
-      closeRecorderWindows();
+      if (recorder) closeRecorderWindows();
       bridge.push(state.mainWindow, 'onMeetingFinished', meeting);
       return true;
     },

@@ -4,7 +4,7 @@ import type { RecorderState } from './recorder-state';
 
 type Outside = {
   shortcuts: Pick<Shortcuts, 'register' | 'unregister'>;
-  state: Pick<RecorderState, 'recorderPhase' | 'activeRecorderConfig' | 'cancelStartEscapeArmed'>;
+  state: Pick<RecorderState, 'recorder'>;
   relay: Pick<RecorderRelay, 'sendRecorderControl'>;
 };
 
@@ -20,27 +20,22 @@ const STARTING = ['countdown', 'preparing'];
 export function createEscapeKey({ shortcuts, state, relay }: Outside) {
   let held: { use: EscapeUse } | null = null;
 
-  function hold(next: typeof held) {
-    held = next;
-    state.cancelStartEscapeArmed = next?.use === 'cancel-start';
-  }
-
   async function take(use: EscapeUse, pressed: () => void) {
     if (held) return;
     const holding = { use };
-    hold(holding);
+    held = holding;
     let accepted = false;
     try {
       accepted = await shortcuts.register('Escape', pressed);
     } catch {
       // Another program has it; the capture goes on without.
     }
-    if (!accepted && held === holding) hold(null);
+    if (!accepted && held === holding) held = null;
   }
 
   function release(use: EscapeUse) {
     if (held?.use !== use) return;
-    hold(null);
+    held = null;
     try {
       shortcuts.unregister('Escape');
     } catch {
@@ -51,9 +46,9 @@ export function createEscapeKey({ shortcuts, state, relay }: Outside) {
   return {
     /** Escape calls a countdown off. A meeting has no use for it, and would keep the key from every other program. */
     syncCancelStartEscape(phase: string) {
-      if (STARTING.includes(phase) && !state.activeRecorderConfig?.meeting) {
+      if (STARTING.includes(phase) && !state.recorder?.config.meeting) {
         void take('cancel-start', () => {
-          if (STARTING.includes(state.recorderPhase)) relay.sendRecorderControl('cancel-start');
+          if (STARTING.includes(state.recorder?.status.phase ?? '')) relay.sendRecorderControl('cancel-start');
         });
       } else release('cancel-start');
     },

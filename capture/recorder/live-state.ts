@@ -2,10 +2,8 @@ import type { SpeechPriority } from '../../speech/speech-priority';
 import type { Neighbours } from '../neighbours';
 import type { RecorderHotkeys } from './capture-hotkey';
 import type { DisplayAwake } from './display-awake';
-import type { RecorderState } from './recorder-state';
 
 type Outside = {
-  state: RecorderState;
   displayAwake: Pick<DisplayAwake, 'start' | 'stop'>;
   hotkeys: () => RecorderHotkeys;
   /** Tells the main window what is live and whether the bar is shown. */
@@ -13,33 +11,35 @@ type Outside = {
   updateTrayMenu: () => void;
   /** Holds back what else is transcribed. */
   priority: Pick<SpeechPriority, 'beginLive'>;
-  neighbours: Pick<Neighbours, 'refreshAdGuard' | 'drainAiQueue' | 'meetingStopped'>;
+  neighbours: Pick<Neighbours, 'refreshAdGuard' | 'drainAiQueue'>;
 };
 
-export type SetRecordingLive = ReturnType<typeof createLiveState>;
+export type LiveState = ReturnType<typeof createLiveState>;
 
 /** Tells the whole program that a recorder's windows are up, or gone. */
-export function createLiveState({ state, displayAwake, hotkeys, priority, neighbours, ...tell }: Outside) {
+export function createLiveState({ displayAwake, hotkeys, priority, neighbours, ...tell }: Outside) {
   let endLive = () => {};
-  return function setRecordingLive(on: boolean, { video = true, meeting = false } = {}) {
-    if (!on && state.recordingLiveMeeting) neighbours.meetingStopped();
-    state.recordingLive = on;
-    state.recordingLiveVideo = on && video;
-    state.recordingLiveMeeting = on && meeting;
-    state.recordingPaused = false;
-    endLive();
-    if (on) endLive = priority.beginLive();
-    if (on) displayAwake.start();
-    else {
-      state.recorderPhase = '';
-      state.recordingBarVisible = true;
-      hotkeys().captureHotkey.reset();
-      displayAwake.stop();
-      neighbours.drainAiQueue().catch((error) => console.error('tavlo: ai queue', error));
-    }
+
+  function tellOfRecorder() {
     tell.syncMainRecorderUi();
     void hotkeys().applyGlobalHotkeys();
     tell.updateTrayMenu();
-    neighbours.refreshAdGuard();
+  }
+
+  return {
+    recorderIsUp() {
+      endLive();
+      endLive = priority.beginLive();
+      displayAwake.start();
+      neighbours.refreshAdGuard();
+      tellOfRecorder();
+    },
+    recorderIsGone() {
+      endLive();
+      displayAwake.stop();
+      hotkeys().captureHotkey.reset();
+      neighbours.drainAiQueue().catch((error) => console.error('tavlo: ai queue', error));
+      tellOfRecorder();
+    },
   };
 }

@@ -1,5 +1,5 @@
 import type { Displays, PlatformWindow, Point, Rectangle } from '../../platform';
-import type { RecorderState } from './recorder-state';
+import { isBarVisible, type RecorderState } from './recorder-state';
 import { BAR_FROM_BOTTOM, roundRectangle } from './recording-bar';
 
 /** The window of the meeting bar: where it lies, hidden, put back, and what the tray offers instead of it. */
@@ -53,8 +53,6 @@ export function restoreMainWindow(window: Window | null): { restored: boolean } 
   return { restored: true };
 }
 
-export const pinAllowed = (concealed: boolean) => !concealed;
-
 /** The tray's entries while something is recorded, in their order. Without an action an entry only informs. */
 export type RecordingTrayEntry = { label: string; action?: 'show-bar' | 'pause' | 'stop'; enabled?: boolean };
 
@@ -104,20 +102,23 @@ export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outsid
   let pinTimer: NodeJS.Timeout | undefined;
   let takesMouse = false;
 
-  const toolbar = () => (state.toolbarWindow?.isDestroyed() ? null : state.toolbarWindow);
-  const isMeeting = () => Boolean(state.activeRecorderConfig?.meeting);
+  /** The window of the meeting that is being recorded. */
+  function toolbar(): PlatformWindow | null {
+    const { window, config } = state.recorder ?? {};
+    return window && config?.meeting && !window.isDestroyed() ? window : null;
+  }
+  const mayBeSeen = () => !state.recorder?.isConcealed;
 
   function placeToolbar() {
     const window = toolbar();
-    if (!window || !pinAllowed(state.meetingToolbarConcealed)) return;
+    if (!window || !mayBeSeen()) return;
     window.setBounds(aboveBottom(displays.primary().workArea, window.bounds()));
   }
 
   /** Full-screen programs push other windows down; the bar must stay reachable. */
   function pinControlPanel() {
     const window = toolbar();
-    if (!window || !pinAllowed(state.meetingToolbarConcealed)) return;
-    if (isMeeting() && !state.recordingBarVisible) return;
+    if (!window || !mayBeSeen() || !isBarVisible(state)) return;
     window.setFloating('screen-saver');
     if (!window.isVisible()) window.show({ focus: false });
     window.raise();
@@ -144,12 +145,12 @@ export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outsid
 
     resizeToolbar(size: ToolbarSize) {
       const window = toolbar();
-      if (!window || (state.activeRecorderConfig && !isMeeting())) return;
+      if (!window) return;
       const { bounds, workArea } = displays.primary();
       const place = size?.fill ? bounds : meetingBarBounds(workArea, size ?? {});
       takesMouse = !size?.fill || Boolean(size.interactive);
       // Out of sight the bar only takes the size: on the screen it would catch clicks that nobody sees it catch.
-      if (state.meetingToolbarConcealed || !state.recordingBarVisible) {
+      if (!mayBeSeen() || !isBarVisible(state)) {
         window.setBounds({ width: place.width, height: place.height });
         return;
       }
@@ -169,8 +170,8 @@ export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outsid
 
     /** The bar leaves the screen while its meeting is saved; only the end of the recorder brings it back. */
     concealMeetingToolbarNow(): boolean {
-      if (!isMeeting() || !toolbar()) return false;
-      state.meetingToolbarConcealed = true;
+      if (!state.recorder || !toolbar()) return false;
+      state.recorder.isConcealed = true;
       stopPinning();
       restoreMainWindow(state.mainWindow);
       updateTrayMenu();

@@ -11,7 +11,7 @@ import type { CapturePermissions } from '../sources/permissions';
 import type { CapturePreflight } from '../sources/preflight';
 import type { RecorderHotkeys } from './capture-hotkey';
 import type { CloseRecorder } from './close-recorder';
-import type { SetRecordingLive } from './live-state';
+import type { LiveState } from './live-state';
 import type { MeetingToolbar } from './meeting-toolbar';
 import type { PointerWatch } from './pointer-watch';
 import type { RecorderConfig, RecorderOptions } from './recorder-messages';
@@ -27,8 +27,8 @@ type RecorderGate = ReturnType<typeof createRecorderGate>;
 export function createRecorderGate() {
   let opening: AbortController | null = null;
   return {
-    begin({ recordingLive, toolbarOpen }: { recordingLive: boolean; toolbarOpen: boolean }) {
-      if (opening || recordingLive || toolbarOpen) {
+    begin({ recorder }: Pick<RecorderState, 'recorder'>) {
+      if (opening || recorder) {
         return { ok: false, error: userError('RECORDER_BUSY', 'A recording is already starting.') } as const;
       }
       opening = new AbortController();
@@ -61,7 +61,7 @@ type Outside = {
   windows: RecorderWindows;
   meetingToolbar: Pick<MeetingToolbar, 'startPinning'>;
   pointerWatch: Pick<PointerWatch, 'startPointerWatch'>;
-  setRecordingLive: SetRecordingLive;
+  liveState: Pick<LiveState, 'recorderIsUp'>;
   priority: Pick<SpeechPriority, 'beginLive'>;
   closing: Pick<CloseRecorder, 'closeRecorderWindows' | 'cancelUnstartedCapture'>;
   running: Pick<RunningCaptures, 'asking'>;
@@ -129,11 +129,12 @@ export function createOpenRecorder(parts: Outside) {
       ...motion,
       quality,
     };
-    windows.createToolbar(config, closing.closeRecorderWindows);
-    if (!(await windows.waitForToolbar())) {
+    const recorder = windows.openRecorderWindow(config, closing.closeRecorderWindows);
+    if (!(await windows.hasLoaded(recorder)) || state.recorder !== recorder) {
       throw userError('RECORDER_NOT_LOADED', 'The recorder window did not open. Quit Tavlo and try again.');
     }
-    parts.setRecordingLive(true, { video: !meeting || Boolean(options.meetingVideo), meeting });
+    recorder.isLive = true;
+    parts.liveState.recorderIsUp();
     if (meeting) parts.meetingToolbar.startPinning();
     else if (!ai && (motion.mouseZoom || motion.clickBounce)) parts.pointerWatch.startPointerWatch();
     // A cancel that was pressed while the windows were opening.
@@ -142,7 +143,7 @@ export function createOpenRecorder(parts: Outside) {
 
   return async function openRecorder(options: RecorderOptions): Promise<true> {
     parts.requireUnlocked();
-    const begun = gate.begin({ recordingLive: state.recordingLive, toolbarOpen: Boolean(state.toolbarWindow) });
+    const begun = gate.begin(state);
     if (!begun.ok) throw begun.error;
     state.cancelNoticeShown = false;
     parts.updateTrayMenu();
@@ -168,7 +169,7 @@ export function createOpenRecorder(parts: Outside) {
     } finally {
       gate.end();
       endOpening();
-      if (!state.recordingLive) {
+      if (!state.recorder) {
         // A cancel that was pressed for this recorder must not hit the next one.
         hotkeys().captureHotkey.reset();
         parts.updateTrayMenu();

@@ -1,9 +1,9 @@
-import type { Capture, Displays, PlatformWindow } from '../../platform';
+import type { Capture, Displays } from '../../platform';
 import { type StrokeMessage, strokeOnWindow, type ToolState } from '../drawing/annotations';
 import { isWindowId } from '../sources/capture-sources';
 import { writeRecorderLog } from './recorder-log';
 import { type RecorderControl, type RecorderControlAction, stopSourceOf } from './recorder-messages';
-import type { CapturePush, RecorderState } from './recorder-state';
+import { type CapturePush, isLive, type OpenRecorder, type RecorderState } from './recorder-state';
 import type { RecorderStatus } from './recorder-status';
 import { displayOf } from './recording-bar';
 
@@ -19,10 +19,7 @@ export function voiceLevels(given: unknown): number[] {
 }
 
 type Outside = {
-  state: Pick<
-    RecorderState,
-    'mainWindow' | 'toolbarWindow' | 'overlayWindow' | 'recordingLive' | 'selectedSourceId' | 'selectedDisplayId'
-  >;
+  state: Pick<RecorderState, 'mainWindow' | 'recorder' | 'overlayWindow' | 'selectedSourceId' | 'selectedDisplayId'>;
   bridge: { push: CapturePush };
   displays: Pick<Displays, 'all' | 'primary'>;
   capture: Pick<Capture, 'windowBounds'>;
@@ -32,10 +29,10 @@ export type RecorderRelay = ReturnType<typeof createRecorderRelay>;
 
 /** The windows of a capture never talk to each other: everything they say goes through here. */
 export function createRecorderRelay({ state, bridge, displays, capture }: Outside) {
-  let mirror = { of: null as PlatformWindow | null, watched: true };
+  let mirror = { of: null as OpenRecorder | null, watched: true };
 
   function sendRecorderControl(...[action, payload]: RecorderControl) {
-    bridge.push(state.toolbarWindow, 'onRecorderControl', { action, ...payload } as RecorderControlAction);
+    bridge.push(state.recorder?.window, 'onRecorderControl', { action, ...payload } as RecorderControlAction);
   }
 
   function onRecordedWindow(message: StrokeMessage): StrokeMessage {
@@ -48,7 +45,7 @@ export function createRecorderRelay({ state, bridge, displays, capture }: Outsid
 
   return {
     broadcastRecorderStatus(status: RecorderStatus) {
-      for (const window of [state.overlayWindow, state.toolbarWindow, state.mainWindow]) {
+      for (const window of [state.overlayWindow, state.recorder?.window, state.mainWindow]) {
         bridge.push(window, 'onRecorderStatus', status);
       }
     },
@@ -59,14 +56,14 @@ export function createRecorderRelay({ state, bridge, displays, capture }: Outsid
       sendRecorderControl('stop', { source: from });
     },
     sendTranscribeProgress(percent: number | null, id: string) {
-      for (const window of [state.mainWindow, state.toolbarWindow, state.overlayWindow]) {
+      for (const window of [state.mainWindow, state.recorder?.window, state.overlayWindow]) {
         bridge.push(window, 'onTranscribeProgress', percent, id);
       }
     },
     /** After sleep or a locked screen the recorder looks whether it still has a picture. */
     displayWake() {
       try {
-        bridge.push(state.toolbarWindow, 'onDisplayWake');
+        bridge.push(state.recorder?.window, 'onDisplayWake');
       } catch (error) {
         console.warn('tavlo: display-wake', error);
       }
@@ -76,21 +73,21 @@ export function createRecorderRelay({ state, bridge, displays, capture }: Outsid
     webcamPreview: (picture: string) => bridge.push(state.overlayWindow, 'onWebcamPreview', picture),
     /** A picture that nobody sees is not worth its way, nor the work of making it: the recorder is told. */
     mirrorFrame(picture: string) {
-      const { mainWindow: window, toolbarWindow, recordingLive } = state;
+      const { mainWindow: window, recorder } = state;
       const isShown = window && !window.isDestroyed() && window.isVisible() && !window.isMinimized();
-      const watched = Boolean(recordingLive && isShown);
-      if (mirror.of !== toolbarWindow || mirror.watched !== watched) {
-        mirror = { of: toolbarWindow, watched };
-        bridge.push(toolbarWindow, 'onMirrorWatched', watched);
+      const watched = Boolean(isLive(state) && isShown);
+      if (mirror.of !== recorder || mirror.watched !== watched) {
+        mirror = { of: recorder, watched };
+        bridge.push(recorder?.window, 'onMirrorWatched', watched);
       }
       if (watched) bridge.push(window, 'onMirrorFrame', picture);
     },
     stroke(message: StrokeMessage) {
-      bridge.push(state.toolbarWindow, 'onStroke', onRecordedWindow(message));
+      bridge.push(state.recorder?.window, 'onStroke', onRecordedWindow(message));
       bridge.push(state.overlayWindow, 'onStroke', message);
     },
     toolState(tool: ToolState) {
-      for (const window of [state.overlayWindow, state.toolbarWindow]) bridge.push(window, 'onToolState', tool);
+      for (const window of [state.overlayWindow, state.recorder?.window]) bridge.push(window, 'onToolState', tool);
     },
   };
 }

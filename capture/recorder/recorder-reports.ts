@@ -6,7 +6,7 @@ import type { EscapeKey } from './escape-key';
 import type { MeetingToolbar } from './meeting-toolbar';
 import type { RecorderControlAction } from './recorder-messages';
 import type { RecorderRelay } from './recorder-relay';
-import type { CapturePush, RecorderState } from './recorder-state';
+import { type CapturePush, isMediaRecording, type OpenRecorder, type RecorderState } from './recorder-state';
 import type { RecorderStatus } from './recorder-status';
 import type { RecordingBar } from './recording-bar';
 
@@ -20,7 +20,7 @@ type Outside = {
   meetingToolbar: Pick<MeetingToolbar, 'concealMeetingToolbarNow'>;
   hotkeys: () => RecorderHotkeys;
   updateTrayMenu: () => void;
-  neighbours: Pick<Neighbours, 'refreshAdGuard' | 'meetingStopped'>;
+  neighbours: Pick<Neighbours, 'meetingStopped'>;
 };
 
 export type RecorderReports = ReturnType<typeof createRecorderReports>;
@@ -29,44 +29,37 @@ export type RecorderReports = ReturnType<typeof createRecorderReports>;
 export function createRecorderReports(parts: Outside) {
   const { state, bridge, relay, running, escapeKey, bar, hotkeys, neighbours } = parts;
 
-  function phaseIs(phase: string) {
-    const wasRecording = hotkeys().isMediaRecording();
-    state.recorderPhase = phase;
-    neighbours.refreshAdGuard();
+  function phaseIs(recorder: OpenRecorder, phase: string, wasRecording: boolean) {
     escapeKey.syncCancelStartEscape(phase);
+    const isMeeting = recorder.config.meeting === true;
+    if (isMeeting && phase === 'saving') neighbours.meetingStopped();
     // The card that says what went wrong lies on the bar's window.
-    if (phase === 'error' && !state.recordingBarVisible && !state.activeRecorderConfig?.meeting) {
-      bar.setRecordingBarVisible(true);
-    }
+    if (phase === 'error' && !isMeeting && !recorder.barVisible) bar.setRecordingBarVisible(true);
     if ((phase === 'recording') === wasRecording) return;
     void hotkeys().applyGlobalHotkeys();
     // A cancel that was pressed a moment before the recording began.
     if (!wasRecording && hotkeys().captureHotkey.mediaStarted()) relay.requestRecorderStop('hotkey');
   }
 
-  function pausedIs(paused: boolean) {
-    state.recordingPaused = paused;
-    parts.updateTrayMenu();
-    neighbours.refreshAdGuard();
-  }
-
   return {
     /** Windows hear it first, then the program takes over what it has to know. */
-    recorderStatus(caller: PlatformWindow, given: RecorderStatus | undefined) {
+    recorderStatus(caller: PlatformWindow, status: RecorderStatus = {}) {
+      const { recorder } = state;
       // The last words of a recorder that was closed concern nobody.
-      if (caller !== state.toolbarWindow) return;
-      const status = given ?? {};
-      const { phase, paused, elapsed } = status;
+      if (!recorder || caller !== recorder.window) return;
+      const { phase, elapsed } = status;
       const previewOn = status.webcam === true && phase === 'recording';
       if (previewOn !== state.webcamPreviewOn) {
         state.webcamPreviewOn = previewOn;
         if (!state.drawModeOn) bar.placeOverlay();
       }
       relay.broadcastRecorderStatus(status);
-      const isAboutToAsk = phase === 'boot' && state.activeRecorderConfig?.desktopAsks === true;
+      const isAboutToAsk = phase === 'boot' && recorder.config.desktopAsks === true;
       bar.clearScreen(isAboutToAsk || (phase === 'preparing' && status.screenClear === true));
-      if (typeof phase === 'string' && phase) phaseIs(phase);
-      if (typeof paused === 'boolean') pausedIs(paused);
+      const wasRecording = isMediaRecording(state);
+      recorder.status = { ...recorder.status, ...status };
+      if (phase) phaseIs(recorder, phase, wasRecording);
+      parts.updateTrayMenu();
       if (typeof elapsed === 'number' && elapsed > 0) {
         running.persistLiveTiming({ liveMs: elapsed, durationMs: elapsed, event: 'status' });
       }
@@ -75,14 +68,13 @@ export function createRecorderReports(parts: Outside) {
     recorderControl(control: RecorderControlAction | undefined) {
       if (!control?.action) return;
       if (control.action !== 'stop') {
-        bridge.push(state.toolbarWindow, 'onRecorderControl', control);
+        bridge.push(state.recorder?.window, 'onRecorderControl', control);
         return;
       }
       // Of a meeting that has not begun there is nothing to save, and nobody would report its end.
-      if (!state.recordingLiveMeeting || running.findLiveSession()) {
+      if (!state.recorder?.config.meeting || running.findLiveSession()) {
         relay.broadcastRecorderStatus({ phase: 'saving', notice: 'Saving…' });
       }
-      if (state.recordingLiveMeeting) neighbours.meetingStopped();
       parts.meetingToolbar.concealMeetingToolbarNow();
       relay.requestRecorderStop(control.source);
     },

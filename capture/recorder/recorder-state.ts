@@ -3,36 +3,50 @@ import type { libraryOperations } from '../../library/operations';
 import type { CaptureSource, PlatformWindow, Rectangle } from '../../platform';
 import type { captureOperations } from '../operations';
 import type { RecorderConfig } from './recorder-messages';
+import type { RecorderStatus } from './recorder-status';
 
 type CaptureEvents = typeof captureOperations & Pick<typeof libraryOperations, 'onRecordingUpdated'>;
 export type CapturePush = Push<CaptureEvents, PlatformWindow>;
 
+/** A recorder, from the moment that its window opens to its end. */
+export type OpenRecorder = {
+  /** Where the recording is made: the bar of a meeting, or a window that nobody sees. */
+  readonly window: PlatformWindow;
+  readonly config: RecorderConfig;
+  /** Its page has loaded, and the whole program knows that somebody records. */
+  isLive: boolean;
+  /** What it has told of itself so far. */
+  status: RecorderStatus;
+  barVisible: boolean;
+  /** The bar of a meeting is off the screen for good while the meeting is saved. */
+  isConcealed: boolean;
+};
+
 /** The recorder's part of what the whole main process shares. */
 export type RecorderState = {
   mainWindow: PlatformWindow | null;
-  toolbarWindow: PlatformWindow | null;
+  /** Null when nothing is recorded. Whoever wants to know more derives it from here. */
+  recorder: OpenRecorder | null;
   overlayWindow: PlatformWindow | null;
-  captureFlashWindow: PlatformWindow | null;
-  /** What the open recorder records; null when none is open. */
-  activeRecorderConfig: RecorderConfig | null;
   /** The account's, which a capture needs as well. */
   appUnlocked: boolean;
 
-  meetingToolbarConcealed: boolean;
-  recordingBarVisible: boolean;
   overlayBarBounds: Rectangle | null;
   overlayFilled: boolean;
   webcamPreviewOn: boolean;
-  recordingLive: boolean;
-  recordingLiveVideo: boolean;
-  recordingLiveMeeting: boolean;
-  recordingPaused: boolean;
-  recorderPhase: string;
   cancelNoticeShown: boolean;
-  cancelStartEscapeArmed: boolean;
   drawModeOn: boolean;
   selectedSourceId: string | null;
   selectedDisplayId: string;
   systemAudio: boolean;
   captureGrant: CaptureSource | null;
 };
+
+type OfRecorder = Pick<RecorderState, 'recorder'>;
+
+export const isLive = ({ recorder }: OfRecorder) => recorder?.isLive === true;
+export const isPaused = ({ recorder }: OfRecorder) => recorder?.status.paused === true;
+export const isBarVisible = ({ recorder }: OfRecorder) => recorder?.barVisible !== false;
+/** Also while it is paused. */
+export const isMediaRecording = ({ recorder }: OfRecorder) =>
+  recorder?.status.phase === 'recording' || recorder?.status.paused === true;

@@ -4,7 +4,7 @@ import type { EscapeKey } from './escape-key';
 import { type MeetingToolbar, OFFSCREEN, restoreMainWindow } from './meeting-toolbar';
 import type { RecorderConfig } from './recorder-messages';
 import { DEFAULT_WAIT_MS } from './recorder-open';
-import type { CapturePush, RecorderState } from './recorder-state';
+import { type CapturePush, isBarVisible, type OpenRecorder, type RecorderState } from './recorder-state';
 import { bringToFront, defaultOverlayBar, type RecordingBar } from './recording-bar';
 
 /** From the checkout a page comes slower than from a finished build. */
@@ -41,8 +41,7 @@ export function createRecorderWindows(parts: Outside) {
   // --- The recorder window ------------------------------------------------------------------------------------------
 
   /** `onLost` is called when the window goes away and nobody here has closed it. */
-  function createToolbar(config: RecorderConfig, onLost: () => void): PlatformWindow {
-    state.activeRecorderConfig = config;
+  function openRecorderWindow(config: RecorderConfig, onLost: () => void): OpenRecorder {
     meetingToolbar.letMouseThrough();
     const shared = {
       page: `/?view=${config.meeting ? 'meeting-toolbar' : 'toolbar'}`,
@@ -54,32 +53,28 @@ export function createRecorderWindows(parts: Outside) {
       ? open({ ...shared, transparent: true, floating: 'screen-saver', position: bounds, size: bounds })
       : // Invisible but never hidden: a hidden window starves canvas and encoder, and the recording ends as an empty file.
         open({ ...shared, floating: 'floating', position: OFFSCREEN, size: { width: 320, height: 1 }, opacity: 0 });
-    state.toolbarWindow = window;
+    const recorder: OpenRecorder = { window, config, isLive: false, status: {}, barVisible: true, isConcealed: false };
+    state.recorder = recorder;
     hideFromCapture(window, true);
     window.setClickThrough(true);
 
     void window.loaded().then((loaded) => {
-      if (!loaded || state.toolbarWindow !== window || !state.activeRecorderConfig) return;
-      bridge.push(window, 'onRecorderConfig', state.activeRecorderConfig);
+      if (!loaded || state.recorder !== recorder) return;
+      bridge.push(window, 'onRecorderConfig', config);
       if (config.meeting) meetingToolbar.pinControlPanel();
     });
     if (config.meeting) window.on('blur', meetingToolbar.pinControlPanel);
     const lost = () => {
-      if (state.toolbarWindow !== window) return;
-      state.toolbarWindow = null;
-      if (!window.isDestroyed()) window.destroy();
-      onLost();
+      if (state.recorder === recorder) onLost();
     };
     window.on('closed', lost);
     window.on('page-crashed', lost);
-    return window;
+    return recorder;
   }
 
   /** Whether the recorder's page has loaded, as soon as that is known. */
-  async function waitForToolbar(): Promise<boolean> {
-    const window = state.toolbarWindow?.isDestroyed() ? null : state.toolbarWindow;
-    return window !== null && (await withTimeout(window.loaded(), waitForPageMs)) === true;
-  }
+  const hasLoaded = async ({ window }: OpenRecorder): Promise<boolean> =>
+    (await withTimeout(window.loaded(), waitForPageMs)) === true;
 
   // --- The overlay --------------------------------------------------------------------------------------------------
 
@@ -110,11 +105,11 @@ export function createRecorderWindows(parts: Outside) {
     window.on('move', bar.rememberOverlayBar);
     window.on('resize', bar.rememberOverlayBar);
     window.on('blur', () => {
-      if (state.recordingBarVisible) bringToFront(window);
+      if (isBarVisible(state)) bringToFront(window);
     });
     void window.loaded().then((loaded) => {
       if (!loaded || state.overlayWindow !== window) return;
-      if (state.recordingBarVisible) bringToFront(window);
+      if (isBarVisible(state)) bringToFront(window);
       else window.hide();
       bar.broadcastRecordingBarVisible();
     });
@@ -130,15 +125,13 @@ export function createRecorderWindows(parts: Outside) {
 
   // --- The end ------------------------------------------------------------------------------------------------------
 
-  /** Takes the windows away. Their own closing is then no accident any more. */
-  function closeWindows() {
+  /** Takes the windows away. By now the recorder is none, so that their closing is no accident. */
+  function closeWindows(recorder: OpenRecorder | null) {
     meetingToolbar.stopPinning();
-    const { overlayWindow, toolbarWindow } = state;
-    state.toolbarWindow = null;
-    overlayWindow?.destroy();
-    toolbarWindow?.destroy();
+    state.overlayWindow?.destroy();
+    recorder?.window.destroy();
     restoreMainWindow(state.mainWindow);
   }
 
-  return { createToolbar, createOverlay, waitForToolbar, closeWindows };
+  return { openRecorderWindow, createOverlay, hasLoaded, closeWindows };
 }

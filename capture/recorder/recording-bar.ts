@@ -2,7 +2,7 @@ import type { Display, Displays, PlatformWindow, Point, Rectangle } from '../../
 import type { EscapeKey } from './escape-key';
 import type { MeetingToolbar } from './meeting-toolbar';
 import type { RecorderRelay } from './recorder-relay';
-import type { CapturePush, RecorderState } from './recorder-state';
+import { type CapturePush, isBarVisible, type RecorderState } from './recorder-state';
 
 /**
  * During a screen capture the overlay is either the recording bar, a small rectangle that the user can move, or it
@@ -79,7 +79,7 @@ export function createRecordingBar(parts: Outside) {
 
   const overlay = () => (state.overlayWindow?.isDestroyed() ? null : state.overlayWindow);
   const overlayDisplay = (id = state.selectedDisplayId) => displayOf(displays, id);
-  const isOnScreen = () => state.recordingBarVisible || state.drawModeOn;
+  const isOnScreen = () => isBarVisible(state) || state.drawModeOn;
   let isScreenClear = false;
   const currentBar = () => state.overlayBarBounds ?? overlay()?.bounds() ?? defaultOverlayBar(overlayDisplay());
 
@@ -151,8 +151,8 @@ export function createRecordingBar(parts: Outside) {
   }
 
   function broadcastRecordingBarVisible() {
-    for (const window of [state.overlayWindow, state.toolbarWindow, state.mainWindow]) {
-      bridge.push(window, 'onRecordingBarVisible', state.recordingBarVisible);
+    for (const window of [state.overlayWindow, state.recorder?.window, state.mainWindow]) {
+      bridge.push(window, 'onRecordingBarVisible', isBarVisible(state));
     }
   }
 
@@ -163,8 +163,8 @@ export function createRecordingBar(parts: Outside) {
     escapeKey.armDrawEscape(on);
     const window = overlay();
     if (!window) return;
-    if (on && !state.recordingBarVisible) {
-      state.recordingBarVisible = true;
+    if (on && state.recorder && !state.recorder.barVisible) {
+      state.recorder.barVisible = true;
       broadcastRecordingBarVisible();
     }
     placeOverlay(on);
@@ -201,15 +201,16 @@ export function createRecordingBar(parts: Outside) {
   }
 
   function setRecordingBarVisible(visible: boolean): boolean {
-    state.recordingBarVisible = Boolean(visible);
-    const meeting = state.activeRecorderConfig?.meeting;
+    const { recorder } = state;
+    if (!recorder) return true;
+    recorder.barVisible = Boolean(visible);
     // A meeting that is being saved has no bar any more.
-    if (meeting && state.meetingToolbarConcealed) return state.recordingBarVisible;
-    if (meeting) parts.meetingToolbar.showMeetingBar(state.recordingBarVisible);
-    else showOverlay(state.recordingBarVisible);
+    if (recorder.isConcealed) return recorder.barVisible;
+    if (recorder.config.meeting) parts.meetingToolbar.showMeetingBar(recorder.barVisible);
+    else showOverlay(recorder.barVisible);
     broadcastRecordingBarVisible();
-    if (meeting ? state.toolbarWindow : state.overlayWindow) parts.updateTrayMenu();
-    return state.recordingBarVisible;
+    parts.updateTrayMenu();
+    return recorder.barVisible;
   }
 
   return {

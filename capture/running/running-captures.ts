@@ -9,7 +9,7 @@ import { notificationIconPath } from '../../platform/icons';
 import { mergeRanges } from '../../speech/speech-ranges';
 import { type RecorderLogEvent, writeRecorderLog } from '../recorder/recorder-log';
 import type { RecorderRelay } from '../recorder/recorder-relay';
-import type { RecorderState } from '../recorder/recorder-state';
+import { isBarVisible, type RecorderState } from '../recorder/recorder-state';
 import type { RecordingBar } from '../recorder/recording-bar';
 import { type SessionFacts, sessionFate } from './capture-fate';
 import { adoptAiSession, findLiveSession, resolveMeetingSession, resolveScreenSession } from './find-capture';
@@ -45,7 +45,7 @@ type Outside = {
   /** Whose library is in use. */
   libraryContext: () => { accountId: string };
   /** To the recorder's windows and the main window. */
-  state: Pick<RecorderState, 'recordingBarVisible'>;
+  state: Pick<RecorderState, 'recorder'>;
   relay: Pick<RecorderRelay, 'broadcastRecorderStatus'>;
   bar: Pick<RecordingBar, 'setRecordingBarVisible'>;
   notifications: Pick<Notifications, 'show'>;
@@ -130,7 +130,7 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
 
   /** The status reaches only those who look at the recorder. */
   function tellOfLostPiece() {
-    if (!state.recordingBarVisible) tell.bar.setRecordingBarVisible(true);
+    if (!isBarVisible(state)) tell.bar.setRecordingBarVisible(true);
     inBackground('tavlo: could not tell of a full disk', () =>
       tell.notifications.show({ title: 'Tavlo', body: PIECE_LOST, iconPath: notificationIconPath() }),
     );

@@ -73,14 +73,15 @@ export function createCaptureGrant({ platform, capture, state }: CaptureGrantPar
   /** A recorder asks for this right before it opens the display. */
   async function prepareCapture(caller: PlatformWindow): Promise<PreparedCapture> {
     const notReady = () => userError('RECORDER_GONE', 'The recorder is not ready. Close it and start again.');
-    const config = state.activeRecorderConfig;
-    if (!config || !state.toolbarWindow || caller !== state.toolbarWindow) throw notReady();
+    const { recorder } = state;
+    if (!recorder || caller !== recorder.window) throw notReady();
+    const { config } = recorder;
 
     const { sourceId, sourceName } = config;
     const held = state.captureGrant?.id === sourceId ? state.captureGrant : null;
     // A window can have been closed during the countdown.
     const match = held?.kind === 'screen' ? held : await refreshCaptureGrant(sourceId, sourceName);
-    if (caller !== state.toolbarWindow) {
+    if (recorder !== state.recorder) {
       // By now the grant may be the next recorder's.
       if (state.captureGrant === match) state.captureGrant = null;
       throw notReady();
