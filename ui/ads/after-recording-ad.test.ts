@@ -32,11 +32,33 @@ test('after a recording the user shares it first; then the ad comes, and counts 
   expect(await requests('velmoImpression')).toEqual([]);
 
   await sharing.getByRole('button', { name: 'Cancel' }).click();
-  await page.getByRole('dialog', { name: 'Advertisement' }).getByText('Light for your desk.').waitFor();
+  const dialog = page.getByRole('dialog', { name: 'Advertisement' });
+  await dialog.getByText('Light for your desk.').waitFor();
+  expect(await dialog.getByRole('button', { name: 'Close' }).evaluate((one) => one === document.activeElement)).toBe(
+    true,
+  );
   await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)));
   await page.screenshot({ path: 'build/photos/after-recording-ad.png' });
   expect(await requests('velmoImpression')).toEqual([['lamps', 'desktop_after_recording']]);
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   expect(errors).toEqual([]);
+});
+
+test('an ad waits until nobody is writing any more', async () => {
+  const { page, push, requests } = await pages.open({
+    accountStatus: { ...AMIRA, ageStatus: 'adult', completedCaptures: 3 },
+    velmoAd: LAMPS,
+    velmoImpression: null,
+  });
+  await push('onRecordingLive', true);
+  await page.getByRole('button', { name: 'Captures' }).click();
+  const search = page.getByLabel('Search recordings');
+  await search.pressSequentially('all about');
+  await push('onRecordingLive', false);
+  await expect.poll(async () => (await requests('velmoAd')).map(([slot]) => slot)).toContain('desktop_after_recording');
+  await page.keyboard.type(' the colours', { delay: 20 });
+  expect(await search.inputValue()).toBe('all about the colours');
+  await search.blur();
+  await page.getByRole('dialog', { name: 'Advertisement' }).waitFor();
 });

@@ -8,12 +8,39 @@ import type { ScreenProps } from '../shell/screens';
 import { AdCreative, reportSeen, WhyThisAd } from './ad-creative';
 
 const SLOT = 'desktop_after_recording';
+/** Who has just left a field may be about to click on something. */
+const MOMENT_MS = 1000;
+
+const isWritingNow = () => document.activeElement?.matches('input, textarea, [contenteditable="true"]') === true;
+
+/** Whether the user is writing something, or has been a moment ago: a dialog would take the rest of the sentence. */
+function useIsWriting(): boolean {
+  const [isWriting, setIsWriting] = useState(isWritingNow);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const look = () => {
+      clearTimeout(timer);
+      if (isWritingNow()) setIsWriting(true);
+      else timer = setTimeout(setIsWriting, MOMENT_MS, false);
+    };
+    look();
+    document.addEventListener('focusin', look);
+    document.addEventListener('focusout', look);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener('focusin', look);
+      document.removeEventListener('focusout', look);
+    };
+  }, []);
+  return isWriting;
+}
 
 /** Shows an ad once a recording has ended. */
 export function AfterRecordingAd({ waiting, ...audience }: ScreenProps['afterRecordingAd']) {
   const { completedCaptures, ageStatus, recording } = audience;
   const [ad, setAd] = useState<PublicAd | null>(null);
   const hasRecorded = useRef(false);
+  const isWriting = useIsWriting();
 
   useEffect(() => {
     if (recording) {
@@ -35,7 +62,7 @@ export function AfterRecordingAd({ waiting, ...audience }: ScreenProps['afterRec
     };
   }, [recording, completedCaptures, ageStatus]);
 
-  return ad && !waiting && <AdDialog key={ad.id} ad={ad} onClose={() => setAd(null)} />;
+  return ad && !waiting && !isWriting && <AdDialog key={ad.id} ad={ad} onClose={() => setAd(null)} />;
 }
 
 function AdDialog({ ad, onClose }: { ad: PublicAd; onClose: () => void }) {
@@ -49,7 +76,8 @@ function AdDialog({ ad, onClose }: { ad: PublicAd; onClose: () => void }) {
         {ad.headline && <h2>{ad.headline}</h2>}
         {ad.body && <p>{ad.body}</p>}
         <div className="row">
-          <Button variant="ghost" onClick={onClose}>
+          {/* Never the ad itself: a space would open the advertiser's page. */}
+          <Button variant="ghost" autoFocus onClick={onClose}>
             {t('close')}
           </Button>
           <span className="spacer" />
