@@ -125,8 +125,9 @@ export function createCloseRecorder(parts: Outside) {
           title: meeting.title,
         });
       }
-      if (recorder) closeRecorderWindows();
+      // First, as with a recording.
       bridge.push(state.mainWindow, 'onMeetingFinished', meeting);
+      if (recorder) closeRecorderWindows();
       return true;
     },
   };

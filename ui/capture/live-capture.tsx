@@ -14,8 +14,7 @@ import { errorMessageOr } from '../error-text';
 import { Button, classNames, IconButton } from '../kit';
 import { type Translate, useLocale } from '../locale';
 import { NoteThread } from '../notes/note-thread';
-import { tellingTitle } from '../shell/main-window-state';
-import { PROCESSING_PHASES, processingPhaseLabel } from '../shell/processing-card';
+import { processingPhaseLabel, processingTitle } from '../shell/processing-card';
 import type { ScreenProps } from '../shell/screens';
 import { ComposerPlusMenu } from './composer-plus-menu';
 
@@ -23,9 +22,8 @@ type LiveCaptureProps = ScreenProps['liveCapture'];
 
 /** The page of a running capture, and of the meeting that is being finished after it. */
 export function LiveCaptureView(props: LiveCaptureProps) {
-  const { meeting, barVisible, paused, phase, desktopAsks, notice } = props;
+  const { meeting, processing, barVisible, paused, phase, desktopAsks, notice } = props;
   const { t } = useLocale();
-  const processing = meeting && PROCESSING_PHASES.includes(phase);
   return (
     <div className="page live-capture">
       {processing ? (
@@ -33,7 +31,7 @@ export function LiveCaptureView(props: LiveCaptureProps) {
       ) : (
         <h1>
           <span className={classNames('lamp', !paused && !desktopAsks && 'lit')} />
-          {t('recording')}
+          {t(paused ? 'paused' : 'recording')}
         </h1>
       )}
       {!processing && notice && (
@@ -46,10 +44,10 @@ export function LiveCaptureView(props: LiveCaptureProps) {
       {!processing && meeting && <p className="quiet">{t('liveTranscriptDraftHint')}</p>}
       <div className="live-columns">
         <section className="card live-notes">
-          <LiveNotes {...props} processing={processing} />
+          <LiveNotes {...props} />
         </section>
         <aside className="live-side">
-          <SideRail {...props} processing={processing} />
+          <SideRail {...props} />
         </aside>
       </div>
     </div>
@@ -63,11 +61,11 @@ function noticeText(notice: string, t: Translate) {
   return 'System audio unavailable — the recording goes on without it. Check Screen Recording / system audio permissions if you expected computer audio in this take.';
 }
 
-function ProcessingHead({ processingTitle, phase, transcribePercent }: LiveCaptureProps) {
+function ProcessingHead({ processingTitle: title, phase, transcribePercent }: LiveCaptureProps) {
   const { t } = useLocale();
   return (
     <div className="stack">
-      <h1 className="own-direction">{tellingTitle(processingTitle) || t('meetingProcessingTitlePending')}</h1>
+      <h1 className="own-direction">{processingTitle(title, null, t)}</h1>
       <p className="status-line" role="status" aria-busy="true">
         <span className="spinner" />
         {processingPhaseLabel(phase, t, transcribePercent)}
@@ -115,7 +113,7 @@ function BarControls({ paused, ending }: { paused: boolean; ending: boolean }) {
 
 // --- Transcript and notes -------------------------------------------------------------------------------------------
 
-function LiveNotes(props: LiveCaptureProps & { processing: boolean }) {
+function LiveNotes(props: LiveCaptureProps) {
   const { meeting, processing, transcript, notes, shots } = props;
   const { t } = useLocale();
   const [error, setError] = useState('');
@@ -175,7 +173,7 @@ function LiveNotes(props: LiveCaptureProps & { processing: boolean }) {
 
 // --- Pictures -------------------------------------------------------------------------------------------------------
 
-function SideRail(props: LiveCaptureProps & { processing: boolean }) {
+function SideRail(props: LiveCaptureProps) {
   const { meeting, processing, barVisible, shots, shotNotice, canScreenshot, onScreenshot } = props;
   const { t } = useLocale();
   if (processing && !shots.length) return null;

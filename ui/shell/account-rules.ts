@@ -33,19 +33,15 @@ const withoutFormerAccount = (state: MainWindowState): Change => ({
   openMeeting: null,
   pendingKeep: null,
   processing: null,
-  processingTitle: '',
   transcribePercent: null,
-  transcript: '',
-  notes: '',
-  shots: [],
-  notice: '',
+  held: null,
+  capture: state.capture && { ...state.capture, transcript: '', notes: '', shots: [], notice: '' },
   setupOpen: false,
   shareOpen: false,
   askOpen: false,
   tourSpot: null,
   localSaveNotice: null,
   page: state.page === 'editor' || state.page === 'meeting-editor' ? 'library' : state.page,
-  ...(state.captureActive ? {} : { live: false, liveMeeting: false, heldMeeting: null }),
 });
 
 function accountApplied(state: MainWindowState, account: AccountView, named?: string): Change {

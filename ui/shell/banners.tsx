@@ -4,16 +4,8 @@ import { useLocale } from '../locale';
 import { showKeyringNotice } from './account-rules';
 import { localSaveNoticeText } from './local-save-notice';
 import type { MainWindow } from './main-window';
-import {
-  capturing,
-  liveShowsProcessing,
-  type MainWindowState,
-  onMeetingPages,
-  processingActive,
-  processingBannerTitle,
-  showProcessing,
-} from './main-window-state';
-import { isProcessingCard, processingPhaseLabel } from './processing-card';
+import { liveShowsProcessing, type MainWindowState, onMeetingPages, showProcessing } from './main-window-state';
+import { isPlaceholderTitle, isProcessingCard, processingPhaseLabel } from './processing-card';
 
 type BannersProps = { state: MainWindowState; mainWindow: MainWindow };
 
@@ -58,13 +50,12 @@ function Notice({ alert = false, onDismiss, children }: NoticeProps) {
 function ProcessingBanner({ state, mainWindow }: BannersProps) {
   const { t } = useLocale();
   if (!isProcessingCard(state.processing) || liveShowsProcessing(state) || onMeetingPages(state)) return null;
-  const phase = (processingActive(state) && state.phase) || state.processing.phase || 'transcribing';
-  const title = processingBannerTitle(state);
+  const title = isPlaceholderTitle(state.processing.title) ? '' : state.processing.title;
   return (
     <div className="banner" role="status" aria-busy="true">
       <span className="spinner" />
       <p>
-        {processingPhaseLabel(phase, t, state.transcribePercent)}
+        {processingPhaseLabel(state.processing.phase, t, state.transcribePercent)}
         {title && (
           <>
             {' — '}
@@ -72,7 +63,7 @@ function ProcessingBanner({ state, mainWindow }: BannersProps) {
           </>
         )}
       </p>
-      {!capturing(state) && (
+      {!state.capture && (
         <Button variant="ghost" onClick={mainWindow.by(showProcessing)}>
           {t('showBar')}
         </Button>

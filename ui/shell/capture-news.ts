@@ -5,16 +5,18 @@ import { isAiFolderMime, type RecordingView } from '../../library/recording-view
 import { formatClock } from '../format';
 import {
   type Change,
-  capturing,
   changed,
   dispatchProcessing,
   type Effect,
+  type HeldMeeting,
   livePageShown,
   type MainWindowState,
+  NEW_CAPTURE,
   type NoteShot,
-  tellingTitle,
+  openMeeting,
+  type RunningCapture,
 } from './main-window-state';
-import { concernsCard, isProcessingCard } from './processing-card';
+import { concernsCard, isPlaceholderTitle, isProcessingCard } from './processing-card';
 
 /** What the main process reports of captures and of the work that follows them, and what that means for the window. */
 
@@ -24,7 +26,8 @@ export function preferUpdatedRecording(finished: RecordingView, held?: Recording
 }
 
 export function recordingFinished(state: MainWindowState, recording: RecordingView | null): Change {
-  const changes: Change = { live: false, heldMeeting: null, transcript: '', refresh: state.refresh + 1 };
+  // The end of its capture is told right after.
+  const changes: Change = { awayFromLive: true, held: null, refresh: state.refresh + 1 };
   if (!recording) return { ...changes, page: 'library' };
   return {
     ...changes,
@@ -50,28 +53,20 @@ const failureOf = (meeting: MeetingView) =>
   }) as const;
 
 /** Notes and pictures of the call stay in sight. They lie in the meeting's folder by now. */
-const takenAlong = ({ notes, screenshots = [], folder_path: folder }: MeetingView): Change => ({
+const heldFrom = ({ id, notes, screenshots = [], folder_path: folder }: MeetingView): HeldMeeting => ({
+  meetingId: id,
   notes: linkIntoFolder(notes, folder),
   shots: screenshots.flatMap(({ file, elapsedMs, url }) =>
     url ? [{ name: file, stamp: formatClock(elapsedMs), dataUrl: url }] : [],
   ),
 });
 
-/** The recorder of a meeting has closed. Mostly its transcript and summary are still being made. */
+/** A meeting is saved. Mostly its transcript and summary are still being made. */
 export function meetingFinished(state: MainWindowState, meeting: MeetingView | null): Change {
   const refresh = state.refresh + 1;
   const effects: Effect[] = meeting ? [{ do: 'offer-keep-choices', meeting }] : [];
   if (meeting?.processing_status === 'processing') {
-    const held: Change = {
-      refresh,
-      live: true,
-      liveMeeting: true,
-      heldMeeting: meeting.id,
-      awayFromLive: false,
-      processingTitle: meeting.title ?? '',
-      phase: 'transcribing',
-      ...takenAlong(meeting),
-    };
+    const held: Change = { refresh, held: heldFrom(meeting), awayFromLive: false };
     const card = dispatchProcessing(changed(state, held), {
       type: 'phase',
       phase: 'transcribing',
@@ -86,28 +81,24 @@ export function meetingFinished(state: MainWindowState, meeting: MeetingView | n
   return {
     ...dispatchProcessing(state, failed ? failureOf(meeting) : { type: 'finished', meetingId: meeting?.id }),
     refresh,
-    live: false,
-    heldMeeting: null,
+    held: null,
     page: state.processing ? state.page : 'meetings',
     effects,
   };
 }
 
 export function meetingUpdated(state: MainWindowState, meeting: MeetingView): Change {
-  const { processing: card, heldMeeting, openMeeting: open } = state;
+  const { processing: card, openMeeting: open } = state;
   const changes: Change = {
     refresh: state.refresh + 1,
     openMeeting: open?.id === meeting.id ? { ...open, ...meeting } : open,
   };
-  if (heldMeeting !== meeting.id && !concernsCard(card, meeting.id)) return changes;
+  const isHeld = state.held !== null && (state.held.meetingId ?? meeting.id) === meeting.id;
+  if (!isHeld && !concernsCard(card, meeting.id)) return changes;
 
-  const title = tellingTitle(meeting.title);
   if (meeting.processing_status === 'processing') {
-    if (title && !capturing(state)) changes.processingTitle = title;
-    if (isProcessingCard(card)) {
-      changes.processing = { ...card, meetingId: meeting.id, title: title || card.title };
-    }
-    return changes;
+    const title = isPlaceholderTitle(meeting.title) ? card?.title : meeting.title;
+    return isProcessingCard(card) ? { ...changes, processing: { ...card, meetingId: meeting.id, title } } : changes;
   }
   const failed = meeting.processing_status === 'failed';
   if (!failed && meeting.processing_status !== 'ready') return changes;
@@ -115,61 +106,28 @@ export function meetingUpdated(state: MainWindowState, meeting: MeetingView): Ch
   Object.assign(
     changes,
     dispatchProcessing(state, failed ? failureOf(meeting) : { type: 'finished', meetingId: meeting.id }),
+    { transcribePercent: null },
   );
-  if (state.captureActive) return changes; // that capture's page is none of this meeting's business
-  const wasShown = livePageShown(state) && state.page !== 'settings';
-  return {
-    ...changes,
-    live: false,
-    liveMeeting: false,
-    heldMeeting: null,
-    transcribePercent: null,
-    processingTitle: title,
-    // The agenda has the error and the ways out of it.
-    page: failed && wasShown ? 'meetings' : state.page,
-  };
+  if (!isHeld) return changes;
+  const wasShown = !state.capture && livePageShown(state) && state.page !== 'settings';
+  if (!wasShown) return { ...changes, held: null };
+  // The agenda has the error and the ways out of it.
+  return { ...changes, held: null, ...(failed ? { page: 'meetings' } : openMeeting(state, meeting)) };
 }
 
 /** Sent at every start and end of a capture, and again whenever the main window is shown or gets the focus. */
 export function recordingLive(state: MainWindowState, live: boolean, about?: { meeting?: boolean }): Change {
-  if (!live) {
-    return {
-      live: false,
-      captureActive: false,
-      heldMeeting: null,
-      liveMeeting: false,
-      awayFromLive: false,
-      paused: false,
-      barVisible: true,
-      phase: '',
-      desktopAsks: false,
-      notes: '',
-      notice: '',
-      loss: '',
-      captionLoss: '',
-      processingTitle: '',
-      shots: [],
-      transcribePercent: null,
-      effects: [{ do: 'send-notes' }],
-    };
-  }
-  const begins: Change = state.captureActive
-    ? {}
-    : {
-        awayFromLive: false,
-        transcript: '',
-        notes: '',
-        shots: [],
-        processingTitle: '',
-        ...dispatchProcessing(state, { type: 'live', on: true }),
-      };
+  const { capture } = state;
+  if (!live) return capture ? { capture: null, transcribePercent: null, effects: [{ do: 'send-notes' }] } : {};
+  const meeting = about?.meeting ?? capture?.meeting ?? false;
+  const effects: Effect[] = [{ do: 'read-live-capture' }];
+  if (capture) return { capture: { ...capture, meeting }, effects };
   return {
-    ...begins,
-    live: true,
-    captureActive: true,
-    heldMeeting: null,
-    liveMeeting: Boolean(about?.meeting),
-    effects: [{ do: 'read-live-capture' }],
+    ...dispatchProcessing(state, { type: 'live', on: true }),
+    capture: { ...NEW_CAPTURE, meeting },
+    held: null,
+    awayFromLive: false,
+    effects,
   };
 }
 
@@ -179,54 +137,52 @@ export const transcribeProgress = (state: MainWindowState, percent: unknown, id?
     ? { transcribePercent: typeof percent === 'number' && Number.isFinite(percent) ? percent : null }
     : {};
 
-export const noteShotTaken = ({ shots }: MainWindowState, { name, stamp, dataUrl }: NoteShot): Change => ({
-  shots: [...shots, { name, stamp, dataUrl }],
-});
+/** What is told of a capture that is over concerns nobody. */
+export const ofCapture = ({ capture }: MainWindowState, news: Partial<RunningCapture>): Change =>
+  capture ? { capture: { ...capture, ...news } } : {};
+
+export const noteShotTaken = (state: MainWindowState, { name, stamp, dataUrl }: NoteShot): Change =>
+  ofCapture(state, { shots: [...(state.capture?.shots ?? []), { name, stamp, dataUrl }] });
 
 /** The tray's entry and the quick-capture shortcut. */
 export function trayRecord(state: MainWindowState, onboardingShown: boolean): Change {
-  if (state.captureActive) return {};
-  return {
-    // A finished meeting may still be shown in the place of a capture; its card stays.
-    ...(state.live ? { live: false, liveMeeting: false, heldMeeting: null } : {}),
-    setupOpen: true,
-    effects: onboardingShown ? [{ do: 'finish-onboarding' }] : [],
-  };
+  if (state.capture) return {};
+  // A finished meeting may still be shown in the place of a capture; its card stays.
+  return { held: null, setupOpen: true, effects: onboardingShown ? [{ do: 'finish-onboarding' }] : [] };
 }
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** Every field is optional, and what has an unexpected type counts as absent. */
+/** What the recorder says of its capture. Whatever has an unexpected type counts as absent. */
+function newsOfCapture(status: RecorderStatus): Partial<RunningCapture> {
+  const { phase, paused, notice, source, liveDegraded } = status;
+  return {
+    ...(typeof paused === 'boolean' && { paused }),
+    ...(typeof phase === 'string' && { phase, desktopAsks: status.desktopAsks === true }),
+    // The recorder knows nothing of what the disk refuses, and goes on telling that all is well.
+    ...(phase === undefined && text(status.error) && { loss: text(status.error) }),
+    // Nor does it know anything of the captions.
+    ...(typeof notice === 'string' &&
+      source !== 'live-transcribe-backlog' && { [liveDegraded === undefined ? 'notice' : 'captionLoss']: notice }),
+  };
+}
+
+/** Statuses come of the running capture and of meetings that are being finished. */
 export function recorderStatus(state: MainWindowState, status: RecorderStatus): Change {
   const meetingId = text(status.meetingId) || undefined;
-  // While somebody records, a phase that names a meeting belongs to an earlier one that is still being finished.
-  const ofThisCapture = !(capturing(state) && meetingId);
-  const changes: Change = {};
-  if (typeof status.paused === 'boolean') changes.paused = status.paused;
-
+  const isOfCapture = !meetingId && !status.interrupted && status.phase !== 'meeting-failed';
+  const changes = isOfCapture ? ofCapture(state, newsOfCapture(status)) : {};
   if (typeof status.phase === 'string') {
-    if (ofThisCapture) changes.desktopAsks = status.desktopAsks === true;
-    const title = text(status.title).trim();
-    if (ofThisCapture && status.phase !== 'meeting-failed') changes.phase = status.phase;
-    if (ofThisCapture && title) changes.processingTitle = title;
-    Object.assign(
-      changes,
-      dispatchProcessing(state, {
-        type: 'phase',
-        phase: status.phase,
-        meeting: Boolean(meetingId) || state.liveMeeting,
-        meetingId,
-        title: title || undefined,
-        error: typeof status.error === 'string' ? status.error : undefined,
-        recovery: Array.isArray(status.recovery) ? status.recovery : undefined,
-      }),
-    );
-  }
-  // The recorder knows nothing of what the disk refuses, and goes on telling that all is well.
-  if (status.phase === undefined && text(status.error)) changes.loss = text(status.error);
-  if (ofThisCapture && typeof status.notice === 'string' && status.source !== 'live-transcribe-backlog') {
-    // The recorder knows nothing of the captions either.
-    changes[status.liveDegraded === undefined ? 'notice' : 'captionLoss'] = status.notice;
+    const card = dispatchProcessing(state, {
+      type: 'phase',
+      phase: status.phase,
+      meeting: Boolean(meetingId) || state.capture?.meeting,
+      meetingId,
+      title: text(status.title).trim() || undefined,
+      error: typeof status.error === 'string' ? status.error : undefined,
+      recovery: Array.isArray(status.recovery) ? status.recovery : undefined,
+    });
+    Object.assign(changes, card);
   }
 
   const effects: Effect[] = status.phase === 'saving' ? [{ do: 'send-notes' }] : [];

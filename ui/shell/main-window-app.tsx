@@ -8,15 +8,14 @@ import { Banners } from './banners';
 import { LibraryMismatchScreen } from './library-mismatch-screen';
 import { createMainWindow, type MainWindow } from './main-window';
 import {
-  canTakeMeetingScreenshot,
   goTo,
+  livePage,
   livePageShown,
   type MainWindowState,
   meetingChanged,
   meetingDeleted,
   onMeetingPages,
   openMeeting,
-  recordingActive,
   recordingChanged,
 } from './main-window-state';
 import { isProcessingCard } from './processing-card';
@@ -53,7 +52,11 @@ export function MainWindowApp() {
       return <LibraryMismatchScreen account={account} onAccountChange={mainWindow.accountArrived} />;
     case 'sign-in':
       return (
-        <SignInScreen account={account} onAccountChange={mainWindow.accountArrived} recording={state.captureActive} />
+        <SignInScreen
+          account={account}
+          onAccountChange={mainWindow.accountArrived}
+          recording={state.capture !== null}
+        />
       );
     case 'application':
       return (
@@ -109,7 +112,7 @@ function Application({ state, mainWindow }: PartProps) {
         <screens.afterRecordingAd {...adAudience(state)} waiting={state.shareOpen} />
       </Screen>
       {tourSpot && <div className="tour-dim" />}
-      {mainWindow.onboardingShown() && !state.live && !state.shareOpen && (
+      {mainWindow.onboardingShown() && !state.capture && !state.held && !state.shareOpen && (
         <Screen onFailed={mainWindow.finishOnboarding}>
           <screens.onboarding
             guidingCapture={guidingCapture}
@@ -120,7 +123,7 @@ function Application({ state, mainWindow }: PartProps) {
           />
         </Screen>
       )}
-      {state.setupOpen && !state.live && (
+      {state.setupOpen && !state.capture && (
         <Screen onFailed={closing({ setupOpen: false })}>
           <screens.recordingSetup
             guided={guidingCapture}
@@ -144,7 +147,7 @@ const goOn = () => {};
 const adAudience = (state: MainWindowState) => ({
   completedCaptures: state.account?.completedCaptures ?? 0,
   ageStatus: state.account?.ageStatus ?? ('unknown' as const),
-  recording: recordingActive(state),
+  recording: state.capture !== null,
 });
 
 /** Every page starts afresh when it is opened; the live page counts as one. */
@@ -179,19 +182,7 @@ function Pane({ state, mainWindow }: PartProps) {
       <div className="pane">
         <Screen>
           <screens.liveCapture
-            meeting={state.liveMeeting}
-            barVisible={state.barVisible}
-            paused={state.paused}
-            notice={state.loss || state.notice || state.captionLoss}
-            phase={state.phase}
-            desktopAsks={state.desktopAsks}
-            processingTitle={state.processingTitle}
-            transcribePercent={state.transcribePercent}
-            transcript={state.transcript}
-            notes={state.notes}
-            shots={state.shots}
-            shotNotice={state.shotNotice}
-            canScreenshot={canTakeMeetingScreenshot(state)}
+            {...livePage(state)}
             onNotesChange={mainWindow.typeNotes}
             onScreenshot={mainWindow.takeScreenshot}
           />

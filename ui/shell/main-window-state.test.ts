@@ -8,6 +8,7 @@ import { accountReplaced, accountStatusArrived, firstScreen } from './account-ru
 import {
   meetingFinished,
   meetingUpdated,
+  ofCapture,
   recorderStatus,
   recordingFinished,
   recordingLive,
@@ -20,7 +21,12 @@ import {
   canTakeMeetingScreenshot,
   changed,
   goTo,
+  livePage,
+  livePageShown,
+  liveShowsProcessing,
   type MainWindowState,
+  meetingDeleted,
+  NEW_CAPTURE,
   recordButton,
   recordingChanged,
   recordPressed,
@@ -54,24 +60,29 @@ const captureEnds = (state: MainWindowState) => recordingLive(state, false);
 const reports = (status: RecorderStatus) => (state: MainWindowState) => recorderStatus(state, status);
 
 describe('the record button', () => {
-  const live = { live: true, captureActive: true, phase: 'recording' };
+  const capture = { ...NEW_CAPTURE, meeting: true, phase: 'recording' };
+  const saving = { ...capture, phase: 'saving' };
+  const held = { meetingId: 'a', notes: '', shots: [] };
   test.each<[string, Partial<MainWindowState>, string, string?]>([
     ['on the library', {}, 'capture', 'choose-source'],
     ['on the meetings', { page: 'meeting-editor' }, 'recordMeeting', 'record-meeting'],
-    ['during a capture', live, 'recording'],
-    ['with its bar hidden', { ...live, barVisible: false }, 'showBar', 'show-bar'],
+    ['during a capture', { capture }, 'recording'],
+    ['with its bar hidden', { capture: { ...capture, barVisible: false } }, 'showBar', 'show-bar'],
     [
       'with its bar hidden, in settings',
-      { ...live, barVisible: false, page: 'settings' },
+      { capture: { ...capture, barVisible: false }, page: 'settings' },
       'showBar',
       'return-to-capture',
     ],
-    ['away from the capture', { ...live, awayFromLive: true, page: 'meetings' }, 'recording', 'return-to-capture'],
-    ['while a meeting is finished', { processing: card('a') }, 'meetingProcessingButton'],
+    ['away from the capture', { capture, awayFromLive: true, page: 'meetings' }, 'recording', 'return-to-capture'],
+    ['while a meeting is saved', { capture: saving, processing: card('a') }, 'meetingProcessingButton'],
+    ['while it is saved, elsewhere', { capture: saving, awayFromLive: true }, 'recording', 'return-to-capture'],
+    ['where one sees how a meeting is finished', { held, processing: card('a') }, 'meetingProcessingButton'],
+    ['elsewhere meanwhile', { held, processing: card('a'), awayFromLive: true }, 'capture', 'choose-source'],
     // Otherwise there is no way back to the capture that is running.
     [
       'while an earlier one is',
-      { ...live, processing: card('a'), awayFromLive: true },
+      { capture, processing: card('a'), awayFromLive: true },
       'recording',
       'return-to-capture',
     ],
@@ -140,12 +151,20 @@ describe('a meeting', () => {
     (state) => meetingFinished(state, meeting('a', 'processing')),
   );
 
-  test('shows how it is finished until it is ready', () => {
-    expect(stopped).toMatchObject({ live: true, liveMeeting: true, page: 'library', processing: { meetingId: 'a' } });
-    expect(canTakeMeetingScreenshot(stopped)).toBe(false);
+  test('shows how it is finished, and then itself', () => {
+    expect(stopped).toMatchObject({ held: { meetingId: 'a' }, page: 'library', processing: { meetingId: 'a' } });
+    expect([liveShowsProcessing(stopped), canTakeMeetingScreenshot(stopped)]).toEqual([true, false]);
+    // The window gets the focus.
+    expect(stateAfter(stopped, captureEnds)).toEqual(stopped);
     const ready = stateAfter(stopped, (state) => meetingUpdated(state, meeting('a', 'ready')));
-    expect(ready).toMatchObject({ live: false, heldMeeting: null, processing: null, page: 'library' });
-    expect(recordButton(ready).action).toBe('choose-source');
+    expect(ready).toMatchObject({ held: null, processing: null, page: 'meeting-editor', openMeeting: { id: 'a' } });
+    expect(recordButton(ready).action).toBe('record-meeting');
+    const elsewhere = stateAfter(
+      stopped,
+      (state) => goTo(state, 'library'),
+      (state) => meetingUpdated(state, meeting('a', 'ready')),
+    );
+    expect(elsewhere).toMatchObject({ held: null, page: 'library', openMeeting: null });
   });
 
   test('has its notes and pictures in sight while it is finished, and leaves none to the next capture', () => {
@@ -156,10 +175,11 @@ describe('a meeting', () => {
       screenshots: [{ file: 'shots/1.jpg', elapsedMs: 61_000, created_at: '', url: 'murri://media/?path=1' }],
     };
     const held = stateAfter(IN, captureStarts(), captureEnds, (state) => meetingFinished(state, saved));
-    expect(held.notes).toBe('![Slide](murri://media/?path=%2Fa%2Fnote-shots%2F1.jpg)');
-    expect(held.shots).toEqual([{ name: 'shots/1.jpg', stamp: '1:01', dataUrl: 'murri://media/?path=1' }]);
-    const next = stateAfter(held, (state) => meetingUpdated(state, meeting('a', 'ready')), captureStarts());
-    expect(next).toMatchObject({ notes: '', shots: [] });
+    expect(livePage(held)).toMatchObject({
+      notes: '![Slide](murri://media/?path=%2Fa%2Fnote-shots%2F1.jpg)',
+      shots: [{ name: 'shots/1.jpg', stamp: '1:01', dataUrl: 'murri://media/?path=1' }],
+    });
+    expect(livePage(stateAfter(held, captureStarts()))).toMatchObject({ notes: '', shots: [] });
   });
 
   test('that fails before the eyes of the user leads to the agenda with the error', () => {
@@ -169,7 +189,7 @@ describe('a meeting', () => {
       processing_recovery: ['retry' as const],
     };
     const failed = stateAfter(stopped, (state) => meetingUpdated(state, failure));
-    expect(failed).toMatchObject({ live: false, page: 'meetings' });
+    expect(failed).toMatchObject({ held: null, page: 'meetings' });
     expect(failed.processing).toMatchObject({ status: 'error', error: 'The disk is full.', recovery: ['retry'] });
   });
 
@@ -186,15 +206,9 @@ describe('a meeting', () => {
       reports({ phase: 'summary', meetingId: 'a', title: 'Design review', notice: 'Generating summary and title…' }),
       (state) => meetingUpdated(state, meeting('a', status)),
     );
-    const { processing, refresh, ...capture } = background;
-    expect(capture).toMatchObject({
-      live: true,
-      captureActive: true,
-      phase: 'recording',
-      notice: '',
-      processingTitle: '',
-    });
-    expect(processing?.status).toBe(status === 'ready' ? undefined : 'error');
+    expect(background.capture).toEqual(next.capture);
+    expect(livePageShown(background)).toBe(true);
+    expect(background.processing?.status).toBe(status === 'ready' ? undefined : 'error');
   });
 
   test('that nothing was heard of opens the agenda when it ends, unless it is still being finished', () => {
@@ -204,10 +218,21 @@ describe('a meeting', () => {
 
   test('whose processing is shown on request can be left for a new capture from the tray', () => {
     const shown = stateAfter({ ...IN, processing: card('a'), page: 'settings' }, showProcessing);
-    expect(shown).toMatchObject({ live: true, page: 'library' });
-    expect(stateAfter(shown, (state) => trayRecord(state, false))).toMatchObject({ live: false, setupOpen: true });
+    expect([liveShowsProcessing(shown), shown.page]).toEqual([true, 'library']);
+    expect(stateAfter(shown, (state) => trayRecord(state, false))).toMatchObject({ held: null, setupOpen: true });
     expect(trayRecord(stateAfter(IN, captureStarts()), false)).toEqual({});
   });
+});
+
+test('a meeting that is deleted is asked about no more', () => {
+  const asked = {
+    ...IN,
+    pendingKeep: meeting('a'),
+    processing: card('a'),
+    held: { meetingId: 'a', notes: '', shots: [] },
+  };
+  expect(stateAfter(asked, (state) => meetingDeleted(state, 'a'))).toEqual(IN);
+  expect(stateAfter(asked, (state) => meetingDeleted(state, 'b'))).toEqual(asked);
 });
 
 test('a screen capture that is being saved makes no meeting of itself', () => {
@@ -217,8 +242,12 @@ test('a screen capture that is being saved makes no meeting of itself', () => {
 });
 
 test('getting the focus during a capture changes neither page nor transcript', () => {
-  const reading = stateAfter({ ...IN, transcript: '' }, captureStarts(), (state) => goTo(state, 'meetings'));
-  const state = { ...reading, transcript: 'Good morning.' };
+  const state = stateAfter(
+    IN,
+    captureStarts(),
+    (now) => ofCapture(now, { transcript: 'Good morning.' }),
+    (now) => goTo(now, 'meetings'),
+  );
   expect(stateAfter(state, captureStarts())).toEqual(state);
 });
 
@@ -235,9 +264,9 @@ test('what a capture loses is shown until its end, and an interrupted one until 
   const noCaptions = reports({ notice: 'No captions.', source: 'live-capture', liveDegraded: true });
   const goesOn = reports({ phase: 'recording', error: '', notice: '' });
   const running = stateAfter(IN, captureStarts(), lost, noCaptions, goesOn);
-  expect(running).toMatchObject({ loss: 'The disk is full.', captionLoss: 'No captions.' });
+  expect(running.capture).toMatchObject({ loss: 'The disk is full.', captionLoss: 'No captions.' });
   const over = stateAfter(running, captureEnds);
-  expect(over).toMatchObject({ loss: '', captionLoss: '' });
+  expect(over.capture).toBeNull();
   expect(recorderStatus(over, { phase: 'error', error: 'Interrupted.', interrupted: true }).effects).toEqual([
     { do: 'toast', text: 'Interrupted.', persistent: true },
   ]);

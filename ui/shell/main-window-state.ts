@@ -5,7 +5,6 @@ import type { RecordingView } from '../../library/recording-view';
 import type { TextKey } from '../strings';
 import {
   type CardAction,
-  isPlaceholderTitle,
   isProcessingCard,
   meetingProcessingReducer,
   PROCESSING_PHASES,
@@ -16,6 +15,42 @@ export type MainWindowPage = 'library' | 'editor' | 'meetings' | 'meeting-editor
 export type LibraryLayout = 'grid' | 'list';
 export type TourSpot = 'captures' | 'meetings' | 'record';
 export type NoteShot = { name: string; stamp: string; dataUrl: string };
+
+/** A running capture, as the main window knows it. */
+export type RunningCapture = {
+  meeting: boolean;
+  barVisible: boolean;
+  paused: boolean;
+  /** What its recorder does. */
+  phase: string;
+  /** It waits until the user has answered the desktop's question for a screen. */
+  desktopAsks: boolean;
+  transcript: string;
+  notes: string;
+  shots: NoteShot[];
+  notice: string;
+  /** What it loses. */
+  loss: string;
+  /** Why its live captions are missing or late. */
+  captionLoss: string;
+};
+
+export const NEW_CAPTURE: RunningCapture = {
+  meeting: false,
+  barVisible: true,
+  paused: false,
+  phase: '',
+  desktopAsks: false,
+  transcript: '',
+  notes: '',
+  shots: [],
+  notice: '',
+  loss: '',
+  captionLoss: '',
+};
+
+/** A meeting that is being finished, with what stays in sight of the call. */
+export type HeldMeeting = Pick<RunningCapture, 'notes' | 'shots'> & { meetingId?: string };
 
 /** All that the main window knows. What must outlive the window lies in the main process or in local storage. */
 export type MainWindowState = {
@@ -36,30 +71,13 @@ export type MainWindowState = {
   accountGeneration: number;
   workspaceTick: number;
 
-  /** The live capture page takes the place of the pages. */
-  live: boolean;
-  /** A capture is live. */
-  captureActive: boolean;
-  /** The finished meeting whose processing the live page goes on showing. */
-  heldMeeting: string | null;
-  liveMeeting: boolean;
-  barVisible: boolean;
-  paused: boolean;
-  phase: string;
-  /** The capture waits until the user has answered the desktop's question for a screen. */
-  desktopAsks: boolean;
-  /** The user looks at another page during a capture. */
+  /** Null when nobody records. Its page takes the place of the others. */
+  capture: RunningCapture | null;
+  /** The meeting whose making that page shows after its capture. */
+  held: HeldMeeting | null;
+  /** The user looks at another page meanwhile. */
   awayFromLive: boolean;
-  transcript: string;
-  notes: string;
-  shots: NoteShot[];
-  notice: string;
-  /** What the running capture loses. */
-  loss: string;
-  /** Why its live captions are missing or late. */
-  captionLoss: string;
   shotNotice: string;
-  processingTitle: string;
   transcribePercent: number | null;
   processing: ProcessingCardState | null;
 
@@ -93,23 +111,10 @@ export const START: MainWindowState = {
   userId: '',
   accountGeneration: 0,
   workspaceTick: 0,
-  live: false,
-  captureActive: false,
-  heldMeeting: null,
-  liveMeeting: false,
-  barVisible: true,
-  paused: false,
-  phase: '',
-  desktopAsks: false,
+  capture: null,
+  held: null,
   awayFromLive: false,
-  transcript: '',
-  notes: '',
-  shots: [],
-  notice: '',
-  loss: '',
-  captionLoss: '',
   shotNotice: '',
-  processingTitle: '',
   transcribePercent: null,
   processing: null,
   setupOpen: false,
@@ -151,46 +156,48 @@ export function changed(state: MainWindowState, { effects: _, ...changes }: Chan
 
 export const onMeetingPages = ({ page }: MainWindowState) => page === 'meetings' || page === 'meeting-editor';
 
-export const livePageShown = ({ live, awayFromLive }: MainWindowState) => live && !awayFromLive;
+/** The page of the running capture, or of the meeting that is being finished after it. */
+export const livePageShown = ({ capture, held, awayFromLive }: MainWindowState) =>
+  Boolean(capture ?? held) && !awayFromLive;
 
-/** Somebody is recording, whatever meeting is being finished in the background meanwhile. */
-export const capturing = ({ captureActive, phase }: MainWindowState) =>
-  captureActive && !PROCESSING_PHASES.includes(phase);
-
-/** A meeting is being finished and nothing else is under way. */
-export const processingActive = (state: MainWindowState) => isProcessingCard(state.processing) && !capturing(state);
+/** A meeting has been stopped, and its recorder is still there. */
+const isSavingMeeting = ({ meeting, phase }: RunningCapture) => meeting && PROCESSING_PHASES.includes(phase);
 
 export const liveShowsProcessing = (state: MainWindowState) =>
-  livePageShown(state) && state.liveMeeting && processingActive(state);
+  livePageShown(state) && (!state.capture || isSavingMeeting(state.capture));
 
-const STARTING_OR_RUNNING = ['countdown', 'preparing', 'boot', 'recording'];
+export const canTakeMeetingScreenshot = ({ capture }: MainWindowState) => Boolean(capture?.meeting) && !capture?.paused;
 
-export const recordingActive = ({ live, phase }: MainWindowState) => live || STARTING_OR_RUNNING.includes(phase);
-
-export const canTakeMeetingScreenshot = ({ captureActive, liveMeeting, paused }: MainWindowState) =>
-  captureActive && liveMeeting && !paused;
-
-/** A meeting that has no title yet is called "Meeting"; that tells nobody anything. */
-export function tellingTitle(title: string | null | undefined) {
-  const text = title?.trim() ?? '';
-  return text.toLowerCase() === 'meeting' ? '' : text;
+/** What the live page shows. */
+export function livePage(state: MainWindowState) {
+  const { capture, held, processing } = state;
+  const shown = capture ?? { ...NEW_CAPTURE, meeting: true, ...held };
+  const isProcessing = liveShowsProcessing(state);
+  return {
+    ...shown,
+    notice: shown.loss || shown.notice || shown.captionLoss,
+    /** The meeting is over, and being finished. The phase is then that of the work. */
+    processing: isProcessing,
+    phase: isProcessing ? (processing?.phase ?? shown.phase) : shown.phase,
+    processingTitle: processing?.title ?? '',
+    transcribePercent: state.transcribePercent,
+    shotNotice: state.shotNotice,
+    canScreenshot: canTakeMeetingScreenshot(state),
+  };
 }
 
-/** What the banner of a meeting in the making calls it. */
-export function processingBannerTitle({ processingTitle: reported, processing }: MainWindowState) {
-  return tellingTitle(reported) || (isPlaceholderTitle(processing?.title) ? '' : (processing?.title?.trim() ?? ''));
-}
+export type LivePage = ReturnType<typeof livePage>;
 
 type RecordAction = 'show-bar' | 'return-to-capture' | 'record-meeting' | 'choose-source';
 
 /** What the record button says, and what a click does; without an action it can't be clicked. */
 export function recordButton(state: MainWindowState): { label: TextKey; action?: RecordAction } {
-  if (processingActive(state)) return { label: 'meetingProcessingButton' };
-  if (livePageShown(state)) {
-    if (state.barVisible) return { label: 'recording' };
-    return { label: 'showBar', action: state.page === 'settings' ? 'return-to-capture' : 'show-bar' };
-  }
-  if (state.live) return { label: 'recording', action: 'return-to-capture' };
+  const { capture, awayFromLive, page } = state;
+  // Elsewhere the next meeting can begin while this one is being finished.
+  if (liveShowsProcessing(state)) return { label: 'meetingProcessingButton' };
+  if (capture && awayFromLive) return { label: 'recording', action: 'return-to-capture' };
+  if (capture?.barVisible) return { label: 'recording' };
+  if (capture) return { label: 'showBar', action: page === 'settings' ? 'return-to-capture' : 'show-bar' };
   return onMeetingPages(state)
     ? { label: 'recordMeeting', action: 'record-meeting' }
     : { label: 'capture', action: 'choose-source' };
@@ -199,9 +206,9 @@ export function recordButton(state: MainWindowState): { label: TextKey; action?:
 // --- What the user does ---------------------------------------------------------------------------------------------
 
 /** To another page; a running capture goes on without being looked at. */
-export const goTo = (state: MainWindowState, page: 'library' | 'meetings' | 'settings'): Change => ({
+export const goTo = (_: MainWindowState, page: 'library' | 'meetings' | 'settings'): Change => ({
   page,
-  awayFromLive: state.awayFromLive || state.live,
+  awayFromLive: true,
 });
 
 export const openRecording = (_: MainWindowState, recording: RecordingView): Change => ({
@@ -252,22 +259,22 @@ export function recordPressed(state: MainWindowState, onboardingShown: boolean):
 /** Nobody works on it any more, and no news of it will come. */
 export const meetingDeleted = (state: MainWindowState, meetingId: string): Change => ({
   ...(state.processing?.meetingId === meetingId && { processing: null, transcribePercent: null }),
-  ...(state.heldMeeting === meetingId && { heldMeeting: null, live: false, liveMeeting: false }),
+  ...(state.held?.meetingId === meetingId && { held: null }),
+  ...(state.pendingKeep?.id === meetingId && { pendingKeep: null }),
 });
 
 /** From the banner: the live page shows how far the finished meeting is. */
-export const showProcessing = (state: MainWindowState): Change => ({
-  ...backToCapture(state),
-  live: true,
-  liveMeeting: true,
-  heldMeeting: state.processing?.meetingId ?? state.heldMeeting,
-});
+export function showProcessing(state: MainWindowState): Change {
+  const { meetingId } = state.processing ?? {};
+  const held = state.held?.meetingId === meetingId ? state.held : { meetingId, notes: '', shots: [] };
+  return { ...backToCapture(state), held };
+}
 
 /** Applies an action to the processing card. The first card of a meeting opens the agenda, where it lies. */
 export function dispatchProcessing(state: MainWindowState, action: CardAction): Change {
   const processing = meetingProcessingReducer(state.processing, action);
   if (processing === state.processing) return {};
   const first = !state.processing && isProcessingCard(processing);
-  if (!first || state.awayFromLive || state.captureActive || state.heldMeeting) return { processing };
-  return { processing, awayFromLive: true, page: state.page === 'settings' ? 'settings' : 'meetings' };
+  if (!first || state.capture || state.held) return { processing };
+  return { processing, page: state.page === 'settings' ? 'settings' : 'meetings' };
 }

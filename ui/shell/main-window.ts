@@ -18,6 +18,7 @@ import {
   meetingFinished,
   meetingUpdated,
   noteShotTaken,
+  ofCapture,
   recorderStatus,
   recordingFinished,
   recordingLive,
@@ -60,8 +61,8 @@ export function createMainWindow({ murri, t }: Outside) {
 
   const notes = createLiveNotes({
     save: (text) => murri.setLiveNotes(text),
-    show: (text) => take({ notes: text }),
-    inHurry: () => PROCESSING_PHASES.includes(state.phase),
+    show: (text) => take(ofCapture(state, { notes: text })),
+    inHurry: () => PROCESSING_PHASES.includes(state.capture?.phase ?? ''),
   });
 
   function take(change: Change) {
@@ -88,10 +89,10 @@ export function createMainWindow({ murri, t }: Outside) {
       case 'offer-keep-choices':
         return void offerKeepChoices(effect.meeting);
       case 'read-live-capture':
-        murri.getLiveNotes().then((text) => state.captureActive && notes.arrive(text), ignored);
+        murri.getLiveNotes().then((text) => state.capture && notes.arrive(text), ignored);
         return readBarVisible();
       case 'send-notes':
-        return state.captureActive ? notes.send() : notes.end();
+        return state.capture ? notes.send() : notes.end();
       case 'finish-onboarding':
         return finishOnboarding();
       case 'show-bar':
@@ -225,7 +226,7 @@ export function createMainWindow({ murri, t }: Outside) {
   // --- A running capture --------------------------------------------------------------------------------------------
 
   function readBarVisible() {
-    murri.recordingBarVisible().then((barVisible) => take({ barVisible }), ignored);
+    murri.recordingBarVisible().then((barVisible) => take(ofCapture(state, { barVisible })), ignored);
   }
 
   function takeScreenshot() {
@@ -250,12 +251,12 @@ export function createMainWindow({ murri, t }: Outside) {
     murri.onMeetingFinished((meeting) => take(meetingFinished(state, meeting as MeetingView | null))),
     murri.onMeetingUpdated((meeting) => take(meetingUpdated(state, meeting as MeetingView))),
     murri.onRecordingLive(by(recordingLive)),
-    murri.onLiveTranscript((transcript) => take({ transcript })),
+    murri.onLiveTranscript((transcript) => take(ofCapture(state, { transcript }))),
     murri.onTranscribeProgress(by(transcribeProgress)),
     murri.onLiveNotes(notes.arrive),
     murri.onLiveNoteShot(by(noteShotTaken)),
     murri.onRecorderStatus(by(recorderStatus)),
-    murri.onRecordingBarVisible((barVisible) => take({ barVisible })),
+    murri.onRecordingBarVisible((barVisible) => take(ofCapture(state, { barVisible }))),
     murri.onTrayRecord(() => take(trayRecord(state, onboardingShown()))),
   ];
 
@@ -275,10 +276,8 @@ export function createMainWindow({ murri, t }: Outside) {
       window.addEventListener('pagehide', notes.send);
       check();
       readSettings();
-      murri.recordingLive().then((live) => {
-        // The page can have been loaded anew in the middle of a capture.
-        take({ captureActive: live, live, effects: live ? [{ do: 'read-live-capture' }] : [] });
-      }, ignored);
+      // The page can have been loaded anew in the middle of a capture.
+      murri.recordingLive().then((live) => take(recordingLive(state, live)), ignored);
       return () => {
         isOpen = false;
         notes.send();

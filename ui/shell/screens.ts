@@ -4,7 +4,7 @@ import type { PublicSettings } from '../../core/settings-values';
 import type { ListedMeeting, MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
 import { LibraryGrid } from '../library/library-grid';
-import type { NoteShot, TourSpot } from './main-window-state';
+import type { LivePage, TourSpot } from './main-window-state';
 import type { ProcessingCardState } from './processing-card';
 
 type RecordingTaker = (recording: RecordingView) => void;
@@ -45,20 +45,7 @@ export type ScreenProps = {
     onAccountChange: (status: AccountView) => void;
     onSettingsChange: (settings: PublicSettings) => void;
   };
-  liveCapture: {
-    meeting: boolean;
-    barVisible: boolean;
-    paused: boolean;
-    notice: string;
-    phase: string;
-    desktopAsks: boolean;
-    processingTitle: string;
-    transcribePercent: number | null;
-    transcript: string;
-    notes: string;
-    shots: NoteShot[];
-    shotNotice: string;
-    canScreenshot: boolean;
+  liveCapture: LivePage & {
     onNotesChange: (notes: string) => void;
     onScreenshot: () => void;
   };

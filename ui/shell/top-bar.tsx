@@ -1,7 +1,7 @@
 import { BrandMark, Button, classNames, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import type { MainWindow } from './main-window';
-import { goTo, type MainWindowState, onMeetingPages, processingActive, recordButton } from './main-window-state';
+import { goTo, liveShowsProcessing, type MainWindowState, onMeetingPages, recordButton } from './main-window-state';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
 type TopBarProps = { state: MainWindowState; mainWindow: MainWindow };
@@ -60,7 +60,7 @@ export function TopBar({ state, mainWindow }: TopBarProps) {
           onSwitched={() => mainWindow.set({ workspaceTick: mainWindow.state().workspaceTick + 1 })}
         />
       )}
-      {(page !== 'settings' || state.live) && <RecordButton state={state} onClick={mainWindow.pressRecord} />}
+      {(page !== 'settings' || state.capture) && <RecordButton state={state} onClick={mainWindow.pressRecord} />}
       <IconButton
         variant="bare"
         name="settings"
@@ -77,16 +77,17 @@ export function TopBar({ state, mainWindow }: TopBarProps) {
 function RecordButton({ state, onClick }: { state: MainWindowState; onClick: () => void }) {
   const { t } = useLocale();
   const { label, action } = recordButton(state);
-  const busy = processingActive(state);
+  const busy = liveShowsProcessing(state);
+  const isLive = state.capture !== null && !busy;
   return (
     <Button
       variant="record"
-      className={classNames(state.tourSpot === 'record' && 'ringed', state.live && !busy && 'is-live')}
+      className={classNames(state.tourSpot === 'record' && 'ringed', isLive && 'is-live')}
       aria-busy={busy}
       disabled={!action}
       onClick={onClick}
     >
-      <span className={classNames('lamp', state.live && !busy && 'lit')} />
+      <span className={classNames('lamp', isLive && 'lit')} />
       {t(label)}
     </Button>
   );
