@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { inBackground } from '../core/in-background';
+import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
 import { doneHtml, hashBridgeHtml, TAB_MARK } from '../platform/loopback-pages';
 import { createOwnServer } from '../platform/own-connection';
@@ -104,8 +105,8 @@ export function listenForCode({
     const fail = (error: unknown, lastAnswer?: ServerResponse) => settle(() => reject(error), lastAnswer);
 
     const wait: PendingWait = {
-      supersede: () => fail(userError('SIGN_IN_SUPERSEDED', 'Sign-in was restarted.')),
-      cancel: (message) => fail(userError('SIGN_IN_CANCELLED', message || 'Sign-in was cancelled.')),
+      supersede: () => fail(userError(...told.signInSuperseded)),
+      cancel: (message) => fail(message ? userError('SIGN_IN_CANCELLED', message) : userError(...told.signInCancelled)),
     };
     pendingByPort.set(port, wait);
 

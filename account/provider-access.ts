@@ -1,6 +1,7 @@
 /** Access to the user's account at an outside provider, by OAuth 2: signing in with a code, and staying signed in. */
 
 import { randomBytes } from 'node:crypto';
+import { told } from '../core/told-failures';
 import { type UserError, userError } from '../core/user-error';
 import type { OAuthTokens } from './account-state';
 import { base64Url, listenForCode, pkcePair } from './oauth-loopback';
@@ -116,7 +117,7 @@ export async function signInForCode(signIn: CodeSignIn): Promise<{ code: string;
     timeoutMs,
   }).catch((error) => {
     // What a provider says when the user has pressed "Cancel".
-    throw error.message === 'access_denied' ? userError('SIGN_IN_CANCELLED', 'Sign-in was cancelled.', error) : error;
+    throw error.message === 'access_denied' ? userError(...told.signInCancelled, error) : error;
   });
   if (!returned.code) throw userError('SIGN_IN_FAILED', noCode);
   const isOurs = returned.state === state || (stateOptional && returned.state === null);

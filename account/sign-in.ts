@@ -1,3 +1,4 @@
+import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
 import { doneHtml } from '../platform/loopback-pages';
 import { type AuthPost, adminApiBase, adminWebUrl, type Environment } from './account-service';
@@ -102,7 +103,7 @@ export function createSignIn(outside: Outside) {
       },
     });
     const givenUp = new Promise<never>((_, reject) => {
-      giveUpFinishing = () => reject(userError('SIGN_IN_CANCELLED', 'Sign-in was cancelled.'));
+      giveUpFinishing = () => reject(userError(...told.signInCancelled));
     });
     givenUp.catch(() => {}); // it may come when nobody waits any more
     return apply(confirmed.get(returned) ?? (await Promise.race([sessionFromReturn(returned), givenUp])));

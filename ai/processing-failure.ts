@@ -1,6 +1,6 @@
 import { codeOf } from '../core/user-error';
 import { textOf } from '../speech/transcribe-error';
-import { publicMessage } from './user-facing-error';
+import { OFFLINE_AI_NOT_READY, ON_DEVICE_AI_SETUP, publicMessage } from './user-facing-error';
 
 /** What the user can do about it: try again, turn on the hosted AI, or see to the models of this computer. */
 type RecoveryAction = 'retry' | 'try-tavlo-ai' | 'settings-models';
@@ -26,7 +26,14 @@ const MODELS: Kind = {
 const PASSING: Kind = { recoverable: true, actions: ['retry', 'try-tavlo-ai'], reportToSentry: false };
 const DAMAGE: Kind = { recoverable: false, actions: [], reportToSentry: true };
 
-const ABOUT_MODELS = /on-device AI is not set up|download the model again|not ready yet/i;
+const KINDS: Record<string, Kind | undefined> = {
+  OFFLINE_AI_NOT_READY: MODELS,
+  TOOL_MISSING: MODELS,
+  // The keyring may open, or the key be recovered.
+  RECORDING_LOCKED: PASSING,
+};
+
+// What has no code of ours is told by its words.
 const ABOUT_NOW =
   /network|timed out|try again|preparing transcription|cannot download|transcription failed|could not transcribe|no speech found/i;
 const OUR_FAULT = /could not save the meeting|could not finish processing/i;
@@ -34,9 +41,12 @@ const ABOUT_FILES = /ENOENT|EACCES|EPERM|SQLITE|database|encrypt|corrupt|keyring
 /** A shorter text is one of ours that found no better place. */
 const TECHNICAL_LENGTH = 80;
 
-function kindOf(message: string, raw: string): Kind {
+function kindOf(error: unknown, message: string): Kind {
+  const known = KINDS[codeOf(error) ?? ''];
+  if (known) return known;
+  const raw = textOf(error);
   const isHidden = raw !== '' && raw !== message;
-  if (ABOUT_MODELS.test(message)) return MODELS;
+  if ([OFFLINE_AI_NOT_READY, ON_DEVICE_AI_SETUP].includes(message)) return MODELS;
   if (ABOUT_NOW.test(message)) return PASSING;
   if (OUR_FAULT.test(message) && isHidden) return { ...PASSING, reportToSentry: true };
   if (ABOUT_FILES.test(raw)) return DAMAGE;
@@ -49,9 +59,7 @@ export function classify(
   { stage = 'processing', fallback = 'Could not finish processing. Try again in a moment.' } = {},
 ): ProcessingFailure {
   const message = publicMessage(error, fallback);
-  // The keyring may open, or the key be recovered.
-  const isLocked = codeOf(error) === 'RECORDING_LOCKED';
-  return { message, ...(isLocked ? PASSING : kindOf(message, textOf(error))), stage };
+  return { message, ...kindOf(error, message), stage };
 }
 
 type SendReport = (error: unknown, details: { tags: Record<string, string>; extra: Record<string, unknown> }) => void;

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { DEFAULT_SITE } from '../core/default-site';
+import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
 import { externalLinkAllowed } from '../platform/links';
 import { linuxDownloadKey } from '../platform/linux/linux-distro';
@@ -81,7 +82,7 @@ export function releaseFromPage(
   return { latest, url, name: fileName(url) };
 }
 
-const failedCheck = (cause?: unknown) => userError('UPDATE_CHECK_FAILED', 'Could not check for updates.', cause);
+const failedCheck = (cause?: unknown) => userError(...told.updateCheckFailed, cause);
 
 async function fetchPage(start: string): Promise<{ status: number; page: string }> {
   const signal = AbortSignal.timeout(CHECK_LIMIT_MS);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { userError } from './user-error';
+import { codeOf, userError } from './user-error';
 
 const REDIRECT_LIMIT = 8;
 const SILENCE_LIMIT_MS = 60_000;
@@ -87,7 +87,7 @@ async function request(address: string, from: number, signal: AbortSignal): Prom
 }
 
 function explained(error: unknown) {
-  const { code } = error as { code?: string };
+  const code = codeOf(error);
   if (code?.startsWith('DOWNLOAD_')) return error;
   if (code === 'ENOSPC') return userError('DISK_FULL', 'There is not enough free disk space for this download.', error);
   // Problems of the disk name their file; all others are the connection's.

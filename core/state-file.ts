@@ -1,5 +1,6 @@
 import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, writeFile } from 'node:fs/promises';
+import { codeOf } from './user-error';
 
 /** What a file that could not be read is called once it was set aside. */
 export const PRESERVED_SUFFIX = '.preserved';
@@ -87,7 +88,7 @@ export function preserveUnreadable(path: string, readsWell: (content: Buffer) =>
   try {
     if (readsWell(readFileSync(path))) return false;
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
+    if (codeOf(error) === 'ENOENT') return false;
   }
   renameSync(path, path + PRESERVED_SUFFIX);
   return true;

@@ -4,6 +4,7 @@ import { basename, dirname, extname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
+import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
 import { isEncryptedFile } from './encryption/encrypted-container';
 import { notInitialized } from './encryption/encryption-error';
@@ -56,7 +57,7 @@ export async function commitFile(
   finished: string,
 ): Promise<StoredObject & { path: string }> {
   if (!finished || !existsSync(finished)) {
-    throw userError('RECORDING_MISSING', 'Recording file is missing. Nothing was captured.');
+    throw userError(...told.recordingMissing);
   }
   const path = localFile(settings, key);
   if (!path) throw userError('NO_LIBRARY_PLACE', 'This recording has no place in the library folder.');

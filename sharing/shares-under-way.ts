@@ -1,3 +1,4 @@
+import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
 
 /** Once the user has cancelled, a share may still end by itself, as it will; then nobody waits for it any more. */
@@ -22,7 +23,7 @@ export function createSharesUnderWay() {
     },
 
     cancel() {
-      for (const stop of running.values()) stop.abort(userError('SHARE_CANCELLED', 'Sharing was cancelled.'));
+      for (const stop of running.values()) stop.abort(userError(...told.shareCancelled));
     },
 
     /** Settles once everything has arrived, or failed, that is on its way now. */

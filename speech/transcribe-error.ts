@@ -1,9 +1,9 @@
+import { codeOf } from '../core/user-error';
+
 const FALLBACK = 'Could not transcribe this recording. Try again in a moment.';
 
 /** The bridge puts these before the sentence, once for each window that has passed it on. */
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
-/** How to install the transcriber by hand: it names a folder, and is as long as that is. */
-const INSTALL_BY_HAND = /^Transcription needs whisper-cli, /;
 const DISK_FULL = /no space left|quota exceeded|disk is full/i;
 const FROM_THE_SYSTEM = /ENOENT|EACCES|EPERM|spawn /i;
 const FROM_THE_CODE = /\bat .*? \(|statusCode|ECONNREFUSED|ECONNRESET/i;
@@ -30,7 +30,8 @@ export function publicMessage(error: unknown, fallback = FALLBACK): string {
     const isOurs = /network|download|preparing transcription/i.test(text);
     return isOurs ? text : 'Transcription timed out. Try again in a moment.';
   }
-  if (INSTALL_BY_HAND.test(text)) return text;
+  // How to install the transcriber by hand names a folder, and is as long as that is.
+  if (codeOf(error) === 'TOOL_MISSING') return text;
   const isTechnical = FROM_THE_SYSTEM.test(text) || FROM_THE_CODE.test(text) || text.length > 240;
   return isTechnical || (text.length > 180 && text.includes('Error: ')) ? fallback : text;
 }

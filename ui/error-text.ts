@@ -1,3 +1,6 @@
+import { codeOfSentence } from '../core/told-failures';
+import { codeOf } from '../core/user-error';
+
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
 
 /** A request may have passed several hands, each adding its prefix; a message that only quotes one keeps it. */
@@ -16,15 +19,15 @@ export function errorMessageOr(error: unknown, fallback: string) {
   return (typeof message === 'string' && cleanIpcError(message)) || fallback;
 }
 
-/** The last is what a provider says when the user has pressed "Cancel" on its page. */
-const CANCELLED = ['Sign-in was cancelled.', 'Slack sign-in was cancelled.', 'access_denied'];
+/** What to branch on, also of an error that has lost its code on the bridge. */
+export const failureCode = (error: unknown) => codeOf(error) ?? codeOfSentence(errorMessageOr(error, ''));
 
-/** The user gave the browser sign-in up; nobody needs to be told. */
-export function isSignInCancelled(error: unknown) {
-  const { code } = (error ?? {}) as { code?: unknown };
-  return code === 'SIGN_IN_CANCELLED' || CANCELLED.includes(errorMessageOr(error, ''));
-}
+/**
+ * The user gave the browser sign-in up; nobody needs to be told. `access_denied` is what a provider says when somebody
+ * has pressed "Cancel" on its page.
+ */
+export const isSignInCancelled = (error: unknown) =>
+  failureCode(error) === 'SIGN_IN_CANCELLED' || errorMessageOr(error, '') === 'access_denied';
 
 /** A newer sign-in has taken its place, or the user has given it up. */
-export const isSignInOver = (error: unknown) =>
-  errorMessageOr(error, '') === 'Sign-in was restarted.' || isSignInCancelled(error);
+export const isSignInOver = (error: unknown) => failureCode(error) === 'SIGN_IN_SUPERSEDED' || isSignInCancelled(error);

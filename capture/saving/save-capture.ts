@@ -1,6 +1,7 @@
 import { basename, dirname, extname, join } from 'node:path';
 import { inBackground } from '../../core/in-background';
 import { withTimeout } from '../../core/time-limit';
+import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import { writeWorkingFile } from '../../core/working-folder';
 import type { RecordingView } from '../../library/recording-view';
@@ -82,7 +83,7 @@ export function createSaveCapture(parts: Outside) {
   async function moveToLibrary(id: string, session: ScreenSession, request: FinishRequest): Promise<CaptureRow> {
     await withTimeout(session.writes, CHAIN_LIMIT_MS);
     if (sizeOf(session.media) === 0) {
-      throw userError('RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.');
+      throw userError(...told.recordingEmpty);
     }
     if (!moves.isSameDisk(session.dir)) {
       await withTimeout(session.writes, CHAIN_LIMIT_BEFORE_COPY_MS);

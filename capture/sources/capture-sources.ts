@@ -37,7 +37,7 @@ type ListSources = Capture['sources'];
 type ListingOptions = { types?: SourceKind[]; thumbnailSize?: Size; fetchWindowIcons?: boolean };
 
 /** What unpackaged builds run in: macOS names it in its privacy settings. */
-export const DEVELOPMENT_RUNTIME = 'Node';
+const DEVELOPMENT_RUNTIME = 'Node';
 const OWN_WINDOWS = ['Tavlo', 'Murri'];
 const NO_PICTURE: Size = { width: 0, height: 0 };
 const JPEG_QUALITY = 80;
@@ -161,10 +161,17 @@ export function sourcesResultFromError(error: unknown, access: MediaAccess, plat
 export const screenPermissionBlock = (access: MediaAccess, platform: PlatformName) =>
   platform === 'darwin' && access === 'denied' ? permissionMessage(platform) : '';
 
+export function notStartedMessage(platform: PlatformName) {
+  const then = platform === 'darwin' ? 'then quit and reopen Tavlo.' : 'then try again.';
+  return `Capture did not start. Check Screen Recording permission for Tavlo (or ${DEVELOPMENT_RUNTIME} when running from source), ${then}`;
+}
+
 export const listingTimeoutMessage = (platform: PlatformName) =>
-  platform === 'darwin'
-    ? `Capture did not start. Check Screen Recording permission for Tavlo (or ${DEVELOPMENT_RUNTIME} when running from source), then quit and reopen Tavlo.`
-    : NOTHING_LISTED;
+  platform === 'darwin' ? notStartedMessage(platform) : NOTHING_LISTED;
+
+/** macOS can refuse the screen without saying so, except in the failure of a capture. */
+export const isAboutScreenPermission = (failure: string) =>
+  [permissionMessage('darwin'), notStartedMessage('darwin')].some((sentence) => failure.startsWith(sentence));
 
 export function unavailableSourceMessage(name: string, access: MediaAccess, platform: PlatformName, id: string) {
   if (access !== 'granted' && access !== 'unknown') return screenCaptureHint([], access, platform).screenMessage;

@@ -4,6 +4,7 @@ import { cancelListen } from '../../account/oauth-loopback';
 import { accessRevoked, isFresh } from '../../account/provider-access';
 import type { RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
+import { told } from '../../core/told-failures';
 import { type UserError, userError } from '../../core/user-error';
 import type { CalendarEvent, CalendarStatus } from '../calendar-event';
 import type { meetingsOperations } from '../operations';
@@ -144,7 +145,7 @@ export function createCalendars(outside: Outside) {
     const service = services[provider];
     const granted = await service.connect();
     const { email, avatar } = await service.profile(granted.accessToken).catch(() => ({ email: '', avatar: '' }));
-    if (boundAccountId() !== account) throw userError('SIGN_IN_CANCELLED', 'Sign-in was cancelled.');
+    if (boundAccountId() !== account) throw userError(...told.signInCancelled);
     keep(provider, { ...granted, email });
     if (avatar) void outside.rememberLinkedAvatar(avatar);
     return { provider, email };

@@ -2,6 +2,7 @@ import { closeSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { codeOf } from '../../core/user-error';
 
 const ANSWERS_WITHIN_MS = 2_000;
 const GUARD_IS_STALE_AFTER_MS = 5_000;
@@ -67,7 +68,7 @@ function makeGuard(path: string): boolean {
     return true;
   } catch (error) {
     // On a full disk there can't be one, and nobody who is kept out could make room.
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return true;
+    if (codeOf(error) !== 'EEXIST') return true;
     // Its maker can have crashed as well.
     const made = statSync(path, { throwIfNoEntry: false });
     if (made && Date.now() - made.mtimeMs > GUARD_IS_STALE_AFTER_MS) rmSync(path, { recursive: true, force: true });

@@ -8,6 +8,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { codeOf } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
 import type { Origin, OriginAnswer, OriginRequest, PlatformWindow } from '../index';
 import { createOwnServer } from '../own-connection';
@@ -211,7 +212,7 @@ export function createOriginServer({
       await pipeline(Readable.from(body, { objectMode: false }), response);
     } catch (error) {
       // A player that seeks drops its request; that is no failure. Any other one cuts the answer short for all to see.
-      if ((error as NodeJS.ErrnoException).code !== 'ERR_STREAM_PREMATURE_CLOSE') log('tavlo: local origin', error);
+      if (codeOf(error) !== 'ERR_STREAM_PREMATURE_CLOSE') log('tavlo: local origin', error);
       response.destroy();
     }
   }

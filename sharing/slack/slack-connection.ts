@@ -6,6 +6,7 @@ import { type LibraryContext, stillBound } from '../../account/library-context';
 import type { SecretFiles } from '../../account/secret-file';
 import type { Settings } from '../../core/settings-values';
 import { readJsonRecord, writeStateFileSync } from '../../core/state-file';
+import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import { createCodeExchange, isUserToken, type SignInCode, type SlackTokens } from './code-exchange';
 import type { PendingSignIn } from './pending-sign-in';
@@ -123,7 +124,7 @@ export function createSlackConnection(outside: Outside) {
 
   async function finishSignIn(began: LibraryContext, given: SignInCode) {
     const received = await exchangeSlackCode(slackApp(), given);
-    if (!stillBound(libraryContext, began)) throw userError('SIGN_IN_CANCELLED', 'Slack sign-in was cancelled.');
+    if (!stillBound(libraryContext, began)) throw userError(...told.slackSignInCancelled);
     storeSlackTokens(received);
     pending.clear();
   }

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { base64Url, closeServer, pkcePair } from '../../account/oauth-loopback';
+import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import { doneHtml } from '../../platform/loopback-pages';
 import { createOwnServer, isTakenByOthers } from '../../platform/own-connection';
@@ -24,7 +25,7 @@ const notHeard = () =>
     'PORT_OF_OTHERS',
     'Another user of this computer has Tavlo open, so that the answer of Slack cannot reach yours. Approve Tavlo in your browser, then copy the address of the page that does not open, and paste it as the redirect URL under Slack in Settings.',
   );
-const cancelled = () => userError('SIGN_IN_CANCELLED', 'Slack sign-in was cancelled.');
+const cancelled = () => userError(...told.slackSignInCancelled);
 
 type Waiting = { state: string; take: (code: string) => void; fail: (error: Error) => void };
 

@@ -1,5 +1,5 @@
 import { sendToAddress, type UploadBody } from '../../account/put-to-address';
-import { type UserError, userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import { escapeHtml } from '../../platform/loopback-pages';
 import type { OutgoingVideo } from '../direct-share';
 import { type Graph, readGraphAnswer } from './graph';
@@ -121,7 +121,7 @@ export function createSendVideo({ graph, addressOf }: Graph) {
       await graph(`${chat.path}/messages`, { token, method: 'POST', json: messageWith(item, video) });
     } catch (error) {
       // Without its message nobody would know what the file is there for. An answer that never came says nothing.
-      const isUnsent = (error as UserError).code !== 'TEAMS_UNREACHABLE';
+      const isUnsent = codeOf(error) !== 'TEAMS_UNREACHABLE';
       if (isUnsent && item.id) {
         await graph(`/drives/${driveId}/items/${item.id}`, { token, method: 'DELETE' }).catch(() => {});
       }

@@ -6,6 +6,7 @@ import { cancelListen } from '../../account/oauth-loopback';
 import { askForTokens, isFresh, renewalOf, signInForCode } from '../../account/provider-access';
 import type { SecretFiles } from '../../account/secret-file';
 import type { Settings } from '../../core/settings-values';
+import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import type { Graph } from './graph';
 
@@ -130,7 +131,7 @@ export function createTeamsConnection(outside: Outside) {
       const grant = { code, code_verifier: verifier, redirect_uri: redirect, grant_type: 'authorization_code' };
       const granted = await tokensFor(grant);
       const found = await identity(granted.accessToken);
-      if (!stillBound(libraryContext, began)) throw userError('SIGN_IN_CANCELLED', 'Sign-in was cancelled.');
+      if (!stillBound(libraryContext, began)) throw userError(...told.signInCancelled);
       persistTeamsTokens({ ...granted, email: found.email });
       return found;
     },

@@ -8,6 +8,7 @@ import { oneAfterAnother } from '../../core/one-after-another';
 import type { RequestHandlers } from '../../core/operation';
 import type { PlatformName } from '../../core/platform-name';
 import type { Settings } from '../../core/settings-values';
+import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
 import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
@@ -66,7 +67,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
 
   /** The first file of the recording that is there, in plain form: an export can be gone, and the film not. */
   async function copySource(place: Settings, row: RecordingRow) {
-    let failure: unknown = userError('RECORDING_MISSING', 'Recording file is missing. Nothing was captured.');
+    let failure: unknown = userError(...told.recordingMissing);
     for (const part of sharedParts(row)) {
       try {
         const shared = await findShared(place, row, part);

@@ -1,5 +1,5 @@
 import { type DownloadOptions, download } from '../../core/download';
-import { userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import { INSTALL_TIMEOUT_MESSAGE } from './run-tool';
 
 /** Where the speech tools and models come from. Each address lacks the name of the file. */
@@ -37,7 +37,6 @@ export async function follow(address: string, path: string, { onPercent, ...opti
   try {
     await download(address, path, { ...options, onProgress });
   } catch (error) {
-    const { code } = error as { code?: string };
-    throw code === 'DOWNLOAD_STALLED' ? userError('INSTALL_TIMEOUT', INSTALL_TIMEOUT_MESSAGE, error) : error;
+    throw codeOf(error) === 'DOWNLOAD_STALLED' ? userError('INSTALL_TIMEOUT', INSTALL_TIMEOUT_MESSAGE, error) : error;
   }
 }

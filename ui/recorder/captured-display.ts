@@ -1,5 +1,5 @@
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
-import { isScreenId } from '../../capture/sources/capture-sources';
+import { isScreenId, notStartedMessage } from '../../capture/sources/capture-sources';
 import { promiseWithTimeout } from '../../core/time-limit';
 import type { Size } from '../../platform';
 import type { CaptureHost } from './capture';
@@ -9,7 +9,6 @@ import type { CaptureSound } from './capture-sound';
 import { clearPicture } from './clear-picture';
 import {
   captureDisplayVideo,
-  capturePermissionMessage,
   type DisplayRequest,
   NO_SYSTEM_SOUND,
   openDisplayCapture,
@@ -142,7 +141,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
 
     /** Asks for the source that the user has chosen. Answers the input that plays what the speakers play, if there is one. */
     async grant(steps: StartSteps): Promise<string> {
-      const refused = capturePermissionMessage(murri.platform);
+      const refused = notStartedMessage(murri.platform);
       const { systemSoundDevice = '' } = await promiseWithTimeout(murri.prepareCapture(), steps.leftMs(), refused);
       attempt.goOn();
       return systemSoundDevice;

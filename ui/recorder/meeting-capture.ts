@@ -1,5 +1,6 @@
 import { fitCaptureSize } from '../../capture/quality-presets';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
+import { notStartedMessage } from '../../capture/sources/capture-sources';
 import { promiseWithTimeout } from '../../core/time-limit';
 import type { MeetingView } from '../../library/meeting-view';
 import type { CaptureHost } from './capture';
@@ -9,7 +10,6 @@ import { createCaptureSound } from './capture-sound';
 import { clearPicture } from './clear-picture';
 import { type Compositor, createCompositor } from './compositor';
 import {
-  capturePermissionMessage,
   type DisplayRequest,
   NO_SYSTEM_SOUND,
   openDisplayCapture,
@@ -108,11 +108,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
   /** The device that plays the system's sound; empty text where that comes with the display, null when neither does. */
   async function openGrant(steps: StartSteps): Promise<string | null> {
     try {
-      const grant = promiseWithTimeout(
-        murri.prepareCapture(),
-        steps.leftMs(),
-        capturePermissionMessage(murri.platform),
-      );
+      const grant = promiseWithTimeout(murri.prepareCapture(), steps.leftMs(), notStartedMessage(murri.platform));
       return (await grant).systemSoundDevice ?? '';
     } catch (error) {
       if (withPicture) throw error;

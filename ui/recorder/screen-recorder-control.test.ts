@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MurriBridge } from '../../app/operations';
 import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder/recorder-messages';
 import type { RecorderStatus } from '../../capture/recorder/recorder-status';
+import { notStartedMessage } from '../../capture/sources/capture-sources';
 import type { CapturePreflight } from '../../capture/sources/preflight';
+import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import type { RecordingView } from '../../library/recording-view';
 import type { Capture, CaptureHost } from './capture';
@@ -160,7 +162,7 @@ test('a failed start says why, and is tried again at once', async () => {
 test('on macOS a failure about the screen permission shows the way to the settings', async () => {
   const recorder = openRecorder({}, { platform: 'darwin' });
   await afterSeconds(4);
-  await recorder.captures[0]?.start('Capture did not start. Check Screen Recording permission for Tavlo.');
+  await recorder.captures[0]?.start(notStartedMessage('darwin'));
   expect(recorder.status()).toMatchObject({ phase: 'error', preflight: { settingsPane: 'screen', skipMic: false } });
 });
 
@@ -226,6 +228,16 @@ test('a capture that could not be saved is saved once more, and not left for ano
   await recorder.control({ action: 'retry' });
   expect(recorder.captures).toHaveLength(1);
   expect(recorder.calls).toContain('recorderDone');
+});
+
+test('of an empty capture nobody is told that it is kept', async () => {
+  const [, sentence] = told.recordingEmpty;
+  const overTheBridge = new Error(`Error invoking remote method 'finish-recording': Error: ${sentence}`);
+  const recorder = openRecorder({}, { finishRecording: overTheBridge });
+  await afterSeconds(4);
+  await recorder.captures[0]?.start();
+  await recorder.control({ action: 'stop' });
+  expect(recorder.status()).toMatchObject({ phase: 'error', error: sentence, kept: false });
 });
 
 test('the transcription of an earlier recording does not disturb the countdown', async () => {

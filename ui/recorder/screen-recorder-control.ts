@@ -2,11 +2,11 @@ import type { MurriBridge } from '../../app/operations';
 import { type Stroke, strokesAfter } from '../../capture/drawing/annotations';
 import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder/recorder-messages';
 import type { RecorderStatus } from '../../capture/recorder/recorder-status';
+import { isAboutScreenPermission } from '../../capture/sources/capture-sources';
 import { type CapturePreflight, SCREEN_OFF_MESSAGE } from '../../capture/sources/preflight';
-import { codeOf } from '../../core/user-error';
 import type { RecordingView } from '../../library/recording-view';
 import type { Point } from '../../platform';
-import { errorMessageOr } from '../error-text';
+import { errorMessageOr, failureCode } from '../error-text';
 import { createAiCapture } from './ai-capture';
 import type { Capture, CaptureHost, CreateCapture } from './capture';
 import { COUNT_FROM, countDown } from './countdown';
@@ -123,7 +123,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
       try {
         return await capture?.save({ durationMs, stopRequestedAt, source: controller.stopSource });
       } catch (error) {
-        isKept = !NOTHING_TO_KEEP.includes(String(codeOf(error)));
+        isKept = !NOTHING_TO_KEEP.includes(String(failureCode(error)));
         throw error;
       }
     },
@@ -212,7 +212,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
   }
 
   function startFailed(text: string) {
-    if (config && isScreenPermissionError(text, murri.platform)) {
+    if (config && murri.platform === 'darwin' && isAboutScreenPermission(text)) {
       config = { ...config, preflight: screenPermissionPreflight };
       failStart(screenPermissionPreflight.message);
     } else failStart(text);
@@ -352,12 +352,6 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
       publishStatus();
     },
   };
-}
-
-/** On macOS the screen can be refused without saying so, except in the words of the failure. */
-export function isScreenPermissionError(text: string, platform: string): boolean {
-  const isMac = platform === '' || platform === 'darwin';
-  return isMac && /screen recording permission|quit and reopen tavlo|check screen recording/i.test(text);
 }
 
 export const screenPermissionPreflight = {

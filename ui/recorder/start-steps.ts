@@ -1,5 +1,6 @@
 import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
 import { promiseWithTimeout } from '../../core/time-limit';
+import { codeOf } from '../../core/user-error';
 import { stopTracks } from './media-tracks';
 
 type StepLog = (event: string, fields: Record<string, unknown>) => void;
@@ -21,7 +22,7 @@ export function createStartSteps(log: StepLog, limitMs = DEFAULT_WAIT_MS) {
       log('step', { phase: 'finish', kind: name });
       return value;
     } catch (error) {
-      const isLate = error instanceof Error && error.message.includes('timed out');
+      const isLate = codeOf(error) === 'TIMEOUT';
       log('step', { phase: isLate ? 'timeout' : 'error', kind: name });
       throw error;
     }

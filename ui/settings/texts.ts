@@ -1,7 +1,7 @@
 import type { EncryptionStatus, MigrationStart } from '../../library/encryption/encrypted-storage';
 import type { RecoveryState } from '../../library/encryption/key-recovery';
 import type { MigrationProgress } from '../../library/encryption/storage-migration';
-import { errorMessageOr } from '../error-text';
+import { errorMessageOr, failureCode } from '../error-text';
 import { DEFAULT_SITE, siteOrDefault } from '../links';
 import type { Translate } from '../locale';
 
@@ -37,8 +37,8 @@ const NETWORK_FAILURE = /ECONNRESET|ECONNREFUSED|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|E
 
 /** The main process speaks English; the one failure that everybody meets is told in the user's language. */
 export function updateFailureText(error: unknown, t: Translate) {
-  const sentence = errorMessageOr(error, 'Could not check for updates.');
-  const isUsual = sentence === 'Could not check for updates.' || NETWORK_FAILURE.test(sentence);
+  const sentence = errorMessageOr(error, '');
+  const isUsual = !sentence || failureCode(error) === 'UPDATE_CHECK_FAILED' || NETWORK_FAILURE.test(sentence);
   return isUsual ? t('updateCheckFailed') : sentence;
 }
 

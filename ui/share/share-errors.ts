@@ -1,4 +1,4 @@
-import { cleanIpcError } from '../error-text';
+import { cleanIpcError, failureCode } from '../error-text';
 
 /** Why a share failed, in words that tell the user what to do. These texts are English in every language. */
 
@@ -83,5 +83,4 @@ export function whatsappErrorMessage(error: unknown): string {
 }
 
 /** The user has stopped it; nobody needs to be told. */
-export const isShareCancelled = (error: unknown) =>
-  error instanceof Error && sentenceOf(error) === 'Sharing was cancelled.';
+export const isShareCancelled = (error: unknown) => failureCode(error) === 'SHARE_CANCELLED';

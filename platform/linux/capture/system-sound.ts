@@ -1,5 +1,6 @@
 import { oneAfterAnother } from '../../../core/one-after-another';
 import { startProgram } from '../../../core/run-program';
+import { codeOf } from '../../../core/user-error';
 import type { Capture } from '../../index';
 import { startDetached } from '../desktop/openers';
 import { type RunTool, runTool } from '../desktop/run-tool';
@@ -100,7 +101,7 @@ function isRunning(processId: number): boolean {
   try {
     return process.kill(processId, 0);
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+    return codeOf(error) === 'EPERM';
   }
 }
 

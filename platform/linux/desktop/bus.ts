@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import createConnection, { type BusMessage } from 'dbus-next/lib/connection';
 import { Message } from 'dbus-next/lib/message-type';
 import { Variant } from 'dbus-next/lib/variant';
-import { userError } from '../../../core/user-error';
+import { codeOf, userError } from '../../../core/user-error';
 import type { Unsubscribe } from '../../index';
 
 const CALL = 1;
@@ -234,7 +234,7 @@ export function createBus(socket: string | null): Bus {
       const { gives, body } = bodyOf(call);
       if (wanted) to.send({ ...reply, type: ANSWER, signature: gives, body });
     } catch (error) {
-      const { code } = error as { code?: string };
+      const code = codeOf(error);
       const expected = code?.startsWith(ERRORS);
       const errorName = expected ? code : `${ERRORS}Failed`;
       if (!expected) console.error('tavlo: D-Bus method', call.member, error);
