@@ -52,7 +52,7 @@ function open(file = accountFile(), options: Partial<Parameters<typeof createAcc
     log: () => {},
     ...options,
   });
-  account.configure({ config: {}, ...file, loadSession: file.loadSession, saveSession: file.saveSession });
+  account.configure({ config: {}, ...file });
   return { account, file };
 }
 
@@ -264,6 +264,50 @@ test('accounts that a locked keyring hides are still remembered when somebody si
   expect((await account.status()).accounts?.map(({ email }) => email)).toEqual(['ann@tavlo.test', 'bob@tavlo.test']);
   const next = open(file).account;
   expect(await next.status()).toMatchObject({ email: 'ann@tavlo.test', accounts: [{}, {}] });
+});
+
+test('logging out while the keyring is locked forgets this account alone, also after a restart', async () => {
+  await start();
+  for (const name of ['ann', 'bob']) await services.addPerson(person(name));
+  const { account: before, file } = open();
+  for (const name of ['bob', 'ann']) await before.signInWithPassword(`${name}@tavlo.test`, PASSWORD);
+
+  let removed: string[] = [];
+  const noted = {
+    removed: () => removed,
+    noteRemoved: (ids: string[]) => {
+      removed = ids;
+    },
+  };
+  const { account } = open({
+    ...file,
+    ...noted,
+    loadSession: async () => null,
+    saveSession: async (next) => (next ? { code: 'secret_storage_unavailable' } : await file.saveSession(next)),
+  });
+  await account.signInWithPassword('ann@tavlo.test', PASSWORD);
+  expect(await account.signOut()).toMatchObject({ signedIn: false, accounts: [] });
+
+  const { account: next } = open({ ...file, ...noted });
+  expect((await next.listAccounts()).map(({ email }) => email)).toEqual(['bob@tavlo.test']);
+  expect([removed, JSON.stringify(file.stored)]).toEqual([[], expect.not.stringContaining('ann@')]);
+});
+
+test('a clock that is wrong for a while costs nobody their sign-in', async () => {
+  await start();
+  for (const name of ['ann', 'bob']) await services.addPerson(person(name));
+  let daysAhead = 0;
+  const now = () => Date.now() + daysAhead * 24 * 60 * 60_000;
+  const { account, file } = open(undefined, { now });
+  for (const name of ['bob', 'ann']) await account.signInWithPassword(`${name}@tavlo.test`, PASSWORD);
+  daysAhead = 91;
+  expect(await account.status()).toMatchObject({ signedIn: false, accounts: [] });
+  const { account: started } = open(file, { now });
+  expect(await started.status()).toMatchObject({ signedIn: false, accounts: [] });
+  daysAhead = 0;
+  for (const one of [account, started, open(file).account]) {
+    expect(await one.status()).toMatchObject({ email: 'ann@tavlo.test', accounts: [{}, {}] });
+  }
 });
 
 test('a recheck reports real changes only, and again when nobody could act on one', async () => {

@@ -169,8 +169,12 @@ export function withoutOutlived(bag: AccountBag, now: number): AccountBag {
   return { activeUserId, accounts };
 }
 
-/** Null when there is nothing to remember, which deletes the file. */
-export function storedForm(bag: AccountBag): StoredSessions | null {
+/**
+ * Null when there is nothing to remember, which deletes the file. Outlived accounts stay in it for as long again: the
+ * clock can be wrong for a moment.
+ */
+export function storedForm(all: AccountBag, now: number): StoredSessions | null {
+  const bag = withoutOutlived(all, now - ACCOUNT_LIFETIME_MS);
   const [first] = bag.accounts.values();
   if (!first) return null;
   return bag.accounts.size === 1

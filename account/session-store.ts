@@ -26,6 +26,9 @@ export type SessionHooks = {
   loadSession: () => unknown;
   /** Stores the sessions, or deletes the file when given null. Answers (or throws) what the secret file says. */
   saveSession: (stored: StoredSessions | null) => unknown;
+  /** The accounts that have logged out, and still stand in a file that a locked keyring hides. */
+  removed?: () => string[];
+  noteRemoved?: (userIds: string[]) => void;
   /** Used in place of a client made from the configuration. */
   client?: HostedAuthClient;
 };
@@ -51,7 +54,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
   let bagIsCurrent = false;
   /** Whether the file holds nothing that is not in the bag. With a locked keyring it cannot be read until that opens. */
   let fileIsRead = false;
-  /** Accounts removed in this run: a file that is read late must not bring them back. */
+  /** A file that is read late must not bring these back. */
   const removed = new Set<string>();
   let epoch = 0;
   let resets = 0;
@@ -75,13 +78,16 @@ export function createSessionStore({ environment, now }: { environment: Environm
   async function save(startedIn: number) {
     let code: unknown;
     try {
-      const stored = storedForm(withoutOutlived(bag, now()));
-      code = ((await hooks.saveSession(stored)) as { code?: unknown } | undefined)?.code;
+      const stored = storedForm(bag, now());
+      // A file that a locked keyring hides is not ours to delete: others are remembered there.
+      const written = stored || fileIsRead ? await hooks.saveSession(stored) : { code: SECRET_STORAGE_UNAVAILABLE };
+      code = (written as { code?: unknown } | undefined)?.code;
     } catch (error) {
       code = codeOf(error);
       if (code !== SECRET_STORAGE_UNAVAILABLE) throw error;
     }
     if (!code) fileIsRead = true;
+    hooks.noteRemoved?.(code ? [...removed] : []);
     if (epoch === startedIn) secretStorageError = code === SECRET_STORAGE_UNAVAILABLE ? code : '';
   }
 
@@ -91,6 +97,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
    */
   async function load() {
     if (fileIsRead) return;
+    for (const id of hooks.removed?.() ?? []) removed.add(id);
     const reset = resets;
     const stored = await Promise.resolve()
       .then(() => hooks.loadSession())
@@ -104,7 +111,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
       accounts: new Map([...bag.accounts, ...missing]),
     };
     if (!bagIsCurrent) session ??= activeSession(bag);
-    if (read.incomplete) await save(epoch).catch(() => {});
+    if (read.incomplete || missing.length < read.bag.accounts.size) await save(epoch).catch(() => {});
   }
 
   /** `always` is for changes that check for themselves what they replace. */
@@ -130,8 +137,13 @@ export function createSessionStore({ environment, now }: { environment: Environm
   function remove(copy: AccountBag, userId: string) {
     copy.accounts.delete(userId);
     removed.add(userId);
-    Object.assign(copy, withoutOutlived(copy, now()));
-    return activeSession(copy);
+    return activateUsable(copy);
+  }
+
+  function activateUsable(copy: AccountBag) {
+    const usable = withoutOutlived(copy, now());
+    copy.activeUserId = usable.activeUserId;
+    return activeSession(usable);
   }
 
   const store = {
@@ -239,6 +251,9 @@ export function createSessionStore({ environment, now }: { environment: Environm
         { always: true },
       );
     },
+
+    /** The time of the active account is over: another one takes its place, if any is left. */
+    passOn: () => change((copy) => activateUsable(copy) ?? UNCHANGED),
 
     /** Forgets the account of an ended session, unless it has other tokens by now; another one becomes active. */
     forgetEnded(ended: PackedSession): Promise<PackedSession | null> {

@@ -86,7 +86,8 @@ export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = 
       const candidate = store.session();
       if (overtaken() || !candidate) return candidate;
       if (isPastLifetime(candidate, now())) {
-        await forget(candidate);
+        await store.passOn();
+        if (store.session() === candidate) return null;
         continue;
       }
       if (isFresh(candidate, now())) return candidate;
