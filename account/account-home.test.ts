@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { claimLegacyFiles, disk, libraryDir, readOwner, safeAccountId, writeOwner } from './account-home';
 import { splitLibraryByOwner } from './library-split';
@@ -44,12 +45,20 @@ test.each([
   [undefined, ''],
 ])('account id %j names the folder %j', (id, safe) => expect(safeAccountId(id)).toBe(safe));
 
-test('the first account owns the library root, and a damaged owner file counts as none', () => {
+test('the first account owns the library root, also when that can no longer be read', async () => {
   expect(writeOwner(root, 'ann')).toBe('ann');
   expect(libraryDir('/lib', 'ann', readOwner(root))).toBe('/lib');
   expect(libraryDir('/lib', 'bob', readOwner(root))).toBe(join('/lib', 'accounts', 'bob'));
   expect(libraryDir('/lib', '../bob', 'ann')).toBe(join('/lib', 'signed-out'));
-  writeFileSync(join(root, 'library-owner.json'), '{"userId":"../x"}');
+  for (const account of ['zoe', 'ann']) {
+    files({ [`accounts/${account}/workspace.json`]: '{}' });
+    await wait(20); // folders made at the same moment have the same age
+  }
+  for (const damaged of ['', '{"userId":"../x"}', 'null']) {
+    writeFileSync(join(root, 'library-owner.json'), damaged);
+    expect(readOwner(root)).toBe('zoe');
+  }
+  rmSync(join(root, 'library-owner.json'));
   expect(readOwner(root)).toBe('');
 });
 

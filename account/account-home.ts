@@ -1,6 +1,7 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { writeStateFileSync } from '../core/state-file';
+import { codeOf } from '../core/user-error';
 
 /**
  * Several people can use Tavlo on one computer account. Each of their accounts has a home of its own in the user-data
@@ -18,7 +19,7 @@ export type FileSystem = {
   writeFileSync(path: string, text: string): void;
   mkdirSync(path: string, options: { recursive: true; mode?: number }): unknown;
   renameSync(from: string, to: string): void;
-  statSync(path: string): { isDirectory(): boolean };
+  statSync(path: string): { isDirectory(): boolean; birthtimeMs: number };
   lstatSync(path: string): Kind;
   readdirSync(path: string, options: { withFileTypes: true }): FolderEntry[];
 };
@@ -64,14 +65,27 @@ export function signedOutDirectory(userData: string): string {
   return join(userData, 'signed-out');
 }
 
-/** The account that owns the library root; empty until the first account binds, or when the file is unreadable. */
+/**
+ * The account that owns the library root; empty until the first account binds. When the file is there and cannot be
+ * read, nobody else becomes the owner: it is the account whose home was made first.
+ */
 export function readOwner(userData: string, fsImpl: FileSystem = disk): string {
   try {
     const record: unknown = JSON.parse(fsImpl.readFileSync(join(userData, OWNER_FILE), 'utf8'));
-    return safeAccountId((record as { userId?: unknown } | null)?.userId);
-  } catch {
-    return '';
+    const owner = safeAccountId((record as { userId?: unknown } | null)?.userId);
+    if (owner) return owner;
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return '';
   }
+  return firstAccount(userData, fsImpl);
+}
+
+function firstAccount(userData: string, fsImpl: FileSystem): string {
+  const homes = join(userData, 'accounts');
+  if (!fsImpl.existsSync(homes)) return '';
+  const found = fsImpl.readdirSync(homes, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+  const age = ({ name }: FolderEntry) => fsImpl.statSync(join(homes, name)).birthtimeMs;
+  return safeAccountId(found.sort((one, other) => age(one) - age(other))[0]?.name);
 }
 
 export function writeOwner(userData: string, id: unknown, fsImpl: FileSystem = disk): string {
