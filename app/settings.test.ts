@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -218,6 +219,23 @@ test('an unplugged library ends a start, but not a change of colours later on', 
   mkdirSync(mountPoint);
   expect(() => start({ stored: { localBucket: join(mountPoint, 'Tavlo') } })).toThrow('Connect its drive');
   expect(readdirSync(mountPoint)).toEqual([]);
+});
+
+test('nothing takes the place of a library that gets another name while the program runs', () => {
+  const store = start({ stored: {} });
+  renameSync(join(folder, 'library'), join(folder, 'renamed'));
+  store.saveSettings({ darkMode: true });
+  expect(existsSync(join(folder, 'library'))).toBe(false);
+});
+
+test.each(['Videos/tavlo', 'Films'])('the library in %s is found after the home folder got another name', (name) => {
+  const home = (user: string) => join(folder, 'home', user);
+  vi.stubEnv('HOME', home('ann'));
+  mkdirSync(join(home('ann'), name), { recursive: true });
+  start({ stored: { localBucket: join(home('ann'), name) } });
+  renameSync(home('ann'), home('anna'));
+  vi.stubEnv('HOME', home('anna'));
+  expect(start().publicSettings().localBucket).toBe(join(home('anna'), name));
 });
 
 test('without a keyring the other settings are saved, and only the bucket secret lasts for the run', () => {
