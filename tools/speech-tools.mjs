@@ -2,7 +2,17 @@
 // an npm package. Once they are there it takes a moment.
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { copyFileSync, cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { availableParallelism, setPriority } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -17,8 +27,8 @@ const TOOLS = ['whisper-server', 'whisper-cli'];
 /** The one who runs this has asked for the lock already. */
 const LOCKED = '--locked';
 
-/** Where the tools lie once they are built. */
-export const speechTools = () => TOOLS.map((tool) => join(target, tool));
+/** Where the tools lie once they are built, with their libraries. */
+export const speechToolsFolder = target;
 const textOf = (path) => {
   try {
     return readFileSync(path, 'utf8');
@@ -31,7 +41,7 @@ const version = () => {
   const ours = createHash('sha256').update(readFileSync(fileURLToPath(import.meta.url)));
   return `${JSON.parse(readFileSync(join(source, 'package.json'), 'utf8')).version} ${ours.digest('hex')}`;
 };
-const areBuilt = () => textOf(stamp) === version() && speechTools().every(existsSync);
+const areBuilt = () => textOf(stamp) === version() && TOOLS.every((tool) => existsSync(join(target, tool)));
 
 /**
  * The server offers to load another model: any file of the user's, named by whoever knows its address. It ends when that
@@ -43,25 +53,41 @@ function withoutLoad(server) {
   return server.replace(offer, '');
 }
 
+/**
+ * The tools go into the package for users, whose processors are not the one that compiles. So there is a library for
+ * those with AVX2 and one for all others, from which each tool chooses as it starts. Who made them offers a dozen more.
+ */
+const PROCESSORS = ['sse42', 'haswell'];
+const forOurProcessors = (list) =>
+  list.replace(/^ *ggml_add_cpu_backend_variant\((\w+).*\n/gm, (line, name) => (PROCESSORS.includes(name) ? line : ''));
+const CHOOSES = ['-DBUILD_SHARED_LIBS=ON', '-DGGML_BACKEND_DL=ON', '-DGGML_CPU_ALL_VARIANTS=ON'];
+
 function build() {
   // Its warnings are of no use to anybody here; when it fails they come with the error.
   const options = { stdio: ['ignore', 'ignore', 'pipe'], maxBuffer: 64 * 1024 * 1024 };
   const cmake = (...parameters) => execFileSync('cmake', parameters, options);
   const ours = join(work, 'source');
-  const server = join(ours, 'examples', 'server', 'server.cpp');
+  const change = (path, edit) => writeFileSync(join(ours, path), edit(readFileSync(join(ours, path), 'utf8')));
   cpSync(join(source, 'cpp', 'whisper.cpp'), ours, { recursive: true });
-  writeFileSync(server, withoutLoad(readFileSync(server, 'utf8')));
+  change('examples/server/server.cpp', withoutLoad);
+  change('ggml/src/CMakeLists.txt', forOurProcessors);
   cmake(
     ...['-S', ours, '-B', work],
-    ...['-DCMAKE_BUILD_TYPE=Release', '-DBUILD_SHARED_LIBS=OFF', '-DWHISPER_BUILD_TESTS=OFF'],
-    // The tools also go into the package for users, whose processors are not the one that compiles.
-    '-DGGML_NATIVE=OFF',
+    ...['-DCMAKE_BUILD_TYPE=Release', '-DWHISPER_BUILD_TESTS=OFF', '-DGGML_NATIVE=OFF'],
+    ...(process.arch === 'x64' ? CHOOSES : ['-DBUILD_SHARED_LIBS=OFF']),
+    // The libraries are found beside the tools, under one name each.
+    ...[
+      '-DCMAKE_BUILD_WITH_INSTALL_RPATH=ON',
+      '-DCMAKE_INSTALL_RPATH=$ORIGIN',
+      '-DCMAKE_PLATFORM_NO_VERSIONED_SONAME=ON',
+    ],
   );
   cmake('--build', work, '--parallel', String(availableParallelism()), '--target', ...TOOLS);
   mkdirSync(target, { recursive: true });
-  for (const tool of TOOLS) {
-    copyFileSync(join(work, 'bin', tool), join(target, `${tool}.new`));
-    renameSync(join(target, `${tool}.new`), join(target, tool));
+  const libraries = readdirSync(join(work, 'bin')).filter((name) => name.endsWith('.so'));
+  for (const file of [...libraries, ...TOOLS]) {
+    copyFileSync(join(work, 'bin', file), join(target, `${file}.new`));
+    renameSync(join(target, `${file}.new`), join(target, file));
   }
   writeFileSync(stamp, version());
   rmSync(work, { recursive: true, force: true });

@@ -308,6 +308,8 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     const { stdout, stderr } = await runProgram(tool, ['--help'], {
       limitMs: 8000,
       environment: whisper.spawnEnv(),
+      // It loads libraries that it finds where it runs.
+      folder: dirname(tool),
       expected: 'any',
     });
     return (flag) => new RegExp(String.raw`(^|[\s,])(${flag})\b`).test(stdout + stderr);
