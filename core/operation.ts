@@ -3,12 +3,6 @@
 declare const argumentsOf: unique symbol;
 declare const replyOf: unique symbol;
 
-/**
- * How a `Blob` that a window passes arrives in the main process: as a file in the working folder, never in memory.
- * Its handler may move it away; what is left of it is removed when the handler has settled.
- */
-export type PostedFile = { path: string; size: number; type: string };
-
 /** A window asks, the main process answers. `Sent` is what arrives there when the bridge shapes the arguments. */
 export type Request<Given extends unknown[], Reply, Sent extends unknown[] = Given> = {
   kind: 'request';

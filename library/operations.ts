@@ -1,4 +1,5 @@
-import { type PostedFile, request, subscription } from '../core/operation';
+import { request, subscription } from '../core/operation';
+import type { PostedFile } from '../core/posted-file';
 import type { CatalogueStatus } from './catalogue/catalogue';
 import type { PushResult } from './catalogue/catalogue-push';
 import type { InitiatedRecovery } from './encryption/encrypted-recovery';

@@ -136,7 +136,7 @@ export type PlatformWindow = {
 
 /**
  * What arrives from pages. The window's identity comes from its own socket, never from what the page says. A `Blob`
- * among the arguments arrives as a `PostedFile` (core/operation.ts), which is removed once its handler has settled.
+ * among the arguments arrives as a `PostedFile` (core/posted-file.ts), which is removed once its handler has settled.
  */
 export type PageTraffic = {
   request(window: PlatformWindow, channel: string, values: unknown[]): Promise<unknown>;

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { type PostedFile, pathOfPosted } from '../../core/posted-file';
 import { workIn, workingFolder } from '../../core/working-folder';
 import type { PlatformWindow } from '../index';
 import { createOriginServer, type OriginServer } from './origin';
@@ -114,8 +115,12 @@ test('a posted file goes to the window that posted it, and to no other', async (
 
   const owner = await say('one');
   await vi.waitFor(() => expect(received).toHaveLength(1));
-  const [file] = (received[0] as unknown as { values: [{ path: string; size: number }] }).values;
-  expect([readFileSync(file.path, 'utf8'), file.size, readdirSync(workingFolder()).length]).toEqual(['video', 5, 1]);
+  const [file] = (received[0] as unknown as { values: [PostedFile] }).values;
+  expect([readFileSync(pathOfPosted(file), 'utf8'), file.size, readdirSync(workingFolder()).length]).toEqual([
+    'video',
+    5,
+    1,
+  ]);
   owner.close();
 });
 

@@ -8,6 +8,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { postedFile } from '../../core/posted-file';
 import { codeOf } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
 import type { Origin, OriginAnswer, OriginRequest, PlatformWindow } from '../index';
@@ -150,7 +151,7 @@ export function createOriginServer({
         if (file?.token !== page.token) throw new Error('A page names a file that it did not post.');
         posted.delete(id);
         claimed.push(file.path);
-        return { path: file.path, size: file.size, type: file.type };
+        return postedFile(file.path, { size: file.size, type: file.type });
       };
       try {
         const frame = decode(isBytes ? data : data.toString(), claim) as PageFrame;
