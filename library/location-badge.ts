@@ -9,15 +9,19 @@ const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', '
 export function locationBadge({
   storageMode,
   shareLinks,
+  isElsewhere = false,
   now = Date.now(),
 }: {
   storageMode?: string | null;
   shareLinks?: ExpiringLink[] | null;
+  /** Another computer of the same catalogue has it. */
+  isElsewhere?: boolean;
   now?: number;
 }): LocationBadge {
   const active = activeShareLinks(shareLinks ?? [], now);
   const online = active.length > 0;
-  const label = online ? `Online until ${formatUntil(Math.max(...active.map(expiryOf)))}` : 'On this device';
+  const place = isElsewhere ? 'On another computer' : 'On this device';
+  const label = online ? `Online until ${formatUntil(Math.max(...active.map(expiryOf)))}` : place;
   return { online, label, storageMode: storageMode || 'local' };
 }
 

@@ -3,13 +3,15 @@ import { basename, join, resolve } from 'node:path';
 import { inSlices } from '../core/in-slices';
 import { type LibraryPlace, meetingsFolder, namesIn, statOf } from './folders';
 import type { Lacks } from './lacks';
+import { isFilledFile } from './media/ffmpeg';
 import type { MeetingRow } from './meeting-row';
 import { newestFirst } from './merge-rows';
+import { leadsAstray } from './recording-file';
 import { createdFromStampName, localFileId, numberOr0, textOr, titleFromStampName } from './scanned-names';
 import { type MeetingRecord, readMeetingMeta } from './sidecar';
 
-/** The first that exists is the meeting's recording. */
-const MEETING_MEDIA = ['video.webm', 'audio.webm', 'video.mp4', 'audio.mp4', 'audio.wav'];
+/** What Tavlo calls the recording of a meeting. Those from the phone are `audio.wav`, whatever they hold. */
+export const MEETING_MEDIA = ['video.webm', 'video.mp4', 'audio.webm', 'audio.mp4', 'audio.wav'];
 const MEETING_FILES = ['meeting.json', ...MEETING_MEDIA, 'transcript.txt', 'notes.md', 'summary.md'];
 
 const MEASURED_AT_ONCE = 2;
@@ -51,7 +53,7 @@ export function createMeetingFolders(
   /** 0 when nothing tells how long the meeting was. */
   function lengthMsOf(folder: string): number {
     const described = numberOr0(metaOf(folder)?.duration_ms);
-    const media = described ? '' : mediaOf(folder);
+    const media = described ? '' : meetingMediaIn(folder);
     return described || (media && lacks.known(media).lengthMs) || 0;
   }
 
@@ -119,7 +121,7 @@ export function createMeetingFolders(
       const unmeasured = rows.filter((row) => !row.duration_ms && row.mime_type !== 'murri/meeting-notes');
       const measureNext = async (): Promise<void> => {
         for (let row = unmeasured.pop(); row; row = unmeasured.pop()) {
-          const media = mediaOf(row.folder_path);
+          const media = meetingMediaIn(row.folder_path);
           if (media) row.duration_ms = await lacks.measureLengthMs(media);
         }
       };
@@ -140,5 +142,11 @@ function foldersIn(settings: LibraryPlace, extraRoots: string[]): string[] {
   return [...folders];
 }
 
-const mediaOf = (folder: string) =>
-  MEETING_MEDIA.map((name) => join(folder, name)).find((path) => existsSync(path)) ?? '';
+/** The one way from a meeting to its recording; empty text when it has none. */
+export function meetingMediaIn(folder: string): string {
+  const firstOf = (names: string[]) =>
+    names.map((name) => join(folder, name)).find((path) => isFilledFile(path) && !leadsAstray(path, [folder]));
+  // An interrupted conversion leaves a part of the film.
+  const isOther = (name: string) => /^(?!\.|video\.packed\.).*\.(webm|mp4|m4a|wav|ogg)$/i.test(name);
+  return (folder && (firstOf(MEETING_MEDIA) ?? firstOf(namesIn(folder).filter(isOther)))) || '';
+}

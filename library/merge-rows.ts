@@ -6,6 +6,8 @@ type MergeableRow = {
   created_at?: string | null;
   duration_ms?: number | null;
   video_key?: string | null;
+  video_path?: string | null;
+  size_bytes?: number;
   thumb_key?: string | null;
   thumb_path?: string | null;
   folder_path?: string | null;
@@ -14,7 +16,8 @@ type MergeableRow = {
 
 /**
  * One list of what the catalogue and the library folder know, newest first. The catalogue's row wins; the scanned one
- * only fills in what it lacks. `fileOf` says where a row's file or folder lies.
+ * only fills in what it lacks, and where its file lies that somebody has renamed. `fileOf` says where a row's file or
+ * folder lies.
  */
 export function mergeLocalRows<Row extends MergeableRow>(
   rows: Row[],
@@ -26,6 +29,7 @@ export function mergeLocalRows<Row extends MergeableRow>(
   const keyOf = (row: Row) => row.video_key?.replaceAll('\\', '/') ?? '';
   const byFile = new Map(scanned.map((row) => [placeOf(fileOf(row)), row]));
   const byKey = new Map(scanned.map((row) => [keyOf(row), row]));
+  const byId = new Map(scanned.map((row) => [row.id, row]));
   const seen = { places: new Set<string>(), keys: new Set<string>(), ids: new Set<string>() };
 
   const merged = rows.map((row) => {
@@ -34,7 +38,9 @@ export function mergeLocalRows<Row extends MergeableRow>(
     seen.keys.add(key);
     seen.places.add(place).add(placeOf(row.folder_path));
     const found = (place && byFile.get(place)) || (key && byKey.get(key));
-    return found ? filledIn(row, found) : row;
+    if (found) return filledIn(row, found);
+    const renamed = byId.get(row.id);
+    return renamed && !existsSync(place) ? { ...filledIn(row, renamed), ...placeFields(renamed) } : row;
   });
   for (const row of scanned) {
     const [place, key] = [placeOf(fileOf(row)), keyOf(row)];
@@ -43,6 +49,11 @@ export function mergeLocalRows<Row extends MergeableRow>(
     merged.push(row);
   }
   return newestFirst(merged);
+}
+
+function placeFields({ video_key, video_path, size_bytes, folder_path }: MergeableRow) {
+  const fields = Object.entries({ video_key, video_path, size_bytes, folder_path });
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
 }
 
 export function newestFirst<Row extends Pick<MergeableRow, 'created_at'>>(rows: Row[]): Row[] {

@@ -7,9 +7,9 @@ import type { EncryptionStatus, MigrationStart } from './encryption/encrypted-st
 import type { RecoveryState } from './encryption/key-recovery';
 import type { MigrationProgress } from './encryption/storage-migration';
 import type { NarrationSection, NarrationTimes } from './narration';
+import type { RecordingPart } from './recording-file';
 import type { RecordingAnnotation, RecordingView } from './recording-view';
 import type { DeletedRecording, RecordingPatch, RecordingShot } from './recordings';
-import type { RecordingPart } from './storage';
 
 export const libraryOperations = {
   encryptedStorageCheckRecovery: request<[], RecoveryState>('encrypted-storage-check-recovery'),

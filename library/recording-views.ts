@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs';
-import { basename } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { inBackground } from '../core/in-background';
 import { inSlices } from '../core/in-slices';
@@ -11,13 +9,8 @@ import { type FileFacts, factsNow } from './folder-memory';
 import { type LibraryPlace, localFile } from './folders';
 import { locationBadge } from './location-badge';
 import { mergeLocalRows } from './merge-rows';
-import {
-  isAiFolderMime,
-  type RecordingAnnotation,
-  type RecordingRow,
-  type RecordingView,
-  type SharedWithEntry,
-} from './recording-view';
+import { fileOf, isTakenByAnother, keyOf, knownPlaceOf, type StoredParts } from './recording-file';
+import type { RecordingAnnotation, RecordingRow, RecordingView, SharedWithEntry } from './recording-view';
 import type { LibraryScan } from './scan';
 import { parseTags } from './tags';
 
@@ -85,6 +78,8 @@ type Extras = { annotations?: AnnotationRow[]; links?: LinkRow[]; sharedWith?: S
 
 /** One list for all recordings that have nothing to put into it. */
 const NONE: never[] = [];
+const NOWHERE = { video: '', thumb: '', size: 0, isComplete: true };
+const DOUBLED = "SELECT video_key FROM recordings WHERE video_key <> '' GROUP BY video_key HAVING COUNT(*) > 1";
 
 type Outside = {
   catalogue: Catalogue;
@@ -115,15 +110,21 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
   // --- One recording ------------------------------------------------------------------------------------------------
 
   /** Where a recording's main media lies now, or its folder; empty text when it is not on this device. */
-  function recordingFile(row: Pick<RecordingRow, 'video_path' | 'video_key' | 'mime_type'>): string {
-    return [row.video_path, localFile(settings(), keyOf(row))].find((path) => path && existsSync(path)) ?? '';
-  }
+  const recordingFile = (row: StoredParts): string => fileOf(settings(), row);
+
+  /** Of the recordings in a shared catalogue, this computer has only its own. */
+  const isElsewhere = (row: StoredParts): boolean => catalogue.kind() === 'postgres' && !knownPlaceOf(settings(), row);
 
   /** Where its files lie now, for the library may have moved, and whether they could tell more than the row does. */
-  function placeOf(row: RecordingRow, factsOf: (path: string) => FileFacts | undefined) {
+  function placeOf(
+    row: RecordingRow,
+    factsOf: (path: string) => FileFacts | undefined,
+    isTaken = isTakenByAnother(settings(), row),
+  ) {
+    if (isTaken) return NOWHERE;
     let video = row.video_path ?? '';
     let facts = video ? factsOf(video) : undefined;
-    const movedVideo = facts ? null : localFile(settings(), keyOf(row));
+    const movedVideo = facts ? null : localFile(settings(), keyOf(row, 'video'));
     if (movedVideo) {
       facts = factsOf(movedVideo);
       if (facts) video = movedVideo;
@@ -140,9 +141,11 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
 
   /** A row with everything that the library folder can add. */
   async function withFiles(stored: RecordingRow): Promise<RecordingRow> {
-    const { video, thumb, isComplete } = placeOf(stored, factsNow);
+    const { video, thumb, size, isComplete } = placeOf(stored, factsNow);
     const row = { ...stored, video_path: video, thumb_path: thumb };
-    const scanned = isComplete ? null : await scan.recordingAt(settings(), video);
+    // Somebody may have renamed the film together with its side file.
+    if (isComplete && size) return row;
+    const scanned = await (size ? scan.recordingAt(settings(), video) : scan.recordingWithId(settings(), stored.id));
     return (scanned && mergeLocalRows<RecordingRow>([row], [scanned], ({ video_path }) => video_path)[0]) ?? row;
   }
 
@@ -177,7 +180,11 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
       size_bytes: size,
       annotations: annotations.length > 0 ? annotations.map(shownAnnotation) : NONE,
       shared_with: sharedWith,
-      location_label: locationBadge({ storageMode: row.storage_mode, shareLinks }).label,
+      location_label: locationBadge({
+        storageMode: row.storage_mode,
+        shareLinks,
+        isElsewhere: size === 0 && isElsewhere(row),
+      }).label,
     };
   }
 
@@ -265,9 +272,13 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
       catalogueAll<AnnotationRow>('SELECT * FROM annotations ORDER BY start_ms').then(byRecording),
       catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links').then(byRecording),
     ]);
+    // In a shared catalogue, recordings of two computers can name the same place.
+    const doubled = catalogue.kind() === 'postgres' ? await catalogueAll<{ video_key: string }>(DOUBLED) : [];
+    const doubledKeys = new Set(doubled.map(({ video_key }) => video_key));
     const complete = new Set<string>();
     const show = (row: ListedRow) => {
-      const place = placeOf(row, scan.factsOf);
+      const isTaken = doubledKeys.has(row.video_key ?? '') && isTakenByAnother(settings(), row);
+      const place = placeOf(row, scan.factsOf, isTaken);
       if (place.isComplete) complete.add(place.video);
       return viewOf(row, place, { annotations: annotations.get(row.id), links: links.get(row.id) });
     };
@@ -316,12 +327,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
     return withPending(await listStored());
   }
 
-  return { recordingFile, mapRecording, recordingRowById, listRecordings };
-}
-
-/** The folder of a capture for AI has no key, but its name stays when the library moves. */
-function keyOf({ mime_type, video_path, video_key }: Pick<RecordingRow, 'video_path' | 'video_key' | 'mime_type'>) {
-  return isAiFolderMime(mime_type) && video_path ? `AI/${basename(video_path)}` : video_key;
+  return { recordingFile, isElsewhere, mapRecording, recordingRowById, listRecordings };
 }
 
 function shownAnnotation(row: AnnotationRow): RecordingView['annotations'][number] {

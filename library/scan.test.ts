@@ -139,6 +139,36 @@ test('files that differ only in their extension, and copies with a side file, ar
   expect(ids.filter((id) => id === 'take')).toHaveLength(2);
 });
 
+test('a film keeps the id that it has by its place, whatever the side file of another one says', async () => {
+  for (const name of ['A Greetings', 'Wedding']) write(`videos/${name}.mp4`, 'TVEF');
+  const scan = newScan();
+  const idOf = async (title: string) =>
+    (await scan.scanLocalRecordings(settings)).find((row) => row.title === title)?.id ?? '';
+  const wedding = await idOf('Wedding');
+  write('videos/A Greetings.json', { id: wedding, created_at: '2030-01-01T00:00:00.000Z' });
+  expect(await idOf('Wedding')).toBe(wedding);
+  expect(await idOf('A Greetings')).not.toBe(wedding);
+  expect((await scan.recordingWithId(settings, wedding))?.video_key).toBe('videos/Wedding.mp4');
+});
+
+test('what the phone has sent is a recording whatever its kind, once a side file says so', async () => {
+  for (const name of ['Memo.wav', 'Walk.bin', 'notes.wav']) write(`videos/${name}`, 'sound');
+  for (const name of ['Memo.wav', 'Walk.bin']) {
+    write(`videos/${name.slice(0, -4)}.json`, { id: name, video_key: `videos/${name}`, mime_type: 'audio/mp4' });
+  }
+  const rows = await newScan().scanLocalRecordings(settings);
+  expect(rows.map(({ id, mime_type }) => [id, mime_type]).sort()).toEqual([
+    ['Memo.wav', 'audio/mp4'],
+    ['Walk.bin', 'audio/mp4'],
+  ]);
+});
+
+test('films with names as long as names may be are measured, and those after them', async () => {
+  const long = (ending: string) => `${ending}${'x'.repeat(250)}.mp4`;
+  for (const name of [long('a'), long('b'), 'short.mp4']) makeMedia(inLibrary(name));
+  expect((await measureAll(newScan())).map(({ duration_ms }) => duration_ms)).toEqual([1_000, 1_000, 1_000]);
+});
+
 test('lists media and Capture-for-AI folders only, newest first', async () => {
   for (const name of ['videos/a.mp4', 'videos.mp4']) write(name, 'TVEF');
   utimesSync(inLibrary('videos.mp4'), 0, 0);

@@ -16,16 +16,16 @@ import { freeBaseName, slugFromTitle, stamp } from './naming';
 import { safeFileId } from './safe-file-id';
 import {
   commitFile,
+  copyOut,
   localFile,
-  materialize,
+  type PlaybackTarget,
   playbackTarget,
   putObject,
   readMeetingMeta,
-  removeObject,
+  removePart,
   setAccountApi,
   signedGetUrl,
   testOnline,
-  videoExtFromRecording,
   writeMeetingMeta,
   writeSidecar,
 } from './storage';
@@ -116,22 +116,11 @@ test('nothing is stored in the place of a library that is away', async () => {
   expect([readdirSync(mountPoint), existsSync(source)]).toEqual([[], true]);
 });
 
-test("a recording's file is found by its path, else by its key", async () => {
-  const moved = { video_key: 'videos/a.mp4', video_path: '/old/library/a.mp4' };
-  const path = join(settings.localBucket, 'videos', 'a.mp4');
-  expect(await playbackTarget(settings, moved, 'video')).toEqual({ kind: 'file', path });
-  expect(await playbackTarget(settings, { video_path: '/gone.mp4' }, 'video')).toMatchObject({ path: '/gone.mp4' });
-  expect(await playbackTarget(settings, {}, 'video')).toEqual({ kind: 'file', path: '' });
-  expect(videoExtFromRecording({ mime_type: 'audio/mpeg', video_key: 'a.MP3' })).toBe('mp3');
-});
-
 test('an encrypted file is never copied out as it lies', async () => {
   const path = join(settings.localBucket, 'a.mp4');
   writeFileSync(path, 'TVEF…');
   const copy = join(newFolder(), 'copy.mp4');
-  await expect(materialize(settings, { video_path: path }, 'video', copy)).rejects.toMatchObject({
-    code: 'NOT_INITIALIZED',
-  });
+  await expect(copyOut({ kind: 'file', path }, copy)).rejects.toMatchObject({ code: 'NOT_INITIALIZED' });
   expect(existsSync(copy)).toBe(false);
 });
 
@@ -181,12 +170,15 @@ describe('the online bucket', () => {
 
     // A recording that an earlier version saved online.
     const row = { storage_mode: 'online', video_key: 'shares/long.mp4' };
-    const copy = await materialize(own, row, 'video', join(newFolder(), 'deep', 'copy.mp4'));
+    const copy = join(newFolder(), 'deep', 'copy.mp4');
+    const copyFrom = async (video_key: string) =>
+      copyOut((await playbackTarget(own, { ...row, video_key }, 'video')) as PlaybackTarget, copy);
+    await copyFrom('shares/long.mp4');
     expect(readFileSync(copy).equals(readFileSync(path))).toBe(true);
-    await expect(materialize(own, { ...row, video_key: 'gone' }, 'video', copy)).rejects.toThrow('Could not download');
+    await expect(copyFrom('gone')).rejects.toThrow('Could not download');
 
     for (const bucketName of ['takes', 'takes', 'removed-since']) {
-      await removeObject({ ...own, s3Bucket: bucketName }, 'online', 'shares/long.mp4', null);
+      await removePart({ ...own, s3Bucket: bucketName }, row, 'video');
     }
     expect([...(bucket.buckets.get('takes')?.keys() ?? [])]).toEqual(['shares/text.txt']);
   });
@@ -214,7 +206,8 @@ describe('the online bucket', () => {
     expect(bucket.buckets.get('org')?.get('a.mp4')).toEqual({ body: Buffer.from('video'), type: 'video/mp4' });
     expect(bucket.uploadRequests).toEqual([{ key: 'a.mp4', length: '5' }]);
     // Only its service can delete there, and a recording that was shared there can still be deleted.
-    await removeObject({ ...workspace, s3Bucket: 'murri' }, 'online', 'orgs/org/u/ann/shares/1/video.mp4', null);
+    const shared = { storage_mode: 'online', video_key: 'orgs/org/u/ann/shares/1/video.mp4' };
+    await removePart({ ...workspace, s3Bucket: 'murri' }, shared, 'video');
     await expect(putObject(workspace, 'refused.txt', 'x')).rejects.toThrow('Cloud upload failed (404).');
     await putObject({ ...own, workspaceS3Connected: true, activeWorkspaceOrgId: 'org' }, 'b.txt', 'mine');
     expect(bucket.buckets.get('takes')?.has('b.txt')).toBe(true);

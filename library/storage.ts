@@ -11,20 +11,13 @@ import { notInitialized } from './encryption/encryption-error';
 import { withFileAlone, withFileLeaving } from './file-lock';
 import { ensureLocal, type LibraryPlace, liesBelow, localFile, statOf } from './folders';
 import { type OwnBucketSettings, removeOnlineKey, type StoredObject, signedOwnUrl } from './object-storage';
+import { filesOf, mediaOf, type RecordingPart, type StoredParts } from './recording-file';
 
 export * from './folders';
 export * from './object-storage';
 export * from './sidecar';
 
-/** The files that belong to one recording. */
-export type RecordingPart = 'video' | 'thumb' | 'export' | 'voiceover';
-
-/** What a catalogue row says about where they lie. */
-type StoredParts = {
-  [Column in 'storage_mode' | `${RecordingPart}_key` | `${RecordingPart}_path`]?: string | null;
-};
-
-type PlaybackTarget = { kind: 'file'; path: string } | { kind: 'url'; url: string };
+export type PlaybackTarget = { kind: 'file'; path: string } | { kind: 'url'; url: string };
 
 export type StorageSettings = LibraryPlace & OwnBucketSettings;
 
@@ -153,33 +146,24 @@ export function videoExtFromRecording(row: StoredParts & { mime_type?: string | 
   return /^[a-z0-9]+$/i.test(extension) ? extension.toLowerCase() : 'mp4';
 }
 
-/** Where a recording's file can be played from. A file target may name a file that is gone, or none at all. */
+/** Where a recording's file can be played from; null when it is nowhere. */
 export async function playbackTarget(
   settings: StorageSettings,
   row: StoredParts,
   part: RecordingPart,
-): Promise<PlaybackTarget> {
+): Promise<PlaybackTarget | null> {
+  const path = mediaOf(settings, row, part);
+  if (path) return { kind: 'file', path };
   const key = row[`${part}_key`];
-  const path = row[`${part}_path`] || '';
-  if (path && (!key || existsSync(path))) return { kind: 'file', path };
   // Only earlier versions saved recordings online.
-  if (row.storage_mode === 'online' && key && settings.s3Bucket) {
-    return { kind: 'url', url: await signedOwnUrl(settings, key, PLAYBACK_SECONDS) };
-  }
-  return { kind: 'file', path: localFile(settings, key) ?? path };
+  if (row.storage_mode !== 'online' || !key || !settings.s3Bucket) return null;
+  return { kind: 'url', url: await signedOwnUrl(settings, key, PLAYBACK_SECONDS) };
 }
 
-/** Copies a recording's file out in plain form, from wherever it lies, and answers the destination. */
-export async function materialize(
-  settings: StorageSettings,
-  row: StoredParts,
-  part: RecordingPart,
-  destination: string,
-): Promise<string> {
-  const target = await playbackTarget(settings, row, part);
+/** Copies a recording's file out in plain form, from wherever it lies. */
+export async function copyOut(target: PlaybackTarget, destination: string): Promise<void> {
   if (target.kind === 'url') await download(target.url, destination);
   else if (resolve(target.path) !== resolve(destination)) await hooks.copyPlainFile(target.path, destination);
-  return destination;
 }
 
 async function download(url: string, destination: string) {
@@ -196,6 +180,13 @@ async function download(url: string, destination: string) {
     await rm(destination, { force: true });
     throw error;
   }
+}
+
+/** Deletes what a recording has of one part, on this device or online. */
+export async function removePart(settings: StorageSettings, row: StoredParts, part: RecordingPart): Promise<void> {
+  for (const file of filesOf(settings, row, part))
+    await withFileLeaving(file, () => rm(file, { recursive: true, force: true }));
+  if (row.storage_mode === 'online') await removeOnlineKey(settings, row[`${part}_key`]);
 }
 
 /** Deletes one file of a recording, wherever its row says that it lies. What is gone already counts as deleted. */

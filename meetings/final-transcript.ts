@@ -9,6 +9,7 @@ import { withTimeout } from '../core/time-limit';
 import { userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
+import { meetingMediaIn } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
 import { safeFileId } from '../library/safe-file-id';
 import type { LiveHearing, LiveTranscription } from '../live/live-capture';
@@ -24,7 +25,6 @@ import { labelUnnamedBlocks, renameSpeakerLabels, setParticipantsLine } from '..
 import type { TranscriptSegment } from '../speech/transcript-segment';
 import { DRAFT, usableTitle } from './meeting-folder';
 import type { MeetingJob } from './meeting-job';
-import { meetingMediaInFolder } from './meeting-media';
 import type { MeetingRecords } from './meeting-records';
 import { type ParticipantDecisions, readDecisions, withoutDismissed } from './participants';
 import { isNamed, type SpeakerNames } from './speaker-name';
@@ -77,7 +77,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
 
   /** Speech tools read no encrypted files. */
   async function plainMedia({ folder }: MeetingJob, workFolder: string): Promise<string> {
-    const media = meetingMediaInFolder(folder);
+    const media = meetingMediaIn(folder);
     if (!media || !isEncryptedFile(media)) return media;
     const copy = join(workFolder, basename(media));
     await parts.copyPlainFile(media, copy);

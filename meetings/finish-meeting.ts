@@ -8,6 +8,7 @@ import type { Staging } from '../capture/running/staging-folder';
 import { inBackground } from '../core/in-background';
 import { oneAfterAnother } from '../core/one-after-another';
 import { codeOf, userError } from '../core/user-error';
+import { meetingMediaIn } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import type { LiveTranscription } from '../live/live-capture';
@@ -16,7 +17,6 @@ import type { FinishMeetingRequest } from './finish-request';
 import { createQueue } from './meeting-background';
 import type { PendingFinishes, PendingMeetingJob } from './meeting-finish-pending';
 import { DELETED, type MeetingJob, startJob } from './meeting-job';
-import { meetingMediaInFolder } from './meeting-media';
 import { markFailed, markProcessing, read as readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 import { meetingSessions, openMeeting, sessionFromMeeting } from './meeting-session';
@@ -241,11 +241,11 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
 
     const [sessionId, session] = sessionOf(meetingId) ?? [];
     if (sessionId && session) return finish(sessionId, session, { ...job?.meta, id: sessionId });
-    if (!meeting || !meetingMediaInFolder(meeting.folder_path)) {
+    if (!meeting || !meetingMediaIn(meeting.folder_path)) {
       await parts.recoverLeft(meetingId);
       meeting = await findStored();
     }
-    const media = meetingMediaInFolder(meeting?.folder_path ?? '');
+    const media = meetingMediaIn(meeting?.folder_path ?? '');
     if (!meeting || !media) {
       parts.sendReport(new Error('meeting finish pending without live session or media'), {
         tags: { tavlo_area: 'meeting-retry' },

@@ -1,8 +1,8 @@
-import { extname, join, resolve } from 'node:path';
-import { sizeOf } from '../capture/running/screen-staging';
+import { basename, extname, resolve } from 'node:path';
 import { shotsForFolder } from '../capture/saving/meeting-shots';
 import { namesIn } from '../library/folders';
 import { mediaUrl } from '../library/media/media-url';
+import { meetingMediaIn } from '../library/meeting-folders';
 
 /** What there is to play and to see of a meeting, as addresses. */
 export type MeetingMedia = {
@@ -12,15 +12,7 @@ export type MeetingMedia = {
   poster: string | null;
 };
 
-const PLAYED = ['video.webm', 'video.mp4', 'audio.webm', 'audio.mp4'];
 const PICTURES = ['.png', '.jpg', '.jpeg', '.webp'];
-
-/** The recording in a meeting's folder, whatever it is called; empty text when there is none. */
-export function meetingMediaInFolder(folder: string): string {
-  // An interrupted conversion leaves a part of the film.
-  const others = namesIn(folder).filter((name) => /^(?!\.|video\.packed\.).*\.(webm|mp4|m4a|wav|ogg)$/i.test(name));
-  return [...PLAYED, ...others].map((name) => join(folder, name)).find((path) => sizeOf(path) > 0) ?? '';
-}
 
 /** `mediaAllowed` tells whether a window may load a file. */
 export function meetingMediaOf(folder: string, mediaAllowed: (path: string) => boolean): MeetingMedia {
@@ -35,12 +27,10 @@ export function meetingMediaOf(folder: string, mediaAllowed: (path: string) => b
     .filter(({ path }) => mediaAllowed(path))
     .map(({ name, path }) => ({ name, url: mediaUrl(path) }));
 
-  const isPlayed = (path: string) => sizeOf(path) > 0 && mediaAllowed(path);
-  const played = PLAYED.find((name) => isPlayed(join(folder, name)));
+  const media = meetingMediaIn(folder);
+  const kind = /^audio\.|\.(m4a|wav|ogg)$/i.test(basename(media)) ? 'audio' : 'video';
   return {
-    media: played
-      ? { url: mediaUrl(join(folder, played)), kind: played.startsWith('video') ? 'video' : 'audio' }
-      : null,
+    media: media && mediaAllowed(media) ? { url: mediaUrl(media), kind } : null,
     shots,
     poster: shots[0]?.url ?? null,
   };

@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { type UserError, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
-import { aiFolderMediaFile } from '../library/ai-folder';
-import { isAiFolderMime, type RecordingRow } from '../library/recording-view';
+import type { RecordingRow } from '../library/recording-view';
 import { safeFileId } from '../library/safe-file-id';
-import { materialize, playbackTarget, type StorageSettings } from '../library/storage';
+import { copyOut, type PlaybackTarget, playbackTarget, type StorageSettings } from '../library/storage';
 
 export type PlainCopy = { path: string; size: number; extension: string };
 
@@ -20,27 +18,24 @@ export const sharedParts = (row: RecordingRow): SharedPart[] =>
   row.export_key || row.export_path ? ['export', 'video'] : ['video'];
 
 /** One of them, where it lies now. The path is empty for a file that is still online, from earlier versions. */
-export async function findShared(settings: StorageSettings, given: RecordingRow, part: SharedPart) {
-  let row = given;
-  let target = await playbackTarget(settings, row, part);
-  if (part === 'video' && target.kind === 'file' && isAiFolderMime(given.mime_type)) {
-    // Of a capture for AI only what was said or filmed can be sent, not its whole folder.
-    row = { ...given, storage_mode: 'local', video_key: null, video_path: aiFolderMediaFile(target.path) };
-    target = await playbackTarget(settings, row, part);
-  }
-  if (target.kind === 'file' && !(target.path && existsSync(target.path))) throw notHere();
+export async function findShared(settings: StorageSettings, row: RecordingRow, part: SharedPart) {
+  const target = await playbackTarget(settings, row, part);
+  if (!target) throw notHere();
+  const path = target.kind === 'file' ? target.path : '';
   return {
-    path: target.kind === 'file' ? target.path : '',
-    extension: extname(row[`${part}_key`] || row[`${part}_path`] || ''),
-    /** Writes it in plain form to a place where only the user can read it. */
-    copyTo: (path: string) =>
-      materialize(settings, row, part, path).catch((error: UserError) => {
-        if (error.code === 'ENOENT') throw notHere(error);
-        if (error.code !== 'ENOSPC') throw error;
-        throw userError('DISK_FULL', 'There is not enough free disk space to prepare this recording.', error);
-      }),
+    path,
+    extension: extname(path || row[`${part}_key`] || ''),
+    copyTo: (destination: string) => copyShared(target, destination),
   };
 }
+
+/** Writes it in plain form to a place where only the user can read it. */
+export const copyShared = (target: PlaybackTarget, destination: string) =>
+  copyOut(target, destination).catch((error: UserError) => {
+    if (error.code === 'ENOENT') throw notHere(error);
+    if (error.code !== 'ENOSPC') throw error;
+    throw userError('DISK_FULL', 'There is not enough free disk space to prepare this recording.', error);
+  });
 
 /** Lends a recording's file in plain form, as others are to get it. It is gone afterwards. */
 export async function withPlainCopy<Result>(

@@ -2,12 +2,11 @@ import { existsSync, readFileSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { userError } from '../../core/user-error';
+import { MEETING_MEDIA } from '../meeting-folders';
 import { isEncryptedFile } from './encrypted-container';
 import type { EncryptedStorage } from './encrypted-storage';
 import { reasonOf } from './encryption-error';
 import { createPlainForNow } from './plain-for-now';
-
-const MEETING_MEDIA = ['video.mp4', 'video.webm', 'audio.webm', 'audio.mp4', 'audio.wav'];
 
 /** What a window shows when encrypted texts can be neither read nor replaced. */
 const LOCKED = "This recording is locked. It opens once your computer's keyring is open.";

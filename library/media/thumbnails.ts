@@ -2,6 +2,7 @@ import { existsSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { ensureLocal, type LibraryPlace, localFile, objectKey } from '../folders';
+import { localFileId } from '../scanned-names';
 import { ffmpegBin, inputFile, isFilledFile, spawnFfmpegAsync } from './ffmpeg';
 
 const THUMB_LIMIT_MS = 12_000;
@@ -23,8 +24,8 @@ function attempts(media: string, destination: string): string[][] {
 export async function extractThumb(media: string, destination: string): Promise<boolean> {
   const program = isFilledFile(media) && !isEncryptedFile(media) ? ffmpegBin() : '';
   if (!program) return false;
-  // Whoever finds a file of the final name takes it for a whole picture.
-  const working = join(dirname(destination), `.${basename(destination)}`);
+  // Whoever finds a file of the final name takes it for a whole picture. That name can be as long as a name may be.
+  const working = join(dirname(destination), `.${localFileId(basename(destination))}.jpg`);
   try {
     ensureLocal(destination);
     for (const parameters of attempts(media, working)) {

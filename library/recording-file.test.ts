@@ -1,0 +1,77 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { fileOf, filesOf, mediaOf, type StoredParts } from './recording-file';
+import { localFileId } from './scanned-names';
+
+const folder = mkdtempSync(join(tmpdir(), 'tavlo-files-'));
+const library = { localBucket: join(folder, 'library') };
+afterAll(() => rmSync(folder, { recursive: true }));
+
+function write(path: string, content: string | object = 'x') {
+  mkdirSync(dirname(join(folder, path)), { recursive: true });
+  writeFileSync(join(folder, path), typeof content === 'string' ? content : JSON.stringify(content));
+}
+
+write('library/videos/own.mp4');
+write('library/videos/own.json', { id: 'own', video_key: 'videos/own.mp4' });
+write('library/videos/clip.mp4');
+write('library/videos/clip.json', { id: 'somebody', video_key: 'videos/clip.mp4' });
+write('library/AI/take/video.mp4');
+write('library/AI/take/timeline.json');
+write('earlier/videos/old.mp4');
+write('earlier/videos/old.json', { id: 'old' });
+write('earlier/exports/old.mp4');
+write('disk/long.mp4');
+write('home/id_rsa');
+write('home/wedding.mp4');
+symlinkSync(join(folder, 'disk/long.mp4'), join(folder, 'library/videos/long.mp4'));
+symlinkSync(join(folder, 'home/id_rsa'), join(folder, 'library/videos/Holiday.mp4'));
+symlinkSync(join(folder, 'home/id_rsa'), join(folder, 'library/AI/take/audio.webm'));
+
+const film = (id: string, name: string, root = 'library'): StoredParts => ({
+  id,
+  video_key: `videos/${name}`,
+  video_path: join(folder, root, 'videos', name),
+});
+
+test.each<[string, StoredParts, taken: string, deleted?: string]>([
+  ['where its row says', film('own', 'own.mp4'), 'library/videos/own.mp4'],
+  ['in a library that has moved', film('own', 'own.mp4', 'moved'), 'library/videos/own.mp4'],
+  ['in the library of that time', film('old', 'old.mp4', 'earlier'), 'earlier/videos/old.mp4'],
+  ['not where another computer’s film has its name', film('theirs', 'own.mp4'), ''],
+  [
+    'but a film of the user’s own, whatever lies beside it',
+    film(localFileId('videos/clip.mp4'), 'clip.mp4'),
+    'library/videos/clip.mp4',
+  ],
+  ['on another disk, by a link', film('long', 'long.mp4'), 'library/videos/long.mp4'],
+  ['but no private file that a link leads to', film('h', 'Holiday.mp4'), '', 'library/videos/Holiday.mp4'],
+  [
+    'and no file outside that a row names',
+    { id: 'w', video_key: 'videos/w.mp4', video_path: join(folder, 'home/wedding.mp4') },
+    '',
+  ],
+  ['and nothing above the library', { id: 'w', video_key: '../home/wedding.mp4' }, ''],
+  ['and no folder', { id: 'v', video_path: join(folder, 'library/videos') }, ''],
+])('the film of a recording is taken %s', (_where, row, taken, deleted = taken) => {
+  const inFolder = (path: string) => path && join(folder, path);
+  expect([fileOf(library, row), ...filesOf(library, row, 'video')]).toEqual(
+    [inFolder(taken), inFolder(deleted)].filter((path, i) => path || i === 0),
+  );
+});
+
+test('an export lies where the film does, and of a Capture-for-AI folder its media are taken', () => {
+  const old = { ...film('old', 'old.mp4', 'earlier'), export_key: 'exports/old.mp4' };
+  const exported = join(folder, 'earlier/exports/old.mp4');
+  expect(fileOf(library, { ...old, export_path: exported }, 'export')).toBe(exported);
+  const outside = join(folder, 'home/wedding.mp4');
+  expect(fileOf(library, { ...old, export_path: outside }, 'export')).toBe('');
+
+  const take = { id: 'take', mime_type: 'murri/ai-folder', video_path: join(folder, 'moved/AI/take') };
+  expect(mediaOf(library, take)).toBe(join(folder, 'library/AI/take/video.mp4'));
+  rmSync(join(folder, 'library/AI/take/video.mp4'));
+  expect(mediaOf(library, take)).toBe('');
+  expect(filesOf(library, { ...take, video_path: join(folder, 'library/videos') }, 'video')).toEqual([]);
+});
