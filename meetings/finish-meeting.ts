@@ -39,8 +39,6 @@ type Outside = {
   /** Brings in what an interrupted meeting has left outside its folder. */
   recoverLeft: (meetingId: string) => Promise<unknown>;
   isRecovering: (meetingId: string) => boolean;
-  /** Deletes the folder of a meeting that was deleted while it was processed. */
-  removeFolder: (id: string, folder: string) => Promise<void>;
   requireUnlocked: () => void;
   reportGrowthEvent: (event: 'first_recording') => Promise<unknown>;
   sendReport: Parameters<typeof reportIfNeeded>[2];
@@ -107,7 +105,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     const code = failureCodeOf(error, job);
     if (code === DELETED) {
       running.dropSession(sessionId);
-      return parts.removeFolder(id, folder);
+      return records.removeFolder(id, folder);
     }
     if (code === 'ACCOUNT_CHANGED') {
       running.dropSession(sessionId);

@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs';
-import { basename, join, resolve } from 'node:path';
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
 import { accountChanged, type LibraryContext, stillBound } from '../account/library-context';
 import { collapseTranscript } from '../ai/collapse-transcript';
 import { isMeetingNotes } from '../ai/notes-document';
@@ -14,7 +15,7 @@ import type { CatalogueReads } from '../library/catalogue/catalogue-reads';
 import { BLANKS, holdsText } from '../library/catalogue/holds-text';
 import type { GivenSummary } from '../library/change-recording';
 import { isEncryptedFile, plaintextSize } from '../library/encryption/encrypted-container';
-import { meetingsFolder, statOf } from '../library/folders';
+import { liesBelow, meetingsFolder, statOf } from '../library/folders';
 import type { MeetingFolders } from '../library/meeting-folders';
 import type { Meeting, MeetingExtras, MeetingRow } from '../library/meeting-row';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
@@ -141,16 +142,41 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     };
   }
 
+  /**
+   * The one rule for the folders of meetings, whoever names one: a window, a record or a note of unfinished work. What it
+   * names is shown, written to and deleted.
+   */
+  function isMeetingFolder(folder: string, id = readMeetingMeta(folder)?.id): boolean {
+    const roots = [meetingsFolder(settings()), ...legacyMeetingRoots()];
+    const isLink = lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink();
+    if (!isLink && roots.includes(dirname(folder))) return true;
+    const place = realPath(folder);
+    if (roots.some((root) => liesBelow(realPath(root), place))) return true;
+    // The library may have been elsewhere when the meeting was made.
+    return basename(dirname(place)) === 'Meetings' && id !== undefined && readMeetingMeta(place)?.id === id;
+  }
+
+  /** Somebody may have renamed the folder, which still says whose it is. */
+  async function ownFolder({ id, folder_path: folder }: MeetingRow): Promise<string> {
+    if (!folder) return '';
+    if (existsSync(folder)) return isMeetingFolder(folder, id) ? folder : '';
+    return (await scanFolders()).find((row) => row.id === id)?.folder_path ?? folder;
+  }
+
   async function storedRow(id: string): Promise<MeetingRow | null> {
     const stored = id ? await reads.catalogueGet<StoredRow>('SELECT * FROM meetings WHERE id = ?', [id]) : null;
     if (!stored) return null;
-    const row = rowOf(stored);
+    const known = rowOf(stored);
+    const row = { ...known, folder_path: await ownFolder(known) };
     return row.duration_ms ? row : { ...row, duration_ms: folders.lengthMsOf(row.folder_path) };
   }
 
   // --- All of them, without their texts -----------------------------------------------------------------------------
 
-  const scanFolders = () => folders.scanLocalMeetings(settings(), legacyMeetingRoots(), { texts: false });
+  const scanFolders = async () => {
+    const rows = await folders.scanLocalMeetings(settings(), legacyMeetingRoots(), { texts: false });
+    return rows.filter(({ id, folder_path }) => isMeetingFolder(folder_path, id));
+  };
 
   async function listStored(): Promise<ListedRow[]> {
     const rows: ListedRow[] = [];
@@ -210,7 +236,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   async function findMeeting(id: string, folder = ''): Promise<Meeting | null> {
     const stored = await storedRow(id);
     if (stored) return hydrateMeeting(stored);
-    const place = folder && existsSync(folder) ? resolve(folder) : '';
+    const place = folder && existsSync(folder) && isMeetingFolder(folder) ? resolve(folder) : '';
     const rows = id || place ? await listRows() : [];
     const found =
       rows.find((row) => row.id === id) ??
@@ -313,10 +339,15 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     });
   }
 
+  /** Removes the folder of a meeting with all that it holds, and no other folder, whatever a record says. */
+  async function removeFolder(id: string, folder: string): Promise<void> {
+    if (folder && isMeetingFolder(folder, id)) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+
   /** In its turn, so that no edit under way brings the meeting back. */
-  const deleteMeeting = (id: string, removeFolder: () => Promise<void>): Promise<void> =>
+  const deleteMeeting = (id: string, folder: string): Promise<void> =>
     inTurn(id, async () => {
-      await removeFolder();
+      await removeFolder(id, folder);
       await catalogue
         .run('DELETE FROM meetings WHERE id = ?', [id])
         .catch((error) => console.warn('tavlo: a deleted meeting is still in the catalogue', error));
@@ -381,6 +412,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   }
 
   return {
+    isMeetingFolder,
     readMeetingFile,
     hydrateMeeting,
     findMeeting,
@@ -388,6 +420,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     listRows,
     createMeeting,
     changeMeeting,
+    removeFolder,
     deleteMeeting,
     mapMeeting,
 
@@ -397,6 +430,15 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       return views;
     },
   };
+}
+
+/** A folder that is still to be made lies where its name says. */
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return resolve(path);
+  }
 }
 
 const namesIn = (meta: Readonly<MeetingRecord> | null): string[] =>

@@ -17,7 +17,6 @@ import type { CatalogueConnection } from '../library/catalogue/catalogue-connect
 import { createCatalogueReads } from '../library/catalogue/catalogue-reads';
 import type { OwnedFiles } from '../library/encryption/owned-files';
 import { withFileAlone } from '../library/file-lock';
-import { meetingsFolder } from '../library/folders';
 import type { Library } from '../library/library';
 import { ensureSeekableMedia } from '../library/media/media-tools';
 import type { MeetingFolders } from '../library/meeting-folders';
@@ -31,7 +30,7 @@ import type { Speech } from '../speech/speech';
 import { askedMeetings } from './asked-meetings';
 import { createAttachFile } from './attach-file';
 import { createCompleteMeeting } from './complete-meeting';
-import { createDeleteMeeting, createRemoveFolder } from './delete-meeting';
+import { createDeleteMeeting } from './delete-meeting';
 import { createFinalTranscript } from './final-transcript';
 import { createFinishMeeting } from './finish-meeting';
 import { keepOnly } from './keep-choices';
@@ -152,7 +151,6 @@ export function createMeetings(parts: MeetingsParts) {
     saveMeeting,
     notifyMeetingUpdated,
   });
-  const removeFolder = createRemoveFolder({ library: settings.current, legacyMeetingRoots });
   const finishing = createFinishMeeting({
     running,
     settled,
@@ -191,7 +189,6 @@ export function createMeetings(parts: MeetingsParts) {
     finishMedia,
     recoverLeft: recoverOrphanMeetingStagingDirs,
     isRecovering,
-    removeFolder,
     requireUnlocked: parts.requireUnlocked,
     reportGrowthEvent: account.reportGrowthEvent,
     sendReport: parts.sendReport,
@@ -242,12 +239,10 @@ export function createMeetings(parts: MeetingsParts) {
     records,
     finishing,
     revokeShareLinksFor: parts.revokeShareLinksFor,
-    removeFolder,
   });
   const summaries = createMeetingSummaries({
     records,
     libraryContext,
-    meetingRoots: () => [meetingsFolder(settings.current()), ...legacyMeetingRoots()],
     aiCall: ai.aiCall,
     router: ai.router,
     applyLocalAiOutcome: ai.applyLocalAiOutcome,

@@ -10,12 +10,13 @@ import type { Settings } from '../core/settings-values';
 import { type UserError, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
 import type { Catalogue, CatalogueRow } from '../library/catalogue/catalogue';
+import { meetingMediaIn } from '../library/meeting-folders';
 import type { MeetingView } from '../library/meeting-view';
 import { removeOnlineKey } from '../library/object-storage';
 import { isAiFolderMime, type RecordingRow } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { videoExtFromRecording } from '../library/storage';
-import { findShared } from './recording-copy';
+import { copyShared, findShared } from './recording-copy';
 import type { ShareLedger } from './share-ledger';
 import { parseShareOptions, type ShareConsent, shareExpiresAt } from './share-options';
 import { chooseShareStorage, type ShareKeys, type ShareStorage } from './share-storage';
@@ -53,7 +54,6 @@ const COLUMNS = [
   ...(['watch_url', 'access', 'retention_days', 'viewer_emails', 'storage_source'] as const),
 ];
 
-const MEETING_MEDIA = ['video.webm', 'video.mp4', 'audio.webm', 'audio.mp4'];
 const DAY_SECONDS = 24 * 60 * 60;
 const HOUR_MS = 60 * 60 * 1000;
 
@@ -125,18 +125,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     const meeting = await findMeeting(id);
     if (!meeting) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
     const { title, transcript, folder_path } = meeting;
-    const media = MEETING_MEDIA.map((name) => join(folder_path, name)).find((path) => folder_path && existsSync(path));
-    return {
-      kind: 'meeting',
-      row: {
-        id,
-        title: title || 'Shared meeting',
-        transcript,
-        video_path: media ?? '',
-        mime_type: media?.endsWith('mp4') ? 'video/mp4' : 'video/webm',
-        storage_mode: 'local',
-      },
-    };
+    const video_path = meetingMediaIn(folder_path);
+    return { kind: 'meeting', row: { id, title: title || 'Shared meeting', transcript, video_path } };
   }
 
   function whatToShare(row: SharedRecording, includeTranscript: boolean) {
@@ -149,7 +139,7 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       throw userError('TRANSCRIPT_LEFT_OUT', 'Include the transcript to share this recording.');
     }
     const hasMedia = !isFolder && Boolean(row.video_key || row.video_path);
-    const extension = hasMedia ? videoExtFromRecording({ video_key: null, video_path: null, ...row }) : '';
+    const extension = hasMedia ? videoExtFromRecording(row) : '';
     const transcript = includeTranscript ? text : '';
     if (!hasMedia && !transcript) throw nothingToShare();
     return { extension, transcript };
@@ -158,18 +148,16 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
   /** The media go up from a copy in plain form, which nobody but the user can read and which is gone afterwards. */
   async function upload(
     storage: ShareStorage,
-    row: SharedRecording,
+    { kind, row }: Source,
     place: Settings,
-    shared: ReturnType<typeof whatToShare>,
+    { extension, transcript }: ReturnType<typeof whatToShare>,
     signal?: AbortSignal,
   ) {
-    const { extension, transcript } = shared;
     if (!extension) return storage.upload({ video: null, transcript }, signal);
-    const media = { video_key: null, video_path: null, ...row } as RecordingRow;
-    const { copyTo } = await findShared(place, media, 'video');
     const copy = join(workingFolder(), `share-${randomUUID()}.${extension}`);
     try {
-      await copyTo(copy);
+      if (kind === 'meeting') await copyShared({ kind: 'file', path: row.video_path ?? '' }, copy);
+      else await (await findShared(place, row as RecordingRow, 'video')).copyTo(copy);
       const { size } = await stat(copy);
       signal?.throwIfAborted();
       return await storage.upload({ video: { path: copy, size }, transcript }, signal);
@@ -190,7 +178,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     if (!parts.isBound(userId)) throw accountChanged();
     const began = libraryContext();
     const place = { ...settings() };
-    const { kind, row } = await sourceOf(id);
+    const source = await sourceOf(id);
+    const { kind, row } = source;
     const shared = whatToShare(row, options.includeTranscript);
     const storage = chooseShareStorage(place, account, { recordingId: id, userId, extension: shared.extension });
     signal?.throwIfAborted();
@@ -198,7 +187,7 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
 
     let shareId = '';
     try {
-      const keys = await upload(storage, row, place, shared, signal);
+      const keys = await upload(storage, source, place, shared, signal);
       if (!keys.videoKey && !keys.transcriptKey) throw nothingToShare();
       signal?.throwIfAborted();
       if (!stillBound(libraryContext, began)) throw signedOut();
