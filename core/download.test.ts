@@ -60,6 +60,12 @@ test('a download that was cut off goes on where it stopped, or begins again', as
 test.each([
   ['a server that never answers', () => {}, 'DOWNLOAD_STALLED'],
   ['one that stops in the middle', (_: unknown, response: ServerResponse) => response.write('x'), 'DOWNLOAD_STALLED'],
+  [
+    'one that wrongly calls its content packed',
+    (_: unknown, response: ServerResponse) =>
+      response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(CONTENT.subarray(0, 78_000)),
+    'DOWNLOAD_STALLED',
+  ],
   ['a missing file', (_: unknown, response: ServerResponse) => response.writeHead(404).end(), 'Download failed (404).'],
   [
     'redirects without end',

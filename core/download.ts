@@ -43,14 +43,18 @@ export async function download(address: string, path: string, options: DownloadO
     const announced = Number(answer.headers.get('content-length')) || 0;
     const total = announced && announced + received;
     const file = await open(path, goesOn ? 'a' : 'w');
-    try {
+    const receive = async (body: ReadableStream<Uint8Array>) => {
       // Piece by piece: a stream would throw away what it has not written yet when the connection breaks.
-      for await (const piece of answer.body) {
+      for await (const piece of body) {
         timer.refresh();
         await file.writeFile(piece);
         received += piece.length;
         onProgress?.(received, total);
       }
+    };
+    try {
+      // A body that is not packed as its server says can wait for ever, and hear no signal.
+      await Promise.race([receive(answer.body), whenAborted(ending)]);
       await file.sync();
     } finally {
       await file.close();
@@ -63,6 +67,12 @@ export async function download(address: string, path: string, options: DownloadO
     clearTimeout(timer);
   }
 }
+
+const whenAborted = (signal: AbortSignal) =>
+  new Promise<never>((_, reject) => {
+    if (signal.aborted) reject(signal.reason);
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+  });
 
 /** Follows redirects itself, because not every one is welcome. */
 async function request(address: string, from: number, signal: AbortSignal): Promise<Response> {
