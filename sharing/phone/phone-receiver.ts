@@ -12,21 +12,19 @@ import { mediaExtension } from './phone-items';
 import {
   createUnpacker,
   derivePairKey,
-  headerFacts,
   type PhoneTransferHeader,
   parseHeader,
   randomCode,
+  readFramed,
   SHORTEST_BODY,
 } from './phone-wire';
 
 export type PhoneReceiverStatus = { on: boolean; code: string; port: number; host: string; id: string; name: string };
 
-const LONGEST_HEADER = 16 * 1024 * 1024;
 const IDLE_MS = 60_000;
 const CONNECTIONS_AT_MOST = 8;
 const WRONG_CODES_AT_MOST = 20;
 const PAUSE_MS = 60_000;
-const LINE_END = 10;
 /** How often the disk is looked at while a file arrives. */
 const LOOK_EVERY_BYTES = 64 * 1024 * 1024;
 
@@ -83,16 +81,14 @@ export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Out
       socket.setTimeout(IDLE_MS);
       socket.end(`${JSON.stringify(answer)}\n`);
     };
-    const stream = createReader(socket);
-    const line = await stream.line();
-    const facts = line === null ? null : headerFacts(line);
-    if (line === null || !facts)
-      return reply({ ok: false, error: stream.hasEnded() && line === null ? 'truncated' : 'bad header' });
+    const framed = await readFramed(socket);
+    if ('error' in framed) return reply({ ok: false, error: framed.error });
 
+    const { header: facts, line } = framed;
     const { bytes } = facts;
     const found = keyFor(facts);
     if (!found) {
-      const isWhole = await stream.take(bytes, async () => {});
+      const isWhole = await framed.take(async () => {});
       return reply({ ok: false, error: isWhole ? 'bad code' : 'truncated' });
     }
     if (bytes < SHORTEST_BODY) return socket.destroy();
@@ -108,7 +104,7 @@ export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Out
       try {
         const unpacker = createUnpacker(found.key, bytes);
         let unlooked = 0;
-        const isWhole = await stream.take(bytes, async (piece) => {
+        const isWhole = await framed.take(async (piece) => {
           await file.writeFile(unpacker.add(piece));
           unlooked += piece.length;
           // Others write as well, and who sends is certain only at the end.
@@ -181,62 +177,6 @@ export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Out
       code = '';
       port = 0;
       return status();
-    },
-  };
-}
-
-/** Reads a connection bit by bit, without holding more of it than the present piece. */
-function createReader(socket: Socket) {
-  // The phone ends its side before it has heard how it went.
-  const pieces = socket.iterator({ destroyOnReturn: false })[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
-  let rest: Buffer = Buffer.alloc(0);
-  let ended = false;
-
-  async function next(): Promise<Buffer | null> {
-    if (rest.length) {
-      const piece = rest;
-      rest = Buffer.alloc(0);
-      return piece;
-    }
-    const { done, value } = await pieces.next();
-    ended = Boolean(done);
-    return done ? null : value;
-  }
-
-  return {
-    hasEnded: () => ended,
-
-    /** Up to the first line end; null when there is none in time. */
-    async line(): Promise<string | null> {
-      // Sent byte by byte, the pieces themselves would take a hundred times the room of what they hold.
-      let read = Buffer.alloc(4096);
-      let size = 0;
-      for (let piece = await next(); piece; piece = await next()) {
-        const end = piece.indexOf(LINE_END);
-        const part = end < 0 ? piece : piece.subarray(0, end);
-        if (size + part.length > LONGEST_HEADER) return null;
-        if (size + part.length > read.length) {
-          read = Buffer.concat([read], Math.max(2 * read.length, size + part.length));
-        }
-        size += part.copy(read, size);
-        if (end >= 0) {
-          rest = piece.subarray(end + 1);
-          return read.toString('utf8', 0, size);
-        }
-      }
-      return null;
-    },
-
-    /** Hands on so many bytes; false when the connection ends before. */
-    async take(length: number, use: (piece: Buffer) => Promise<void>): Promise<boolean> {
-      let left = length;
-      while (left > 0) {
-        const piece = await next();
-        if (!piece) return false;
-        await use(piece.subarray(0, left));
-        left -= piece.length;
-      }
-      return true;
     },
   };
 }

@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomInt } from 'node:crypto';
+import type { Socket } from 'node:net';
 
 /** How a phone and this computer talk: a line in clear that says what comes, then the file under a key of their own. */
 
@@ -38,13 +39,75 @@ const FACTS = ['bytes', 'deviceId', 'code', 'id', 'fileName'];
  * What has to be known of a header before it is certain who sends it. A long one is only searched for that: it is parsed
  * once its sender has shown to be a paired phone.
  */
-export function headerFacts(line: string): PhoneTransferHeader | null {
+function headerFacts(line: string): PhoneTransferHeader | null {
   if (line.length <= SHORT_HEADER) return parseHeader(line);
   const found = FACTS.flatMap((name) => {
     const value = line.match(new RegExp(`"${name}"\\s*:\\s*("(?:[^"\\\\]|\\\\.){0,300}"|[\\d.]{1,20})`))?.[1];
     return value ? [`"${name}":${value}`] : [];
   });
   return parseHeader(`{${found}}`);
+}
+
+const LONGEST_HEADER = 16 * 1024 * 1024;
+const LINE_END = 10;
+
+type Framed = {
+  header: PhoneTransferHeader;
+  line: string;
+  /** What is here of the file, and how much is still to come. */
+  body: Buffer;
+  missing: number;
+};
+type FramingError = { error: 'bad header' | 'truncated' };
+
+/** Reads what has arrived of a transfer; null as long as its header is not here. */
+export function parseFramed(received: Buffer): Framed | FramingError | null {
+  const end = received.indexOf(LINE_END);
+  if (end < 0 && received.length <= LONGEST_HEADER) return null;
+  const line = end < 0 || end > LONGEST_HEADER ? '' : received.toString('utf8', 0, end);
+  const header = headerFacts(line);
+  if (!header) return { error: 'bad header' };
+  const body = received.subarray(end + 1, end + 1 + header.bytes);
+  return { header, line, body, missing: header.bytes - body.length };
+}
+
+/**
+ * Reads the header of a transfer. Its body is handed on piece by piece, and never held whole: `take` answers false when
+ * the connection ends before it.
+ */
+export async function readFramed(socket: Socket) {
+  // The phone ends its side before it has heard how it went.
+  const pieces: AsyncIterableIterator<Buffer> = socket.iterator({ destroyOnReturn: false });
+  // Sent byte by byte, the pieces themselves would take a hundred times the room of what they hold.
+  let read = Buffer.alloc(4096);
+  let size = 0;
+  let framed: ReturnType<typeof parseFramed> = null;
+  while (!framed) {
+    const { done, value: piece } = await pieces.next();
+    if (done) return { error: 'truncated' } as const;
+    if (size + piece.length > read.length) {
+      read = Buffer.concat([read], Math.max(2 * read.length, size + piece.length));
+    }
+    size += piece.copy(read, size);
+    // A long header is looked through once, when it is whole.
+    if (piece.includes(LINE_END) || size > LONGEST_HEADER) framed = parseFramed(read.subarray(0, size));
+  }
+  if ('error' in framed) return framed;
+
+  const { body, missing } = framed;
+  return {
+    ...framed,
+    async take(use: (piece: Buffer) => Promise<void>): Promise<boolean> {
+      if (body.length) await use(body);
+      for (let left = missing; left > 0; ) {
+        const { done, value: piece } = await pieces.next();
+        if (done) return false;
+        await use(piece.subarray(0, left));
+        left -= piece.length;
+      }
+      return true;
+    },
+  };
 }
 
 /** Packs a file as the phone does. */

@@ -16,7 +16,7 @@ import { sendFromPhone } from '../../tests/phone-sender';
 import { environmentFor, type LocalServices, startLocalServices } from '../../tools/services';
 import { createPhone } from './phone';
 import { captureTitleAndStart, fileMetaFromHeader, labeledTranscript } from './phone-items';
-import { headerFacts } from './phone-wire';
+import { parseFramed } from './phone-wire';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-phone-test-'));
 const home = join(folder, 'library');
@@ -147,7 +147,25 @@ test('a recording goes to whom the phone has sent it, or stays on the phone', as
   expect(await send({ keyFrom: code, id: 'for_ann' })).toBe(OK);
 });
 
+test.each([
+  ['{"bytes":3}', null],
+  ['{"bytes":3}\nab', { header: { bytes: 3 }, body: 'ab', missing: 1 }],
+  ['{"bytes":3}\nabcde', { header: { bytes: 3 }, body: 'abc', missing: 0 }],
+  ['{"bytes":-1}\n', { error: 'bad header' }],
+  ['[3]\nabc', { error: 'bad header' }],
+  ['GET / HTTP/1.1\r\n', { error: 'bad header' }],
+])('what has arrived of a transfer: %j', (received, expected) => {
+  const framed = parseFramed(Buffer.from(received));
+  const read = framed && 'body' in framed ? { ...framed, body: framed.body.toString() } : framed;
+  if (expected) expect(read).toMatchObject(expected);
+  else expect(read).toBeNull();
+});
+
 test('a long header is searched for what counts, and not parsed for strangers', () => {
+  const headerFacts = (line: string) => {
+    const framed = parseFramed(Buffer.from(`${line}\n`));
+    return framed && 'header' in framed ? framed.header : null;
+  };
   const facts = { deviceId: 'pixel', code: '012345', bytes: 1200, id: 'a"b', fileName: 'Café.mp4' };
   const transcript = 'He said "bytes": 7 and "code": "999999". '.repeat(4000);
   expect(headerFacts(JSON.stringify({ transcript, ...facts, notes: '' }))).toEqual(facts);
