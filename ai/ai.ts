@@ -14,7 +14,6 @@ import { createAsk } from './ask/ask';
 import type { AskMeeting } from './ask/ask-meeting';
 import { createSearchModel } from './ask/search-model';
 import { createCaptureSummaries } from './capture-summary';
-import { createLocalAiOutcome } from './local-ai-outcome';
 import { createLocalAiUsage } from './local-ai-usage';
 import type { aiOperations } from './operations';
 import { createOrgInstructions } from './org-instructions';
@@ -22,6 +21,7 @@ import type { SearchModelPlace } from './search-model-files';
 import { createSummaryRouter } from './summary-router';
 import { createTavloAi, NOTES_SILENCE_LIMIT_MS } from './tavlo-ai';
 import type { TavloAiAccess } from './tavlo-ai-sync';
+import { createNotesWriter } from './write-notes';
 
 type AiParts = {
   userData: string;
@@ -70,18 +70,21 @@ export function createAi({ userData, settings, gate, account, library, textModel
     activeOrgId: () => settings().activeWorkspaceOrgId,
   });
   const aiCall = () => gate.resolve(tavloAi.resolve);
-  const router = createSummaryRouter({ settings, gate, runner, recording, usage, orgPrompt: orgInstructions.prompt });
-  const applyLocalAiOutcome = createLocalAiOutcome({
+  const workOffline = () => settings().workOffline;
+  const { writeNotes, reviseNotes } = createNotesWriter({
+    router: createSummaryRouter({ settings, gate, runner, recording, usage, orgPrompt: orgInstructions.prompt }),
+    libraryContext,
+    workOffline,
+    tags: recordings.tags,
     ensureDefaultModel: () => inBackground('tavlo: on-device AI', ensureDefaultModel),
     tellWindow: (notice) => parts.push(parts.mainWindow(), 'onLocalAiFailed', notice),
   });
   const summaries = createCaptureSummaries({
     ...library,
-    workOffline: () => settings().workOffline,
+    workOffline,
     localName: parts.localName,
     aiCall,
-    router,
-    applyLocalAiOutcome,
+    writeNotes,
     titleSources: { getRunner: () => runner.availableRunner({ ...settings(), localModelEnabled: true }), usage },
     notesWritten: showChanged,
   });
@@ -139,8 +142,8 @@ export function createAi({ userData, settings, gate, account, library, textModel
 
   return {
     aiCall,
-    router,
-    applyLocalAiOutcome,
+    writeNotes,
+    reviseNotes,
     readAccess: tavloAi.readAccess,
     /** Tells the hosted service what on-device AI has done while it could not be told. */
     reportUsage: usage.flush,

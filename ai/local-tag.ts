@@ -5,8 +5,7 @@ export const LOCAL_TAG = 'local';
 
 const isLocalTag = (tag: string) => tag.trim().toLowerCase() === LOCAL_TAG;
 
-export function withLocalTag(tags: readonly string[]): string[] {
-  return distinctTags([...tags, LOCAL_TAG].map((tag) => tag.trim()));
-}
-
 export const withoutLocalTag = (tags: readonly string[]) => tags.filter((tag) => !isLocalTag(tag));
+
+export const markLocal = (tags: readonly string[], isLocal: boolean) =>
+  isLocal ? distinctTags([...tags, LOCAL_TAG].map((tag) => tag.trim())) : withoutLocalTag(tags);

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { withLocalTag } from './local-tag';
+import { markLocal } from './local-tag';
 import {
   appendCaptureNote,
   appendUserNote,
@@ -175,6 +175,7 @@ test('links to files beside a recording lead to them, whatever their names', () 
 });
 
 test('a tag that says the same is not added again', () => {
-  expect(withLocalTag([' Demo', 'demo', 'LOCAL'])).toEqual(['Demo', 'LOCAL']);
-  expect(withLocalTag(['Demo'])).toEqual(['Demo', 'local']);
+  expect(markLocal([' Demo', 'demo', 'LOCAL'], true)).toEqual(['Demo', 'LOCAL']);
+  expect(markLocal(['Demo'], true)).toEqual(['Demo', 'local']);
+  expect(markLocal(['Demo', 'Local'], false)).toEqual(['Demo']);
 });

@@ -1,17 +1,15 @@
 import type { AiCallHandle } from '../ai/ai-gate';
 import { createSilenceLimit } from '../ai/ai-jobs';
-import type { LocalAiOutcome } from '../ai/local-ai-outcome';
-import { LOCAL_TAG, withLocalTag, withoutLocalTag } from '../ai/local-tag';
-import { enrichTranscript, generateSummaryParts } from '../ai/meeting-summary';
+import { markLocal } from '../ai/local-tag';
+import { enrichTranscript } from '../ai/meeting-summary';
 import { hostNotesFromFile } from '../ai/notes-document';
 import type { NotesMeta } from '../ai/notes-meta';
 import { fallbackSummary } from '../ai/quick-summary';
 import { fallbackTitle, isGenericTitle } from '../ai/recording-title';
-import { writerOf } from '../ai/replace-summary';
-import type { RoutedSummary, SummaryRouter } from '../ai/summary-router';
-import { NOTES_SILENCE_LIMIT_MS, productEnabled } from '../ai/tavlo-ai';
+import { NOTES_SILENCE_LIMIT_MS } from '../ai/tavlo-ai';
 import { resolveAutoTitle } from '../ai/title-policy';
 import { ON_DEVICE_AI_SUMMARY_FAILED, publicMessage, SUMMARY_PENDING } from '../ai/user-facing-error';
+import { type Notes, type NotesWriter, withRemark } from '../ai/write-notes';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { Settings } from '../core/settings-values';
 import type { Meeting } from '../library/meeting-row';
@@ -23,6 +21,7 @@ import type { Tags } from '../library/tags';
 import type { SpeechPriority } from '../speech/speech-priority';
 import type { HeardMeeting } from './final-transcript';
 import { asBits, keepOnly, keptTexts } from './keep-choices';
+import type { PendingFinishes } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
 import { markReady } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
@@ -31,18 +30,18 @@ import { isNamed } from './speaker-name';
 
 type Outside = {
   records: MeetingRecords;
+  pending: Pick<PendingFinishes, 'checkpoint'>;
   settings: () => Settings;
   priority: Pick<SpeechPriority, 'waitForIdle' | 'liveCount'>;
   aiCall: () => Promise<AiCallHandle>;
-  router: SummaryRouter;
-  applyLocalAiOutcome: LocalAiOutcome;
-  tags: Pick<Tags, 'knownTagNames' | 'meetingTagIdeas' | 'rememberTag'>;
+  writeNotes: NotesWriter['writeNotes'];
+  tags: Pick<Tags, 'meetingTagIdeas'>;
   notifyMeetingUpdated: (meeting: MeetingView) => void;
   broadcastRecorderStatus: (status: RecorderStatus) => void;
 };
 
 /** Gives a meeting with a transcript everything else, and lets go of what the user does not keep. */
-export function createCompleteMeeting({ records, settings, aiCall, router, tags, ...parts }: Outside) {
+export function createCompleteMeeting({ records, settings, aiCall, tags, ...parts }: Outside) {
   /** The record as it is now: the user may change it while AI is at work. */
   async function storedMeeting({ id, folder, check }: MeetingJob): Promise<Meeting> {
     const meeting = await records.findMeeting(id, folder);
@@ -86,32 +85,29 @@ export function createCompleteMeeting({ records, settings, aiCall, router, tags,
     job: MeetingJob,
     { segments, transcript }: Pick<HeardMeeting, 'segments' | 'transcript'>,
     meta: NotesMeta,
-    handle: AiCallHandle,
-  ): Promise<Pick<RoutedSummary, 'via' | 'summary' | 'title' | 'tags'>> {
-    const quick = () => fallbackSummary(segments, meta, transcript);
+    ai: AiCallHandle,
+  ): Promise<Notes> {
     const isRecording = () => parts.priority.liveCount() > 0;
     const silence = createSilenceLimit(NOTES_SILENCE_LIMIT_MS, 'The summary of a meeting took too long.', isRecording);
     try {
-      const { tavlo } = handle;
-      const writing = router.summarise({
+      const writing = parts.writeNotes({
+        id: job.id,
+        kind: 'meeting',
         transcript,
+        segments,
         meta,
-        cloud: productEnabled(handle),
-        existing: () => generateSummaryParts({ tavlo, transcript, segments, meta }),
-        extractive: quick,
+        ai,
+        ifUnready: 'extractive',
+        checkpoint: parts.pending.checkpoint(job.id),
         stillAtWork: silence.beginAnew,
       });
-      const written = await Promise.race([writing, silence.exceeded]);
-      const summary = written.summary.trim() || quick();
-      job.check();
-      if (!written.localFailed) return { ...written, summary };
-      const about = { recordingId: job.id, kind: 'meeting', reason: written.localReason ?? '' } as const;
-      return { ...written, summary: parts.applyLocalAiOutcome(summary, about) };
+      return await Promise.race([writing, silence.exceeded]);
     } catch (error) {
       job.check();
       console.warn('tavlo: meeting summary fell back', error);
       const why = settings().workOffline ? publicMessage(error, ON_DEVICE_AI_SUMMARY_FAILED) : SUMMARY_PENDING;
-      return { via: 'extractive', summary: `${quick().trim()}\n\n_${why}_\n`, title: null, tags: [] };
+      const text = withRemark(fallbackSummary(segments, meta, transcript), why);
+      return { summary: { text, by: 'quick' }, title: null, tags: [], isLocal: true };
     } finally {
       silence.end();
     }
@@ -139,24 +135,20 @@ export function createCompleteMeeting({ records, settings, aiCall, router, tags,
       attendees: stored.attendees,
       ownerName: isNamed(heard.localName) ? heard.localName : undefined,
       userNotes: hostNotesFromFile(stored.notes) || session.userNotes.trim(),
-      knownTags: withoutLocalTag(await tags.knownTagNames()),
       durationMs: stored.duration_ms,
-      localUsageTask: 'meeting_summary',
     };
     const transcript = await tidyTranscript(job, heard.transcript, meta, handle.tavlo);
     const written = await summarise(job, { segments: heard.segments, transcript }, meta, handle);
     await retitle(job, transcript, written.title);
     const { title } = await storedMeeting(job);
     const ideas = written.tags.length > 0 ? written.tags : await tags.meetingTagIdeas(title, transcript, handle.tavlo);
-    const isLocal = written.via !== 'existing';
-    if (isLocal) await tags.rememberTag(LOCAL_TAG);
 
     await copyBeside(session, folder);
     const done = await records.changeMeeting(id, folder, (now) => {
       job.check();
       return {
-        summary: { text: written.summary, by: writerOf(written.summary) },
-        tags: isLocal ? withLocalTag(now.tags) : withoutLocalTag(now.tags),
+        summary: written.summary,
+        tags: markLocal(now.tags, written.isLocal),
         suggestedTags: ideas,
         ...(now.title === givenTitle(job) && { autoTitle: now.title }),
       };

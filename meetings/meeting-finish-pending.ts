@@ -30,6 +30,8 @@ export type PendingMeetingJob = {
   staging_dir?: string;
   /** When the microphone heard the user. */
   mic_speech?: SpeechRange[];
+  /** The parts of its notes that are written, for when the work is cut off. */
+  notes_so_far?: Record<string, string>;
   /** Whose meeting it is; missing in the notes of earlier versions. */
   account_id?: string;
   savedAt: string;
@@ -66,6 +68,15 @@ export function createPendingFinishes(file: string, accountId: () => string) {
       const saved = { account_id: accountId(), ...job, savedAt: new Date().toISOString() };
       write([...all().filter(({ id }) => id !== job.id), saved]);
     },
+
+    /** Keeps what is written of a meeting's notes. */
+    checkpoint: (id: string) => ({
+      get: (key: string) => all().find((job) => job.id === id)?.notes_so_far?.[key],
+      set(key: string, text: string) {
+        const withText = (job: PendingMeetingJob) => ({ ...job, notes_so_far: { ...job.notes_so_far, [key]: text } });
+        write(all().map((job) => (job.id === id ? withText(job) : job)));
+      },
+    }),
 
     clear(id: string): void {
       const jobs = all();

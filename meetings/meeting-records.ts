@@ -318,14 +318,15 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   /**
    * The one way to change a stored meeting. Edits of one meeting have their turns, each gets the record as it is by
    * then, and answers what it wants to change; a summary only changes a lesser one. Null when there is no such meeting,
-   * or nothing to change. Fails when another account came into use meanwhile, whose library would get the meeting.
+   * or nothing to change. Fails when another account has come into use since the work began, whose library would get the
+   * meeting.
    */
   function changeMeeting(
     id: string,
     folder: string,
     edit: (meeting: Meeting) => MeetingChange | null | Promise<MeetingChange | null>,
+    context = libraryContext(),
   ): Promise<Meeting | null> {
-    const context = libraryContext();
     return inTurn(id, async () => {
       const meeting = await findMeeting(id, folder);
       const change = meeting && (await edit(meeting));

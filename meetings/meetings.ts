@@ -72,7 +72,7 @@ type MeetingsParts = {
     media: Pick<Library['media'], 'mediaAllowed'>;
   };
   ownedFiles: Pick<OwnedFiles, 'readOwnedText' | 'writeOwnedText' | 'copyPlainFile' | 'protectMeetingMedia'>;
-  ai: Pick<Ai, 'aiCall' | 'router' | 'applyLocalAiOutcome'>;
+  ai: Pick<Ai, 'aiCall' | 'writeNotes' | 'reviseNotes'>;
   speech: Pick<Speech, 'whisper' | 'transcriber' | 'priority' | 'memory'>;
   live: LiveTranscription;
   readiness: Pick<CaptureReadiness, 'awaitCaptureReady' | 'softActive' | 'whenSoftIdle'>;
@@ -177,11 +177,11 @@ export function createMeetings(parts: MeetingsParts) {
     }),
     completeMeeting: createCompleteMeeting({
       records,
+      pending,
       settings: settings.current,
       priority: speech.priority,
       aiCall: ai.aiCall,
-      router: ai.router,
-      applyLocalAiOutcome: ai.applyLocalAiOutcome,
+      writeNotes: ai.writeNotes,
       tags,
       notifyMeetingUpdated,
       broadcastRecorderStatus,
@@ -244,9 +244,7 @@ export function createMeetings(parts: MeetingsParts) {
     records,
     libraryContext,
     aiCall: ai.aiCall,
-    router: ai.router,
-    applyLocalAiOutcome: ai.applyLocalAiOutcome,
-    tags,
+    notes: ai,
     names,
   });
   const participants = createParticipantDecisions({
