@@ -1,11 +1,8 @@
-import type { RequestHandlers } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
 import type { Account } from './account';
 import type { AccountStatus, AccountView } from './account-status';
 import type { Binding } from './binding';
-import type { LogOut } from './log-out';
-import type { accountOperations } from './operations';
 import type { Unlock } from './unlock';
 import type { WorkspaceConnections } from './workspace-connections';
 
@@ -137,12 +134,4 @@ export function createAccountChanges(outside: Outside) {
     },
   };
   return changes;
-}
-
-export function bindingRequests({ changes, logOut }: { changes: AccountChanges; logOut: LogOut }) {
-  return {
-    accountStatus: changes.viewSoon,
-    accountSignOut: logOut,
-    accountUseOwnLibrary: changes.recoverOwnLibrary,
-  } satisfies RequestHandlers<typeof accountOperations>;
 }

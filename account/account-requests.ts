@@ -1,26 +1,23 @@
 import type { RequestHandlers } from '../core/operation';
 import type { Account } from './account';
-import type { AccountStatus, AccountView } from './account-status';
+import type { AccountChanges } from './account-changes';
+import type { Binding } from './binding';
+import type { LogOut } from './log-out';
 import type { accountOperations } from './operations';
+import type { Unlock } from './unlock';
 
-/** What follows a change of the account: its files are bound and the program is locked or unlocked. */
-type AccountBinding = {
-  signInFromKeyring: () => Promise<AccountView | null>;
-  finishAccountSignIn: (status: AccountStatus) => Promise<AccountView>;
-  onAccountStatus: (status: AccountStatus) => unknown;
-  withUnlock: (status: AccountStatus) => Promise<AccountView>;
-  clearLibraryMismatch: () => void;
-};
-
-type Outside = {
+type Parts = {
   account: Account;
-  binding: AccountBinding;
+  changes: AccountChanges;
+  logOut: LogOut;
+  unlock: Pick<Unlock, 'withUnlock'>;
+  binding: Pick<Binding, 'clearLibraryMismatch'>;
   openInBrowser: (address: string) => unknown;
 };
 
 /** The windows' requests around signing in, the account service and the web console. */
-export function accountRequests({ account, binding, openInBrowser }: Outside) {
-  const { signInFromKeyring, finishAccountSignIn, onAccountStatus, withUnlock, clearLibraryMismatch } = binding;
+export function accountRequests({ account, changes, logOut, unlock, binding, openInBrowser }: Parts) {
+  const { signInFromKeyring, finishAccountSignIn, onAccountStatus } = changes;
   return {
     accountSignIn: async (email, password) => finishAccountSignIn(await account.signInWithPassword(email, password)),
     accountSignUp: async (email, password, details) =>
@@ -30,6 +27,7 @@ export function accountRequests({ account, binding, openInBrowser }: Outside) {
       (await signInFromKeyring()) ?? finishAccountSignIn(await account.signInWithBrowser()),
     accountSignUpBrowser: async () => finishAccountSignIn(await account.signUpWithBrowser()),
     accountCancelBrowserAuth: account.cancelBrowserAuth,
+    accountSignOut: logOut,
 
     accountSwitch: async (userId) => {
       const status = await account.switchAccount(userId).catch(async (error) => {
@@ -37,14 +35,17 @@ export function accountRequests({ account, binding, openInBrowser }: Outside) {
         await onAccountStatus(await account.status());
         throw error;
       });
-      clearLibraryMismatch();
+      binding.clearLibraryMismatch();
       return finishAccountSignIn(status);
     },
 
+    accountStatus: changes.viewSoon,
     accountStatusRefresh: async () => {
       const recheck = await account.recheckAccount({ onStatus: onAccountStatus });
-      return withUnlock(recheck.skipped ? await account.status() : recheck.status);
+      return unlock.withUnlock(recheck.skipped ? await account.status() : recheck.status);
     },
+
+    accountUseOwnLibrary: changes.recoverOwnLibrary,
 
     growthReferral: account.getReferral,
     growthFlags: account.getGrowthFlags,

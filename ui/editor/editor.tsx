@@ -10,8 +10,9 @@ import { useLocale } from '../locale';
 import { NextNote, NoteThread } from '../notes/note-thread';
 import { useSelfName } from '../people/use-self-name';
 import { RecordTitle } from '../record-title';
+import { Share } from '../share/share';
 import { Screen } from '../shell/screen';
-import { type ScreenProps, screens } from '../shell/screens';
+import type { ScreenProps } from '../shell/screens';
 import { AnnotationBar, DrawLayer, useCaptureAnnotations } from './annotations';
 import { useCaptureExport } from './export';
 import { NarrationPanel, useNarration } from './narration';
@@ -181,7 +182,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
       )}
       {sharing && (
         <Screen onFailed={closeShare}>
-          <screens.share recording={recording} onClose={closeShare} />
+          <Share recording={recording} onClose={closeShare} />
         </Screen>
       )}
     </div>

@@ -2,8 +2,8 @@ import { useDeferredValue, useMemo, useState } from 'react';
 import type { RecordingView } from '../../library/recording-view';
 import { BrandMark } from '../kit';
 import { useLocale } from '../locale';
+import { Share } from '../share/share';
 import { Screen } from '../shell/screen';
-import { screens } from '../shell/screens';
 import { DeleteRecording } from './delete-recording';
 import { matchesLibraryQuery } from './recording-texts';
 import { useRecordings } from './use-recordings';
@@ -62,7 +62,7 @@ export function LibraryDialogs({ library }: { library: Library }) {
     <>
       {sharing && (
         <Screen onFailed={() => share(null)}>
-          <screens.share
+          <Share
             recording={sharing}
             onClose={() => {
               share(null);

@@ -8,13 +8,12 @@ import { Button, ChoiceRow, classNames } from '../kit';
 import { useLocale } from '../locale';
 import { loadPeopleDirectory, mergeNameLists, type PeopleDirectoryEntry } from '../people/people-directory';
 import type { ScreenProps } from '../shell/screens';
+import { useNow } from '../use-now';
 import { groupMeetingsByDay } from './agenda-days';
 import { type AgendaActions, AgendaList, notesOf, ProcessingCard } from './agenda-items';
 import { isJoinableLink } from './meeting-links';
 import { getCachedMeetingsData, loadMeetingsData, type MeetingsPageData } from './meetings-data';
 import { startMeetingRecording } from './start-meeting';
-
-const CLOCK_MS = 30_000;
 
 /** Runs one action of the page; its failure is told under the heading. */
 type Run = (work: () => Promise<unknown>, otherwise: string) => Promise<void>;
@@ -88,16 +87,6 @@ function useMeetingsData(refresh: number, onError: (sentence: string) => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
   useEffect(() => void reload(), [reload, refresh]);
   return { data, reload };
-}
-
-/** What day it is, where an event stands and whether it can be joined. */
-function useNow() {
-  const [now, setNow] = useState(() => Date.now());
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return now;
 }
 
 /** The people of all meetings, as far as anybody has a picture of them. */

@@ -26,9 +26,10 @@ import { loadPeopleDirectory, type PeopleDirectoryEntry } from '../people/people
 import { replaceSelfSpeaker, selfDisplayName } from '../people/person-names';
 import { RecordTitle } from '../record-title';
 import { SendToAiPanel } from '../share/send-to-ai-panel';
+import { Share } from '../share/share';
 import { processingPhaseLabel } from '../shell/processing-card';
 import { Screen } from '../shell/screen';
-import { type ScreenProps, screens } from '../shell/screens';
+import type { ScreenProps } from '../shell/screens';
 import { TagBar } from '../tags/tag-bar';
 import { collectSpeakerNames, fillSingleSpeaker } from '../transcript/transcript-display';
 import { MeetingTranscriptView } from './meeting-transcript';
@@ -143,7 +144,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
       </div>
       {linking && (
         <Screen onFailed={() => setLinking(false)}>
-          <screens.share linkOnly recording={toMeetingShareRecord(meeting)} onClose={() => setLinking(false)} />
+          <Share linkOnly recording={toMeetingShareRecord(meeting)} onClose={() => setLinking(false)} />
         </Screen>
       )}
     </div>

@@ -6,25 +6,15 @@ import { formatDateTime, formatDay } from '../format';
 import { Button, classNames, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import { LiveLines } from '../transcript/live-lines';
+import { useNow } from '../use-now';
 import { MarkdownEditor } from './markdown-editor';
 import { NoteLine, NoteMarkdown } from './note-markdown';
 import { readActionItem, withoutRemarks } from './note-text';
 import { relativeTime } from './relative-time';
 
-const CLOCK_MS = 30_000;
 const NOBODY: readonly string[] = [];
 
 type Names = readonly string[];
-
-/** The present, as precise as "2 minutes ago" needs it. */
-function useNow() {
-  const [now, setNow] = useState(() => Date.now());
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return now;
-}
 
 type NoteThreadProps = {
   summary: string;

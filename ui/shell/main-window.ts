@@ -183,7 +183,7 @@ export function createMainWindow({ murri, t }: Outside) {
 
   async function openMeetingWithId(id: string) {
     try {
-      take(openMeeting(state, (await murri.getMeeting(id)) as MeetingView));
+      take(openMeeting(state, await murri.getMeeting(id)));
     } catch (error) {
       complain(error, 'pageFailed');
     }
@@ -216,7 +216,7 @@ export function createMainWindow({ murri, t }: Outside) {
     const at = new Date().toISOString();
     take(dispatchProcessing(state, { type: 'phase', phase: 'notes', meeting: true, meetingId: id, at }));
     try {
-      const meeting = (await murri.retryMeetingProcessing(id)) as MeetingView | null;
+      const meeting = await murri.retryMeetingProcessing(id);
       if (meeting) await murri.meetingDone(meeting);
     } catch (error) {
       take(dispatchProcessing(state, { type: 'failed', error: errorMessageOr(error, ''), meetingId: id }));
@@ -248,8 +248,8 @@ export function createMainWindow({ murri, t }: Outside) {
     murri.onRecordingFinished(by(recordingFinished)),
     murri.onRecordingUpdated(by(recordingUpdated)),
     murri.onTranscribeToolsFailed(toolsFailed),
-    murri.onMeetingFinished((meeting) => take(meetingFinished(state, meeting as MeetingView | null))),
-    murri.onMeetingUpdated((meeting) => take(meetingUpdated(state, meeting as MeetingView))),
+    murri.onMeetingFinished((meeting) => take(meetingFinished(state, meeting))),
+    murri.onMeetingUpdated((meeting) => take(meetingUpdated(state, meeting))),
     murri.onRecordingLive(by(recordingLive)),
     murri.onLiveTranscript((transcript) => take(ofCapture(state, { transcript }))),
     murri.onTranscribeProgress(by(transcribeProgress)),

@@ -4,6 +4,7 @@ import type { PublicSettings } from '../../core/settings-values';
 import type { ListedMeeting, MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
 import { LibraryGrid } from '../library/library-grid';
+import { Share } from '../share/share';
 import type { LivePage, TourSpot } from './main-window-state';
 import type { ProcessingCardState } from './processing-card';
 
@@ -94,7 +95,7 @@ export const screens: Screens = {
   meetings: lazy(() => import('../meetings/agenda').then((module) => ({ default: module.MeetingsAgendaView }))),
   meeting: lazy(() => import('../meetings/meeting').then((module) => ({ default: module.MeetingDetailView }))),
   settings: lazy(() => import('../settings/settings-screen').then((module) => ({ default: module.SettingsScreen }))),
-  share: lazy(() => import('../share/share-dialog').then((module) => ({ default: module.ShareDialog }))),
+  share: Share,
   ask: lazy(() => import('../ask/ask-launcher').then((module) => ({ default: module.AskLauncher }))),
   afterRecordingAd: lazy(() =>
     import('../ads/after-recording-ad').then((module) => ({ default: module.AfterRecordingAd })),
