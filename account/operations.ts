@@ -13,15 +13,9 @@ import type { AppliedConnections } from './workspace-connections';
 
 export const accountOperations = {
   accountCancelBrowserAuth: request<[], void>('account-cancel-browser-auth'),
-  accountSignIn: request<[email: string, password: string], AccountView>('account-sign-in'),
   accountSignInBrowser: request<[], AccountView>('account-sign-in-browser'),
-  accountSignInGoogle: request<[], AccountView>('account-sign-in-google'),
-  accountSignUp: request<[email: string, password: string, details?: SignUpDetails], AccountView>('account-sign-up'),
   accountSignUpBrowser: request<[], AccountView>('account-sign-up-browser'),
-  accountStatusRefresh: request<[], AccountView>('account-status-refresh'),
   accountSwitch: request<[userId: string], AccountView>('account-switch'),
-  growthEvent: request<[event: { type: string }], Record<string, unknown>>('growth-event'),
-  growthFlags: request<[], Record<string, unknown>>('growth-flags'),
   growthReferral: request<[], Referral>('growth-referral'),
   mcpCloudIssueToken: request<[name?: string], { token?: string; error?: string }>('mcp-cloud-issue-token'),
   mcpCloudPatch: request<[patch: AssistantConnectorPatch], AssistantConnector>('mcp-cloud-patch'),
@@ -40,4 +34,12 @@ export const accountOperations = {
   accountStatus: request<[], AccountView>('account-status'),
   accountUseOwnLibrary: request<[], AccountView>('account-use-own-library'),
   onAccountStatus: subscription<[AccountView]>('account-status'),
+
+  // From outside.
+  accountSignIn: request<[email: string, password: string], AccountView>('account-sign-in'),
+  accountSignInGoogle: request<[], AccountView>('account-sign-in-google'),
+  accountSignUp: request<[email: string, password: string, details?: SignUpDetails], AccountView>('account-sign-up'),
+  accountStatusRefresh: request<[], AccountView>('account-status-refresh'),
+  growthEvent: request<[event: { type: string }], Record<string, unknown>>('growth-event'),
+  growthFlags: request<[], Record<string, unknown>>('growth-flags'),
 };

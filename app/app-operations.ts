@@ -6,15 +6,17 @@ import type { UpdateCheck } from './updates';
 export const appOperations = {
   copyText: request<[text: string], void>('copy-text'),
   getVersion: request<[], string>('get-version'),
-  openFolder: request<[path: string], void>('open-folder'),
   openLink: request<[address: string], void>('open-link'),
-  pickLocalBucket: request<[], SavedSettings | null>('pick-local-bucket'),
   quit: request<[], true>('quit'),
   restart: request<[], true>('restart'),
-  showInFolder: request<[path: string], void>('show-in-folder'),
   getHotkeyStatus: request<[], HotkeyStatus>('get-hotkey-status'),
   onHotkeyStatus: subscription<[HotkeyStatus]>('hotkey-status'),
   getSettings: request<[], PublicSettings>('get-settings'),
   setSettings: request<[patch: SettingsPatch], SavedSettings>('set-settings'),
   checkUpdates: request<[], UpdateCheck>('check-updates'),
+
+  // From outside.
+  openFolder: request<[path: string], void>('open-folder'),
+  pickLocalBucket: request<[], SavedSettings | null>('pick-local-bucket'),
+  showInFolder: request<[path: string], void>('show-in-folder'),
 };

@@ -24,7 +24,7 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
       }
     },
 
-    /** For the few channels that the table does not offer to windows. */
+    /** For the few channels that windows have no method for. They answer whoever debugs the main process. */
     handleChannel(channel: string, handler: AnyHandler) {
       if (handlers.has(channel)) throw new Error(`The bridge request "${channel}" has a handler already.`);
       handlers.set(channel, handler);

@@ -14,6 +14,9 @@ import { appOperations } from './app-operations';
 /**
  * Every operation of the bridge, typed once: the windows' `murri` object and the main process's handlers both
  * derive from this table, so a misspelt or forgotten operation does not compile.
+ *
+ * Those "from outside" have no place on a screen. They are for whoever drives a window by its `murri`, as the tests of the
+ * whole program and the benchmark do.
  */
 export const operations = {
   ...appOperations,

@@ -21,12 +21,10 @@ export const libraryOperations = {
   encryptedStorageStartMigration: request<[], MigrationStart>('encrypted-storage-start-migration'),
   encryptedStorageStatus: request<[], EncryptionStatus>('encrypted-storage-status'),
   onEncryptionMigrationProgress: subscription<[MigrationProgress]>('encryption-migration-progress'),
-  dbStatus: request<[], CatalogueStatus>('db-status'),
   pushCatalogue: request<[], PushResult>('push-catalogue'),
   /** Also answers the address of the database that now runs on this computer. */
   startDatabase: request<[], CatalogueStatus & { localUrl: string }>('start-database'),
   testDatabase: request<[patch?: { kind?: string; postgresUrl?: string }], CatalogueStatus>('test-database'),
-  testBucket: request<[], true>('test-bucket'),
   deleteRecording: request<[id: string], DeletedRecording>('delete-recording'),
   getRecording: request<[id: string], RecordingView>('get-recording'),
   listRecordings: request<[], RecordingView[]>('list-recordings'),
@@ -53,6 +51,10 @@ export const libraryOperations = {
     NarrationSection,
     [recordingId: string, section: NarrationTimes, clip: PostedFile]
   >('save-narration-section'),
+
+  // From outside.
+  dbStatus: request<[], CatalogueStatus>('db-status'),
+  testBucket: request<[], true>('test-bucket'),
   saveVoiceover: request<
     [recordingId: string, sound: Blob, mixOriginal: boolean],
     RecordingView | null,

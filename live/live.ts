@@ -125,7 +125,7 @@ export function createLive({ captures, readOwnedText, ...parts }: Parts) {
   return {
     ...live,
 
-    /** What has happened on the way from sound to captions. No page asks for it, but a person can. */
+    /** What has happened on the way from sound to captions. No window asks: it is for a debugger, like the trace file. */
     pipelineTrace(sessionId: string) {
       const capture = captures().get(sessionId);
       const lane = capture && lanes.get(capture);

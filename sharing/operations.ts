@@ -13,9 +13,7 @@ export const sharingOperations = {
   /** The recordings that are on their way to somebody go no further. */
   cancelShares: request<[], boolean>('cancel-shares'),
   createShareLinks: request<[recordingId: string, consent: ShareConsent], ShareLinkView>('create-share-links'),
-  listShareLinks: request<[recordingId: string], ShareLinkView[]>('list-share-links'),
   phoneSyncStatus: request<[], PhoneReceiverStatus>('phone-sync-status'),
-  revokeShareLinks: request<[recordingId: string], RevokedLinks>('revoke-share-links'),
   /** The program starts anew soon afterwards. */
   slackConnect: request<[pastedAddress?: string], SlackIdentity>('slack-connect'),
   slackContacts: request<[query: string], ShareContact[]>('slack-contacts'),
@@ -28,6 +26,10 @@ export const sharingOperations = {
   teamsShare: request<[share: DirectShare], TeamsShareResult>('teams-share'),
   teamsStatus: request<[], TeamsStatus>('teams-status'),
   whatsappShare: request<[share: WhatsAppShare], WhatsAppShareResult>('whatsapp-share'),
-  whatsappStatus: request<[], WhatsAppStatus>('whatsapp-status'),
   onPhoneSyncStatus: subscription<[status: PhoneReceiverStatus]>('phone-sync-status'),
+
+  // From outside.
+  listShareLinks: request<[recordingId: string], ShareLinkView[]>('list-share-links'),
+  revokeShareLinks: request<[recordingId: string], RevokedLinks>('revoke-share-links'),
+  whatsappStatus: request<[], WhatsAppStatus>('whatsapp-status'),
 };

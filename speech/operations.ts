@@ -5,11 +5,13 @@ import type { LiveCaptureStatus, SpeechToolStatus } from './tools/toolchain';
 import type { DiarizeStatus } from './voices/diarize';
 
 export const speechOperations = {
+  whisperStatus: request<[], LiveCaptureStatus>('whisper-status'),
+  onTranscribeToolsFailed: subscription<[failure: ToolsFailure]>('transcribe-tools-failed'),
+  onWhisperProgress: subscription<[progress: InstallProgress]>('whisper-progress'),
+
+  // From outside.
   diarizeInstall: request<[], DiarizeStatus>('diarize-install'),
   diarizeStatus: request<[], DiarizeStatus>('diarize-status'),
   whisperInstall: request<[], SpeechToolStatus>('whisper-install'),
-  whisperStatus: request<[], LiveCaptureStatus>('whisper-status'),
   onDiarizeProgress: subscription<[progress: InstallProgress]>('diarize-progress'),
-  onTranscribeToolsFailed: subscription<[failure: ToolsFailure]>('transcribe-tools-failed'),
-  onWhisperProgress: subscription<[progress: InstallProgress]>('whisper-progress'),
 };
