@@ -27,6 +27,8 @@ export type MeetingTexts = {
 type MeetingOptions = {
   /** False leaves the texts empty, for callers that look for one meeting and read only its own. */
   texts?: boolean;
+  /** Folders that somebody else tells everything of. */
+  except?: ReadonlySet<string>;
 };
 
 export type MeetingFolders = ReturnType<typeof createMeetingFolders>;
@@ -109,7 +111,8 @@ export function createMeetingFolders(
       options: MeetingOptions = {},
     ): Promise<MeetingRow[]> {
       const rows: MeetingRow[] = [];
-      await inSlices(foldersIn(settings, extraRoots), (path) => {
+      const folders = foldersIn(settings, extraRoots).filter((path) => !options.except?.has(path));
+      await inSlices(folders, (path) => {
         const row = meetingFromFolder(path, '', options);
         if (row) rows.push(row);
       });

@@ -173,8 +173,8 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
 
   // --- All of them, without their texts -----------------------------------------------------------------------------
 
-  const scanFolders = async () => {
-    const rows = await folders.scanLocalMeetings(settings(), legacyMeetingRoots(), { texts: false });
+  const scanFolders = async (except?: ReadonlySet<string>) => {
+    const rows = await folders.scanLocalMeetings(settings(), legacyMeetingRoots(), { texts: false, except });
     return rows.filter(({ id, folder_path }) => isMeetingFolder(folder_path, id));
   };
 
@@ -194,7 +194,9 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   /** The newest first. */
   async function listRows(): Promise<ListedRow[]> {
     const stored = await reads.readOr<ListedRow[]>([], listStored);
-    const scanned = await scanFolders();
+    // Each look into a folder takes time, and there can be thousands.
+    const complete = stored.filter((row) => row.duration_ms || isMeetingNotes(row));
+    const scanned = await scanFolders(new Set(complete.map((row) => row.folder_path)));
     // What takes longer is known at the next listing.
     await withTimeout(folders.measureLengths(scanned), MEASURING_LIMIT_MS);
     const holds = { transcript: false, notes: false, summary: false };
