@@ -88,6 +88,16 @@ test('a recording has one page online, which goes when the next one comes and wh
   expect(await links.listShareLinks('film_1')).toHaveLength(1);
   expect(await links.revokeShareLinksFor('film_1')).toEqual({ ok: true, onlineRevoked: 1, unregistered: 0 });
   expect(await links.listShareLinks('film_1')).toEqual([]);
+
+  // A page that nobody can open any more holds up nothing, and is taken back later.
+  const { adminShareId } = await links.createShareLinks('film_1', CONSENT);
+  await library.catalogue.run("UPDATE share_links SET expires_at = '2026-01-01T00:00:00.000Z'");
+  const back = services.disturb({ service: 'accountApi', path: '/shares/*', status: 500, answer: {} });
+  expect(await links.revokeShareLinksFor('film_1')).toMatchObject({ ok: true });
+  back();
+  const before = services.calls.length;
+  await links.keepRevoking();
+  expect(services.calls.slice(before).some(({ path }) => path.includes(String(adminShareId)))).toBe(true);
 });
 
 test('what was uploaded goes again when the link can’t be made, also from the user’s own bucket', async () => {

@@ -268,7 +268,12 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     const registered = rows.filter(({ admin_share_id }) => admin_share_id);
     if (registered.length && account.signedInUserId() && !isOwnUser()) throw accountChanged();
     const reasons: string[] = [];
-    for (const { admin_share_id } of registered) {
+    for (const { admin_share_id, expires_at } of registered) {
+      // Nobody can open an expired page any more, so it need not hold up a deletion.
+      if (Date.parse(expires_at ?? '') < Date.now()) {
+        await takePageBack(admin_share_id ?? '', began.accountId);
+        continue;
+      }
       await account
         .revokeShareAsset(admin_share_id ?? '')
         .catch((error) => reasons.push((error as UserError).message || 'Could not revoke the online share.'));

@@ -71,6 +71,9 @@ test('a meeting that is thrown away leaves no word behind', async () => {
   await sayUntilRead('The budget is approved.');
   await pc.click('Expand', BAR);
   await pc.click('Cancel', BAR);
+  await pc.shows('Delete recording', BAR);
+  await pc.photograph('build/photos/discard-meeting.png', BAR);
+  await pc.click('Delete', BAR);
   await pc.until(async () => !(await pc.evaluate<boolean>('murri.recordingLive()')));
   await pc.until(async () => staged().length === 0);
   expect(await pc.evaluate('document.body.innerText')).not.toContain('budget');

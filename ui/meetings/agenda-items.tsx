@@ -22,7 +22,7 @@ export type AgendaActions = {
   join: (event: CalendarEvent) => void;
   remove: (meeting: ListedMeeting) => void;
   retry: (meetingId?: string) => void;
-  dismiss: () => void;
+  dismiss: (meetingId?: string) => void;
   openTavloAiSettings: () => void;
   openOnDeviceSettings: () => void;
 };
@@ -38,6 +38,8 @@ type AgendaListProps = Common & {
   processing: ProcessingCardState | null;
   /** The event whose action is running, or the notes of one. */
   busy: string;
+  /** Failed meetings of which the user wants to hear no more. */
+  dismissed: ReadonlySet<string>;
   adAudience: AdAudience;
 };
 
@@ -47,7 +49,8 @@ const DAYS_AT_ONCE = 20;
 /** An ad follows every so many items. */
 const ITEMS_BETWEEN_ADS = 3;
 
-export function AgendaList({ days, now, processing, busy, directory, actions, adAudience }: AgendaListProps) {
+export function AgendaList(props: AgendaListProps) {
+  const { days, now, processing, busy, dismissed, directory, actions, adAudience } = props;
   const drawn = DAYS_AT_ONCE * useDrawnSoFar(Math.ceil(days.length / DAYS_AT_ONCE));
   const betweenMeetings = useAd('meeting_between', adAudience);
   let count = 0;
@@ -67,6 +70,7 @@ export function AgendaList({ days, now, processing, busy, directory, actions, ad
       <RecordingItem
         meeting={item.meeting}
         card={processing?.meetingId === item.meeting.id ? processing : null}
+        isDismissed={dismissed.has(item.meeting.id)}
         directory={directory}
         actions={actions}
       />
@@ -152,14 +156,15 @@ function DeleteMeeting({ meeting, actions }: { meeting: ListedMeeting; actions: 
 
 // --- A recorded meeting ---------------------------------------------------------------------------------------------
 
-type RecordingItemProps = Common & { meeting: ListedMeeting; card: ProcessingCardState | null };
+type RecordingItemProps = Common & { meeting: ListedMeeting; card: ProcessingCardState | null; isDismissed: boolean };
 
-const RecordingItem = memo(function RecordingItem({ meeting, card, directory, actions }: RecordingItemProps) {
+const RecordingItem = memo(function RecordingItem(props: RecordingItemProps) {
+  const { meeting, card, isDismissed, directory, actions } = props;
   const { t } = useLocale();
   const { processing_error, processing_recovery } = meeting;
   // The card hears of a new attempt first.
   const status = card?.status ?? meeting.processing_status;
-  const failed = status === 'failed' || status === 'error';
+  const failed = !isDismissed && (status === 'failed' || status === 'error');
   const processing = status === 'processing';
   const error = failed && (processing_error || card?.error);
   return (
@@ -184,6 +189,7 @@ const RecordingItem = memo(function RecordingItem({ meeting, card, directory, ac
             tokens={processing_recovery ?? card?.recovery}
             actions={actions}
             onRetry={() => actions.retry(meeting.id)}
+            onDismiss={() => actions.dismiss(meeting.id)}
           />
         )}
       </div>
@@ -218,7 +224,12 @@ export function ProcessingCard({ card, actions }: { card: ProcessingCardState; a
         {failed ? (
           <>
             {card.error && <p className="facts">{card.error}</p>}
-            <Recovery tokens={card.recovery} actions={actions} onRetry={() => actions.retry()} />
+            <Recovery
+              tokens={card.recovery}
+              actions={actions}
+              onRetry={() => actions.retry()}
+              onDismiss={() => actions.dismiss()}
+            />
           </>
         ) : (
           <p className="processing-line">{processingPhaseLabel(card.phase, t)}</p>
@@ -228,9 +239,14 @@ export function ProcessingCard({ card, actions }: { card: ProcessingCardState; a
   );
 }
 
-type RecoveryProps = { tokens?: readonly MeetingRecovery[]; actions: AgendaActions; onRetry: () => void };
+type RecoveryProps = {
+  tokens?: readonly MeetingRecovery[];
+  actions: AgendaActions;
+  onRetry: () => void;
+  onDismiss: () => void;
+};
 
-function Recovery({ tokens = [], actions, onRetry }: RecoveryProps) {
+function Recovery({ tokens = [], actions, onRetry, onDismiss }: RecoveryProps) {
   const { t } = useLocale();
   const offer = (token: MeetingRecovery, button: ReactNode) => tokens.includes(token) && button;
   return (
@@ -248,7 +264,7 @@ function Recovery({ tokens = [], actions, onRetry }: RecoveryProps) {
           {t('onDeviceTitle')}
         </Button>,
       )}
-      <Button variant="ghost" onClick={actions.dismiss}>
+      <Button variant="ghost" onClick={onDismiss}>
         {t('localAiFailedDismiss')}
       </Button>
     </div>

@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { MeetingView } from '../../library/meeting-view';
+import type { ListedMeeting, MeetingView } from '../../library/meeting-view';
 import type { CalendarEvent } from '../../meetings/calendar-event';
 import { AdSlot } from '../ads/ad-slot';
 import { bridge } from '../bridge';
+import { DeleteDialog } from '../delete-dialog';
 import { errorMessageOr } from '../error-text';
 import { Button, ChoiceRow, classNames } from '../kit';
 import { useLocale } from '../locale';
@@ -35,7 +36,15 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
       setError(errorMessageOr(failure, otherwise));
     }
   };
-  const { actions, busy } = useAgendaActions({ ...props, run, reload, withVideo: data?.autoRecord === 'video' });
+  const [unwanted, setUnwanted] = useState<ListedMeeting | null>(null);
+  const withVideo = data?.autoRecord === 'video';
+  const { actions, busy, dismissed } = useAgendaActions({ ...props, run, withVideo, onRemove: setUnwanted });
+  const remove = async ({ id }: ListedMeeting) => {
+    await bridge().deleteMeeting(id);
+    props.onDeleted(id);
+    setUnwanted(null);
+    void reload();
+  };
   const now = useNow();
   const days = useMemo(() => (data ? groupMeetingsByDay(data.events, data.past, now) : []), [data, now]);
   const directory = useDirectory(data);
@@ -70,8 +79,16 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
       {hasCalendar && !days.length && <p className={hint}>{t('noMeetingsRange')}</p>}
       <div className="agenda">
         {processing && !processing.meetingId && <ProcessingCard card={processing} actions={actions} />}
-        <AgendaList days={days} now={now} {...{ processing, directory, actions, busy, adAudience }} />
+        <AgendaList days={days} now={now} {...{ processing, directory, actions, busy, dismissed, adAudience }} />
       </div>
+      {unwanted && (
+        <DeleteDialog
+          name={unwanted.title}
+          remove={() => remove(unwanted)}
+          otherwise={t('couldNotDeleteMeeting')}
+          onCancel={() => setUnwanted(null)}
+        />
+      )}
       <AdSlot slot="desktop_library" className="library-ads" {...adAudience} onVisible={setHasAd} />
     </div>
   );
@@ -112,12 +129,21 @@ function useDirectory(data: MeetingsPageData | null) {
 
 // --- What the user does ---------------------------------------------------------------------------------------------
 
-type ActionsOutside = ScreenProps['meetings'] & { run: Run; reload: () => Promise<void>; withVideo: boolean };
+type ActionsOutside = ScreenProps['meetings'] & {
+  run: Run;
+  withVideo: boolean;
+  /** The user is to be asked first. */
+  onRemove: (meeting: ListedMeeting) => void;
+};
+
+/** Failed meetings that the user has put up with: until another try or start they are recordings like any other. */
+let dismissedMeetings: ReadonlySet<string> = new Set();
 
 /** The actions stay the same functions, so that an item is only drawn anew when it has changed. */
 function useAgendaActions(outside: ActionsOutside) {
   const { t } = useLocale();
   const [busy, setBusy] = useState('');
+  const [dismissed, setDismissed] = useState(dismissedMeetings);
   const latest = useRef({ ...outside, t });
   latest.current = { ...outside, t };
 
@@ -147,19 +173,22 @@ function useAgendaActions(outside: ActionsOutside) {
             ]),
           now().t('couldNotStartMeeting'),
         ),
-      remove: ({ id }) =>
-        void now().run(async () => {
-          await bridge().deleteMeeting(id);
-          now().onDeleted(id);
-          await now().reload();
-        }, ''),
-      retry: (id) => now().onRetryProcessing(id),
-      dismiss: () => now().onDismissProcessing(),
+      remove: (meeting) => now().onRemove(meeting),
+      retry(id) {
+        dismissedMeetings = new Set([...dismissedMeetings].filter((other) => other !== id));
+        setDismissed(dismissedMeetings);
+        now().onRetryProcessing(id);
+      },
+      dismiss(id) {
+        if (id) dismissedMeetings = new Set([...dismissedMeetings, id]);
+        setDismissed(dismissedMeetings);
+        now().onDismissProcessing();
+      },
       openTavloAiSettings: () => now().onOpenTavloAiSettings(),
       openOnDeviceSettings: () => now().onOpenOnDeviceSettings(),
     };
   });
-  return { actions, busy };
+  return { actions, busy, dismissed };
 }
 
 const createNotes = ({ title, provider, id, joinUrl, start, end, attendees }: CalendarEvent) =>

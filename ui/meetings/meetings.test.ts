@@ -44,6 +44,26 @@ test('from the agenda a call is joined and recorded, an event gets notes, and a 
   expect(errors).toEqual([]);
 });
 
+test('a meeting is deleted once its user has said so, also one that can’t be processed', async () => {
+  const { page, asked, errors } = await openAgenda();
+  const places = page.locator('.agenda-item');
+  await page.getByRole('button', { name: 'Dismiss' }).waitFor();
+  const failed = (await places.allTextContents()).findIndex((text) => text.includes('Processing failed'));
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  const before = await places.count();
+  // Whoever clicks twice must not hit the next meeting.
+  const bin = places.nth(failed).getByRole('button', { name: 'Delete' });
+  await bin.dblclick();
+  expect(await asked('deleteMeeting')).toEqual([]);
+
+  // The second click was beside the question, and has closed it.
+  await bin.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(() => places.count()).toBe(before - 1);
+  expect(await asked('deleteMeeting')).toEqual([['deleteMeeting', 'meeting-1']]);
+  expect(errors).toEqual([]);
+});
+
 test('a note that could not be saved stays in sight and goes with the next one, and none waits for the AI', async () => {
   const { page, asked, errors } = await openAgenda();
   await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
 import { bridge } from '../bridge';
 import { isFirstScreenshot } from '../first-screenshot';
@@ -36,6 +36,7 @@ export function MeetingBar() {
   const control = openControl(t);
   const state = useSyncExternalStore(control.watch, control.state);
   usePageSize();
+  const [asking, setAsking] = useState(false);
 
   if (state.phase === 'countdown') {
     return state.message ? (
@@ -52,9 +53,13 @@ export function MeetingBar() {
         {state.phase === 'starting' && <Starting />}
         {state.phase === 'saving' && <Waiting text={t('saving')} />}
         {state.phase === 'recording' && (
-          <Running state={state} control={control} config={state.collapsed ? null : control.config()} />
+          <Running state={state} control={control} config={state.collapsed || asking ? null : control.config()} />
         )}
-        <Controls state={state} control={control} />
+        {asking && state.phase !== 'saving' ? (
+          <Discarding control={control} onKeep={() => setAsking(false)} />
+        ) : (
+          <Controls state={state} control={control} onDiscard={() => setAsking(true)} />
+        )}
       </div>
       {notice && <p className="bar-notice">{notice}</p>}
       {state.screenshotError && <p className="error">{state.screenshotError}</p>}
@@ -101,7 +106,22 @@ function Running({ state, control, config }: PartProps & { config: RecorderConfi
   );
 }
 
-function Controls({ state: { phase, paused, collapsed }, control }: PartProps) {
+/** The recording goes on while the user thinks about it. */
+function Discarding({ control, onKeep }: Pick<PartProps, 'control'> & { onKeep: () => void }) {
+  const { t } = useLocale();
+  return (
+    <div className="row" role="alertdialog" aria-label={t('deleteRecording')}>
+      <span>{t('deleteRecording')}</span>
+      <Button onClick={() => void control.cancel().catch(() => {})}>{t('delete')}</Button>
+      {/* One Enter too many must not do what is asked about. */}
+      <Button variant="ghost" autoFocus onClick={onKeep}>
+        {t('cancel')}
+      </Button>
+    </div>
+  );
+}
+
+function Controls({ state: { phase, paused, collapsed }, control, onDiscard }: PartProps & { onDiscard: () => void }) {
   const { t } = useLocale();
   const bare = { iconSize: 24, variant: 'bare' } as const;
   if (phase === 'saving') return null;
@@ -148,7 +168,7 @@ function Controls({ state: { phase, paused, collapsed }, control }: PartProps) {
             title="Snapshot this window into notes"
             onClick={() => void control.takeNoteSnapshot()}
           />
-          <IconButton {...bare} name="trash" label="Cancel" onClick={() => void control.cancel().catch(() => {})} />
+          <IconButton {...bare} name="trash" label="Cancel" onClick={onDiscard} />
         </>
       )}
     </div>

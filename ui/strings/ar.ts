@@ -522,6 +522,7 @@ export default {
   upcoming: 'قادم',
   couldNotStartMeeting: 'تعذّر بدء الاجتماع.',
   couldNotSaveAuto: 'تعذّر حفظ إعداد التسجيل التلقائي.',
+  couldNotDeleteMeeting: 'تعذّر حذف الاجتماع. أعد المحاولة.',
   couldNotSaveKeep: 'تعذّر حفظ اختيارات الاحتفاظ.',
   couldNotOpenNotes: 'تعذّر فتح الملاحظات.',
   joinMeeting: 'الانضمام إلى الاجتماع',

@@ -537,6 +537,7 @@ export default {
   upcoming: 'Nadcházející',
   couldNotStartMeeting: 'Schůzku se nepodařilo spustit.',
   couldNotSaveAuto: 'Nastavení automatického nahrávání se nepodařilo uložit.',
+  couldNotDeleteMeeting: 'Schůzku se nepodařilo smazat. Zkuste to znovu.',
   couldNotSaveKeep: 'Výběr toho, co ponechat, se nepodařilo uložit.',
   couldNotOpenNotes: 'Poznámky se nepodařilo otevřít.',
   joinMeeting: 'Připojit se ke schůzce',

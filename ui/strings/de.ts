@@ -549,6 +549,7 @@ export default {
   upcoming: 'Steht an',
   couldNotStartMeeting: 'Das Meeting konnte nicht gestartet werden.',
   couldNotSaveAuto: 'Die Einstellung für automatische Aufnahmen konnte nicht gespeichert werden.',
+  couldNotDeleteMeeting: 'Das Meeting konnte nicht gelöscht werden. Versuchen Sie es erneut.',
   couldNotSaveKeep: 'Die Auswahl konnte nicht gespeichert werden.',
   couldNotOpenNotes: 'Die Notizen konnten nicht geöffnet werden.',
   joinMeeting: 'Am Meeting teilnehmen',

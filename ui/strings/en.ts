@@ -562,6 +562,7 @@ export const en = {
   upcoming: 'Upcoming',
   couldNotStartMeeting: 'Could not start the meeting.',
   couldNotSaveAuto: 'Could not save auto record.',
+  couldNotDeleteMeeting: 'Could not delete the meeting. Try again.',
   couldNotSaveKeep: 'Could not save keep choices.',
   couldNotOpenNotes: 'Could not open notes.',
   joinMeeting: 'Join meeting',

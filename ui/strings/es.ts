@@ -542,6 +542,7 @@ export default {
   upcoming: 'Próxima',
   couldNotStartMeeting: 'No se ha podido iniciar la reunión.',
   couldNotSaveAuto: 'No se ha podido guardar el ajuste de grabación automática.',
+  couldNotDeleteMeeting: 'No se ha podido eliminar la reunión. Vuelve a intentarlo.',
   couldNotSaveKeep: 'No se ha podido guardar lo que quieres conservar.',
   couldNotOpenNotes: 'No se han podido abrir las notas.',
   joinMeeting: 'Unirse a la reunión',

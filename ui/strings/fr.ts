@@ -549,6 +549,7 @@ export default {
   upcoming: 'À venir',
   couldNotStartMeeting: 'Impossible de démarrer la réunion.',
   couldNotSaveAuto: 'Impossible de sauvegarder le réglage d’enregistrement automatique.',
+  couldNotDeleteMeeting: 'Impossible de supprimer la réunion. Réessayez.',
   couldNotSaveKeep: 'Impossible de sauvegarder les éléments à conserver.',
   couldNotOpenNotes: 'Impossible d’ouvrir les notes.',
   joinMeeting: 'Rejoindre la réunion',

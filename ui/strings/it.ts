@@ -548,6 +548,7 @@ export default {
   upcoming: 'In programma',
   couldNotStartMeeting: 'Impossibile avviare la riunione.',
   couldNotSaveAuto: 'Impossibile salvare l’impostazione di registrazione automatica.',
+  couldNotDeleteMeeting: 'Impossibile eliminare la riunione. Riprova.',
   couldNotSaveKeep: 'Impossibile salvare la scelta di cosa conservare.',
   couldNotOpenNotes: 'Impossibile aprire le note.',
   joinMeeting: 'Partecipa alla riunione',

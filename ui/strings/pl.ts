@@ -540,6 +540,7 @@ export default {
   upcoming: 'Nadchodzące',
   couldNotStartMeeting: 'Nie udało się rozpocząć spotkania.',
   couldNotSaveAuto: 'Nie udało się zapisać ustawienia automatycznego nagrywania.',
+  couldNotDeleteMeeting: 'Nie udało się usunąć spotkania. Spróbuj ponownie.',
   couldNotSaveKeep: 'Nie udało się zapisać wyboru elementów do zachowania.',
   couldNotOpenNotes: 'Nie udało się otworzyć notatek.',
   joinMeeting: 'Dołącz do spotkania',

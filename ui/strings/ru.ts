@@ -541,6 +541,7 @@ export default {
   upcoming: 'Предстоит',
   couldNotStartMeeting: 'Не удалось начать встречу.',
   couldNotSaveAuto: 'Не удалось сохранить настройку автозаписи.',
+  couldNotDeleteMeeting: 'Не удалось удалить встречу. Попробуйте ещё раз.',
   couldNotSaveKeep: 'Не удалось сохранить выбор того, что оставить.',
   couldNotOpenNotes: 'Не удалось открыть заметки.',
   joinMeeting: 'Присоединиться',

@@ -534,6 +534,7 @@ export default {
   upcoming: 'Yaklaşan',
   couldNotStartMeeting: 'Toplantı başlatılamadı.',
   couldNotSaveAuto: 'Otomatik kayıt ayarı kaydedilemedi.',
+  couldNotDeleteMeeting: 'Toplantı silinemedi. Yeniden deneyin.',
   couldNotSaveKeep: 'Saklama seçimleri kaydedilemedi.',
   couldNotOpenNotes: 'Notlar açılamadı.',
   joinMeeting: 'Toplantıya katıl',

@@ -504,6 +504,7 @@ export default {
   upcoming: '未开始',
   couldNotStartMeeting: '无法开始会议。',
   couldNotSaveAuto: '无法保存自动录制设置。',
+  couldNotDeleteMeeting: '无法删除会议。请重试。',
   couldNotSaveKeep: '无法保存保留选项。',
   couldNotOpenNotes: '无法打开笔记。',
   joinMeeting: '加入会议',
