@@ -21,10 +21,7 @@ type Outside = { settings: () => Pick<Settings, 'workOffline'>; isOnline: () => 
 
 export type AiGate = ReturnType<typeof createAiGate>;
 
-/**
- * The one way to AI services outside this computer. It is asked again before each call: the user can switch to working
- * offline, or lose the connection, while a summary is being written.
- */
+/** Whether AI services outside this computer may be asked now. */
 export function createAiGate({ settings, isOnline }: Outside) {
   function blockedReason(): BlockReason {
     if (settings().workOffline === true) return 'work-offline';
@@ -39,23 +36,5 @@ export function createAiGate({ settings, isOnline }: Outside) {
     throw Object.assign(userError('EXTERNAL_AI_BLOCKED', sentence), { reason }) satisfies ExternalAiBlockedError;
   }
 
-  return {
-    blockedReason,
-    canCallExternalAi: () => blockedReason() === '',
-    assertExternalAllowed,
-
-    /** Asks for the service only while it may be called, and guards each call that is made through it. */
-    async resolve(resolver: () => Promise<AiCallHandle>): Promise<AiCallHandle> {
-      const blocked = blockedReason();
-      if (blocked) return { tavlo: null, blocked };
-      const handle = await resolver();
-      const { tavlo } = handle;
-      if (!tavlo) return handle;
-      const guarded: TavloCall = async (task, body) => {
-        assertExternalAllowed(task);
-        return tavlo(task, body);
-      };
-      return { ...handle, tavlo: guarded };
-    },
-  };
+  return { blockedReason, canCallExternalAi: () => blockedReason() === '', assertExternalAllowed };
 }

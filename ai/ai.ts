@@ -64,12 +64,12 @@ export function createAi({ userData, settings, gate, account, library, textModel
     isOnline: gate.canCallExternalAi,
     report: (events) => tavloAi.reportLocal(events),
   });
-  const tavloAi = createTavloAi({ gate, account, usage, isBound: library.isBound });
+  const tavloAi = createTavloAi({ gate, settings, account, usage, isBound: library.isBound });
   const orgInstructions = createOrgInstructions({
     folder: join(userData, 'org-instructions'),
     activeOrgId: () => settings().activeWorkspaceOrgId,
   });
-  const aiCall = () => gate.resolve(tavloAi.resolve);
+  const { aiCall } = tavloAi;
   const workOffline = () => settings().workOffline;
   const { writeNotes, reviseNotes } = createNotesWriter({
     router: createSummaryRouter({ settings, gate, runner, recording, usage, orgPrompt: orgInstructions.prompt }),

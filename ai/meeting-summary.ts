@@ -18,7 +18,7 @@ export type WrittenNotes = {
   /** The service gave no notes: these are the quick ones. */
   unreachable?: true;
   /** The service may know the transcript all the same. */
-  wasAsked?: true;
+  wasAsked?: boolean;
 };
 
 type Asked = { tavlo: TavloCall | null; transcript: string; meta: NotesMeta };
@@ -89,7 +89,8 @@ export async function askForNotes(
   } catch (error) {
     if (['TAVLO_AI_OFF', 'ACCOUNT_CHANGED'].includes(codeOf(error) ?? '')) throw error;
     console.warn('tavlo: Tavlo AI summary failed:', error instanceof Error ? error.message : error);
-    return { summary: withReason(quick, error), title: null, unreachable: true, wasAsked: true };
+    const { wasAsked } = error as { wasAsked?: boolean };
+    return { summary: withReason(quick, error), title: null, unreachable: true, wasAsked };
   }
 }
 

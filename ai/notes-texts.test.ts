@@ -79,6 +79,10 @@ test.each([
   ['', []],
 ])('the tags in %j are %j', (answer, tags) => expect(parseSuggestedTags(answer)).toEqual(tags));
 
+test('an answer of nothing but blanks keeps nobody waiting', () => {
+  expect(parseSuggestedTags(`Budget${' '.repeat(300_000)}, hiring`)).toEqual(['Budget', 'hiring']);
+});
+
 test('tags that the library knows are suggested first', () => {
   const names = ['zeta', 'budget', 'Budget', 'alpha', 'hiring'];
   expect(rankSuggestions(names, ['Hiring', 'budget'], ['Alpha'])).toEqual(['hiring', 'budget', 'zeta']);

@@ -22,8 +22,9 @@ function tagsIn(json: string): string[] | null {
 export function parseSuggestedTags(answer: string): string[] {
   const text = answer
     .trim()
-    .replace(/^```(?:json)?\s*/i, '')
-    .replace(/\s*```$/, '');
+    .replace(/^```(?:json)?/i, '')
+    .replace(/```$/, '')
+    .trim();
   const between = (open: string, close: string) => text.slice(text.indexOf(open), text.lastIndexOf(close) + 1);
   const asWords = () =>
     text

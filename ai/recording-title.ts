@@ -58,9 +58,15 @@ export function fallbackTitle(transcript: string): string | null {
   );
 }
 
+/** A model that was asked for JSON breaks off in the middle of it, or writes it wrongly. */
+function titleIn(answer: string): string {
+  const [, quoted] = answer.match(/"title"\s*:\s*"((?:[^"\\\n]|\\.)*)/) ?? [];
+  return quoted?.replace(/\\(.)/g, '$1') ?? (answer.includes('{') ? '' : answer);
+}
+
 /** A model's answer as a title. */
 export function polishTitle(text: string): string | null {
-  const bare = text
+  const bare = titleIn(text)
     .trim()
     .replace(/^["'`]+|["'`]+$/g, '')
     .replace(/[.!?]+$/, '')
@@ -73,15 +79,6 @@ export function polishTitle(text: string): string | null {
 const TITLE_PROMPT =
   'Reply with JSON only: {"title":"3 to 8 words naming the meeting"}. No quotes in the title. Never mention AI models.';
 const TITLE_TOKENS = 80;
-
-function titleIn(answer: string): string {
-  try {
-    const { title } = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1));
-    return typeof title === 'string' ? title : '';
-  } catch {
-    return answer;
-  }
-}
 
 export type TitleSources = {
   /** The hosted AI; null when it may not be asked. */
@@ -101,7 +98,7 @@ async function titleFromLocal(prose: string, { getRunner, usage }: TitleSources)
       { role: 'system' as const, content: TITLE_PROMPT },
       { role: 'user' as const, content },
     ];
-    const title = polishTitle(titleIn(await run(messages, { maxTokens: TITLE_TOKENS })));
+    const title = polishTitle(await run(messages, { maxTokens: TITLE_TOKENS }));
     if (title) usage.record('title', { chars: prose.length });
     return title;
   } catch (error) {

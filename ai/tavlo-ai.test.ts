@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Account, createAccount } from '../account/account';
 import { environmentFor, type LocalServices, startLocalServices } from '../tools/services';
 import { createAiGate } from './ai-gate';
@@ -34,7 +34,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-function open({ taskLimitMs }: { taskLimitMs?: number } = {}) {
+function open({ taskLimitMs, localModelEnabled = true }: { taskLimitMs?: number; localModelEnabled?: boolean } = {}) {
   const gate = createAiGate({ settings: () => ({ workOffline: false }), isOnline: () => isOnline });
   const usage = createLocalAiUsage({
     file: join(folder, 'local-ai-usage.json'),
@@ -44,6 +44,7 @@ function open({ taskLimitMs }: { taskLimitMs?: number } = {}) {
   });
   const tavloAi = createTavloAi({
     gate,
+    settings: () => ({ localModelEnabled }),
     account,
     usage,
     isBound: (userId) => userId !== unboundUser,
@@ -67,11 +68,15 @@ test('whether the service is on is asked once a minute, and of the account servi
 });
 
 test('a service that cannot be asked does not switch anything on again', async () => {
-  const { resolve, readAccess, setOptIn } = open();
+  const { aiCall, readAccess, setOptIn } = open();
   await setOptIn(false);
   const recover = services.disturb({ path: '/v1/access', status: 400, answer: { error: 'Not now.' } });
   expect(await readAccess()).toBeNull();
-  expect(await resolve()).toMatchObject({ tavlo: null, tavloAccess: { enabled: false } });
+  const off = { tavlo: null, tavloAccess: { enabled: false } };
+  expect(await aiCall()).toMatchObject(off);
+  // After a start nothing has been read yet, but the user's last choice is known.
+  expect(await open({ localModelEnabled: false }).aiCall()).toMatchObject(off);
+  expect((await open().aiCall()).tavlo).not.toBeNull();
   recover();
   await setOptIn(true);
 });
@@ -108,24 +113,49 @@ test('the work of on-device AI is told once there is a connection, each account 
 const tasksAsked = () => services.calls.flatMap(({ path }) => path.match(/(?<=\/tasks\/).+/) ?? []);
 
 test('a silent service is waited for once in a piece of work, and asked anew for the next', async () => {
-  const { resolve } = open({ taskLimitMs: 300 });
+  const { aiCall } = open({ taskLimitMs: 300 });
   const recover = services.disturb({ path: '/v1/tasks/*', silent: true });
-  const { tavlo } = await resolve();
+  const { tavlo } = await aiCall();
   await expect(tavlo?.('capture_transcript', {})).rejects.toThrow('could not be reached');
   recover();
   await expect(tavlo?.('capture_summary', {})).rejects.toThrow('could not be reached');
   expect(tasksAsked()).toEqual(['capture_transcript']);
-  expect(await (await resolve()).tavlo?.('title', { transcript: 'The budget is approved.' })).toMatch(/budget/i);
+  expect(await (await aiCall()).tavlo?.('title', { transcript: 'The budget is approved.' })).toMatch(/budget/i);
+});
+
+test('a service that was switched off elsewhere gets nothing more of the same piece of work', async () => {
+  const { tavlo } = await open().aiCall();
+  const off = { status: 403, answer: { error: 'Tavlo AI is off.', code: 'tavlo_ai_off' } };
+  services.disturb({ path: '/v1/tasks/capture_transcript', ...off, times: 1 });
+  for (const task of ['capture_transcript', 'capture_summary', 'tags']) {
+    await expect(tavlo?.(task, {})).rejects.toMatchObject({ code: 'TAVLO_AI_OFF', wasAsked: true });
+  }
+  expect(tasksAsked()).toEqual(['capture_transcript']);
+});
+
+test.each([
+  ['capture_summary', 'notes', true],
+  ['capture_summary', 'loop '.repeat(3_000), false],
+  ['meeting_transcript', 'said '.repeat(30_000), true],
+  ['meeting_summary', 'loop '.repeat(30_000), false],
+  ['title', 'loop '.repeat(1_000), false],
+])('of the answers to %s, "%.5s…" is taken: %s', async (task, text, isTaken) => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { tavlo } = await open().aiCall();
+  services.disturb({ path: `/v1/tasks/${task}`, status: 200, answer: { text }, times: 1 });
+  const transcript = task.startsWith('meeting') ? 'said '.repeat(30_000) : 'A few words.';
+  const answer = await tavlo?.(task, { transcript }).catch(({ code }) => code);
+  expect(answer).toBe(isTaken ? text.trim() : 'ANSWER_REFUSED');
 });
 
 test("what one user has said is not sent in another's name", async () => {
   await services.addPerson({ email: 'bob@tavlo.test', password: 'another horse' });
-  const { tavlo } = await open().resolve();
+  const { tavlo } = await open().aiCall();
   await account.signInWithPassword('bob@tavlo.test', 'another horse');
   await expect(tavlo?.('capture_summary', {})).rejects.toMatchObject({ code: 'ACCOUNT_CHANGED' });
   expect(tasksAsked()).toEqual([]);
   unboundUser = account.signedInUserId();
-  expect(await open().resolve()).toEqual({ tavlo: null });
+  expect(await open().aiCall()).toEqual({ tavlo: null });
   expect(await open().reportLocal([])).toEqual({ signedIn: false, accepted: [] });
   await account.signInWithPassword('ann@tavlo.test', 'correct horse');
 });

@@ -2,9 +2,11 @@ import { createHash } from 'node:crypto';
 import type { Account } from '../account/account';
 import { type Environment, requestJson, words } from '../account/account-service';
 import { accountChanged } from '../account/library-context';
-import { type UserError, userError } from '../core/user-error';
+import type { Settings } from '../core/settings-values';
+import { codeOf, type UserError, userError } from '../core/user-error';
 import type { TavloCall } from '../library/tags';
 import type { AiCallHandle, AiGate, BlockReason } from './ai-gate';
+import { checkedAnswer } from './checked-answer';
 import type { LocalAiUsage, UsageFigures } from './local-ai-usage';
 import type { TavloAiAccess } from './tavlo-ai-sync';
 
@@ -14,7 +16,6 @@ const TASK_LIMIT_MS = 600_000;
 /** So long those wait who want notes, from the service or from what stands in for a silent one. */
 export const NOTES_SILENCE_LIMIT_MS = TASK_LIMIT_MS + 60_000;
 
-/** Nobody has switched the service off as far as we know. */
 const ACCESS_ON: TavloAiAccess = { enabled: true, reason: 'opt_in', storesSummaries: false };
 const ACCESS_OFF: TavloAiAccess = { enabled: false, reason: 'off', storesSummaries: false };
 
@@ -28,6 +29,8 @@ const switchedOff = (failure: UserError) => Object.assign(failure, { code: 'TAVL
 const signedOut = () => userFacingError('Sign in to use Tavlo AI.');
 const isRejectedSignIn = (error: Error) =>
   /session_id claim|invalid session|sign in required|does not exist/i.test(error.message);
+/** Who has met with one of these has nothing more to send. */
+const REFUSALS = ['EXTERNAL_AI_BLOCKED', 'TAVLO_AI_OFF', 'ACCOUNT_CHANGED'];
 const isSilence = ({ cause }: Error) => (cause as Error | undefined)?.name === 'TimeoutError';
 /** Another address may know more. */
 const isUnreachable = ({ status }: { status?: number }) => status === undefined || status === 502 || status === 503;
@@ -37,6 +40,7 @@ export const productEnabled = ({ tavloAccess }: AiCallHandle) => tavloAccess?.en
 
 type Outside = {
   gate: Pick<AiGate, 'blockedReason' | 'assertExternalAllowed'>;
+  settings: () => Pick<Settings, 'localModelEnabled'>;
   account: Pick<Account, 'accessToken' | 'refreshAccessToken' | 'adminApiBase' | 'signedInUserId' | 'statusSoon'>;
   usage: Pick<LocalAiUsage, 'withPending'>;
   /** Whether it is this user's library that is in use. */
@@ -47,7 +51,15 @@ type Outside = {
 };
 
 /** The client of the hosted AI service. */
-export function createTavloAi({ gate, account, usage, isBound, environment = process.env, ...given }: Outside) {
+export function createTavloAi({
+  gate,
+  settings,
+  account,
+  usage,
+  isBound,
+  environment = process.env,
+  ...given
+}: Outside) {
   const { taskLimitMs = TASK_LIMIT_MS, now = Date.now } = given;
   /** What was found out last. `wasRead` is false for a guess. */
   let known = { userId: '', access: ACCESS_ON, wasRead: false, at: Number.NEGATIVE_INFINITY };
@@ -102,7 +114,10 @@ export function createTavloAi({ gate, account, usage, isBound, environment = pro
     return known;
   }
 
-  /** What the service says; when it says nothing, what it said last, else that it is on. */
+  /** On-device AI goes by the user's switch for the service, so its setting tells how that stood last. */
+  const lastChoice = () => (settings().localModelEnabled === false ? ACCESS_OFF : ACCESS_ON);
+
+  /** What the service says; when it says nothing, what the user wanted last. */
   async function findOut({ fresh = false } = {}) {
     const userId = account.signedInUserId();
     const last = known.userId === userId ? known : undefined;
@@ -112,7 +127,10 @@ export function createTavloAi({ gate, account, usage, isBound, environment = pro
       const answer = await askForAccess('GET');
       return remember({ ...ACCESS_ON, ...answer, enabled: answer.enabled === true }, true, userId);
     } catch {
-      return { ...remember(last?.access ?? ACCESS_ON, last?.wasRead ?? false, userId), wasRead: false };
+      return {
+        ...remember(last?.wasRead ? last.access : lastChoice(), last?.wasRead ?? false, userId),
+        wasRead: false,
+      };
     }
   }
 
@@ -125,6 +143,7 @@ export function createTavloAi({ gate, account, usage, isBound, environment = pro
     task: string,
     { idempotencyKey: _, ...body }: Record<string, unknown>,
     userId: string,
+    onSending: () => void,
   ): Promise<string> {
     gate.assertExternalAllowed(task);
     const token = await account.accessToken();
@@ -133,32 +152,34 @@ export function createTavloAi({ gate, account, usage, isBound, environment = pro
     if (account.signedInUserId() !== userId) throw accountChanged();
     // Switched off in the middle of a piece of work.
     if (known.userId === userId && !known.access.enabled) throw switchedOff(userFacingError('Tavlo AI is off.'));
+    onSending();
     const { ok, status, answer } = await requestJson(`${apiBase()}/v1/tasks/${task}`, {
       method: 'POST',
       headers: { ...bearer(token), 'Idempotency-Key': idempotencyKey(task, body) },
       body,
       timeoutMs: taskLimitMs,
     });
-    if (ok) return typeof answer.text === 'string' ? answer.text.trim() : '';
+    if (ok) return checkedAnswer(task, body, answer.text);
     const failure = userFacingError(words(answer, 'error') || 'Tavlo AI could not complete that request.', status);
     if (answer.code !== 'tavlo_ai_off') throw failure;
     known.at = Number.NEGATIVE_INFINITY;
     throw switchedOff(failure);
   }
 
-  /** For one piece of work of one user. A service that has been silent once is not waited for again. */
+  /** For one piece of work of one user. A refusal counts for all of it, and nobody waits twice for a silent service. */
   function callFor(userId: string): TavloCall {
-    let silence: UserError | null = null;
+    let refusal: UserError | null = null;
     let wasAsked = false;
     return async (task, body) => {
-      if (silence) throw silence;
+      if (refusal) throw refusal;
       try {
-        const text = await complete(task, body, userId);
-        wasAsked = true;
-        return text;
+        return await complete(task, body, userId, () => {
+          wasAsked = true;
+        });
       } catch (error) {
-        if (isSilence(error as UserError)) silence = error as UserError;
-        throw Object.assign(error as UserError, { wasAsked });
+        const failure = Object.assign(error as UserError, { wasAsked });
+        if (isSilence(failure) || REFUSALS.includes(codeOf(failure) ?? '')) refusal = failure;
+        throw failure;
       }
     };
   }
@@ -186,8 +207,10 @@ export function createTavloAi({ gate, account, usage, isBound, environment = pro
       return remember({ ...ACCESS_OFF, ...answer, enabled: answer.enabled === true }, true, userId).access;
     },
 
-    /** For the gate. Whoever has switched the service off gets no way to send it anything. */
-    async resolve(): Promise<AiCallHandle> {
+    /** The one way to send the service something. Offline, signed out or with the service switched off, there is none. */
+    async aiCall(): Promise<AiCallHandle> {
+      const blocked = gate.blockedReason();
+      if (blocked) return { tavlo: null, blocked };
       if (!(await account.statusSoon()).signedIn) return { tavlo: null };
       const userId = account.signedInUserId();
       const { access } = await findOut();

@@ -27,6 +27,8 @@ test.each([
 test.each([
   ['"Budget review."', 'Budget review'],
   ['`Meeting`', null],
+  ['Sure! {"title":"The \\"new\\" budget","tags":[', 'The new budget'],
+  ['{"titlePlans of the team"}', null],
 ])('of the answer %j remains %j', (answer, title) => expect(polishTitle(answer)).toBe(title));
 
 const transcript = 'Dana: Good morning all. We begin.';

@@ -95,11 +95,12 @@ test.each([
   ['Omar?', { signedIn: false }, 'Turn on the local summary model in Settings'],
   ['Omar?', { blocked: 'work-offline' }, 'Work offline is on and on-device AI is not ready'],
   ['Omar?', { blocked: 'no-connection' }, 'There is no internet connection and on-device AI is not ready'],
+  ['Omar?', { tavloAccess: { enabled: false } }, 'Turn on the local summary model in Settings'],
   ['Omar?', {}, 'Tavlo AI did not answer, and the on-device model is not ready'],
 ] as const)('%j cannot be answered with %j: %s', async (question, given, sentence) => {
   hasRunner = false;
   signedIn = !('signedIn' in given);
-  handle = { tavlo: null, ...('blocked' in given && { blocked: given.blocked }) };
+  handle = { tavlo: null, ...given };
   await expect(askAbout(BUDGET).ask(question)).rejects.toThrow(sentence);
 });
 

@@ -9,6 +9,7 @@ import { rapid, variants } from '../../resources/local-models.json';
 import type { LocalRunner } from '../../summarise/runner/local-runner';
 import type { AiCallHandle } from '../ai-gate';
 import { countQuietly, type LocalAiUsage } from '../local-ai-usage';
+import { productEnabled } from '../tavlo-ai';
 import { answerHere } from './answer-here';
 import type { AskExcerpt, AskMeeting, AskSource } from './ask-meeting';
 import { excerptBody, sourcesOf } from './excerpts';
@@ -94,10 +95,12 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
       ? found
       : await selectContext(meetings, { ...question, budgetTokens: CONTEXT_TOKENS });
     const asked = question.question.slice(0, LONGEST_QUESTION);
-    const { tavlo, blocked = '' } = await outside.aiCall();
+    const handle = await outside.aiCall();
+    const { tavlo, blocked = '' } = handle;
     requireSameUser();
     const answer = (tavlo && (await answerHosted(tavlo, asked, excerpts))) ?? (await answerLocally(asked, excerpts));
     requireSameUser();
+    if (!answer && !productEnabled(handle)) throw userError('no-ai', NO_AI);
     if (!answer) throw userError('NOT_ANSWERED', UNANSWERED[blocked]);
     if (answer.via === 'local' && answer.answer) {
       const { length: chars } = `${excerptBody(excerpts)}\n${asked}`;
