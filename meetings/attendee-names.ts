@@ -14,7 +14,7 @@ type GooglePerson = { displayName?: string; email?: string; self?: boolean };
 type GoogleEvent = {
   creator?: GooglePerson;
   organizer?: GooglePerson;
-  attendees?: (GooglePerson & { resource?: boolean })[];
+  attendees?: (GooglePerson & { resource?: boolean; responseStatus?: string })[];
 };
 
 const peopleAmong = ({ attendees = [] }: GoogleEvent) => attendees.filter(({ resource }) => !resource);

@@ -12,6 +12,8 @@ export type CalendarEvent = {
   attendees: string[];
   /** The user's own name in the event; Google only. */
   selfName?: string;
+  /** The user has declined, or keeps the time free for something else. */
+  absent?: boolean;
 };
 
 type CalendarConnection = { connected: boolean; email: string; clientIdSet: boolean };

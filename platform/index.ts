@@ -352,6 +352,8 @@ export type Capture = {
     kinds: ('screen' | 'window')[];
     thumbnailSize?: Size;
     icons?: boolean;
+    /** Also windows that are minimised or on another workspace, for their titles alone. */
+    unseen?: boolean;
   }): Promise<CaptureSourcePreview[]>;
   /** The screens in one picture that the desktop itself takes, where sources that it asks about have none. */
   photograph(): Promise<Picture | null>;

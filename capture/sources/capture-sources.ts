@@ -34,7 +34,13 @@ export type SourceList = {
 };
 
 type ListSources = Capture['sources'];
-type ListingOptions = { types?: SourceKind[]; thumbnailSize?: Size; fetchWindowIcons?: boolean };
+type ListingOptions = {
+  types?: SourceKind[];
+  thumbnailSize?: Size;
+  fetchWindowIcons?: boolean;
+  /** Also windows that can't be recorded now, because they are minimised or on another workspace. */
+  unseen?: boolean;
+};
 
 /** What unpackaged builds run in: macOS names it in its privacy settings. */
 const DEVELOPMENT_RUNTIME = 'Node';
@@ -60,12 +66,12 @@ export const isSourcesError = (error: unknown) => /failed to get sources/i.test(
 export async function listDesktopSources(
   list: ListSources,
   platform: PlatformName,
-  { types = ['screen', 'window'], thumbnailSize = NO_PICTURE, fetchWindowIcons = false }: ListingOptions = {},
+  { types = ['screen', 'window'], thumbnailSize = NO_PICTURE, fetchWindowIcons = false, unseen }: ListingOptions = {},
 ): Promise<CaptureSourcePreview[]> {
   /** Null when the system refused. */
   async function listOnce(kinds: SourceKind[], size: Size, icons: boolean) {
     try {
-      return await list({ kinds, thumbnailSize: size, icons });
+      return await list({ kinds, thumbnailSize: size, icons, unseen });
     } catch (error) {
       if (isSourcesError(error)) return null;
       throw error;

@@ -123,6 +123,28 @@ test('both calendars are one list, however many pages they have', async () => {
   expect(await calendars.googleEventPeople('gone')).toEqual({ attendees: [], selfName: '' });
 });
 
+test('an event that cannot be read costs only itself, and one that the user does not attend says so', async () => {
+  const { calendars } = await connected('google');
+  const self = { self: true, email: 'ann@tavlo.test', responseStatus: 'declined' };
+  const times = { start: { dateTime: inHours(1) }, end: { dateTime: inHours(2) } };
+  const items = [
+    null,
+    { id: 'odd people', attendees: 'Ann', ...times },
+    { id: 'odd time', start: { dateTime: 7 } },
+    { id: 'review', attendees: [{ ...self, responseStatus: 'accepted' }], ...times },
+    { id: 'declined', attendees: [self], ...times },
+    { id: 'away', eventType: 'outOfOffice', ...times },
+  ];
+  const end = services.disturb({ path: '/calendar/v3/calendars/primary/events', status: 200, answer: { items } });
+  const events = await calendars.listCalendarEvents();
+  end();
+  expect(events.map(({ id, absent }) => [id, absent])).toEqual([
+    ['review', false],
+    ['declined', true],
+    ['away', true],
+  ]);
+});
+
 test.each(['google', 'microsoft'] as const)(
   'access to %s is renewed when it ends, for several askers once',
   async (host) => {

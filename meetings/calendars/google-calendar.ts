@@ -13,11 +13,9 @@ import type { CalendarEvent } from '../calendar-event';
 import { googleHosts } from '../outside-services';
 import type { GoogleClient } from './google-client';
 import { extractJoinUrl } from './join-links';
-import { type CalendarProvider, type EventWindow, readPages } from './provider';
+import { type CalendarProvider, type EventWindow, readEvents, readPages } from './provider';
 
 const RETURN_PATH = '/google/callback';
-/** Whoever closes the page keeps the calendar row of the settings waiting no longer than this. */
-const SIGN_IN_WAIT_MS = 30_000;
 const SCOPES = ['https://www.googleapis.com/auth/calendar.events.owned.readonly', 'openid', 'email', 'profile'];
 const EVENTS = '/calendar/v3/calendars/primary/events';
 
@@ -30,6 +28,7 @@ type GoogleTime = { dateTime?: string; date?: string };
 type GoogleEvent = Parameters<typeof fromGoogleEvent>[0] & {
   id?: string;
   status?: string;
+  eventType?: string;
   summary?: string;
   location?: string;
   description?: string;
@@ -91,7 +90,6 @@ export function createGoogleCalendar({ client, environment, port }: Outside) {
           access_type: 'offline',
           prompt: 'consent',
         },
-        timeoutMs: SIGN_IN_WAIT_MS,
         noCode: 'Google did not return an auth code.',
         mismatch: 'Google sign-in state mismatch.',
       });
@@ -124,14 +122,13 @@ export function createGoogleCalendar({ client, environment, port }: Outside) {
         const page = await read<Page>(token, EVENTS, { ...values, ...(pageToken && { pageToken }) }, NO_EVENTS);
         return { items: page.items ?? [], next: page.nextPageToken || undefined };
       });
-      return events.filter(({ status }) => status !== 'cancelled').map(mapEvent);
+      return readEvents(events, unlessCancelled);
     },
 
     /** Null when the event was cancelled. */
     async getEvent(token: string, id: string): Promise<CalendarEvent | null> {
       const path = `${EVENTS}/${encodeURIComponent(id)}`;
-      const event = await read<GoogleEvent>(token, path, { maxAttendees: '100' }, NO_EVENT);
-      return event.status === 'cancelled' ? null : mapEvent(event);
+      return unlessCancelled(await read<GoogleEvent>(token, path, { maxAttendees: '100' }, NO_EVENT));
     },
   } satisfies CalendarProvider & Record<string, unknown>;
 }
@@ -140,6 +137,13 @@ function accepted<Answer>({ ok, status, answer }: ProviderAnswer<Answer & Refuse
   if (!ok) throw refusedByProvider(status, answer.error?.message || failed);
   return answer as Partial<Answer>;
 }
+
+const unlessCancelled = (event: GoogleEvent) => (event.status === 'cancelled' ? null : mapEvent(event));
+
+/** Declined, or an entry that only says where the user is or what they do instead. */
+const isAbsent = ({ eventType = '', attendees = [] }: GoogleEvent) =>
+  ['focusTime', 'outOfOffice', 'workingLocation'].includes(eventType) ||
+  attendees.some(({ self, responseStatus }) => self && responseStatus === 'declined');
 
 function mapEvent(event: GoogleEvent): CalendarEvent {
   const { id = '', summary, location = '', description = '', hangoutLink, start, end, conferenceData } = event;
@@ -166,5 +170,6 @@ function mapEvent(event: GoogleEvent): CalendarEvent {
     location,
     attendees: fromGoogleEvent(event),
     selfName: selfNameFromGoogle(event),
+    absent: isAbsent(event),
   };
 }

@@ -5,18 +5,20 @@ import { userError } from '../../core/user-error';
 import { fromOutlookEvent } from '../attendee-names';
 import type { CalendarEvent } from '../calendar-event';
 import { extractJoinUrl } from './join-links';
-import { type CalendarProvider, type EventWindow, readPages } from './provider';
+import { type CalendarProvider, type EventWindow, readEvents, readPages } from './provider';
 
 const RETURN_PATH = '/outlook/callback';
 const SCOPES = ['offline_access', 'openid', 'email', 'Calendars.Read', 'User.Read'].join(' ');
 const FIELDS =
-  'id,subject,start,end,location,bodyPreview,onlineMeeting,onlineMeetingUrl,isCancelled,isAllDay,attendees,organizer';
+  'id,subject,start,end,location,bodyPreview,onlineMeeting,onlineMeetingUrl,isCancelled,isAllDay,attendees,organizer,responseStatus,showAs';
 const NO_EVENTS = 'Could not load Outlook calendar.';
 
 type OutlookEvent = Parameters<typeof fromOutlookEvent>[0] & {
   id?: string;
   subject?: string;
   isCancelled?: boolean;
+  responseStatus?: { response?: string };
+  showAs?: string;
   isAllDay?: boolean;
   start?: { dateTime?: string };
   end?: { dateTime?: string };
@@ -98,7 +100,7 @@ export function createOutlookCalendar({ clientId, environment, port }: Outside) 
         const isOurs = next && URL.canParse(next) && new URL(next).origin === new URL(host).origin;
         return { items: answer.value ?? [], next: isOurs ? next : undefined };
       });
-      return events.filter(({ isCancelled }) => !isCancelled).map(mapEvent);
+      return readEvents(events, (event) => (event.isCancelled ? null : mapEvent(event)));
     },
   } satisfies CalendarProvider;
 }
@@ -127,5 +129,6 @@ function mapEvent(event: OutlookEvent): CalendarEvent {
     joinKind: link.kind,
     location,
     attendees: fromOutlookEvent(event),
+    absent: event.responseStatus?.response === 'declined' || event.showAs === 'oof',
   };
 }

@@ -33,3 +33,16 @@ export async function readPages<Item>(
   }
   return found;
 }
+
+/** Reads each event by itself: one that makes no sense must not take the others along. Null stands for none. */
+export function readEvents<Given>(given: Given[], read: (event: Given) => CalendarEvent | null): CalendarEvent[] {
+  return given.flatMap((one) => {
+    try {
+      const event = read(one);
+      const texts = event ? [event.id, event.title, event.start, event.end, event.location] : [];
+      return event && texts.every((text) => typeof text === 'string') ? [event] : [];
+    } catch {
+      return [];
+    }
+  });
+}

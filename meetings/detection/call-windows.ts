@@ -14,7 +14,8 @@ export type ListedWindow = {
 
 export type WindowMatch = { app: CallService; title: string; joinUrl: string };
 
-const BROWSERS = [
+/** The longer of two names first. */
+export const BROWSERS = [
   'google chrome canary',
   'google chrome',
   'chromium',
@@ -23,6 +24,7 @@ const BROWSERS = [
   'brave',
   'arc',
   'safari',
+  'mozilla firefox',
   'firefox',
   'dia',
   'chrome',
@@ -37,6 +39,9 @@ const title = (pattern: string, flags = 'iu') => new RegExp(pattern, flags);
 const whole = (pattern: string) => title(`^(?:${pattern})$`);
 const words = (pattern: string, flags?: string) => title(`${NOT_AFTER_WORD}(?:${pattern})${NOT_IN_WORD}`, flags);
 
+/** Mails, pages and documents about calls have such words in their titles too, but seldom for themselves. */
+const part = (pattern: string) => title(`(?:^|${SEPARATOR} ?)(?:${pattern})(?= ?${SEPARATOR}|$)`);
+
 /** Browsers and call programs mark windows with sound, recording or unread messages by such signs. */
 const INDICATORS =
   /\p{Extended_Pictographic}|[\u{1F1E6}-\u{1F1FF}]|\u{FE0E}|\u{FE0F}|\u{200D}|\u{20E3}|\u{25CF}|\u{2022}/gu;
@@ -47,35 +52,41 @@ const MEET_IDLE = whole(`(?:google )?meet(?:${IN_BROWSER})?`);
 const MEET_NAMED = words(MEET_CODE);
 const MEET_CALLS = [
   MEET_NAMED,
-  title(`${NOT_AFTER_WORD}meet ?${SEPARATOR}`),
+  title(`(?:^|${SEPARATOR} ?)meet ?${SEPARATOR}`),
   title(`${SEPARATOR} ?meet(?:${IN_BROWSER})?$`),
   title(String.raw`${NOT_AFTER_WORD}meet ?· \S`),
   title(String.raw`\S · ?meet${NOT_IN_WORD}`),
-  words('google meet'),
+  part('google meet'),
 ];
 
 const PROGRAMS: { app: CallService; idle: RegExp; calls: RegExp[] }[] = [
   {
     app: 'zoom',
     idle: whole(`zoom(?: workplace)?(?: ?${SEPARATOR} ?(?:licensed|free) account)?`),
-    calls: [words('zoom (?:meeting|webinar)'), title(String.raw`\S.+ ${SEPARATOR} ?zoom workplace${NOT_IN_WORD}`)],
+    calls: [
+      part('zoom (?:meeting|webinar)(?: (?:40-minutes|id\\b).*)?'),
+      title(String.raw`\S.+ ${SEPARATOR} ?zoom workplace${NOT_IN_WORD}`),
+    ],
   },
   {
     app: 'teams',
-    idle: whole('(?:microsoft )?teams'),
+    // The program's own pages come first in its title, after the number of unread messages.
+    idle: title(
+      String.raw`^(?:(?:microsoft )?teams$|(?:\(\d+\+?\) ?)?(?:activity|chat|teams(?: and channels)?|calendar|calls|files|apps) ?\|)`,
+    ),
     calls: [
       title(String.raw`\| ?microsoft teams${NOT_IN_WORD}`),
-      title(String.raw`^(?:meeting|call) with \S`),
+      title(`^(?:meeting|call) with (?:(?! ${SEPARATOR} ).)+$`),
       words('microsoft teams (?:meeting|call)'),
     ],
   },
-  { app: 'webex', idle: whole('(?:cisco )?webex(?: meetings)?'), calls: [words('webex')] },
+  { app: 'webex', idle: whole('(?:cisco )?webex(?: meetings)?'), calls: [part('(?:cisco )?webex(?: meetings?)?')] },
 ];
 
 const WHATSAPP_IDLE = whole(
   'whatsapp(?: web| desktop| beta)?|chats?|status|settings|preferences|archived|starred|calls|new chat|login|linked devices',
 );
-const WHATSAPP_CALL = words(`${CALL}|whatsapp call`);
+const WHATSAPP_CALL = part(`(?:whatsapp )?${CALL}|whatsapp call`);
 const WHATSAPP_PAGE =
   /settings|preferences|status|archived|starred|new chat|linked devices|login|qr code|storage|notifications|help|about/i;
 /** A person or a group; what is longer is a page of the program. */

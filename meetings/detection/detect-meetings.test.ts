@@ -6,7 +6,7 @@ import type { PromptAnswers } from './prompt-panel';
 const SECOND = 1_000;
 const settings = { meetingDetect: true, meetingAutoRecord: 'off' as 'off' | 'audio' | 'video' };
 const asked = vi.fn<(title: string) => void>();
-const record = vi.fn(async () => {});
+const record = vi.fn(async () => false);
 let answers: PromptAnswers;
 let windows: string[];
 let windowsKnown: boolean;
@@ -118,9 +118,12 @@ test('the question goes with its call, but not because the system tells nothing'
   expect(dismissed).not.toHaveBeenCalled();
   await pass(8);
   expect(dismissed).toHaveBeenCalledOnce();
+  // The call was only out of sight: that counts as "Not now", and not as a word about all calls to come.
   windows = ['Zoom Meeting'];
-  await pass(2 * 60 * 60);
+  await pass(59 * 60);
   expect(asked).toHaveBeenCalledOnce();
+  await pass(2 * 60);
+  expect(asked).toHaveBeenCalledTimes(2);
 });
 
 test('the question is out of the picture when somebody records without having answered it', async () => {
@@ -140,11 +143,28 @@ test('only a press on the button records, and meanwhile nothing else is asked', 
   windows = ['Zoom Meeting', 'Weekly | Microsoft Teams'];
   startDetection();
   await pass(1);
-  record.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 40 * SECOND)));
+  record.mockImplementationOnce(() => new Promise((resolve) => setTimeout(() => resolve(false), 40 * SECOND)));
   answers.start();
   expect(record).toHaveBeenCalledOnce();
   await pass(30);
   expect(asked).toHaveBeenCalledOnce();
   await pass(30);
+  expect(asked).toHaveBeenCalledTimes(2);
+});
+
+test('nobody is asked about the meeting that they have just recorded', async () => {
+  windows = ['Zoom Meeting'];
+  startDetection();
+  await pass(1);
+  record.mockImplementationOnce(async () => {
+    recorderIsUp = true;
+    return true;
+  });
+  answers.start();
+  await pass(90 * 60);
+  recorderIsUp = false;
+  await pass(59 * 60);
+  expect(asked).toHaveBeenCalledOnce();
+  await pass(2 * 60);
   expect(asked).toHaveBeenCalledTimes(2);
 });

@@ -19,7 +19,8 @@ type Outside = {
   findSignals: () => Promise<FoundSignals>;
   /** Null when the question could not be shown anywhere. */
   ask: (signal: MeetingSignal, answers: PromptAnswers) => { close(): void } | null;
-  record: (signal: MeetingSignal) => Promise<unknown>;
+  /** Answers whether a recorder has opened. */
+  record: (signal: MeetingSignal) => Promise<boolean>;
   now: () => number;
 };
 
@@ -34,6 +35,8 @@ export function createMeetingDetection(outside: Outside) {
   let suppressions: Suppression[] = [];
   let prompt: Prompt | null = null;
   let starting = false;
+  /** The meeting that the open recorder is for. Its rest begins when that closes. */
+  let recorded: { signal: MeetingSignal; rest: Suppression } | null = null;
 
   function mayAsk(): boolean {
     const { meetingDetect, meetingAutoRecord } = settings();
@@ -42,6 +45,8 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   async function look() {
+    if (!recorderIsUp()) recorded = null;
+    if (recorded) recorded.rest.until = snoozeUntil(recorded.signal, now());
     if (!mayAsk()) return;
     if (!isUnlocked()) await outside.refreshUnlock();
     if (!isUnlocked()) return;
@@ -77,7 +82,9 @@ export function createMeetingDetection(outside: Outside) {
   async function record(signal: MeetingSignal) {
     starting = true;
     try {
-      await outside.record(signal);
+      if (!(await outside.record(signal))) return;
+      recorded = { signal, rest: suppressionFrom(signal, snoozeUntil(signal, now())) };
+      suppressions.push(recorded.rest);
     } finally {
       starting = false;
     }
@@ -98,9 +105,8 @@ export function createMeetingDetection(outside: Outside) {
         if (!present && !windowsKnown) return;
         const { lost, ...next } = trackPromptPresence(presence, present, now());
         presence = next;
-        if (!lost || prompt !== watched) return;
-        suppressions.push(suppressionFrom(watched.signal, null));
-        watched.close();
+        // Closing it counts as "Not now". The call may only be out of sight.
+        if (lost && prompt === watched) watched.close();
       } catch (error) {
         console.error('tavlo: meeting detection', error);
       } finally {

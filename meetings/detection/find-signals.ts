@@ -26,7 +26,7 @@ export function createFindSignals({ platform, knownEvents, now }: Outside) {
 
   /** Nothing when the system takes too long. Whoever asks next waits for the same listing: some hang for ever. */
   function listDetectableWindows() {
-    listing ??= listDesktopSources(platform.capture.sources, platform.name, { types: ['window'] })
+    listing ??= listDesktopSources(platform.capture.sources, platform.name, { types: ['window'], unseen: true })
       .then(
         (sources) => sources.map(({ title }) => ({ name: title })),
         () => [],

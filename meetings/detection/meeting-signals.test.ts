@@ -72,7 +72,7 @@ test('a plain call window stands for its whole program, for an hour', () => {
   expect([asked(), asked(teams), asked(planned, NOW + 60 * MINUTE)]).toEqual([false, true, true]);
 });
 
-test('nobody is asked about a holiday, but about a call that takes all day', () => {
+test('nobody is asked about a holiday or a meeting they have declined, but about the calls of that day', () => {
   const day = { start: '2026-03-12', end: '2026-03-13' };
   const asked = (events: CalendarEvent[], titles?: string[]) =>
     signalsOf(events, titles).map((signal) => shouldPrompt(signal, [], NOW));
@@ -81,7 +81,13 @@ test('nobody is asked about a holiday, but about a call that takes all day', () 
     true,
     true,
   ]);
-  expect(asked([event('workshop', day)], ['Zoom Meeting'])).toEqual([true]);
+  expect(asked([event('birthday', day), event('focus time', { absent: true })], ['Zoom Meeting'])).toEqual([
+    false,
+    false,
+    true,
+  ]);
+  const declined = event('declined', { absent: true, ...ZOOM });
+  expect([asked([declined]), asked([declined], ['Zoom Meeting'])]).toEqual([[false], [true]]);
 });
 
 test('a question outlives a flicker, and goes six seconds after its call window', () => {

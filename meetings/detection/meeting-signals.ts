@@ -22,6 +22,8 @@ export type MeetingSignal = {
   selfName?: string;
   /** Held in a room, as far as the calendar tells. */
   physical?: boolean;
+  /** Takes whole days, like a holiday, or the user does not take part. Only a call makes a meeting of it. */
+  needsCall?: boolean;
 };
 
 /** A meeting that the user doesn't want to be asked about. It says as much of the meeting as was known then. */
@@ -39,6 +41,7 @@ export type Suppression = {
 const MEET_NAMED = new RegExp(String.raw`\b${MEET_CODE}\b`, 'i');
 
 const LEAD_MS = 2 * 60_000;
+const BARE_DATE = /^\d{4}-\d\d-\d\d$/;
 
 export function activeCalendarMeetings(events: CalendarEvent[], now: number): CalendarEvent[] {
   return events.filter(({ start, end }) => {
@@ -51,7 +54,8 @@ const calendarKeyOf = (provider: string, id: string) => (provider && id ? `cal:$
 const windowKeyOf = ({ app, title }: WindowMatch) => `app:${app}:${title.toLowerCase()}`;
 
 function fromCalendar(event: CalendarEvent): MeetingSignal {
-  const { id, provider, title, joinUrl, joinKind, end, attendees, selfName } = event;
+  const { id, provider, title, joinUrl, joinKind, end, attendees, selfName, absent = false } = event;
+  const physical = !isVideoJoin(joinKind, joinUrl);
   return {
     key: calendarKeyOf(provider, id) || 'adhoc:meeting',
     source: 'calendar',
@@ -64,7 +68,8 @@ function fromCalendar(event: CalendarEvent): MeetingSignal {
     end,
     attendees,
     selfName: selfName ?? '',
-    physical: !isVideoJoin(joinKind, joinUrl),
+    physical,
+    needsCall: absent || (physical && BARE_DATE.test(end)),
   };
 }
 
@@ -105,7 +110,8 @@ export function buildSignals(events: CalendarEvent[], windows: ListedWindow[], n
   const planned = activeCalendarMeetings(events, now)
     .map(fromCalendar)
     .map((signal): MeetingSignal => {
-      const at = calls.findIndex(({ app }) => !signal.joinKind || app === signal.joinKind);
+      const { joinKind, needsCall } = signal;
+      const at = calls.findIndex(({ app }) => (joinKind ? app === joinKind : !needsCall));
       const [mate] = at < 0 ? [] : calls.splice(at, 1);
       if (!mate) return signal;
       const joinUrl = signal.joinUrl || mate.joinUrl;

@@ -6,12 +6,9 @@ const SNOOZE_MS = 60 * 60_000;
 /** How long a meeting must be missing before its question goes away: listings flicker. */
 const LOST_AFTER_MS = 6_000;
 
-/** Holidays and birthdays stand in calendars too. Whatever takes whole days is no meeting, unless there is a call. */
-const takesWholeDays = ({ physical, end }: MeetingSignal) => physical === true && /^\d{4}-\d\d-\d\d$/.test(end);
-
 /** Whether this can be a meeting that the user has not put aside. */
 export const shouldPrompt = (signal: MeetingSignal, suppressions: readonly Suppression[], now: number) =>
-  !takesWholeDays(signal) &&
+  !(signal.needsCall && signal.source === 'calendar') &&
   !suppressions.some((record) => (record.until === null || record.until > now) && sameMeeting(signal, record));
 
 /** Until when "Not now" holds. Nobody goes on asking about a meeting in a room. */

@@ -1,7 +1,7 @@
 /** How the question about a meeting reads, in the notification and in the panel. */
 
 import { type CallService, isHostOf, readAddress, TITLE_DOMAINS } from '../outside-services';
-import { stripIndicators } from './call-windows';
+import { BROWSERS, stripIndicators } from './call-windows';
 import type { MeetingSignal } from './meeting-signals';
 
 const ENGLISH = {
@@ -37,7 +37,6 @@ function serviceOf({ joinUrl, app, joinKind }: MeetingSignal) {
 }
 
 const CALL = '(?:group )?(?:voice|video) call';
-const BROWSERS = 'google chrome|chrome|chromium|microsoft edge|brave|arc|safari|firefox|dia';
 const TAIL = new RegExp(` ?[-–—|] ?(?:${BROWSERS}|google meet|microsoft teams|zoom|whatsapp(?: web)?|${CALL}) ?$`, 'i');
 const ADDRESS = /https?:\/\/\S*/gi;
 const BARE_ADDRESS = new RegExp(

@@ -40,7 +40,7 @@ export function createRecordFromPrompt(outside: Outside) {
       firstScreen(),
       isOfGoogle ? withTimeout(googleEventPeople(signal.calendarEventId), PEOPLE_LIMIT_MS) : undefined,
     ]);
-    if (!screen) return;
+    if (!screen) return false;
     await openRecorder({
       sourceId: screen.id,
       sourceName: screen.title,
@@ -58,16 +58,18 @@ export function createRecordFromPrompt(outside: Outside) {
       attendees: mergeNames(signal.attendees, peopleInWindowTitle(signal.title), people?.attendees ?? []),
       selfName: people?.selfName || signal.selfName || '',
     });
+    return true;
   }
 
-  return async function recordFromPrompt(signal: MeetingSignal) {
+  return async function recordFromPrompt(signal: MeetingSignal): Promise<boolean> {
     try {
-      await open(signal);
+      return await open(signal);
     } catch (error) {
       console.error('tavlo: recording from a meeting prompt', error);
       const { code, message } = error as UserError;
       // Whoever has pressed "Start recording" talks on and believes that it is recorded.
       if (code && !NO_NEWS.includes(code)) notifications.show({ title: 'Tavlo', body: message, iconPath });
+      return false;
     }
   };
 }

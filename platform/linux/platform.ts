@@ -79,8 +79,11 @@ export function createLinuxPlatform(): Platform {
   };
 
   /** Windows of X programs are still known by their titles. */
-  async function sourcesInWayland({ sources }: Running['capture'], { kinds }: Parameters<Capture['sources']>[0]) {
-    const windows = kinds.includes('window') ? await sources({ kinds: ['window'] }) : [];
+  async function sourcesInWayland(
+    { sources }: Running['capture'],
+    { kinds, unseen }: Parameters<Capture['sources']>[0],
+  ) {
+    const windows = kinds.includes('window') ? await sources({ kinds: ['window'], unseen }) : [];
     return [
       ...(kinds.includes('screen') ? [await services.sharedScreen()] : []),
       ...windows.map((window) => ({ ...window, onlyTitle: true })),

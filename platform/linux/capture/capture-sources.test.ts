@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process';
-import { expect, test } from 'vitest';
+import { execFileSync, spawn } from 'node:child_process';
+import { expect, test, vi } from 'vitest';
 import { openTestDisplay } from '../../../tests/display';
 import { createDisplays } from '../x11/displays';
 import { createXLink } from '../x11/x-link';
@@ -14,4 +14,23 @@ test('a screen has its colours in a picture, whatever program has drawn them', a
   expect([...((await screen?.thumbnail?.pixels()) ?? []).slice(0, 4)]).toEqual([0xe0, 0xc0, 0xa0, 0xff]);
   displays.close();
   display.close();
+});
+
+test('a minimised window is known by its title to those who ask for it, and cannot be recorded', async () => {
+  const display = await openTestDisplay();
+  const displays = await createDisplays(createXLink());
+  const { sources } = createCaptureSources(createXLink(), displays);
+  const call = spawn('zenity', ['--info', '--title', 'Zoom Meeting', '--text', 'x'], { stdio: 'ignore' });
+  const titles = async (unseen?: boolean) => (await sources({ kinds: ['window'], unseen })).map(({ title }) => title);
+  const options = { timeout: 20_000, interval: 100 };
+  try {
+    await vi.waitFor(async () => expect(await titles()).toContain('Zoom Meeting'), options);
+    execFileSync('xdotool', ['search', '--onlyvisible', '--name', 'Zoom Meeting', 'windowminimize']);
+    await vi.waitFor(async () => expect(await titles()).not.toContain('Zoom Meeting'), options);
+    expect(await titles(true)).toContain('Zoom Meeting');
+  } finally {
+    call.kill();
+    displays.close();
+    display.close();
+  }
 });

@@ -67,17 +67,17 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     }));
   }
 
-  async function listWindows(on: Screen): Promise<Found[]> {
+  async function listWindows(on: Screen, unseen = false): Promise<Found[]> {
     const { atoms, root } = on;
     const listOf = async (name: number) => wordsOf(await property(on, root, name, 4_096));
     const stacked = await listOf(atoms._NET_CLIENT_LIST_STACKING);
     // Some window managers know no order until a window has been raised.
     const found = stacked.length > 0 ? stacked : await listOf(atoms._NET_CLIENT_LIST);
-    const all = await Promise.all(found.reverse().map((id) => describe(on, id)));
+    const all = await Promise.all(found.reverse().map((id) => describe(on, id, unseen)));
     return all.filter((one) => one !== null);
   }
 
-  async function describe(on: Screen, id: number): Promise<Found | null> {
+  async function describe(on: Screen, id: number, unseen: boolean): Promise<Found | null> {
     const { atoms } = on;
     const [bounds, kinds, title, oldTitle, names, process] = await Promise.all([
       readBounds(on, id),
@@ -91,7 +91,7 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     const isPanel = wordsOf(kinds).some((kind) =>
       [atoms._NET_WM_WINDOW_TYPE_DESKTOP, atoms._NET_WM_WINDOW_TYPE_DOCK].includes(kind),
     );
-    if (!bounds || !name || isPanel) return null;
+    if ((!bounds && !unseen) || !name || isPanel) return null;
     const program = names.toString('latin1').split('\0')[1];
     const [processId] = wordsOf(process);
     return {
@@ -172,11 +172,11 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
   }
 
   return {
-    async sources({ kinds, thumbnailSize, icons }) {
+    async sources({ kinds, thumbnailSize, icons, unseen }) {
       const on = await screen();
       if (!on) return [];
       const screens = kinds.includes('screen') ? listScreens() : [];
-      const windows = kinds.includes('window') ? await listWindows(on) : [];
+      const windows = kinds.includes('window') ? await listWindows(on, unseen) : [];
       const wanted = thumbnailSize && thumbnailSize.width > 0 && thumbnailSize.height > 0 ? thumbnailSize : null;
       const { composite } = on;
       // With a picture of its own, a window can be read even where others cover it.
