@@ -7,6 +7,7 @@ import { firstWord } from '../people/participant-names';
 import { PeopleList, PersonAvatar } from '../people/people';
 import type { PeopleDirectoryEntry } from '../people/people-directory';
 import { normalizePersonName } from '../people/person-names';
+import { peopleForVoice } from '../people/suggest-people';
 import type { OpenMeeting } from './open-meeting';
 import { ParticipantInput } from './participant-input';
 
@@ -48,7 +49,7 @@ export function MeetingParticipantsPanel({ meeting, directory, onChanged }: Pane
               person={person}
               directory={known}
               members={members}
-              others={names.filter((name) => name !== person.name)}
+              present={rows.filter((other) => other !== person && other.status !== 'unknown').map(({ name }) => name)}
               busy={busy}
               editing={edited === person.name}
               onEdit={setEdited}
@@ -157,7 +158,8 @@ type RowProps = {
   person: Participant;
   directory: readonly PeopleDirectoryEntry[];
   members: readonly SuggestedMember[];
-  others: readonly string[];
+  /** The others, as far as they have names. */
+  present: readonly string[];
   busy: boolean;
   editing: boolean;
   onEdit: (name: string) => void;
@@ -165,7 +167,7 @@ type RowProps = {
   onRename: (name: string) => void;
 };
 
-function Row({ person, directory, members, others, busy, editing, onEdit, onDecide, onRename }: RowProps) {
+function Row({ person, directory, members, present, busy, editing, onEdit, onDecide, onRename }: RowProps) {
   const { t } = useLocale();
   const { name, status } = person;
   const [typed, setTyped] = useState('');
@@ -176,8 +178,8 @@ function Row({ person, directory, members, others, busy, editing, onEdit, onDeci
     return (
       <div className="participant">
         <ParticipantInput
-          members={members}
-          except={others}
+          members={peopleForVoice(present, members)}
+          except={[]}
           label={label}
           placeholder={t('participantNameThisPlaceholder')}
           value={typed}

@@ -32,3 +32,14 @@ export function suggestPeople<Known extends Person>(
   };
   return people.filter(fits).slice(0, MOST_SUGGESTIONS);
 }
+
+/** Whom a voice may belong to: those who were there, then the other colleagues. */
+export function peopleForVoice<Known extends Person>(present: readonly string[], colleagues: readonly Known[]) {
+  const keyOf = (person: Person) => normalizePersonName(personDisplayName(person));
+  const known = new Map(colleagues.map((person) => [keyOf(person), person]));
+  const there = new Map(present.map((name) => [normalizePersonName(name), name]));
+  return [
+    ...[...there].map(([key, name]) => known.get(key) ?? { name, email: '' }),
+    ...colleagues.filter((person) => !there.has(keyOf(person))),
+  ];
+}
