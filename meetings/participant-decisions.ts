@@ -2,7 +2,6 @@ import type { AccountStatus } from '../account/account-status';
 import type { OrgMember } from '../account/api';
 import type { Meeting } from '../library/meeting-row';
 import { nameKey } from '../speech/person-names';
-import { renameSpeakerLabels } from '../speech/transcript-labels';
 import { meetingNotFound } from './meeting-edits';
 import type { MeetingChange, MeetingRecords } from './meeting-records';
 import {
@@ -16,12 +15,12 @@ import {
   type ParticipantDecision,
   type RenamedParticipant,
   readDecisions,
-  renameInSummary,
-  replaceAttendeeName,
   type SuggestedMember,
+  withNewName,
   withoutPerson,
   withParticipants,
   writeDecisions,
+  wronglyNamed,
 } from './participants';
 import type { SpeakerNames } from './speaker-name';
 
@@ -81,17 +80,18 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
       const found = await records.findMeeting(id, folder);
       if (!found) throw meetingNotFound();
       const place = found.folder_path || folder;
-      writeDecisions(place, applyRename(readDecisions(place), from, to));
+      const decisions = readDecisions(place);
+      const wrong = wronglyNamed(decisions, from);
+      writeDecisions(place, applyRename(decisions, from, to, found.transcript));
       // The user's own lines never change hands.
-      const isOwn = user.some((name) => nameKey(name) === nameKey(from));
+      const isOwn = !wrong && user.some((name) => nameKey(name) === nameKey(from));
       let summaryUpdated = false;
       const meeting = await records.changeMeeting(id, folder, (stored) => {
-        const renamed = isOwn ? stored.transcript : renameSpeakerLabels(stored.transcript, from, to);
-        const summary = renameInSummary(stored.summary, from, to.trim());
+        const { transcript, summary, attendees } = withNewName(stored, from, to, wrong);
         summaryUpdated = summary !== stored.summary;
         return {
-          ...asTranscript(stored, withParticipants(renamed, user[0] ?? '', [to])),
-          attendees: replaceAttendeeName(stored.attendees, from, to),
+          ...asTranscript(stored, withParticipants(isOwn ? stored.transcript : transcript, user[0] ?? '', [to])),
+          attendees,
           ...(summaryUpdated && { summary: { text: summary, by: stored.summary_by } }),
         };
       });

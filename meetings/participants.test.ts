@@ -5,11 +5,14 @@ import {
   inferParticipants,
   type ParticipantDecisions,
   renameInSummary,
+  type Texts,
+  withNewName,
   withoutPerson,
   withParticipants,
+  wronglyNamed,
 } from './participants';
 
-const NOTHING_SAID: ParticipantDecisions = { confirmed: [], dismissed: [], renamed: {} };
+const NOTHING_SAID: ParticipantDecisions = { confirmed: [], dismissed: [], renamed: {}, joined: {} };
 const TALK = '[0:01] Ann: Hello.\n\n[0:04] Bo Berg: Hello.\n\n[0:07] Speaker 2: I will ship it.';
 
 /** Each person as `name status source`. */
@@ -51,6 +54,33 @@ test('what the user says of somebody counts more than every later guess', () => 
   );
   expect(() => applyDecision(decisions, 'Bo', 'maybe' as never)).toThrow('Unknown participant decision.');
   expect(() => applyRename(decisions, 'Bo', ' ')).toThrow('Type a name for this person.');
+});
+
+test('who corrects a wrong name gives away nobody else’s words', () => {
+  const rename = ([texts, decisions]: [Texts, ParticipantDecisions], from: string, to: string): typeof start => [
+    withNewName(texts, from, to, wronglyNamed(decisions, from)),
+    applyRename(decisions, from, to, texts.transcript),
+  ];
+  const start: [Texts, ParticipantDecisions] = [
+    { transcript: TALK, summary: 'Bo Berg says hello.', attendees: ['Bo Berg'] },
+    NOTHING_SAID,
+  ];
+  const wrong = rename(start, 'Speaker 2', 'Bo Berg');
+  expect(wrong[0].transcript).toContain('[0:07] Bo Berg: I will ship it.');
+  const [texts, decisions] = rename(wrong, 'Bo Berg', 'Cleo Cruz');
+  expect(texts).toEqual({
+    transcript: TALK.replace('Speaker 2', 'Cleo Cruz'),
+    summary: 'Bo Berg says hello.',
+    attendees: ['Bo Berg', 'Cleo Cruz'],
+  });
+  expect(decisions).toEqual({
+    confirmed: ['Bo Berg', 'Cleo Cruz'],
+    dismissed: [],
+    renamed: { 'speaker 2': 'Cleo Cruz' },
+    joined: {},
+  });
+  // From here on the name is hers alone.
+  expect(rename([texts, decisions], 'Cleo Cruz', 'Cleo')[0].attendees).toEqual(['Bo Berg', 'Cleo']);
 });
 
 test('who is crossed out leaves every text, and words that only look like the name stay', () => {

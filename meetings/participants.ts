@@ -11,6 +11,7 @@ import {
   renameSpeakerLabels,
   setParticipantsLine,
   speakersFromTranscript,
+  stampsOf,
 } from '../speech/transcript-labels';
 import { ensureMeetingFolder } from './meeting-folder';
 import { nameFromEmail, resolveMemberDisplayName } from './member-name';
@@ -32,6 +33,8 @@ export type ParticipantDecisions = {
   dismissed: string[];
   /** From the key of a label in the transcript to a name. */
   renamed: Record<string, string>;
+  /** For such a label whose name somebody else had already: when the voice speaks that got it. */
+  joined: Record<string, string[]>;
 };
 
 export type RenamedParticipant = {
@@ -65,13 +68,15 @@ export const ownerFromAccount = (status: Pick<AccountStatus, 'displayName' | 'em
 const decisionsPath = (folder: string) => join(folder, 'participants.json');
 
 export function readDecisions(folder: string): ParticipantDecisions {
-  const { confirmed, dismissed, renamed } = (folder && readJsonRecord(decisionsPath(folder))) || {};
+  const { confirmed, dismissed, renamed, joined } = (folder && readJsonRecord(decisionsPath(folder))) || {};
   const names = (list: unknown) => (Array.isArray(list) ? cleanedNames(list) : []);
-  const isMap = typeof renamed === 'object' && renamed !== null && !Array.isArray(renamed);
+  const record = <Value>(map: unknown) =>
+    typeof map === 'object' && map !== null && !Array.isArray(map) ? (map as Record<string, Value>) : {};
   return {
     confirmed: names(confirmed),
     dismissed: names(dismissed),
-    renamed: isMap ? (renamed as Record<string, string>) : {},
+    renamed: record(renamed),
+    joined: record(joined),
   };
 }
 
@@ -96,19 +101,42 @@ export function applyDecision(
   return { ...decisions, confirmed, dismissed };
 }
 
-export function applyRename(decisions: ParticipantDecisions, from: string, to: string): ParticipantDecisions {
+/** The labels that were given this name while somebody else had it. */
+const labelsJoinedTo = ({ renamed, joined }: ParticipantDecisions, name: string) =>
+  Object.keys(joined).filter((label) => nameKey(renamed[label] ?? '') === nameKey(name));
+
+/**
+ * Who names a voice after somebody who speaks as well, and then corrects that name, means the voice and not the other
+ * one: when it speaks. Undefined where all that the name stands for is meant.
+ */
+export function wronglyNamed(decisions: ParticipantDecisions, name: string): string[] | undefined {
+  const labels = labelsJoinedTo(decisions, name);
+  return labels.length ? labels.flatMap((label) => decisions.joined[label] ?? []) : undefined;
+}
+
+/** The transcript is the one in which the old name still stands. */
+export function applyRename(
+  decisions: ParticipantDecisions,
+  from: string,
+  to: string,
+  transcript = '',
+): ParticipantDecisions {
   const [before, after] = [cleaned(from), cleaned(to)];
   if (!before || !after) throw userError('NAME_REQUIRED', 'Type a name for this person.');
   if (nameKey(before) === nameKey(after)) return applyDecision(decisions, after, 'confirm');
-  const renamed = Object.entries(decisions.renamed).map(([label, name]) => [
-    label,
-    nameKey(name) === nameKey(before) ? after : name,
-  ]);
-  const confirmed = without(without(decisions.confirmed, before), after);
+  const wrong = wronglyNamed(decisions, before);
+  const pointing = Object.keys(decisions.renamed).filter(
+    (label) => nameKey(decisions.renamed[label] ?? '') === nameKey(before),
+  );
+  const labels = wrong ? labelsJoinedTo(decisions, before) : [...pointing, nameKey(before)];
+  const stamps = stampsOf(transcript, after).length > 0 && (wrong ?? stampsOf(transcript, before));
+  const joined = Object.entries(decisions.joined).filter(([label]) => !labels.includes(label));
+  const others = without(wrong ? decisions.confirmed : without(decisions.confirmed, before), after);
   return {
-    confirmed: isGenericLabel(after) ? confirmed : [...confirmed, after],
+    confirmed: isGenericLabel(after) ? others : [...others, after],
     dismissed: without(without(decisions.dismissed, before), after),
-    renamed: { ...Object.fromEntries(renamed), [nameKey(before)]: after },
+    renamed: { ...decisions.renamed, ...Object.fromEntries(labels.map((label) => [label, after])) },
+    joined: Object.fromEntries([...joined, ...(stamps ? labels.map((label) => [label, stamps] as const) : [])]),
   };
 }
 
@@ -215,7 +243,17 @@ export function renameInSummary(summary: string, from: string, to: string): stri
   return summary.replace(mentions, (mention) => (isWord && !/^\p{Lu}/u.test(mention) ? mention : to));
 }
 
-type Texts = { transcript: string; summary: string; attendees: string[] };
+export type Texts = { transcript: string; summary: string; attendees: string[] };
+
+/** What a meeting says once a voice has another name; with `stamps`, only what it says at those times. */
+export function withNewName(texts: Texts, from: string, to: string, stamps?: readonly string[]): Texts {
+  return {
+    transcript: renameSpeakerLabels(texts.transcript, from, to, stamps),
+    // Whom a summary means by a name that two voices had, nobody knows.
+    summary: stamps ? texts.summary : renameInSummary(texts.summary, from, cleaned(to)),
+    attendees: replaceAttendeeName(texts.attendees, stamps ? '' : from, to),
+  };
+}
 
 /** What a meeting says once somebody was not in it. */
 export function withoutPerson({ transcript, summary, attendees }: Texts, name: string): Texts {

@@ -97,16 +97,25 @@ function withName(paragraph: string, name: string): string {
   return `${stamp}${name}: ${paragraph.slice(stamp.length)}`;
 }
 
-export function renameSpeakerLabels(transcript: string, oldName: string, newName: string): string {
+/** Group 1 is the stamp with the blanks around it. */
+const labelsOf = (name: string) => new RegExp(String.raw`(?<=^|\n)(${STAMP})${namePattern(name.trim())}:[ \t]+`, 'giu');
+
+/** At which times somebody begins to speak, as they stand in the transcript. */
+export const stampsOf = (transcript: string, name: string) =>
+  [...transcript.matchAll(labelsOf(name))].map(([, stamp = '']) => stamp.trim());
+
+/** With `stamps`, only what is said at those times changes hands, and whoever said the rest stays a participant. */
+export function renameSpeakerLabels(transcript: string, oldName: string, newName: string, stamps?: readonly string[]) {
   const [before, after] = [oldName.trim(), newName.trim()];
   if (!before || !after || nameKey(before) === nameKey(after)) return transcript;
-  const labels = new RegExp(String.raw`(?<=^|\n)(${STAMP})${namePattern(before)}:[ \t]+`, 'giu');
-  return transcript
-    .replace(labels, (_, stamp: string) => `${stamp}${after}: `)
-    .replace(/(?<=^|\n)(participants:[ \t]*)([^\n]*)/i, (_, opening: string, listed: string) => {
-      const names = listedNames(listed).map((name) => (nameKey(name) === nameKey(before) ? after : name));
-      return opening + withoutRepeats(names).join(', ');
-    });
+  const renamed = transcript.replace(labelsOf(before), (label, stamp: string) =>
+    stamps && !stamps.includes(stamp.trim()) ? label : `${stamp}${after}: `,
+  );
+  if (stamps) return renamed;
+  return renamed.replace(/(?<=^|\n)(participants:[ \t]*)([^\n]*)/i, (_, opening: string, listed: string) => {
+    const names = listedNames(listed).map((name) => (nameKey(name) === nameKey(before) ? after : name));
+    return opening + withoutRepeats(names).join(', ');
+  });
 }
 
 const listedNames = (line: string) =>
