@@ -54,11 +54,16 @@ export function AgendaList(props: AgendaListProps) {
   const drawn = DAYS_AT_ONCE * useDrawnSoFar(Math.ceil(days.length / DAYS_AT_ONCE));
   const betweenMeetings = useAd('meeting_between', adAudience);
   let count = 0;
+  const stateOf = (meeting: ListedMeeting) => ({
+    meeting,
+    card: processing?.meetingId === meeting.id ? processing : null,
+    isDismissed: dismissed.has(meeting.id),
+  });
   const draw = (item: AgendaItem) =>
     item.kind === 'calendar' ? (
       <CalendarItem
         event={item.event}
-        meeting={item.recording}
+        {...(item.recording ? stateOf(item.recording) : { meeting: null })}
         state={eventState(item.event.start, item.event.end, now)}
         joinable={isJoinWindowOpen(item.event.start, item.event.end, now)}
         isJoining={busy === item.event.id}
@@ -67,13 +72,7 @@ export function AgendaList(props: AgendaListProps) {
         actions={actions}
       />
     ) : (
-      <RecordingItem
-        meeting={item.meeting}
-        card={processing?.meetingId === item.meeting.id ? processing : null}
-        isDismissed={dismissed.has(item.meeting.id)}
-        directory={directory}
-        actions={actions}
-      />
+      <RecordingItem {...stateOf(item.meeting)} directory={directory} actions={actions} />
     );
   return days.slice(0, drawn).map(({ key, label, items }) => (
     <section key={key} className="agenda-day">
@@ -99,21 +98,22 @@ const facts = (...known: (string | false | undefined)[]) => known.filter(Boolean
 
 const STATE_TEXTS = { soon: 'startsSoon', live: 'inProgress', ended: 'ended', upcoming: 'upcoming' } as const;
 
-type CalendarItemProps = Common & {
-  event: CalendarEvent;
-  meeting: ListedMeeting | null;
-  state: ReturnType<typeof eventState>;
-  joinable: boolean;
-  isJoining: boolean;
-  isOpening: boolean;
-};
+type CalendarItemProps = Common &
+  (MeetingState | { meeting: null }) & {
+    event: CalendarEvent;
+    state: ReturnType<typeof eventState>;
+    joinable: boolean;
+    isJoining: boolean;
+    isOpening: boolean;
+  };
 
 const CalendarItem = memo(function CalendarItem(props: CalendarItemProps) {
   const { event, meeting, state, joinable, isJoining, isOpening, directory, actions } = props;
   const { t } = useLocale();
-  const linked = meeting && (isMeetingNotes(meeting) ? t('notes') : t('recorded'));
+  const { failed, processing } = props.meeting ? progressOf(props) : { failed: false, processing: false };
+  const linked = meeting && !failed && !processing && (isMeetingNotes(meeting) ? t('notes') : t('recorded'));
   return (
-    <article className={classNames('agenda-item', state === 'live' && 'live')}>
+    <article className={classNames('agenda-item', state === 'live' && 'live', failed && 'failed')}>
       <span className="time">{formatEventTimeRange(event.start, event.end)}</span>
       <div>
         <button
@@ -129,10 +129,12 @@ const CalendarItem = memo(function CalendarItem(props: CalendarItemProps) {
             state !== 'unknown' && t(STATE_TEXTS[state]),
             isJoinableLink(event.joinKind, event.joinUrl) && event.joinKind,
             cleanEventLocation(event.location, event.joinUrl),
-            linked ?? '',
+            linked || '',
           )}
         </p>
+        {props.meeting && <Progress {...props} />}
         <PeopleList names={mergeNameLists(event.attendees, meeting?.attendees)} directory={directory} />
+        {props.meeting && failed && <RecoveryOf {...props} />}
       </div>
       <div className="row">
         {joinable && (
@@ -140,7 +142,7 @@ const CalendarItem = memo(function CalendarItem(props: CalendarItemProps) {
             {t(isJoining ? 'starting' : 'joinMeeting')}
           </Button>
         )}
-        {meeting && <DeleteMeeting meeting={meeting} actions={actions} />}
+        {meeting && !failed && <DeleteMeeting meeting={meeting} actions={actions} />}
         {!joinable && !meeting && (state === 'upcoming' || state === 'ended') && (
           <span className="quiet small">{t(state === 'upcoming' ? 'joinOpensBefore' : 'ended')}</span>
         )}
@@ -156,17 +158,43 @@ function DeleteMeeting({ meeting, actions }: { meeting: ListedMeeting; actions: 
 
 // --- A recorded meeting ---------------------------------------------------------------------------------------------
 
-type RecordingItemProps = Common & { meeting: ListedMeeting; card: ProcessingCardState | null; isDismissed: boolean };
+type MeetingState = { meeting: ListedMeeting; card: ProcessingCardState | null; isDismissed: boolean };
 
-const RecordingItem = memo(function RecordingItem(props: RecordingItemProps) {
-  const { meeting, card, isDismissed, directory, actions } = props;
-  const { t } = useLocale();
-  const { processing_error, processing_recovery } = meeting;
+/** How far a recorded meeting is, whether it has a row of its own or that of its event. */
+function progressOf({ meeting, card, isDismissed }: MeetingState) {
   // The card hears of a new attempt first.
   const status = card?.status ?? meeting.processing_status;
   const failed = !isDismissed && (status === 'failed' || status === 'error');
-  const processing = status === 'processing';
-  const error = failed && (processing_error || card?.error);
+  return { failed, processing: status === 'processing' };
+}
+
+function Progress(props: MeetingState) {
+  const { t } = useLocale();
+  const { failed, processing } = progressOf(props);
+  if (processing) return <p className="processing-line">{processingPhaseLabel(props.card?.phase ?? '', t)}</p>;
+  if (!failed) return null;
+  const error = props.meeting.processing_error || props.card?.error;
+  return (
+    <>
+      <p className="error">{t('meetingProcessingFailed')}</p>
+      {error && <p className="facts">{error}</p>}
+    </>
+  );
+}
+
+const RecoveryOf = ({ meeting, card, actions }: MeetingState & Common) => (
+  <Recovery
+    tokens={meeting.processing_recovery ?? card?.recovery}
+    actions={actions}
+    onRetry={() => actions.retry(meeting.id)}
+    onDismiss={() => actions.dismiss(meeting.id)}
+  />
+);
+
+const RecordingItem = memo(function RecordingItem(props: MeetingState & Common) {
+  const { meeting, card, directory, actions } = props;
+  const { t } = useLocale();
+  const { failed, processing } = progressOf(props);
   return (
     <article className={classNames('agenda-item', failed && 'failed')}>
       <span className="time">{formatEventTimeRange(meeting.started_at || meeting.created_at, meeting.ended_at)}</span>
@@ -175,23 +203,10 @@ const RecordingItem = memo(function RecordingItem(props: RecordingItemProps) {
           {processing && <span className="spinner" />}
           {processing ? processingTitle(meeting.title, card, t) : meeting.title}
         </button>
-        {failed ? (
-          <p className="error">{t('meetingProcessingFailed')}</p>
-        ) : (
-          <p className={processing ? 'processing-line' : 'facts'}>
-            {processing ? processingPhaseLabel(card?.phase ?? '', t) : recordedFacts(meeting, t)}
-          </p>
-        )}
-        {error && <p className="facts">{error}</p>}
+        <Progress {...props} />
+        {!failed && !processing && <p className="facts">{recordedFacts(meeting, t)}</p>}
         <PeopleList names={meeting.attendees} directory={directory} />
-        {failed && (
-          <Recovery
-            tokens={processing_recovery ?? card?.recovery}
-            actions={actions}
-            onRetry={() => actions.retry(meeting.id)}
-            onDismiss={() => actions.dismiss(meeting.id)}
-          />
-        )}
+        {failed && <RecoveryOf {...props} />}
       </div>
       <div className="row">{!failed && <DeleteMeeting meeting={meeting} actions={actions} />}</div>
     </article>
