@@ -14,7 +14,7 @@ import type { Platform } from '../../platform';
 import type { aiOperations } from '../operations';
 import { buildOpenInPlan, desktopAppsInstalled, pickDefaultApp } from './chat-apps';
 import { isScreenshotFile, MAX_SHARED_SCREENSHOTS, prepareScreenshotsForAi } from './screenshots';
-import { assembleShareText, assertNeverSharesTranscript, shareableForAi, summaryToHtml } from './share-text';
+import { summaryToHtml, textToShare } from './share-text';
 
 /** What is to be handed over. */
 export type SendToAiItem = {
@@ -94,13 +94,11 @@ export function createSendToAi({ platform, settings, ...outside }: Outside) {
 
   /** The text on the clipboard serves every app, also one that opens with the text filled in. */
   async function copySummary(request: SendToAiRequest) {
-    const { header, shareLine } = request;
-    const { summary, transcript, screenshots } = await sourceOf(request);
+    const { screenshots, ...source } = await sourceOf(request);
     const { sendToAiDefaultApp, sendToAiDefaultAppLocked } = settings();
     const app = request.app || defaultApp(sendToAiDefaultApp, sendToAiDefaultAppLocked);
-    const text = assembleShareText({ header, summary: shareableForAi(summary, transcript), shareLine });
+    const text = textToShare(source, request);
     const plan = buildOpenInPlan(app, text, desktopApps());
-    assertNeverSharesTranscript([text, plan.url], transcript);
     await platform.clipboard.writeHtml(summaryToHtml(text), text);
     return { plan, textLength: text.length, screenshotCount: Math.min(screenshots.length, MAX_SHARED_SCREENSHOTS) };
   }
