@@ -31,6 +31,8 @@ const KINDS: Record<string, Kind | undefined> = {
   TOOL_MISSING: MODELS,
   // The keyring may open, or the key be recovered.
   RECORDING_LOCKED: PASSING,
+  // Where nothing was heard, no AI helps.
+  NO_TRANSCRIPT: { ...PASSING, actions: ['retry'] },
 };
 
 // What has no code of ours is told by its words.
