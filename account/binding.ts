@@ -42,7 +42,7 @@ type BindingParts = {
   /** Tells the user that the account's own file stands in for a database that did not open. */
   showCatalogueFailure: (failure: unknown) => unknown;
   directory: Pick<WorkspaceDirectory, 'loadDirectoryCache'>;
-  /** Settles when no recorder is open and no take is still being stored. */
+  /** Settles when no recorder is open and nothing recorded is still being stored. */
   whenCapturesSettled: () => Promise<unknown>;
   log?: (text: string, error: unknown) => void;
 };

@@ -14,7 +14,7 @@ import { createCapturesSettled } from './running/captures-settled';
 import { createInterruptionNews } from './running/interruption-news';
 import { createLiveNotes } from './running/live-notes';
 import { createMeetingScreenshots } from './running/meeting-screenshots';
-import { createRunningCaptures, type LiveLane } from './running/running-captures';
+import { createRunningCaptures, type SessionCaptions } from './running/running-captures';
 import { createStaging } from './running/staging-folder';
 import { createAiFolders } from './saving/add-ai-folder';
 import { createCaptureNotes } from './saving/capture-notes';
@@ -55,7 +55,7 @@ export type CaptureStoreParts = {
   captureRecordedScreenStill: () => Promise<Picture>;
   flashCaptureEdges: () => void;
 
-  live: LiveLane;
+  live: SessionCaptions;
   after: AfterCapture;
   neighbours: Pick<Neighbours, 'stopCallNames' | 'recoverMeetings'>;
 };

@@ -20,7 +20,7 @@ import { createRecorderReports } from './recorder/recorder-reports';
 import type { CapturePush, RecorderState } from './recorder/recorder-state';
 import { createRecorderWindows } from './recorder/recorder-windows';
 import { createRecordingBar, displayOf } from './recorder/recording-bar';
-import type { LiveLane } from './running/running-captures';
+import type { SessionCaptions } from './running/running-captures';
 import type { AfterCapture } from './saving/save-capture';
 import { createCaptureGrant } from './sources/capture-grant';
 import { createCapturePermissions } from './sources/permissions';
@@ -59,7 +59,7 @@ type CapturesParts = {
   speech: CaptureSpeech;
   untranscribedFile: string;
   after: Omit<AfterCapture, 'settleScreenCapture' | 'settleAiFolder' | 'speechToolsReady'>;
-  live: LiveLane;
+  live: SessionCaptions;
   neighbours: Neighbours;
 };
 

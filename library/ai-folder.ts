@@ -13,11 +13,11 @@ export function aiFolderMediaFile(folder: string): string {
 /** The screenshots of such a recording, then the snapshots that belong to its notes. */
 export function aiFolderScreenshots(folder: string): string[] {
   const notes = join(folder, 'note-shots');
-  const ofTakes = namesIn(notes).sort();
-  return [...looseScreenshots(folder), ...ofTakes.flatMap((take) => namesLike(join(notes, take), NOTE_SHOT))];
+  const ofRecordings = namesIn(notes).sort();
+  return [...looseScreenshots(folder), ...ofRecordings.flatMap((name) => namesLike(join(notes, name), NOTE_SHOT))];
 }
 
-/** The same without the folders that each take has for its snapshots: elsewhere these are other recordings'. */
+/** The same without the folders that each recording has for its snapshots: elsewhere these are other recordings'. */
 export const looseScreenshots = (folder: string) => [
   ...namesLike(folder, /^\d{5}\.jpe?g$/i),
   ...namesLike(join(folder, 'note-shots'), NOTE_SHOT),

@@ -33,7 +33,7 @@ export const keyOf = (row: StoredParts, part: RecordingPart) =>
     ? `AI/${basename(row.video_path)}`
     : row[`${part}_key`];
 
-function isTakeFolder({ localBucket }: LibraryPlace, folder: string): boolean {
+function isAiFolder({ localBucket }: LibraryPlace, folder: string): boolean {
   if (['timeline.json', 'transcript.txt'].some((name) => existsSync(join(folder, name)))) return true;
   return liesBelow(localBucket, folder) && !LIBRARY_FOLDERS.includes(relative(localBucket, folder));
 }
@@ -67,7 +67,7 @@ export function filesOf(place: LibraryPlace, row: StoredParts, part: RecordingPa
   const isFolder = part === 'video' && isAiFolderMime(row.mime_type);
   return namedBy(place, row, part).filter((path) => {
     if (statOf(path)?.isDirectory() !== isFolder) return false;
-    if (isFolder) return isTakeFolder(place, path);
+    if (isFolder) return isAiFolder(place, path);
     if (!liesBelow(place.localBucket, path)) return localFile(earlierLibrary(row), keyOf(row, part)) === path;
     return part !== 'video' || !isAnothers(row, path, place);
   });

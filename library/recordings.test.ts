@@ -354,7 +354,7 @@ test('deleting a recording that only the folder knows removes its files, but non
   expect(existsSync(outside)).toBe(true);
 });
 
-test.each(['videos', 'accounts', '../elsewhere'])('the folder %s is never removed as a take', async (name) => {
+test.each(['videos', 'accounts', '../elsewhere'])('the folder %s is never removed as an AI folder', async (name) => {
   const revokeShareLinksFor = vi.fn();
   const { recordings } = startLibrary(settings, { revokeShareLinksFor });
   const file = write(`${name}/other.mp4`);
@@ -364,7 +364,7 @@ test.each(['videos', 'accounts', '../elsewhere'])('the folder %s is never remove
   expect(revokeShareLinksFor).not.toHaveBeenCalled();
 });
 
-test('a take is played, shown and removed as one folder', async () => {
+test('an AI folder is played, shown and removed as one', async () => {
   const { recordings } = startLibrary(settings);
   write('AI/take/video.webm', '');
   for (const name of ['audio.webm', '00002.jpg', '00001.jpg', 'poster.jpg', 'note-shots/take/note-001.jpg']) {

@@ -22,7 +22,7 @@ function stripRemotePrefix(message: string): string {
 }
 
 /** What the user reads when transcription or its tools fail: our own sentences as they are, nobody else's. */
-export function publicMessage(error: unknown, fallback = FALLBACK): string {
+export function transcriptionFailureText(error: unknown, fallback = FALLBACK): string {
   const text = textOf(error);
   if (!text) return fallback;
   if (DISK_FULL.test(text)) return 'There is not enough free disk space. Make some room, then try again.';

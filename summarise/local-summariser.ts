@@ -3,7 +3,7 @@ import { type ChunkedRequest, type ChunkedSummary, summariseInChunks } from './c
 import { type LiteSummary, summariseLight } from './lite-notes/summarise-light';
 import type { ModelRunner } from './runner/model-runner';
 
-export type SummaryRequest = ChunkedRequest & {
+export type LocalSummaryRequest = ChunkedRequest & {
   runner: ModelRunner;
   /** Who has written the notes, for their record. */
   modelId?: string;
@@ -16,7 +16,7 @@ type LocalSummary = LiteSummary | (ChunkedSummary & { model: string | null });
  * `LIGHT_SUMMARY_REJECTED`, and it begins anew after a restart.
  */
 export function summarise(
-  { modelId, ...request }: SummaryRequest,
+  { modelId, ...request }: LocalSummaryRequest,
   outside: Parameters<typeof summariseLight>[1],
 ): Promise<LocalSummary> {
   const { runner, onProgress } = request;

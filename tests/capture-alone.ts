@@ -1,5 +1,5 @@
 import type { Neighbours } from '../capture/neighbours';
-import type { LiveLane } from '../capture/running/running-captures';
+import type { SessionCaptions } from '../capture/running/running-captures';
 import type { AfterCapture } from '../capture/saving/save-capture';
 
 /** A capture without the rest of the program. */
@@ -16,7 +16,7 @@ export const NO_NEIGHBOURS: Neighbours = {
 };
 
 /** Nobody listens to it. */
-export const NO_LIVE_LANE: LiveLane = {
+export const NO_LIVE_LANE: SessionCaptions = {
   dropLive: () => {},
   releaseLiveHold: () => {},
   drainLive: async () => [],

@@ -38,7 +38,7 @@ export type Begun = Omit<SessionBasis, 'media' | 'mime'>;
 export type Asking = { window: Pick<PlatformWindow, 'isDestroyed'> | null; recorder: number };
 
 /** What live transcription does for a session. None of it fails or takes long, except for the last segments. */
-export type LiveLane = Pick<LiveTranscription, 'dropLive' | 'releaseLiveHold' | 'drainLive'>;
+export type SessionCaptions = Pick<LiveTranscription, 'dropLive' | 'releaseLiveHold' | 'drainLive'>;
 
 type Outside = {
   staging: Pick<Staging, 'create' | 'remove'>;
@@ -49,7 +49,7 @@ type Outside = {
   relay: Pick<RecorderRelay, 'broadcastRecorderStatus'>;
   bar: Pick<RecordingBar, 'setRecordingBarVisible'>;
   notifications: Pick<Notifications, 'show'>;
-  live: LiveLane;
+  live: SessionCaptions;
 };
 
 const PIECE_LOST = 'Could not save recording audio. Check available disk space.';

@@ -6,9 +6,9 @@ import type { SpeechRange } from '../../speech/speech-ranges';
 import { writeJson } from '../running/screen-staging';
 
 /** Lies in the folder of a recording for AI as long as nobody has written down what is said in it. */
-export const JOB_NAME = 'ai-job.json';
+export const FOLDER_JOB_NAME = 'ai-job.json';
 
-export type AiJob = {
+type FolderJob = {
   pending: true;
   /** The recording's. */
   id: string;
@@ -23,14 +23,19 @@ export type AiJob = {
   micSpeech?: SpeechRange[];
 };
 
-const jobPath = (folder: string) => join(folder, JOB_NAME);
+const jobPath = (folder: string) => join(folder, FOLDER_JOB_NAME);
 
-export const writeAiJob = (folder: string, job: Omit<AiJob, 'pending' | 'audio' | 'ffmpegPath'>): Promise<void> =>
-  writeJson(jobPath(folder), { pending: true, audio: 'audio.webm', ...job, ffmpegPath: ffmpegBin() } satisfies AiJob);
+export const writeAiJob = (folder: string, job: Omit<FolderJob, 'pending' | 'audio' | 'ffmpegPath'>): Promise<void> =>
+  writeJson(jobPath(folder), {
+    pending: true,
+    audio: 'audio.webm',
+    ...job,
+    ffmpegPath: ffmpegBin(),
+  } satisfies FolderJob);
 
 /** Null when there is nothing to be done. */
-export function readAiJob(folder: string): Partial<AiJob> | null {
-  const job = readJsonRecord(jobPath(folder)) as Partial<AiJob> | null;
+export function readAiJob(folder: string): Partial<FolderJob> | null {
+  const job = readJsonRecord(jobPath(folder)) as Partial<FolderJob> | null;
   return job?.pending === true || job?.retry === 'ffmpeg' ? job : null;
 }
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { toAiNotes, toProse } from '../../speech/format-transcript';
-import { isDiskFull, publicMessage } from '../../speech/transcribe-error';
+import { isDiskFull, transcriptionFailureText } from '../../speech/transcribe-error';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
 import type { CaptureLibrary } from '../capture-store';
 import { audioWebmPath } from '../running/ai-staging';
@@ -21,7 +21,7 @@ export const spokenTexts = (folder: string, named: readonly TranscriptSegment[])
 
 export const failureTexts = (error: unknown): AiFolderTexts => ({
   transcript: '',
-  notes: `Transcription failed.\n${publicMessage(error, 'Could not transcribe the audio.')}`,
+  notes: `Transcription failed.\n${transcriptionFailureText(error, 'Could not transcribe the audio.')}`,
 });
 
 type Writes = Pick<CaptureLibrary, 'writeOwnedText' | 'protectAtRest'>;
@@ -40,7 +40,7 @@ export async function writeFolderTexts(
 export async function endAiJob(folder: string, failure?: unknown): Promise<void> {
   const job = readAiJob(folder);
   if (failure && isDiskFull(failure)) return;
-  if (failure && job?.id && isFfmpegFailure(publicMessage(failure))) {
+  if (failure && job?.id && isFfmpegFailure(transcriptionFailureText(failure))) {
     const { id, recovered, micSpeech } = job;
     await writeAiJob(folder, { id, retry: 'ffmpeg', ...(recovered && { recovered }), ...(micSpeech && { micSpeech }) });
   } else await clearAiJob(folder);

@@ -11,7 +11,7 @@ import { openRecordings } from '../../tests/captures';
 import { makeMedia } from '../../tests/media';
 import { speechToolsIn } from '../../tests/speech-tools';
 import type { CaptureSession } from '../running/running-capture';
-import { JOB_NAME, writeAiJob } from '../saving/ai-job';
+import { FOLDER_JOB_NAME, writeAiJob } from '../saving/ai-job';
 import { createTranscripts, type Transcripts } from './transcripts';
 
 const folder = mkdtempSync(join(tmpdir(), 'transcripts-'));
@@ -182,7 +182,7 @@ test('what is said during a capture for AI stands in its folder by screenshots, 
   const { id = '' } = (await recorded.recordings.listRecordings()).find(({ video_path }) => video_path === take) ?? {};
   await recorded.recordings.saveAiNotes(id, 'Transcription pending.\n\n## Your notes during recording\n\nAsk Omar.');
   await writeAiJob(take, { id, micSpeech: [{ startMs: 2_200, endMs: 5_000 }] });
-  const textsIn = () => [readFileSync(join(take, 'transcript.txt'), 'utf8'), existsSync(join(take, JOB_NAME))];
+  const textsIn = () => [readFileSync(join(take, 'transcript.txt'), 'utf8'), existsSync(join(take, FOLDER_JOB_NAME))];
 
   const missing = new Error('ffmpeg is not installed.');
   vi.spyOn(tools.transcriber, 'transcribeSegments').mockRejectedValueOnce(missing);

@@ -15,14 +15,14 @@ import { mergeWindows } from '../../speech/merge-segments';
 import type { SpeechPriority } from '../../speech/speech-priority';
 import type { Whisper } from '../../speech/tools/whisper';
 import { missedSegments, type Transcriber } from '../../speech/transcribe';
-import { publicMessage } from '../../speech/transcribe-error';
+import { transcriptionFailureText } from '../../speech/transcribe-error';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
 import type { CaptureLibrary } from '../capture-store';
 import type { Neighbours } from '../neighbours';
 import type { RecorderRelay } from '../recorder/recorder-relay';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
 import type { CaptureSession } from '../running/running-capture';
-import type { LiveLane } from '../running/running-captures';
+import type { SessionCaptions } from '../running/running-captures';
 import { isFfmpegFailure, readAiJob } from '../saving/ai-job';
 import { type AiFolderTexts, endAiJob, failureTexts, spokenTexts, writeFolderTexts } from './ai-folder-texts';
 import { nameVoices, transcriptOf } from './label-capture';
@@ -42,7 +42,7 @@ type Outside = CaptureSpeech & {
   state: Pick<RecorderState, 'mainWindow'>;
   bridge: { push: CapturePush };
   relay: Pick<RecorderRelay, 'sendTranscribeProgress'>;
-  live: Pick<LiveLane, 'releaseLiveHold'>;
+  live: Pick<SessionCaptions, 'releaseLiveHold'>;
   neighbours: Pick<Neighbours, 'summariseRecording'>;
   /** Notes which captures are still to be written down. */
   unfinishedFile: string;
@@ -173,7 +173,7 @@ export function createTranscripts(parts: Outside) {
     }
     if (failure) console.warn('tavlo: a recording could not be transcribed', failure);
     else neighbours.summariseRecording(job.id);
-    const error = failure === undefined ? '' : publicMessage(failure);
+    const error = failure === undefined ? '' : transcriptionFailureText(failure);
     const code = codeOf(failure) ?? 'TRANSCRIPTION_FAILED';
     // Whether the tools are still missing, a window asks anew.
     if (error && code !== 'TOOL_MISSING') failures.set(job.id, error);

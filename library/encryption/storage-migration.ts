@@ -227,14 +227,14 @@ export async function* findFilesToEncrypt(
     for (const path of [video_path, thumb_path, voiceover_path]) if (isOurs(path) && (await isFile(path))) yield path;
   }
   const meetings = await catalogue.all('SELECT folder_path FROM meetings');
-  for (const { folder_path } of meetings) if (isOurs(folder_path)) yield* filesOfTake(folder_path, MEETING_FILES);
+  for (const { folder_path } of meetings) if (isOurs(folder_path)) yield* filesOfFolder(folder_path, MEETING_FILES);
   if (!libraryFolder) return;
   const captures = join(libraryFolder, 'AI');
-  for (const name of await namesIn(captures)) yield* filesOfTake(join(captures, name), AI_CAPTURE_FILES);
+  for (const name of await namesIn(captures)) yield* filesOfFolder(join(captures, name), AI_CAPTURE_FILES);
 }
 
 /** The named files of a folder, then its pictures. */
-async function* filesOfTake(folder: string, names: string[]): AsyncGenerator<string> {
+async function* filesOfFolder(folder: string, names: string[]): AsyncGenerator<string> {
   const pictures = (await namesIn(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
   for (const name of [...names, ...pictures]) {
     const path = join(folder, name);

@@ -20,17 +20,17 @@ type Mp4Job = {
   replaced?: { key: string; path: string };
 };
 
-export const JOB_NAME = (id: string): string => `${safeFileId(id)}${JOB_ENDING}`;
+const jobName = (id: string): string => `${safeFileId(id)}${JOB_ENDING}`;
 
 export function writeJob(folder: string, job: Omit<Mp4Job, 'pending'>): void {
   mkdirSync(folder, { recursive: true });
-  writeStateFileSync(join(folder, JOB_NAME(job.id)), JSON.stringify({ pending: true, ...job }, null, 2));
+  writeStateFileSync(join(folder, jobName(job.id)), JSON.stringify({ pending: true, ...job }, null, 2));
 }
 
-export const readJob = (folder: string, id: string): Mp4Job | null => readJobFile(join(folder, JOB_NAME(id)));
+export const readJob = (folder: string, id: string): Mp4Job | null => readJobFile(join(folder, jobName(id)));
 
 export function clearJob(folder: string, id: string): void {
-  rmSync(join(folder, JOB_NAME(id)), { force: true });
+  rmSync(join(folder, jobName(id)), { force: true });
 }
 
 export function listJobs(folder: string): Mp4Job[] {

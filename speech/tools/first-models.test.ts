@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { userError } from '../../core/user-error';
-import { publicMessage } from '../transcribe-error';
+import { transcriptionFailureText } from '../transcribe-error';
 import { createFirstModels } from './first-models';
 
 test('a failed install is told in a sentence, and the speaker tools still come', async () => {
@@ -36,5 +36,5 @@ test.each([
   ['x'.repeat(241), '-'],
   ['', '-'],
 ])('the user reads "%s" as "%s"', (message, shown) => {
-  expect(publicMessage(new Error(message), '-')).toBe(shown);
+  expect(transcriptionFailureText(new Error(message), '-')).toBe(shown);
 });

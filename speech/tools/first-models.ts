@@ -1,5 +1,5 @@
 import { codeOf } from '../../core/user-error';
-import { publicMessage } from '../transcribe-error';
+import { transcriptionFailureText } from '../transcribe-error';
 import type { InstallProgress, OnInstallProgress } from './install-tools';
 import type { Whisper } from './whisper';
 
@@ -29,7 +29,7 @@ export function createFirstModels({ whisper, speakerTools, send }: Outside) {
   function reportToolsFailure(kind: ToolsFailure['kind'], error: unknown) {
     // Which download, the user could only guess.
     const isOffline = codeOf(error) === 'DOWNLOAD_CUT_OFF';
-    const message = isOffline ? FALLBACKS[kind] : publicMessage(error, FALLBACKS[kind]);
+    const message = isOffline ? FALLBACKS[kind] : transcriptionFailureText(error, FALLBACKS[kind]);
     if (kind === 'transcribe') whisper.noteInstallError(message);
     console.warn(`tavlo: could not prepare ${kind === 'speaker' ? 'speaker' : 'transcription'} tools:`, message);
     send('onTranscribeToolsFailed', { kind, message });

@@ -2,8 +2,8 @@ import { oneAfterAnother } from '../../../core/one-after-another';
 import { startProgram } from '../../../core/run-program';
 import { codeOf } from '../../../core/user-error';
 import type { Capture } from '../../index';
+import { type RunDesktopTool, runDesktopTool } from '../desktop/desktop-tool';
 import { startDetached } from '../desktop/openers';
-import { type RunTool, runTool } from '../desktop/run-tool';
 
 const SOURCE = 'tavlo_system_sound_';
 const LABEL = 'Tavlo system sound';
@@ -15,10 +15,10 @@ type Opened = { module: string; stopFollowing: () => void };
  * their lists, but show a source that is made of one. All captures share it; the last one to end removes it.
  */
 export function createSystemSound({
-  run = runTool,
+  run = runDesktopTool,
   follow = followDefaultOutput,
 }: {
-  run?: RunTool;
+  run?: RunDesktopTool;
   follow?: (changed: () => void) => () => void;
 } = {}): Pick<Capture, 'openSystemSound'> & { removeStale(): Promise<void>; close(): void } {
   let users = 0;

@@ -4,7 +4,7 @@ import { eventMask, type XClient, type XDisplay, type XEvent } from 'x11';
 import { userError } from '../../../core/user-error';
 import type { Clipboard } from '../../index';
 import { atom, reply, type XLink } from '../x11/x-link';
-import { type RunTool, runTool } from './run-tool';
+import { type RunDesktopTool, runDesktopTool } from './desktop-tool';
 
 /** A request to the X server holds 256 KB; what is larger goes to the reader piece by piece. */
 const PIECE_BYTES = 128 * 1024;
@@ -29,7 +29,7 @@ type Owner = {
  * would hold it for us, but offers one format only, and an answer copied for a chat must paste into a plain text field
  * as well as into a rich one. So Tavlo holds it itself, and hands it to `xclip` when it ends.
  */
-export function createClipboard(x: XLink, run: RunTool = runTool): Clipboard & { close(): void } {
+export function createClipboard(x: XLink, run: RunDesktopTool = runDesktopTool): Clipboard & { close(): void } {
   let content: Content | null = null;
   let ownedSince = 0;
   let opening: Promise<Owner | null> | null = null;

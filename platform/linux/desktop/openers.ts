@@ -7,7 +7,7 @@ import { userError } from '../../../core/user-error';
 import type { Openers } from '../../index';
 import { openUnseen } from '../../start-page';
 import type { Bus } from './bus';
-import { runTool } from './run-tool';
+import { runDesktopTool } from './desktop-tool';
 
 /** An opener that still runs then has opened something: it often is the browser itself. */
 const OPENED_AFTER_MS = 4_000;
@@ -44,7 +44,7 @@ export function startDetached(program: string, values: string[]): Promise<number
 
 /** The program that addresses of a scheme belong to; empty where there is none. */
 const programFor = async (scheme: string) =>
-  (await runTool('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`])).stdout.trim();
+  (await runDesktopTool('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`])).stdout.trim();
 
 async function openWithSystem(target: string, sentence: string) {
   const code = await startDetached('xdg-open', [target]).catch((error: unknown) => {

@@ -1,9 +1,13 @@
 import { type ProgramResult, runProgram } from '../../../core/run-program';
 
-export type RunTool = (program: string, values: string[], options?: { limitMs?: number }) => Promise<ProgramResult>;
+export type RunDesktopTool = (
+  program: string,
+  values: string[],
+  options?: { limitMs?: number },
+) => Promise<ProgramResult>;
 
 /** Runs one of the system's small tools; a missing one answers like a tool that did not work. */
-export const runTool: RunTool = (program, values, { limitMs = 5_000 } = {}) =>
+export const runDesktopTool: RunDesktopTool = (program, values, { limitMs = 5_000 } = {}) =>
   runProgram(program, values, {
     limitMs,
     expected: 'any',
