@@ -48,7 +48,6 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
   const now = useNow();
   const days = useMemo(() => (data ? groupMeetingsByDay(data.events, data.past, now) : []), [data, now]);
   const directory = useDirectory(data);
-  const hasCalendar = data?.status.google.connected ?? false;
   const hint = processing ? 'quiet' : 'empty';
 
   return (
@@ -57,9 +56,9 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
         <h1>{t('meetings')}</h1>
         <AutoRecord mode={data?.autoRecord ?? 'off'} run={run} onSaved={reload} />
       </div>
-      {error && (
+      {(error || data?.calendarError) && (
         <p className="error" role="alert">
-          {error}
+          {error || data?.calendarError}
         </p>
       )}
       {pendingKeep && (
@@ -75,8 +74,8 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
           }}
         />
       )}
-      {!hasCalendar && !data?.past.length && <p className={hint}>{t('connectCalendarAgenda')}</p>}
-      {hasCalendar && !days.length && <p className={hint}>{t('noMeetingsRange')}</p>}
+      {data && !data.hasCalendar && !data.past.length && <p className={hint}>{t('connectCalendarAgenda')}</p>}
+      {data?.hasCalendar && data.eventsRead && !days.length && <p className={hint}>{t('noMeetingsRange')}</p>}
       <div className="agenda">
         {processing && !processing.meetingId && <ProcessingCard card={processing} actions={actions} />}
         <AgendaList days={days} now={now} {...{ processing, directory, actions, busy, dismissed, adAudience }} />
@@ -98,11 +97,17 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
 function useMeetingsData(refresh: number, onError: (sentence: string) => void) {
   const [data, setData] = useState(getCachedMeetingsData);
   const reload = useCallback(
-    () => loadMeetingsData(true).then(setData, (failure) => onError(errorMessageOr(failure, ''))),
+    () => loadMeetingsData(true, setData).then(setData, (failure) => onError(errorMessageOr(failure, ''))),
     [onError],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
   useEffect(() => void reload(), [reload, refresh]);
+  // The window may have been away since yesterday.
+  useEffect(() => {
+    const look = () => void reload();
+    window.addEventListener('focus', look);
+    return () => window.removeEventListener('focus', look);
+  }, [reload]);
   return { data, reload };
 }
 
@@ -209,18 +214,21 @@ type AutoRecordProps = { mode: AutoRecordMode; run: Run; onSaved: () => Promise<
 
 function AutoRecord({ mode, run, onSaved }: AutoRecordProps) {
   const { t } = useLocale();
+  const [saved, setSaved] = useState(mode);
+  useEffect(() => setSaved(mode), [mode]);
   const choose = (chosen: AutoRecordMode) =>
     void run(async () => {
       await bridge().setSettings(
         chosen === 'off' ? { meetingAutoRecord: chosen } : { meetingAutoRecord: chosen, meetingDetect: true },
       );
+      setSaved(chosen);
       await onSaved();
     }, t('couldNotSaveAuto'));
   const help = t('autoRecordHelp');
   return (
     <div title={help}>
       <ChoiceRow
-        value={mode}
+        value={saved}
         onChange={choose}
         role="group"
         aria-label={t('autoRecord')}

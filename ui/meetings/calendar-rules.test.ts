@@ -14,14 +14,15 @@ test.each([
   expect([eventState(...times), isJoinWindowOpen(...times)]).toEqual([state, joinable]);
 });
 
-test('an event of whole days can be joined from five minutes before its first to the end of its last date', () => {
-  const joinable = (date: string) => isJoinWindowOpen('2026-03-02', '2026-03-03', new Date(date).getTime());
+test('an event of whole days is on from five minutes before the first to the end of the last', () => {
+  const joinable = (date: string) => isJoinWindowOpen('2026-03-02', '2026-03-04', new Date(date).getTime());
   expect(['2026-03-01T23:54:59', '2026-03-01T23:55', '2026-03-03T23:59:59', '2026-03-04T00:00'].map(joinable)).toEqual([
     false,
     true,
     true,
     false,
   ]);
+  expect(eventState('2026-03-02', '2026-03-02', at('23:00'))).toBe('live');
   expect(formatEventTimeRange('2026-03-02', '2026-03-03')).toBe('All day');
 });
 

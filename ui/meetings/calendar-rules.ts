@@ -21,7 +21,9 @@ type EventState = 'unknown' | 'upcoming' | 'soon' | 'live' | 'ended';
 
 export function eventState(start: string, end: string, now = Date.now()): EventState {
   const from = parseCalendarTime(start);
-  const to = parseCalendarTime(end, true);
+  // Calendars give whole days the day after as their end.
+  const isDayAfter = BARE_DATE.test(end) && end > start;
+  const to = parseCalendarTime(isDayAfter ? addDays(end, -1) : end, true);
   if (Number.isNaN(from) || Number.isNaN(to)) return 'unknown';
   if (now > to) return 'ended';
   if (now >= from) return 'live';

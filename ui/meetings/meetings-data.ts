@@ -1,15 +1,19 @@
 import type { AccountView } from '../../account/account-status';
 import type { PublicSettings } from '../../core/settings-values';
 import type { ListedMeeting } from '../../library/meeting-view';
-import type { CalendarEvent, CalendarStatus } from '../../meetings/calendar-event';
+import type { CalendarEvent } from '../../meetings/calendar-event';
 import { bridge } from '../bridge';
+import { errorMessageOr } from '../error-text';
 
 type AutoRecordMode = PublicSettings['meetingAutoRecord'];
 
 export type MeetingsPageData = {
   past: ListedMeeting[];
   events: CalendarEvent[];
-  status: CalendarStatus;
+  /** Whether the calendars have told these. Until they do, and when they fail, the events are those known before. */
+  eventsRead: boolean;
+  calendarError: string;
+  hasCalendar: boolean;
   account: AccountView;
   autoRecord: AutoRecordMode;
 };
@@ -18,34 +22,43 @@ export function autoRecordMode({ meetingAutoRecord: mode }: Partial<PublicSettin
   return mode === 'audio' || mode === 'video' ? mode : 'off';
 }
 
-async function readMeetingsData(): Promise<MeetingsPageData> {
+/** The meetings show as soon as they are known. A calendar can take long, or not be reached at all. */
+async function readMeetingsData(known: MeetingsPageData | null, show: Show): Promise<MeetingsPageData> {
   const murri = bridge();
-  const [status, past, settings, account, events] = await Promise.all([
+  const before = { events: known?.events ?? [], eventsRead: false, calendarError: known?.calendarError ?? '' };
+  const calendars = murri.listUpcomingMeetings().then(
+    (events) => ({ events, eventsRead: true, calendarError: '' }),
+    (failure) => ({ ...before, calendarError: errorMessageOr(failure, '') }),
+  );
+  const [{ google, outlook }, past, settings, account] = await Promise.all([
     murri.calendarStatus(),
     murri.listMeetings(),
     murri.getSettings(),
     murri.accountStatus(),
-    // A calendar that can't be reached must not hide the meetings.
-    murri.listUpcomingMeetings().catch(() => []),
   ]);
-  return {
-    past,
-    events: status.google.connected ? events : [],
-    status,
-    account,
-    autoRecord: autoRecordMode(settings),
-  };
+  const hasCalendar = google.connected || outlook.connected;
+  const page = { past, hasCalendar, account, autoRecord: autoRecordMode(settings) };
+  if (!hasCalendar) return { ...page, events: [], eventsRead: true, calendarError: '' };
+  show({ ...page, ...before });
+  return { ...page, ...(await calendars) };
 }
 
+type Show = (part: MeetingsPageData) => void;
+
 /** Keeps the last data for as long as the window lives; an older load never replaces a newer one. */
-export function createMeetingsLoader(read: () => Promise<MeetingsPageData>) {
+export function createMeetingsLoader(read: (known: MeetingsPageData | null, show: Show) => Promise<MeetingsPageData>) {
   let cached: MeetingsPageData | null = null;
   let loading: Promise<MeetingsPageData> | null = null;
   let generation = 0;
 
-  const start = async (own: number) => {
+  const start = async (own: number, onPart: Show) => {
+    const show = (part: MeetingsPageData) => {
+      if (own !== generation) return;
+      cached = part;
+      onPart(part);
+    };
     try {
-      const data = await read();
+      const data = await read(cached, show);
       if (own !== generation) return cached ?? data;
       cached = data;
       return data;
@@ -56,16 +69,19 @@ export function createMeetingsLoader(read: () => Promise<MeetingsPageData>) {
 
   return {
     cached: () => cached,
-    load(force = false): Promise<MeetingsPageData> {
-      if (force) {
-        cached = null;
-        generation += 1;
-      } else {
-        if (cached) return Promise.resolve(cached);
-        if (loading) return loading;
-      }
-      loading = start(generation);
+    /** With `force` it reads anew in any case. What is known before the calendars have answered is shown. */
+    load(force = false, show: Show = () => {}): Promise<MeetingsPageData> {
+      if (!force && loading) return loading;
+      if (!force && cached) return Promise.resolve(cached);
+      generation += 1;
+      loading = start(generation, show);
       return loading;
+    },
+    /** Another user has come. */
+    forget() {
+      cached = null;
+      loading = null;
+      generation += 1;
     },
   };
 }
@@ -74,3 +90,4 @@ const loader = createMeetingsLoader(readMeetingsData);
 
 export const loadMeetingsData = loader.load;
 export const getCachedMeetingsData = loader.cached;
+export const forgetMeetingsData = loader.forget;

@@ -65,6 +65,39 @@ test('a failed meeting of the calendar says so in the row of its event, and gets
   expect(errors).toEqual([]);
 });
 
+test('the agenda neither waits for the calendars nor speaks for them', async () => {
+  const { page, errors } = await openAgenda();
+  const event = page.locator('.agenda-item', { hasText: 'Weekly with the map team' });
+  const emptyHint = page.getByText('No meetings in the last week');
+  await event.waitFor();
+  /** Comes back to the window with other answers. */
+  const comeBack = (happens: 'silence' | 'failure' | 'nothing') =>
+    page.evaluate((what) => {
+      const told = { silence: new Promise(() => {}), failure: null, nothing: [] }[what];
+      const fail = () => Promise.reject(new Error('Could not load Google Calendar.'));
+      Object.assign(standIn.answers, {
+        // Outlook alone is a calendar too.
+        calendarStatus: { google: { connected: false }, outlook: { connected: true } },
+        listMeetings: [],
+        setSettings: {},
+        listUpcomingMeetings: told ? () => told : fail,
+      });
+      window.dispatchEvent(new Event('focus'));
+    }, happens);
+
+  await comeBack('silence');
+  await expect.poll(() => page.locator('.agenda-item', { hasText: 'Processing failed' }).count()).toBe(0);
+  await page.getByRole('group', { name: 'Auto record' }).getByRole('button', { name: 'Audio' }).click();
+  await page.getByRole('button', { name: 'Audio', pressed: true }).waitFor();
+  await comeBack('failure');
+  await page.getByText('Could not load Google Calendar.').waitFor();
+  expect([await event.count(), await emptyHint.count()]).toEqual([1, 0]);
+  await comeBack('nothing');
+  await emptyHint.waitFor();
+  expect(await page.getByText('Could not load Google Calendar.').count()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
 test('a meeting is deleted once its user has said so, also one that can’t be processed', async () => {
   const { page, asked, errors } = await openAgenda();
   const places = page.locator('.agenda-item');

@@ -7,7 +7,7 @@ import { isFirstScreenshot, SCREENSHOT_NOTICE } from '../first-screenshot';
 import { accountIdentities, isShownAround, rememberShownAround } from '../first-steps';
 import { showSnack } from '../kit';
 import type { Translate } from '../locale';
-import { loadMeetingsData } from '../meetings/meetings-data';
+import { forgetMeetingsData, loadMeetingsData } from '../meetings/meetings-data';
 import { startMeetingNow } from '../meetings/start-meeting';
 import { openSettingsAnchor, type SettingsAnchor } from '../settings/rules';
 import type { TextKey } from '../strings';
@@ -69,6 +69,7 @@ export function createMainWindow({ murri, t }: Outside) {
     const before = state;
     state = changed(before, change);
     if (state.page !== before.page || state.userId !== before.userId) readSettings();
+    if (state.account?.userId !== before.account?.userId) forgetMeetingsData();
     if (meetingsKey(state) !== meetingsKey(before)) reloadMeetings();
     tell();
     for (const effect of change.effects ?? []) perform(effect);
