@@ -95,6 +95,8 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ],
   ['createWebWindow', 'platform/linux/browser/web-window.ts', 'platform/linux/platform.ts'],
   ['tmpdir', 'core/working-folder.ts'],
+  ['bridge().deleteMeeting', 'ui/meetings/agenda.tsx'],
+  ['bridge().deleteRecording', 'ui/library/delete-recording.tsx'],
   ['writeAccountSettings', 'app/account-settings.ts', 'app/settings.ts'],
   ['summaryEdited', 'meetings/meeting-records.ts'],
   ['/v1/tasks', 'ai/tavlo-ai.ts', 'tools/services/hosted-ai.ts'],

@@ -68,7 +68,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
   /** The first file of the recording that is there, in plain form: an export can be gone, and the film not. */
   async function copySource(place: Settings, row: RecordingRow) {
     let failure: unknown = userError(...told.recordingMissing);
-    for (const part of sharedParts(row)) {
+    for (const part of await sharedParts(place, row)) {
       try {
         const shared = await findShared(place, row, part);
         const path = join(folder(), `share-wa-src-${safeFileId(row.id)}-${part}${shared.extension || '.webm'}`);

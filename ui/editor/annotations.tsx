@@ -33,7 +33,11 @@ import type { CapturePlayerState } from './player';
 const BLUR_GUARD_MS = 250;
 
 /** The drawings of a capture, and what the user has in hand: tool, colour, time, and the drawing last touched. */
-export function useCaptureAnnotations({ annotations: drawings }: OpenRecording, keeper: RecordingKeeper) {
+export function useCaptureAnnotations(
+  { annotations: drawings }: OpenRecording,
+  keeper: RecordingKeeper,
+  { showCapture }: Pick<CapturePlayerState, 'showCapture'>,
+) {
   const [tool, setTool] = useState<EditorTool>('pen');
   const [colour, setColour] = useState('#00C2FF');
   const [customColour, setCustomColour] = useState('#ff4b4b');
@@ -47,7 +51,10 @@ export function useCaptureAnnotations({ annotations: drawings }: OpenRecording, 
   }, [selectedColour]);
 
   /** A drawing that can't be saved disappears again. */
-  const change = (next: (drawings: Drawing[]) => Drawing[]) => void keeper.change('annotations', next).catch(() => {});
+  const change = (next: (drawings: Drawing[]) => Drawing[]) => {
+    showCapture();
+    keeper.change('annotations', next).catch(() => {});
+  };
   const replace = (id: string, next: (drawing: Drawing) => Drawing) =>
     change((all) => all.map((drawing) => (drawing.id === id ? next(drawing) : drawing)));
 
@@ -94,7 +101,7 @@ type Label = { id: string | null; place: Point; startMs: number; text: string };
 
 /** Lies over the picture, shows the drawings of the moment and takes new ones. */
 export function DrawLayer({ player, annotations }: LayerProps) {
-  const { video, clock } = player;
+  const { video, clock, isExport, showCapture } = player;
   const { drawings, tool, selected, select, change, replace, add, look } = annotations;
   const canvas = useRef<HTMLCanvasElement>(null);
   // The pointer is faster than the page: what it draws goes onto the canvas without drawing the page anew.
@@ -104,7 +111,8 @@ export function DrawLayer({ player, annotations }: LayerProps) {
   const leaveLabel = useRef(() => {});
   useEffect(() => () => leaveLabel.current(), []);
 
-  const shown = drawings.filter(({ id }) => id !== label?.id);
+  // An export has them in its picture.
+  const shown = isExport ? [] : drawings.filter(({ id }) => id !== label?.id);
   usePainting(canvas, video, () => {
     const { stroke, dragged } = inHand.current;
     const all = dragged ? shown.map((drawing) => (drawing.id === dragged.id ? dragged : drawing)) : shown;
@@ -119,6 +127,7 @@ export function DrawLayer({ player, annotations }: LayerProps) {
 
   function press(event: PointerEvent<HTMLCanvasElement>) {
     if (event.button !== 0) return;
+    if (isExport) showCapture();
     event.currentTarget.setPointerCapture(event.pointerId);
     leaveLabel.current();
     const point = pointAt(event);

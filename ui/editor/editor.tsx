@@ -43,7 +43,11 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
   const exporting = useCaptureExport(recording.id);
   useEffect(() => setStatus(exporting.status), [exporting.status]);
   const player = useCapturePlayer(recording);
-  const annotations = useCaptureAnnotations(recording, keeper);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: shown once, when it is made
+  useEffect(() => {
+    if (exporting.isSaved) player.showExport();
+  }, [exporting.isSaved]);
+  const annotations = useCaptureAnnotations(recording, keeper, player);
   const narration = useNarration({ recordingId: recording.id, player, onStatus: setStatus });
   const suggestedTags = useSuggestedTags(recording);
   const texts = useCaptureTexts(recording, keeper);

@@ -52,7 +52,7 @@ function finishedClip({ recorder, pieces }: Take): Promise<Blob> {
 type Outside = { recordingId: string; player: CapturePlayerState; onStatus: (status: string) => void };
 
 /** The user's voice over a finished capture, in sections that each belong to a place in the video. */
-export function useNarration({ recordingId, player: { video, seek }, onStatus }: Outside) {
+export function useNarration({ recordingId, player: { video, seek, isExport, showCapture }, onStatus }: Outside) {
   const { t } = useLocale();
   const [sections, setSections] = useState<NarrationSection[]>([]);
   const [narrating, setNarrating] = useState(false);
@@ -61,7 +61,8 @@ export function useNarration({ recordingId, player: { video, seek }, onStatus }:
   const [voice, setVoice] = useState<HTMLAudioElement | null>(null);
   const take = useRef<Take | 'opening' | null>(null);
   const heard = useRef<NarrationSection[]>([]);
-  heard.current = sections;
+  // An export has them in its own sound.
+  heard.current = isExport ? [] : sections;
 
   const read = () =>
     bridge()
@@ -130,6 +131,7 @@ export function useNarration({ recordingId, player: { video, seek }, onStatus }:
     try {
       const saved = await bridge().saveNarrationSection(recordingId, spoken.times, spoken.clip);
       setSections((list) => byStart([...list.filter(({ id }) => id !== saved.id), saved]));
+      showCapture();
       onStatus('');
     } catch (error) {
       keepUnsaved([...(leftUnsaved.get(recordingId) ?? []), spoken]);

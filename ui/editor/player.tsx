@@ -27,11 +27,13 @@ async function failureOf(url: string): Promise<Failure> {
   return answer?.ok ? 'recordingDamaged' : 'recordingMissing';
 }
 
+type Played = 'video' | 'export';
+
 /**
- * What the player plays: the capture itself, as its exported copy has no sound. The address is none until it is known,
- * and another one when the capture becomes an MP4 while the page is open.
+ * What the player plays. The address is none until it is known, and another one when the capture becomes an MP4 while the
+ * page is open.
  */
-function useSource({ id, video_path, video_key }: RecordingView) {
+function useSource({ id, video_path, video_key }: RecordingView, played: Played) {
   const [source, setSource] = useState<{ url: string | null; failure?: Failure }>({ url: null });
   const [attempt, setAttempt] = useState(0);
   const isLocked = source.failure === 'recordingLocked';
@@ -44,13 +46,13 @@ function useSource({ id, video_path, video_key }: RecordingView) {
   useEffect(() => {
     let current = true;
     bridge()
-      .playbackUrl(id, 'video')
+      .playbackUrl(id, played)
       .catch(() => '')
       .then((found) => current && setSource({ url: found, failure: found ? undefined : 'recordingMissing' }));
     return () => {
       current = false;
     };
-  }, [id, video_path, video_key, attempt]);
+  }, [id, video_path, video_key, played, attempt]);
   const giveUp = async () => {
     const { url } = source;
     const failure = await failureOf(url ?? '');
@@ -121,8 +123,14 @@ function useVersionBefore(url: string | null) {
 
 /** The player of one recording. The page seeks with it and asks it where it stands. */
 export function useCapturePlayer(recording: RecordingView) {
-  const { url, failure, giveUp } = useSource(recording);
-  const voiceoverUrl = useVoiceoverUrl(recording);
+  /** An export is shown once it is made. Whoever goes on drawing sees the capture again, and so does the next visit. */
+  const [played, setPlayed] = useState<Played>('video');
+  const isExport = played === 'export';
+  const showCapture = () => setPlayed('video');
+  const { url, failure, giveUp } = useSource(recording, played);
+  const ownVoiceover = useVoiceoverUrl(recording);
+  // All that is heard beside the capture is in the export.
+  const voiceoverUrl = isExport ? '' : ownVoiceover;
   const [clock] = useState(createPlayerClock);
   const [video, setVideo] = useState<HTMLVideoElement | null>(null);
   const [length, setLength] = useState(0);
@@ -139,10 +147,11 @@ export function useCapturePlayer(recording: RecordingView) {
     seek(seconds);
     video?.play().catch(() => {});
   };
-  const own = { giveUp, setVideo, setLength, playing, setPlaying, setIsSound };
+  const own = { giveUp: isExport ? showCapture : giveUp, setVideo, setLength, playing, setPlaying, setIsSound };
   /** Without a picture there is nothing to draw on. */
   const hasPicture = url !== '' && !isSound;
-  return { url, failure, voiceoverUrl, clock, video, duration, hasPicture, seek, playFrom, own };
+  const shown = { isExport, showCapture, showExport: () => setPlayed('export') };
+  return { url, failure, voiceoverUrl, clock, video, duration, hasPicture, seek, playFrom, ...shown, own };
 }
 
 export type CapturePlayerState = ReturnType<typeof useCapturePlayer>;
