@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { collapseLoopedSpeech } from './looped-speech';
+import { collapseConsecutiveNgramRepeats, collapseLoopedSpeech } from './looped-speech';
 
 const phrase = 'we will ship it soon';
 
@@ -24,4 +24,13 @@ test.each([
   ['Participants:\n\nDana Levi: Hi.', 'Dana Levi: Hi.'],
 ])('of the participants in %j only speakers stay', (text, trimmed) => {
   expect(collapseLoopedSpeech(text)).toBe(trimmed);
+});
+
+test.each([
+  ['the the the the the cat sat on the mat', 'the cat sat on the mat'],
+  ['I mean I mean I mean I mean we should go', 'I mean we should go'],
+  ['I mean I mean I mean we should go now', 'I mean I mean I mean we should go now'],
+  [' go go go go ', 'go go go go'],
+])('captions show %j as %j', (heard, shown) => {
+  expect(collapseConsecutiveNgramRepeats(heard)).toBe(shown);
 });

@@ -68,3 +68,31 @@ function collapseTiledPhrase(text: string): string {
   }
   return text;
 }
+
+/**
+ * For captions: a group of up to `maxNgram` words that is said more than `maxRepeat` times in a row is said once. A
+ * transcript that is kept may hold "five five five five" as a number.
+ */
+export function collapseConsecutiveNgramRepeats(text: string, { maxNgram = 6, maxRepeat = 3 } = {}): string {
+  let words = text.split(/\s+/).filter(Boolean);
+  if (words.length < 2 * maxRepeat) return text.trim();
+  while (words.length >= 2 * maxRepeat) {
+    const loop = findLoop(words, maxNgram, maxRepeat);
+    if (!loop) break;
+    words = [...words.slice(0, loop.from + loop.length), ...words.slice(loop.until)];
+  }
+  return words.join(' ');
+}
+
+/** Long groups before short ones, early ones before late ones. */
+function findLoop(words: readonly string[], maxNgram: number, maxRepeat: number) {
+  for (let length = Math.min(maxNgram, Math.floor(words.length / maxRepeat)); length > 0; length -= 1) {
+    for (let from = 0; from + length * maxRepeat <= words.length; from += 1) {
+      let until = from + length;
+      while (until < words.length && words[until] === words[until - length]) until += 1;
+      until -= (until - from) % length;
+      if (until - from > length * maxRepeat) return { from, length, until };
+    }
+  }
+  return null;
+}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mergeWindows, preserveLiveSegments } from './merge-segments';
+import { dedupeOverlappingSegments, mergeWindows, preserveLiveSegments } from './merge-segments';
 import type { TranscriptSegment } from './transcript-segment';
 
 const said = (startMs: number, endMs: number, text: string, more: Partial<TranscriptSegment> = {}) => ({
@@ -55,4 +55,25 @@ test('of equally long hearings the richer list has the say', () => {
   expect(preserveLiveSegments(rich, [said(0, 4050, 'we ship on friday')])[0]?.text).toBe('We ship on Friday');
   expect(preserveLiveSegments(poor, rich)).toHaveLength(2);
   expect(preserveLiveSegments(rich, [])).toEqual(rich);
+});
+
+test.each([
+  [
+    [said(0, 4000, 'We will ship it on Friday.'), said(3000, 6000, 'on Friday. Then we review the numbers')],
+    [said(0, 6000, 'We will ship it on Friday. Then we review the numbers')],
+  ],
+  [
+    [said(0, 2000, 'we will ship it on friday'), said(2500, 5000, 'ship it on friday and then review')],
+    [said(0, 5000, 'we will ship it on friday')],
+  ],
+  [
+    [said(0, 2000, 'we will ship it on friday'), said(3000, 4000, 'friday we will ship')],
+    [said(0, 2000, 'we will ship it on friday')],
+  ],
+  [
+    [said(0, 2000, 'We will ship it.'), said(3000, 4000, 'Who tests?')],
+    [said(0, 2000, 'We will ship it.'), said(3000, 4000, 'Who tests?')],
+  ],
+])('of overlapping windows %j stays %j', (windows, kept) => {
+  expect(dedupeOverlappingSegments(windows)).toEqual(kept);
 });

@@ -4,7 +4,14 @@
  */
 
 import { filterTranscriptText } from './speech-filter';
-import { spokenOverlap } from './spoken-text';
+import {
+  dropRedundantRunOnTail,
+  novelSuffixAfterCommitted,
+  spokenOverlap,
+  suffixPrefixWordOverlap,
+  trimNeighborWordOverlap,
+  wordContainmentIn,
+} from './spoken-text';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
 type TimedSegment = TranscriptSegment & { endMs: number };
@@ -18,6 +25,9 @@ const speechOf = (segments: readonly TranscriptSegment[]) =>
     const startMs = segmentStartMs(segment);
     return text ? [{ ...segment, startMs, endMs: Math.max(startMs, segmentEndMs(segment)), text }] : [];
   });
+
+/** Among equals the order given stays. */
+const byTime = (a: TimedSegment, b: TimedSegment) => a.startMs - b.startMs || a.endMs - b.endMs;
 
 /** For comparing whole texts. */
 const plainForm = (text: string) =>
@@ -38,8 +48,7 @@ export function mergeWindows(
   incoming: readonly TranscriptSegment[],
 ): TranscriptSegment[] {
   const fresh = new Set(speechOf(incoming));
-  // Among equals the order given stays.
-  const inOrder = [...speechOf(existing), ...fresh].sort((a, b) => a.startMs - b.startMs || a.endMs - b.endMs);
+  const inOrder = [...speechOf(existing), ...fresh].sort(byTime);
   const merged: TimedSegment[] = [];
   /** Which of the two hearings the last segment comes from. */
   let heardIn = new Set<boolean>();
@@ -80,4 +89,34 @@ export function preserveLiveSegments(
   const freshIsRicher = fresh.lastEndMs > old.lastEndMs + 200 || fresh.textChars > old.textChars + 24;
   const oldIsRicher = old.textChars > fresh.textChars + 24 && fresh.lastEndMs < old.lastEndMs + 80;
   return !freshIsRicher && oldIsRicher ? mergeWindows(after, before) : mergeWindows(before, after);
+}
+
+const WINDOW_EDGE_MS = 120;
+const SAID_AGAIN_WITHIN_MS = 8000;
+const SAID_BEFORE_SHARE = 0.6;
+
+/**
+ * For a draft made of overlapping windows: each word stands there once. What only repeats the segment before it goes,
+ * and so does the rest of one that begins with that segment's last words.
+ */
+export function dedupeOverlappingSegments(segments: readonly TranscriptSegment[]): TranscriptSegment[] {
+  const kept: TimedSegment[] = [];
+  for (const segment of speechOf(segments).sort(byTime)) {
+    const last = kept.at(-1);
+    const gapMs = last ? segment.startMs - last.endMs : Number.POSITIVE_INFINITY;
+    const isAlike = last !== undefined && spokenOverlap(last.text, segment.text);
+    if (last && (isAlike || gapMs <= WINDOW_EDGE_MS)) {
+      const novel = novelSuffixAfterCommitted(last.text, segment.text) || segment.text;
+      const added = trimNeighborWordOverlap(last.text, novel);
+      if (added && wordContainmentIn(added, last.text) < SAID_BEFORE_SHARE) last.text += ` ${added}`;
+      else if (isAlike && segment.text.length > last.text.length) last.text = segment.text;
+      last.text = dropRedundantRunOnTail(last.text.replace(/\s+/g, ' '));
+      last.endMs = Math.max(last.endMs, segment.endMs);
+    } else if (last && gapMs < SAID_AGAIN_WITHIN_MS && suffixPrefixWordOverlap(last.text, segment.text) > 0) {
+      last.endMs = Math.max(last.endMs, segment.endMs);
+    } else if (!last || wordContainmentIn(segment.text, last.text) < SAID_BEFORE_SHARE) {
+      kept.push({ ...segment, text: dropRedundantRunOnTail(segment.text) });
+    }
+  }
+  return kept.map((segment) => ({ ...segment, text: dropRedundantRunOnTail(segment.text) }));
 }

@@ -54,7 +54,7 @@ export function spokenOverlapWithAny(texts: readonly string[]): (text: string) =
 }
 
 /** The share of the fragment's words, from 0 to 1, that occur anywhere in the corpus. */
-function wordContainmentIn(fragment: string, corpus: string): number {
+export function wordContainmentIn(fragment: string, corpus: string): number {
   const words = spokenWordList(fragment);
   const known = new Set(spokenWordList(corpus));
   return words.length === 0 ? 0 : words.filter((word) => known.has(word)).length / words.length;
