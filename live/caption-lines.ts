@@ -18,7 +18,7 @@ const SAME_LINE_SHARE = 0.9;
 export const formatLiveStamp = (seconds: number) =>
   `[${formatClock(Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) * 1000 : 0)}]`;
 
-const stamped = (seconds: number, body: string) => `${formatLiveStamp(seconds)} ${body}`;
+export const stamped = (seconds: number, body: string) => `${formatLiveStamp(seconds)} ${body}`;
 
 export const linesOf = (text: string) =>
   text
@@ -41,23 +41,40 @@ function spokenLines(lines: Lines): SpokenLines {
 
 export const proseAlreadyContains = (prose: string, fragment: string) => spokenLines(linesOf(prose)).hold(fragment);
 
-/** The settled lines with one more phrase, which may also refine or continue the last one. */
-export function appendStreamVerbatimLine(prose: string, phrase: string, seconds: number): string {
-  const text = phrase.trim();
+/** The last line of settled text, and the text with another one in its place or after it. */
+export function endOf(prose: string) {
   const lines = linesOf(prose);
   const last = lines.at(-1) ?? '';
-  const [lastBody, lastSeconds] = [bodyOf(last), secondsOf(last)];
-  const withLast = (body: string) => [...lines.slice(0, -1), stamped(lastSeconds, body)].join('\n');
+  return {
+    lines,
+    last,
+    body: bodyOf(last),
+    seconds: secondsOf(last),
+    replaced: (body: string, seconds = secondsOf(last)) =>
+      [...lines.slice(0, -1), stamped(seconds, body.replace(/\s+/g, ' '))].join('\n'),
+    followed: (line: string) => [...lines, line].join('\n'),
+  };
+}
 
-  const decision = mergeSpokenLine(lastBody, text);
+/** The settled lines with one more phrase, which may also refine or continue the last one. */
+export function appendStreamVerbatimLine(prose: string, phrase: string, seconds: number): string {
+  const { lines, body, seconds: lastSeconds, replaced } = endOf(prose);
+  const decision = mergeSpokenLine(body, phrase);
+  if (decision.kind === 'replace') return replaced(phrase.trim(), lastSeconds);
+  return spokenLines(lines).hold(phrase) ? prose : appendTimedFinal(prose, phrase, seconds);
+}
+
+/** The same for phrases that may have been said before. A refined line has the time of its last refinement. */
+export function appendTimedFinal(prose: string, phrase: string, seconds: number): string {
+  const text = phrase.trim();
+  const { last, body, seconds: lastSeconds, replaced, followed } = endOf(prose);
+  const decision = mergeSpokenLine(body, text);
   if (decision.kind === 'skip') return prose;
-  if (decision.kind === 'replace') return withLast(text);
-  if (spokenLines(lines).hold(text)) return prose;
-  if (lastBody && isContinuationFragment(lastBody, text, Math.max(0, seconds - lastSeconds))) {
-    return withLast(`${lastBody} ${text}`.replace(/\s+/g, ' '));
-  }
+  if (decision.kind === 'replace') return replaced(text, seconds);
+  if (body && isContinuationFragment(body, text, Math.max(0, seconds - lastSeconds)))
+    return replaced(`${body} ${text}`);
   const line = stamped(seconds, text);
-  return line === last ? prose : [...lines, line].join('\n');
+  return line === last ? prose : followed(line);
 }
 
 // --- What is shown ------------------------------------------------------------------------------------------------------

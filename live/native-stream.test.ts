@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -23,7 +23,7 @@ function listen(behaviour: string) {
     await tools.runtime.stop();
     rmSync(userData, { recursive: true, maxRetries: 5 });
   });
-  return { userData, session, events };
+  return { userData, session, events, runtime: tools.runtime };
 }
 
 function speak(session: LiveStreamSession, frames: number) {
@@ -73,11 +73,15 @@ test('a transcriber that crashes over the last words holds nobody up either', as
 });
 
 test('where the transcriber cannot run, the speech server hears what was said, also meanwhile', async () => {
-  const { session, events, userData } = listen('process.exit(127);');
+  const { session, events, userData, runtime } = listen(
+    `setInterval(() => require('fs').existsSync('FOLDER/end') && process.exit(127), 20);`,
+  );
+  await runtime.warmLiveInference();
   const said = { text: 'Alice will review the contract.', pauseSeconds: 3 };
   const talk = readFileSync(makeMedia(join(userData, 'said.wav'), { picture: false, spoken: [said] })).subarray(44);
   for (let at = 0; at < talk.length; at += 3200) session.push(talk.subarray(at, at + 3200), at / 32);
   expect(session.native).toBe(true);
+  writeFileSync(join(userData, 'end'), '');
   await vi.waitFor(() => expect(session.native).toBe(false));
   await session.finalize();
   expect(session.getState().committedProse).toBe('[0:00] Alice will review the contract.');

@@ -1,4 +1,5 @@
 import { withTimeout } from '../core/time-limit';
+import { collapseConsecutiveNgramRepeats } from '../speech/looped-speech';
 import { BYTES_PER_SAMPLE, pcmDurationMs, SAMPLE_RATE } from '../speech/pcm';
 import { filterLiveTranscriptText } from '../speech/speech-filter';
 import type { RuntimeBudget } from '../speech/tools/runtime-budget';
@@ -61,7 +62,7 @@ export function createNativeStream({
     if (type === 'ready') startWriting();
     if (type === 'error') onEvent({ type, message: message || 'Tavlo-Transcribe-Stream error' });
     if (type !== 'partial' && type !== 'final') return;
-    const words = filterLiveTranscriptText(text ?? '');
+    const words = collapseConsecutiveNgramRepeats(filterLiveTranscriptText(text ?? ''));
     if (words) {
       answeredMs = writtenMs;
       const heardMs = (originMs ?? 0) + Math.max(0, writtenMs - Math.min(timing.windowMs, HEARD_AFTER_MS));

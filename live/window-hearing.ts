@@ -1,5 +1,6 @@
 /** What the speech server heard in one window of audio, and how much of it will not change any more. */
 
+import { collapseConsecutiveNgramRepeats } from '../speech/looped-speech';
 import { filterLiveTranscriptText } from '../speech/speech-filter';
 import { normalizeSpoken, spokenWordList } from '../speech/spoken-text';
 import type { TranscriptSegment } from '../speech/transcript-segment';
@@ -16,7 +17,7 @@ export type Hearing = ReturnType<typeof readHearing>;
 /** The words of a window as one text, of which each part knows when it was said. */
 export function readHearing(segments: readonly TranscriptSegment[], windowMs: number) {
   const parts = segments.flatMap(({ text, startMs, endMs = startMs }): SpokenText[] => {
-    const words = filterLiveTranscriptText(text);
+    const words = collapseConsecutiveNgramRepeats(filterLiveTranscriptText(text));
     return words ? [{ text: words, startMs: windowMs + startMs, endMs: windowMs + endMs }] : [];
   });
   const text = parts.map((part) => part.text).join(' ');

@@ -1,0 +1,74 @@
+/**
+ * Settled captions as one text, with the phrase that an engine hears after them. Engines differ in how they repeat
+ * themselves: by whole windows, by growing phrases, or by the rest of a sentence. Offsets are milliseconds.
+ */
+
+import { compactSpoken, spokenOverlap, spokenWordList } from '../speech/spoken-text';
+import { appendTimedFinal, endOf, linesOf, proseAlreadyContains, stamped } from './caption-lines';
+import { isContinuationFragment } from './caption-phrases';
+import { bodyOf } from './spoken-lines';
+
+const SAME_PHRASE_SECONDS = 6;
+const REPLACED_WITHIN_SECONDS = 4;
+
+const secondsAt = (offsetMs: number) => (Number.isFinite(offsetMs) ? Math.max(0, Math.round(offsetMs / 1000)) : 0);
+const ended = (text: string) => (text ? `${text}\n` : '');
+const longerOf = (old: string, fresh: string) =>
+  compactSpoken(fresh).length >= compactSpoken(old).length ? fresh : old;
+
+/** Both are about the same words, but the phrase begins somewhere in the middle of the line. */
+const goesOnFrom = (body: string, phrase: string) =>
+  spokenOverlap(body, phrase) && spokenWordList(phrase)[0] !== spokenWordList(body)[0];
+
+/** A phrase that follows closely belongs to the last line. */
+export function appendTimedFinalStream(prose: string, phrase: string, seconds: number): string {
+  const text = phrase.trim();
+  if (!text || proseAlreadyContains(prose, text)) return prose;
+  const last = endOf(prose);
+  if (!last.body || seconds - last.seconds > SAME_PHRASE_SECONDS) return appendTimedFinal(prose, text, seconds);
+  return last.replaced(goesOnFrom(last.body, text) ? `${last.body} ${text}` : longerOf(last.body, text));
+}
+
+/** What a window of audio says, unless it is settled already. */
+export function streamWindowPartial(prose: string, heard: string): string {
+  const text = heard.trim();
+  const isSettled = proseAlreadyContains(prose, text) || compactSpoken(text) === compactSpoken(endOf(prose).body);
+  return isSettled ? '' : text;
+}
+
+/** The open phrase as a part of the last line wherever it can be one. */
+export function appendStreamPartialTail(prose: string, partial: string, offsetMs: number): string {
+  const text = partial.trim();
+  const last = endOf(prose);
+  if (!text || proseAlreadyContains(prose, text)) return ended(prose.trim());
+  const seconds = secondsAt(offsetMs);
+  const isRest = isContinuationFragment(last.body, text, Math.max(0, seconds - last.seconds));
+  if (last.body && (isRest || spokenOverlap(last.body, text))) {
+    const isJoined = isRest || goesOnFrom(last.body, text);
+    return ended(last.replaced(isJoined ? `${last.body} ${text}` : longerOf(last.body, text)));
+  }
+  const isKnown = last.lines.some((line) => compactSpoken(bodyOf(line)) === compactSpoken(text));
+  return ended(isKnown ? prose.trim() : last.followed(stamped(seconds, text)));
+}
+
+/** A phrase that is heard anew within a few seconds takes the place of the last line. */
+export function appendStreamLiveLine(prose: string, phrase: string, seconds: number): string {
+  const text = phrase.trim();
+  const last = endOf(prose);
+  if (!text || text === last.body) return prose;
+  if (last.body && Math.abs(seconds - last.seconds) <= REPLACED_WITHIN_SECONDS && spokenOverlap(last.body, text)) {
+    return last.replaced(text, Math.max(seconds, last.seconds));
+  }
+  return proseAlreadyContains(prose, text) ? prose : last.followed(stamped(seconds, text));
+}
+
+/** The open phrase in a line of its own, as it is. */
+export function formatStreamLiveTranscript(prose: string, partial: string, offsetMs: number): string {
+  const text = partial.trim();
+  const last = endOf(prose);
+  return ended(
+    text && text !== last.body ? last.followed(stamped(secondsAt(offsetMs), text)) : linesOf(prose).join('\n'),
+  );
+}
+
+export const appendStreamVerbatimTail = formatStreamLiveTranscript;
