@@ -6,8 +6,6 @@ import { userError } from '../core/user-error';
 import type { SecureStorage } from '../platform';
 import { isAccountFile } from './account-home';
 
-export { PRESERVED_SUFFIX };
-
 /**
  * Every secret lies in a small file of its own, encrypted by the operating system. Without that encryption a
  * connection secret is refused, and a session lives in memory for this run only. A file that cannot be decrypted is

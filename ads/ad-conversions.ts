@@ -32,7 +32,7 @@ function readClicks(clicks: unknown, now: number): Click[] {
   return [...newest.values()].slice(0, CLICK_MAX);
 }
 
-export function normaliseConversionState(raw: Record<string, unknown> | null, now: number): ConversionState {
+function normaliseConversionState(raw: Record<string, unknown> | null, now: number): ConversionState {
   const { clicks, convertedPartnerIds, lastLookupAt } = raw ?? {};
   return {
     clicks: readClicks(clicks, now),

@@ -15,7 +15,7 @@ export type AiCallHandle = {
   blocked?: BlockReason;
 };
 
-export type ExternalAiBlockedError = UserError & { reason: BlockReason };
+type ExternalAiBlockedError = UserError & { reason: BlockReason };
 
 type Outside = { settings: () => Pick<Settings, 'workOffline'>; isOnline: () => boolean };
 

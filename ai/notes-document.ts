@@ -259,7 +259,7 @@ export const isRevisableNote = (text: string) => text.trim() !== '' && loneImage
 const withoutParentheses = (address: string) => address.replaceAll('(', '%28').replaceAll(')', '%29');
 
 /** The address of a file that a note names relative to the folder of its recording or meeting. */
-export const mediaUrlForFolder = (folder: string, path: string) =>
+const mediaUrlForFolder = (folder: string, path: string) =>
   mediaUrl(`${folder.replace(/[\\/]+$/, '')}/${path.replace(/^\//, '')}`);
 
 /** Points relative links to where the files are. A path for which there is no answer stays. */

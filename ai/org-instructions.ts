@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import { readJsonRecord } from '../core/state-file';
 
-export const BUDGET = { base: 600, additions: 200, context: 8192 };
+const BUDGET = { base: 600, additions: 200, context: 8192 };
 const MOST_ADDITIONS = 20;
 const CHARS_PER_TOKEN = 4;
 const NEAR_RATIO = 0.8;
@@ -51,7 +51,7 @@ const estimateTokens = (text: string) => Math.ceil(text.length / CHARS_PER_TOKEN
 const timeOf = (iso: string) => Date.parse(iso) || 0;
 
 /** Everybody outside an organisation shares one file. */
-export function safeOrgId(id: string | null | undefined): string {
+function safeOrgId(id: string | null | undefined): string {
   const safe = (id ?? '').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 80);
   return /^_*$/.test(safe) ? 'personal' : safe;
 }
@@ -119,7 +119,7 @@ export function enforceCaps(doc: OrgInstructionsDoc): OrgInstructionsDoc {
   return { ...doc, base, additions };
 }
 
-export function stamp({ base, additions, fetchedAt }: OrgInstructionsDoc): OrgInstructionsStamp {
+function stamp({ base, additions, fetchedAt }: OrgInstructionsDoc): OrgInstructionsStamp {
   const last = additions.at(-1);
   const isLater = last && timeOf(last.addedAt) > timeOf(base.updatedAt);
   return {
@@ -140,7 +140,7 @@ function ageText(ageMs: number): string {
   return `${Math.round(hours / 24)} days`;
 }
 
-export function promptBlock(doc: OrgInstructionsDoc, now: number): string {
+function promptBlock(doc: OrgInstructionsDoc, now: number): string {
   const { baseVersion, additionsVersion, fetchedAt } = stamp(doc);
   const additions = renderAdditions(doc.additions);
   const body = [renderBase(doc.base), additions && `Recent additions:\n${additions}`].filter(Boolean).join('\n');

@@ -25,7 +25,7 @@ const LABEL = /^(\p{L}[\p{L}\p{N}.'’ -]{0,38}):\s+/u;
 const MARKERS = /\[[A-Z_ ]+\]/g;
 
 /** The words of one line of a transcript. */
-export function spokenText(line: string): string {
+function spokenText(line: string): string {
   const said = line.trim().replace(STAMP, '');
   const [opening = '', label = ''] = said.match(LABEL) ?? [];
   const isLabel = label.trim().split(/\s+/).length <= 4 && !/[.!?]$/.test(label);

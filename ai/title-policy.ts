@@ -24,7 +24,7 @@ const titleKey = (title: string | null | undefined) => (title ?? '').replace(/\s
 const nameOf = (attendee: Attendee) =>
   typeof attendee === 'string' ? attendee : attendee.name || attendee.displayName || '';
 
-export function isAutoTitle({ current, transcript, meta = {} }: Omit<Titles, 'generated'>): boolean {
+function isAutoTitle({ current, transcript, meta = {} }: Omit<Titles, 'generated'>): boolean {
   if (meta.titleEdited) return false;
   if (isGenericTitle(current)) return true;
   const replaceable = [meta.autoTitle, ...(meta.attendees ?? []).map(nameOf), fallbackTitle(transcript)];
@@ -32,7 +32,7 @@ export function isAutoTitle({ current, transcript, meta = {} }: Omit<Titles, 'ge
 }
 
 /** A title as a model writes it, without what it wraps around. */
-export function cleanGenerated(title: string | null | undefined): string | null {
+function cleanGenerated(title: string | null | undefined): string | null {
   const [line = ''] = (title ?? '').trim().split('\n');
   const cleaned = line
     .replace(/^\s*title\s*:\s*/i, '')

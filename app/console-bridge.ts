@@ -9,7 +9,7 @@ import { createOwnServer } from '../platform/own-connection';
  * Nothing else is offered here, and to no other page or user of the machine.
  */
 
-export const PORT = 4351;
+const PORT = 4351;
 
 type Options = {
   port?: number;

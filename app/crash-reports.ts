@@ -13,7 +13,7 @@ type StartResult = { started: boolean; already?: true; dsn?: string };
 
 let startedClient: Partial<Client> | null = null;
 
-export function sentryDsn(environment: Environment = process.env): string {
+function sentryDsn(environment: Environment = process.env): string {
   return environment.SENTRY_DSN?.trim() ?? '';
 }
 

@@ -77,7 +77,7 @@ async function loadPackage(name: string, folder: string) {
 }
 
 /** Settles once the text is out: the program exits right after it. */
-export async function report(text: string, environment = process.env): Promise<void> {
+async function report(text: string, environment = process.env): Promise<void> {
   const file = environment.TAVLO_SMOKE_TEST_OUT;
   try {
     if (file) writeFileSync(file, `${text}\n`);

@@ -62,7 +62,7 @@ export type WindowSide<Table> = {
 
 type NamesOf<Table, Kind> = { [Name in keyof Table]: Table[Name] extends { kind: Kind } ? Name : never }[keyof Table];
 
-export type RequestName<Table> = NamesOf<Table, 'request'>;
+type RequestName<Table> = NamesOf<Table, 'request'>;
 type MessageName<Table> = NamesOf<Table, 'message'>;
 type SubscriptionName<Table> = NamesOf<Table, 'subscription'>;
 

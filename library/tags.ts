@@ -17,7 +17,7 @@ export function parseTags(value: unknown): string[] {
   }
 }
 
-export function cleanTag(value: unknown): string {
+function cleanTag(value: unknown): string {
   return String(value ?? '')
     .trim()
     .replace(/\s+/g, ' ')

@@ -21,7 +21,7 @@ const KEPT_COPIES = 40;
 
 const isOn = (value = '') => ['1', 'true', 'yes'].includes(value.toLowerCase());
 
-export const traceEnabled = (environment: Environment = process.env) => isOn(environment.TAVLO_LIVE_TRACE);
+const traceEnabled = (environment: Environment = process.env) => isOn(environment.TAVLO_LIVE_TRACE);
 
 /** Whether the console shows the lines that are published. */
 export const liveDraftLogEnabled = (environment: Environment = process.env) =>

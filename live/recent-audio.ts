@@ -1,7 +1,7 @@
 import { BYTES_PER_SAMPLE, pcmLevel, SAMPLE_RATE } from '../speech/pcm';
 
 /** Quieter audio is silence. */
-export const STREAM_SPEECH_RMS = Number(process.env.TAVLO_STREAM_SPEECH_RMS) || 50;
+const STREAM_SPEECH_RMS = Number(process.env.TAVLO_STREAM_SPEECH_RMS) || 50;
 
 /** Speech is at least so much louder than the noise of the room. */
 const ABOVE_NOISE = 2;

@@ -36,7 +36,7 @@ type Outside = {
 };
 
 /** How long the last audio of a capture may take, by how much of it there is. */
-export const finalizeBudgetForPending = (pendingMs: number, timeoutMs: number, windowMs = 0) =>
+const finalizeBudgetForPending = (pendingMs: number, timeoutMs: number, windowMs = 0) =>
   Math.min(FINALIZE_TIMEOUT_CAP_MS, Math.max(timeoutMs || 6000, 3 * pendingMs + windowMs + 15_000));
 
 /**

@@ -19,10 +19,9 @@ export type AttachedFile = {
 
 const LONGEST_NAME = 120;
 
-export const safeAttachmentName = (name: string) =>
-  (name.replace(/[^\w.() -]+/g, '_') || 'file').slice(0, LONGEST_NAME);
+const safeAttachmentName = (name: string) => (name.replace(/[^\w.() -]+/g, '_') || 'file').slice(0, LONGEST_NAME);
 
-export function attachmentMarkdown(name: string, rel: string): string {
+function attachmentMarkdown(name: string, rel: string): string {
   const link = `[${name.replace(/[[\]]/g, '')}](${rel})`;
   return /\.(?:png|jpe?g|gif|webp)$/i.test(name) ? `!${link}` : link;
 }

@@ -92,8 +92,6 @@ type MeetingsParts = {
   sendReport: Parameters<typeof createFinishMeeting>[0]['sendReport'];
 };
 
-export type Meetings = ReturnType<typeof createMeetings>;
-
 /** Everything about meetings, joined: their records, how one is recorded and processed, and what windows ask. */
 export function createMeetings(parts: MeetingsParts) {
   const { settings, account, binding, catalogue, library, ownedFiles, ai, speech, live, captures, names } = parts;

@@ -149,7 +149,7 @@ export function withoutDismissed(names: readonly string[], { dismissed }: Partic
 // --- Who was there --------------------------------------------------------------------------------------------------
 
 /** Whether there are lines without a name beside those of the user. */
-export function hasUnnamedOtherSpeech(transcript: string, userNames: readonly string[]): boolean {
+function hasUnnamedOtherSpeech(transcript: string, userNames: readonly string[]): boolean {
   const own = keysOf(userNames.flatMap((name) => [name, name.split(' ')[0] ?? '']));
   const labels = transcript
     .split(/\n{2,}/)
@@ -229,7 +229,7 @@ export function withParticipants(transcript: string, userName: string, confirmed
   return setParticipantsLine(transcript, [userName, ...participantsLine(transcript), ...confirmed]);
 }
 
-export function replaceAttendeeName(attendees: readonly string[], from: string, to: string): string[] {
+function replaceAttendeeName(attendees: readonly string[], from: string, to: string): string[] {
   const names = [...without(attendees, from), cleaned(to)].filter((name) => !isGenericLabel(name));
   return names.filter((name, i) => names.findIndex((other) => nameKey(other) === nameKey(name)) === i);
 }

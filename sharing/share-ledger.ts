@@ -32,7 +32,7 @@ const COLUMNS = [
 ];
 
 /** Reads what a side file or an older table holds, in either way of writing the names; null for what is no entry. */
-export function normalizeShare(raw: unknown): ShareEntry | null {
+function normalizeShare(raw: unknown): ShareEntry | null {
   if (typeof raw !== 'object' || raw === null) return null;
   const fields = raw as Record<string, unknown>;
   const text = (...names: string[]) =>

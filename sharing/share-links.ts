@@ -59,7 +59,7 @@ const HOUR_MS = 60 * 60 * 1000;
 
 type ReadUrls = Pick<ShareLinkView, 'videoUrl' | 'transcriptUrl'>;
 
-export function mapShareLink(row: LinkRow, urls: ReadUrls = {}): ShareLinkView {
+function mapShareLink(row: LinkRow, urls: ReadUrls = {}): ShareLinkView {
   return {
     id: row.id ?? '',
     recordingId: row.recording_id ?? '',

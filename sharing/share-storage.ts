@@ -16,7 +16,7 @@ import { isSecureAddress } from './secure-address';
 import { isShareId, shareKeyOwnedBy, shareTranscriptKey, shareVideoKey, userS3Configured } from './share-options';
 
 /** What goes online for one link. */
-export type SharedFiles = { video: UploadBody | null; transcript: string };
+type SharedFiles = { video: UploadBody | null; transcript: string };
 export type ShareKeys = { videoKey: string | null; transcriptKey: string | null };
 
 /** A place for the files of one link. It knows what it has begun to store, so that all of that can go again. */

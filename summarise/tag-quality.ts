@@ -1,7 +1,7 @@
 /** Tells topics from the filler that models offer as tags. */
 
 /** A new tag made only of these words is none. */
-export const FILLER: ReadonlySet<string> = new Set(
+const FILLER: ReadonlySet<string> = new Set(
   `think thinking thought cool good great nice fine ok okay yes yeah no like know said say saying really just thing things
   stuff maybe want need make making get getting go going talk talking chat discussion discuss meeting meetings call calls
   update updates general misc miscellaneous other others various important new interesting awesome amazing fun funny basic

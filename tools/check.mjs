@@ -9,6 +9,8 @@ const bin = (name) => join(root, 'node_modules', '.bin', name);
 const steps = [
   ['Types', bin('tsc'), []],
   ['Style', bin('biome'), ['check', '--error-on-warnings', '.']],
+  // Code, exports and packages that nobody uses.
+  ['Leftovers', bin('knip'), []],
   // The build for users is made and checks itself: a module or package that is missing there shows nowhere else.
   ['Package', process.execPath, ['tools/package.mjs']],
   ['Start check', join('build', 'tavlo', 'tavlo'), ['--smoke-test']],

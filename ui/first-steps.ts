@@ -2,7 +2,7 @@ import type { AccountStatus } from '../account/account-status';
 
 /** Which accounts have been shown around on this computer. */
 
-export const onboardingKey = (identity: string) => `tavlo.onboarding.${identity}`;
+const onboardingKey = (identity: string) => `tavlo.onboarding.${identity}`;
 
 /** Everything the account may have been remembered by: its id and address, and those of its other entries. */
 export function accountIdentities(account: AccountStatus | null): string[] {

@@ -2,8 +2,8 @@ import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, 
 import { checkLocales, type Direction, directionOf, LOCALES, type LocaleCode, normalizeLocale } from './languages';
 import { hasTexts, loadTexts, type TextKey, type TextParameters, translate } from './strings';
 
-export { type Direction, LOCALES, type LocaleCode, normalizeLocale, SUPPORTED_LOCALES } from './languages';
-export { type TextKey, type TextParameters, translate } from './strings';
+export { type LocaleCode, normalizeLocale } from './languages';
+export type { TextKey } from './strings';
 
 const STORAGE_KEY = 'tavlo.locale';
 
@@ -18,7 +18,7 @@ type LocaleContextValue = {
   t: Translate;
 };
 
-export const LocaleContext = createContext<LocaleContextValue | null>(null);
+const LocaleContext = createContext<LocaleContextValue | null>(null);
 
 function storedLocale() {
   try {
@@ -42,7 +42,7 @@ export function detectLocale(): LocaleCode {
   return normalizeLocale(storedLocale()) ?? normalizeLocale(system) ?? 'en';
 }
 
-export function applyDocumentLocale(code: string) {
+function applyDocumentLocale(code: string) {
   const record = LOCALES.find((candidate) => candidate.code === code);
   if (!record) throw new Error(`Unknown locale ${code}`);
   document.documentElement.lang = record.htmlLang;

@@ -6,7 +6,7 @@ import type { Point, Rectangle } from '../../platform';
  * and the editor share all of it, so that a drawing is the same wherever it is seen.
  */
 
-export { drawLogoWatermark, makeWatermarkSprite, preloadLogo } from './logo-watermark';
+export { drawLogoWatermark, preloadLogo } from './logo-watermark';
 export { drawWebcamBubble, webcamBubbleRect } from './webcam-bubble';
 
 /** A canvas of a page, or one that no page shows. */
@@ -73,7 +73,7 @@ export function drawAnnotations(
 }
 
 /** A line through the middles between the points, which rounds the corners that a fast hand leaves. */
-export function drawSmoothStroke(context: DrawingContext, points: readonly Point[], lineWidth: number) {
+function drawSmoothStroke(context: DrawingContext, points: readonly Point[], lineWidth: number) {
   const first = points[0];
   const last = points.at(-1);
   if (!first || !last) return;
@@ -92,7 +92,7 @@ export function drawSmoothStroke(context: DrawingContext, points: readonly Point
   context.stroke();
 }
 
-export function drawArrow(context: DrawingContext, from: Point, to: Point, lineWidth: number) {
+function drawArrow(context: DrawingContext, from: Point, to: Point, lineWidth: number) {
   const angle = Math.atan2(to.y - from.y, to.x - from.x);
   const head = Math.max(14, 4 * lineWidth);
   context.beginPath();

@@ -9,7 +9,7 @@ let loading: Promise<HTMLImageElement> | undefined;
 let logo: HTMLImageElement | undefined;
 
 /** The logo with its shadow, cut round. Made once for each size, because every frame needs it. */
-export function makeWatermarkSprite(image: CanvasImageSource, size: number): OffscreenCanvas | null {
+function makeWatermarkSprite(image: CanvasImageSource, size: number): OffscreenCanvas | null {
   const made = sprites.get(size);
   if (made) return made;
   const margin = Math.ceil(Math.max(8, size * 0.22));

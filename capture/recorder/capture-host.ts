@@ -12,7 +12,7 @@ export function isLowSpec(cores: number, memoryBytes: number): boolean {
   return (cores || 8) <= LOW_SPEC_CORES || (memoryBytes > 0 && memoryBytes <= LOW_SPEC_BYTES);
 }
 
-export const isLowSpecMachine = () => isLowSpec(cpus().length, totalmem());
+const isLowSpecMachine = () => isLowSpec(cpus().length, totalmem());
 
 export const pointerPollMs = (lowSpec = isLowSpecMachine()) => (lowSpec ? 33 : 16);
 

@@ -11,7 +11,7 @@ export type CaptureHotkeyState = {
 export type CaptureIntent = 'start' | 'cancel' | 'stop';
 
 /** What one press means now. */
-export function captureHotkeyIntent({ mediaRecording, paused, windowsLive, opening }: CaptureHotkeyState) {
+function captureHotkeyIntent({ mediaRecording, paused, windowsLive, opening }: CaptureHotkeyState) {
   if (mediaRecording || paused) return 'stop';
   return windowsLive || opening ? 'cancel' : 'start';
 }

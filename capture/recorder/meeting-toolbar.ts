@@ -20,7 +20,7 @@ type Window = Pick<
 >;
 
 /** Out of sight but still shown: in a window that is really hidden the encoder would starve. */
-export function dockMeetingToolbarOffscreen(window: Window | null): boolean {
+function dockMeetingToolbarOffscreen(window: Window | null): boolean {
   if (!window || window.isDestroyed()) return false;
   window.show({ focus: false });
   window.setOpacity(0);
@@ -29,7 +29,7 @@ export function dockMeetingToolbarOffscreen(window: Window | null): boolean {
   return true;
 }
 
-export function restoreMeetingToolbarOnscreen(window: Window | null, place: () => void): boolean {
+function restoreMeetingToolbarOnscreen(window: Window | null, place: () => void): boolean {
   if (!window || window.isDestroyed()) return false;
   place();
   window.setOpacity(1);
@@ -39,7 +39,7 @@ export function restoreMeetingToolbarOnscreen(window: Window | null, place: () =
   return true;
 }
 
-export function concealMeetingToolbar(window: Window | null, { meeting = false } = {}) {
+function concealMeetingToolbar(window: Window | null, { meeting = false } = {}) {
   return meeting && dockMeetingToolbarOffscreen(window)
     ? ({ concealed: true, offscreen: OFFSCREEN } as const)
     : ({ concealed: false } as const);

@@ -10,7 +10,7 @@ import { displayOf } from './recording-bar';
 const MOST_LEVELS = 16;
 
 /** What the overlay can draw, whatever came. */
-export function voiceLevels(given: unknown): number[] {
+function voiceLevels(given: unknown): number[] {
   if (!Array.isArray(given)) return [];
   return given.slice(0, MOST_LEVELS).map((value) => {
     const level = Number(value);

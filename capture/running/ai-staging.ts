@@ -8,7 +8,7 @@ import { stagingId } from './staging-folder';
 /** The staging folder of a capture for AI: its sound, and numbered pictures of the screen. */
 
 /** Until then an orphan without sound may still be of use to somebody who looks for it. */
-export const DEFAULT_ORPHAN_MAX_AGE_MS = 24 * 60 * 60_000;
+const DEFAULT_ORPHAN_MAX_AGE_MS = 24 * 60 * 60_000;
 
 export type AiShot = {
   /** `00001.jpg`. */

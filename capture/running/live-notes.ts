@@ -109,5 +109,3 @@ export function createLiveNotes({ running, state, bridge, ...screen }: Outside) 
     },
   };
 }
-
-export type LiveNotes = ReturnType<typeof createLiveNotes>;

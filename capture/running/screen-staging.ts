@@ -53,7 +53,7 @@ export function stagedVideo(folder: string): string {
   return paths.find((path) => sizeOf(path) >= MIN_VIDEO_BYTES) ?? '';
 }
 
-export const videoUsable = (folder: string): boolean => stagedVideo(folder) !== '';
+const videoUsable = (folder: string): boolean => stagedVideo(folder) !== '';
 
 export function sizeOf(path: string): number {
   const found = statOf(path);

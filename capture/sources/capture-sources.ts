@@ -58,7 +58,7 @@ const kindOf = ({ id, kind }: { id?: string; kind?: string }): SourceKind | null
   return isWindowId(id) ? 'window' : null;
 };
 
-export const isSourcesError = (error: unknown) => /failed to get sources/i.test(String((error as Error)?.message));
+const isSourcesError = (error: unknown) => /failed to get sources/i.test(String((error as Error)?.message));
 
 // --- Listing --------------------------------------------------------------------------------------------------------
 
@@ -112,7 +112,7 @@ export async function listDesktopSources(
 export const recordable = <Source extends { title: string; onlyTitle?: boolean }>(sources: Source[]) =>
   sources.filter(({ title, onlyTitle }) => !onlyTitle && !OWN_WINDOWS.includes(title));
 
-export const thumbnailDataUrl = async (picture: Picture | null) =>
+const thumbnailDataUrl = async (picture: Picture | null) =>
   picture && !picture.empty ? `data:image/jpeg;base64,${(await picture.jpeg(JPEG_QUALITY)).toString('base64')}` : '';
 
 export function presentSources(sources: CaptureSourcePreview[]): Promise<CaptureSourceView[]> {
@@ -133,7 +133,7 @@ export function presentSources(sources: CaptureSourcePreview[]): Promise<Capture
 
 // --- Messages -------------------------------------------------------------------------------------------------------
 
-export function permissionMessage(platform: PlatformName) {
+function permissionMessage(platform: PlatformName) {
   return platform === 'darwin'
     ? `Screen Recording permission is required. Open System Settings → Privacy & Security → Screen Recording, enable Tavlo (or ${DEVELOPMENT_RUNTIME} when running from source), then quit and reopen the app.`
     : NOTHING_LISTED;
@@ -228,7 +228,7 @@ export function pickCaptureStillSource<Source extends { id: string; kind?: strin
 // --- Whether the screen can really be captured ----------------------------------------------------------------------
 
 /** A picture shows that it can be; so does a name that only a system that may be read gives away. */
-export function sourceLooksCaptured({ thumbnail, title }: Pick<CaptureSourcePreview, 'thumbnail' | 'title'>) {
+function sourceLooksCaptured({ thumbnail, title }: Pick<CaptureSourcePreview, 'thumbnail' | 'title'>) {
   if (thumbnail && !thumbnail.empty && thumbnail.size.width > 0 && thumbnail.size.height > 0) return true;
   return Boolean(title) && !/^(entire )?screen(\s+\d+)?$/i.test(title);
 }

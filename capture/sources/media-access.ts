@@ -20,12 +20,12 @@ export function readMediaStatus(
 }
 
 /** What a request is about; one that names neither means the microphone. Null when it is about something else. */
-export function kindsFromPermission(permission: PagePermission): MediaKinds | null {
+function kindsFromPermission(permission: PagePermission): MediaKinds | null {
   if (!('camera' in permission)) return null;
   return { video: permission.camera, audio: permission.microphone || !permission.camera };
 }
 
-export function mediaPermissionDecision(
+function mediaPermissionDecision(
   platform: PlatformName,
   { video, audio }: MediaKinds,
   { camera, microphone }: MediaReadings,
@@ -44,7 +44,7 @@ export type MediaOutside = {
 };
 
 /** Answers a request, after the system's own question where the user has not decided yet. */
-export async function settleMediaPermission(
+async function settleMediaPermission(
   { platform, read, askForAccess }: MediaOutside,
   kinds: MediaKinds,
 ): Promise<boolean> {

@@ -46,7 +46,7 @@ const CAMERA_OFF_MESSAGE = 'Camera access is off. Open System Settings to allow 
 
 export const isBlocked = (access: MediaAccess) => access === 'denied' || access === 'restricted';
 
-export function decideCapturePreflight(
+function decideCapturePreflight(
   platform: PlatformName,
   readings: AccessReadings,
   { mic, webcam }: WantedInputs,
@@ -68,7 +68,7 @@ export function decideCapturePreflight(
   return decided(ask.length > 0 ? 'ask' : 'proceed', [], ask);
 }
 
-export function presentCapturePreflight(decision: PreflightDecision) {
+function presentCapturePreflight(decision: PreflightDecision) {
   const lacks = (input: CaptureInput) => decision.missing.includes(input);
   const screenAllowed = !lacks('screen');
   return {
@@ -90,7 +90,7 @@ function messageFor(lacks: (input: CaptureInput) => boolean): Pick<CapturePrefli
 }
 
 /** A screen that cannot really be captured blocks everything, whatever the system says of the permission. */
-export function applyScreenProbe(decision: PreflightDecision, probe: ScreenProbe | null): PreflightDecision {
+function applyScreenProbe(decision: PreflightDecision, probe: ScreenProbe | null): PreflightDecision {
   if (!probe || probe.ok || decision.missing.includes('screen')) return decision;
   const { microphone, camera } = decision;
   return decideCapturePreflight('darwin', { screen: 'denied', microphone, camera }, { mic: false, webcam: false });

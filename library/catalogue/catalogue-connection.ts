@@ -100,7 +100,7 @@ export function envCatalogueUrl(environment: Record<string, string | undefined> 
   return isSupabasePostgresUrl(address) ? '' : address;
 }
 
-export function composeFile(resources = resourcesFolder, application = moduleFolder): string {
+function composeFile(resources = resourcesFolder, application = moduleFolder): string {
   const packaged = join(resources, 'docker-compose.yml');
   return existsSync(packaged) ? packaged : join(application, 'docker-compose.yml');
 }

@@ -2,5 +2,4 @@
 export * from './data-keys';
 export * from './encrypted-container';
 export * from './encrypted-owner';
-export { EncryptionError } from './encryption-error';
 export * from './key-files';

@@ -182,7 +182,7 @@ export function dropDek(userDataFolder: string, itemId: string): void {
 }
 
 /** Moves the key of a file that moves; false when there is none. Throws when it is there but stays. */
-export function relocateDek(userDataFolder: string, oldPath: string, newPath: string): boolean {
+function relocateDek(userDataFolder: string, oldPath: string, newPath: string): boolean {
   if (!userDataFolder || !oldPath || !newPath || resolve(oldPath) === resolve(newPath)) return false;
   const [from, to] = [itemIdFromPath(oldPath), itemIdFromPath(newPath)];
   if (!existsSync(ownerWrappedDekPath(userDataFolder, from))) return false;

@@ -203,7 +203,7 @@ export function createCalendars(outside: Outside) {
 }
 
 /** Each event once, in the order of their starts as they are written. */
-export function mergeEvents(...lists: CalendarEvent[][]): CalendarEvent[] {
+function mergeEvents(...lists: CalendarEvent[][]): CalendarEvent[] {
   const events = new Map<string, CalendarEvent>();
   for (const event of lists.flat()) {
     const key = `${event.provider} ${event.id}`;

@@ -9,7 +9,7 @@ type BakedClient = Pick<GoogleClient, 'clientId' | 'clientSecret'>;
 const BAKED_FILE = join(moduleFolder, 'google-oauth.json');
 
 /** The client that comes with the build; null when it has none. */
-export function loadBakedGoogleClient(file = BAKED_FILE): BakedClient | null {
+function loadBakedGoogleClient(file = BAKED_FILE): BakedClient | null {
   try {
     const { clientId = '', clientSecret = '' } = JSON.parse(readFileSync(file, 'utf8')).googleCalendar;
     return clientId.trim() ? { clientId: clientId.trim(), clientSecret: clientSecret.trim() } : null;

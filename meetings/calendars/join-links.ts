@@ -20,7 +20,7 @@ const LINKS = (
 ).map(([kind, address]) => ({ kind, pattern: new RegExp(`https?://${address}`, 'i') }));
 
 /** Where the texts around a link put a full stop or a bracket behind it. */
-export const cleanUrl = (raw: string) => raw.replace(/[),.]+$/, '').trim();
+const cleanUrl = (raw: string) => raw.replace(/[),.]+$/, '').trim();
 
 type EventTexts = Partial<
   Record<'joinUrl' | 'hangoutLink' | 'onlineMeetingUrl' | 'location' | 'description' | 'body', string>

@@ -62,12 +62,12 @@ const linesOf = (text: string) =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-export const parseWindowNames = (text: string): ListedWindow[] => linesOf(text).map((name) => ({ name }));
+const parseWindowNames = (text: string): ListedWindow[] => linesOf(text).map((name) => ({ name }));
 
 /** Some listings come with the word "tab" in the place of the character. */
 const GLUED = /^(https?:\/\/\S+?)tab(\S.*)$/i;
 
-export const parseBrowserTabs = (text: string): ListedWindow[] =>
+const parseBrowserTabs = (text: string): ListedWindow[] =>
   linesOf(text).map((line) => {
     const at = line.indexOf('\t');
     if (at >= 0) return { url: line.slice(0, at).trim(), name: line.slice(at + 1).trim() };
@@ -77,7 +77,7 @@ export const parseBrowserTabs = (text: string): ListedWindow[] =>
     return { name: line, url: isLiveMeetUrl(line) ? line : '' };
   });
 
-export const parseOwnedWindows = (text: string): ListedWindow[] =>
+const parseOwnedWindows = (text: string): ListedWindow[] =>
   linesOf(text).map((line) => {
     const at = line.indexOf('\t');
     return at < 0 ? { name: line } : { ownerName: line.slice(0, at).trim(), name: line.slice(at + 1).trim() };
@@ -94,7 +94,7 @@ const SOURCES: { script: string; parse: (text: string) => ListedWindow[] }[] = [
 ];
 
 /** Only the calls among them, each once. */
-export function meetingWindowsFrom(rows: ListedWindow[]): ListedWindow[] {
+function meetingWindowsFrom(rows: ListedWindow[]): ListedWindow[] {
   const calls = new Map<string, ListedWindow>();
   for (const row of rows) {
     const match = matchMeetingWindow(row);

@@ -29,7 +29,7 @@ const SHORTEST_SINGLE = 5;
 const LONGEST = 40;
 
 /** Whether a line beside the pictures of a call can be somebody's name. */
-export function looksLikeName(line: string): boolean {
+function looksLikeName(line: string): boolean {
   const text = line.trim();
   const isSingle = !/\s/.test(text);
   if (text.length < (isSingle ? SHORTEST_SINGLE : SHORTEST) || text.length > LONGEST) return false;
@@ -48,7 +48,7 @@ export function parseMeetNames(lines: string[]): string[] {
 const widthOf = ({ thumbnail }: CaptureSourcePreview) => (thumbnail && !thumbnail.empty ? thumbnail.size.width : 0);
 
 /** Of several windows the widest is the call. */
-export function findMeetSource(sources: CaptureSourcePreview[]): CaptureSourcePreview | null {
+function findMeetSource(sources: CaptureSourcePreview[]): CaptureSourcePreview | null {
   const calls = sources.filter(({ title }) => matchMeetingWindow({ name: title })?.app === 'meet');
   return calls.reduce<CaptureSourcePreview | null>(
     (widest, source) => (widest && widthOf(widest) > widthOf(source) ? widest : source),

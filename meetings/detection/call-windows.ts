@@ -121,7 +121,7 @@ function isMeetCall(name: string): boolean {
   return isLiveMeetUrl(name) || MEET_CALLS.some((pattern) => pattern.test(name));
 }
 
-export function isWhatsAppCallWindow(name: string, ownerName = ''): boolean {
+function isWhatsAppCallWindow(name: string, ownerName = ''): boolean {
   if (!name || WHATSAPP_IDLE.test(name) || ONLY_BROWSER.test(name)) return false;
   if (WHATSAPP_CALL.test(name)) return true;
   return /whatsapp/i.test(ownerName) && !WHATSAPP_PAGE.test(name) && name.length <= LONGEST_CALLER;

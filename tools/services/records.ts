@@ -60,7 +60,7 @@ export type Login = {
   usedAt: number;
 };
 
-export type Share = {
+type Share = {
   id: string;
   personId: string;
   title: string;

@@ -209,7 +209,7 @@ function SideRail(props: LiveCaptureProps) {
 }
 
 /** What is being recorded, a few times a second. */
-export function LiveMirror({ active }: { active: boolean }) {
+function LiveMirror({ active }: { active: boolean }) {
   const image = useRef<HTMLImageElement>(null);
   useEffect(() => {
     if (!active) return;

@@ -11,7 +11,7 @@ const VARIANT_CLASSES = {
   link: 'link-btn',
 } as const;
 
-export type ButtonVariant = keyof typeof VARIANT_CLASSES;
+type ButtonVariant = keyof typeof VARIANT_CLASSES;
 
 export type ButtonProps = ComponentProps<'button'> & {
   variant?: ButtonVariant;

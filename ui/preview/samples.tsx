@@ -51,27 +51,6 @@ export function samplePicture([light, strong]: string[], width = 640, height = 3
   return `data:image/svg+xml,${encodeURIComponent(image)}`;
 }
 
-export function SampleWaveform({ played = 0.38 }: { played?: number }) {
-  const bars = Array.from({ length: 96 }, (_, i) => 3 + Math.abs(Math.sin(i * 0.43) * Math.cos(i * 0.117)) * 16);
-  return (
-    <svg className="waveform" viewBox="0 0 480 44" preserveAspectRatio="none" role="img" aria-label="Sound">
-      {bars.map((half, i) => (
-        <rect
-          // biome-ignore lint/suspicious/noArrayIndexKey: the bars never change
-          key={i}
-          x={i * 5 + 1}
-          y={22 - half}
-          width={3}
-          height={2 * half}
-          rx={1.5}
-          fill={i / 96 < played ? 'var(--primary)' : 'currentColor'}
-          opacity={i / 96 < played ? 0.9 : 0.42}
-        />
-      ))}
-    </svg>
-  );
-}
-
 export function SampleLevels({ className = 'voice-wave' }: { className?: string }) {
   const bars = [8, 14, 11, 18, 12, 16, 9, 6];
   return (

@@ -21,7 +21,7 @@ export function micConstraints(deviceId?: string, noiseSuppression = true): Medi
 }
 
 /** Headsets come last: opening one as a microphone turns its sound into that of a telephone. */
-export function pickDefaultMic(devices: DeviceList, preferredId = ''): string {
+function pickDefaultMic(devices: DeviceList, preferredId = ''): string {
   const inputs = devices.filter(({ kind, deviceId }) => kind === 'audioinput' && deviceId);
   const chosen =
     inputs.find(({ deviceId }) => deviceId === preferredId) ??
@@ -70,10 +70,7 @@ type MicDescription = {
   inputs: number;
 };
 
-export function describeMicTrack(
-  track: MediaStreamTrack | null | undefined,
-  devices: DeviceList,
-): MicDescription | null {
+function describeMicTrack(track: MediaStreamTrack | null | undefined, devices: DeviceList): MicDescription | null {
   if (!track) return null;
   const { deviceId = '', sampleRate, latency } = track.getSettings() as MediaTrackSettings & { latency?: number };
   const own = devices.find((device) => device.kind === 'audioinput' && device.deviceId === deviceId);

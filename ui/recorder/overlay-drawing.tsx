@@ -12,9 +12,9 @@ import { Button, ChoiceRow, Icon, swatch } from '../kit';
 import { useLocale } from '../locale';
 
 const OVERLAY_TOOLS = ['pen', 'highlighter', 'arrow', 'rect', 'eraser'] as const;
-export const ANNOTATION_COLOURS = ['#F5F8FF', '#00C2FF', '#2F7BFF', '#5B35FF', '#A78BFF', '#1B1F5C'];
+const ANNOTATION_COLOURS = ['#F5F8FF', '#00C2FF', '#2F7BFF', '#5B35FF', '#A78BFF', '#1B1F5C'];
 /** How long a stroke stays, in milliseconds; 0 is the rest of the recording. */
-export const SHOW_FOR_OPTIONS = [
+const SHOW_FOR_OPTIONS = [
   { value: 2000, label: '2s' },
   { value: 5000, label: '5s' },
   { value: 10_000, label: '10s' },

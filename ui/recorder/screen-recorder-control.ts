@@ -354,7 +354,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
   };
 }
 
-export const screenPermissionPreflight = {
+const screenPermissionPreflight = {
   action: 'block',
   missing: ['screen'],
   ask: [],

@@ -7,7 +7,7 @@ const HANGOVER_MS = 280;
 /** The first sound of a word is too quiet to be noticed. */
 const PRE_ROLL_MS = 80;
 
-export const speechThreshold = (noiseFloor: number) => Math.max(0.025, 4 * noiseFloor);
+const speechThreshold = (noiseFloor: number) => Math.max(0.025, 4 * noiseFloor);
 
 export type SpeechSegmenter = ReturnType<typeof createSpeechSegmenter>;
 type OnSpeechRange = (startMs: number, endMs: number) => void;

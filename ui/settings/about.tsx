@@ -26,7 +26,7 @@ export function ApplicationCard() {
   );
 }
 
-export function UpdateCheck() {
+function UpdateCheck() {
   const { t } = useLocale();
   const [update, setUpdate] = useState<Update | null>(null);
   const [checking, setChecking] = useState(false);

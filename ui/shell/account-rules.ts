@@ -5,7 +5,7 @@ import type { Change, MainWindowState } from './main-window-state';
 type AccountNews = Partial<AccountView> & { signedIn: boolean };
 
 /** A status without a word on the lock or the library leaves both as they were. */
-export function mergeAccountStatus(previous: AccountView | null, next: AccountNews): AccountView {
+function mergeAccountStatus(previous: AccountView | null, next: AccountNews): AccountView {
   return {
     ...previous,
     ...next,

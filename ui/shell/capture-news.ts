@@ -21,7 +21,7 @@ import { concernsCard, isPlaceholderTitle, isProcessingCard } from './processing
 /** What the main process reports of captures and of the work that follows them, and what that means for the window. */
 
 /** Transcription may end before the recording is reported as finished; the newer view wins then. */
-export function preferUpdatedRecording(finished: RecordingView, held?: RecordingView) {
+function preferUpdatedRecording(finished: RecordingView, held?: RecordingView) {
   return held?.id === finished.id && (!held.transcribe_pending || held.transcribe_error) ? held : finished;
 }
 

@@ -11,8 +11,8 @@ import {
   type ProcessingCardState,
 } from './processing-card';
 
-export type MainWindowPage = 'library' | 'editor' | 'meetings' | 'meeting-editor' | 'settings';
-export type LibraryLayout = 'grid' | 'list';
+type MainWindowPage = 'library' | 'editor' | 'meetings' | 'meeting-editor' | 'settings';
+type LibraryLayout = 'grid' | 'list';
 export type TourSpot = 'captures' | 'meetings' | 'record';
 export type NoteShot = { name: string; stamp: string; dataUrl: string };
 

@@ -113,7 +113,7 @@ export function processingPhaseLabel(phase: string, t: Translate, percent?: numb
   }
 }
 
-export const PLACEHOLDER_TITLES: readonly string[] = [
+const PLACEHOLDER_TITLES: readonly string[] = [
   'meeting',
   'recording',
   'ai capture',

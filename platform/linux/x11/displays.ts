@@ -160,14 +160,14 @@ export function scaleOf(resources: string, environment: NodeJS.ProcessEnv = {}):
   return Number.isFinite(wanted) ? Math.min(4, Math.max(1, Math.round(wanted * 4) / 4)) : 1;
 }
 
-export function nearest(displays: Display[], { x, y }: Point): Display | undefined {
+function nearest(displays: Display[], { x, y }: Point): Display | undefined {
   const distance = ({ bounds }: Display) =>
     Math.max(bounds.x - x, 0, x - bounds.x - bounds.width + 1) ** 2 +
     Math.max(bounds.y - y, 0, y - bounds.y - bounds.height + 1) ** 2;
   return [...displays].sort((one, other) => distance(one) - distance(other))[0];
 }
 
-export function overlap(one: Rectangle, other: Rectangle): Rectangle | null {
+function overlap(one: Rectangle, other: Rectangle): Rectangle | null {
   const x = Math.max(one.x, other.x);
   const y = Math.max(one.y, other.y);
   const width = Math.min(one.x + one.width, other.x + other.width) - x;
