@@ -22,6 +22,7 @@ import type { LiveCapture, LiveHearing } from './live-capture';
 import { createLivePipelineTrace, persistLivePipelineTrace } from './live-pipeline-trace';
 import { createLivePublisher } from './live-publisher';
 import { commitTrailingPartials, createSession, shouldEnqueueLivePcm } from './live-transcript-state';
+import { osLiveSpeech } from './os-live-speech';
 import { createPcmRing } from './pcm-ring';
 import { createSpeakerCuts } from './speaker-cuts';
 import { createSpillFile } from './spill-file';
@@ -76,6 +77,8 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
   let captions: CaptionSession | null = null;
   let worker: WindowWorker | null = null;
   let diarizer: LiveDiarizer | null = null;
+  /** Listens along with the engine "dual"; what it hears enters no text. */
+  let osSpeech: ReturnType<ReturnType<typeof osLiveSpeech>['tryStart']> = null;
   let isWarm: Promise<boolean> | null = null;
   let endLease = () => {};
   let releaseServer = () => {};
@@ -145,7 +148,13 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
       trace.event('live_mode', { mode: 'degraded', reason: 'live-model-missing', liveModelId: modelId });
       return null;
     }
-    if (engineFromSettings(parts.settings()) === 'tavlo-vad') return null;
+    const engine = engineFromSettings(parts.settings());
+    if (engine === 'tavlo-vad') return null;
+    if (engine === 'dual') {
+      const ofSystem = osLiveSpeech();
+      trace.event('os_live_speech', ofSystem.status());
+      osSpeech = ofSystem.tryStart(publisher.publish);
+    }
     return parts.startCaptions({ workDir, budget: given, modelPath, preferNative, onCaptions: takeCaptions });
   }
 
@@ -226,6 +235,8 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     diarizer?.stop();
     captions?.close();
     captions = null;
+    osSpeech?.stop();
+    osSpeech = null;
     releaseServer();
   }
 
@@ -302,6 +313,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
         trace.event('stream_ingress', { bytes: pcm.length, total: bytes, chunks });
       }
       captions?.push(pcm, offsetMs);
+      osSpeech?.push(pcm);
     },
 
     /** A stretch of speech that somebody has cut out of the stream; a partial one comes again, longer. */

@@ -23,13 +23,22 @@ const isRoot = process.getuid?.() === 0;
 
 test.runIf(isRoot)('our servers hear no other user of the computer, not even one that hangs up at once', async () => {
   const heard: (string | undefined)[] = [];
-  const server = createOwnServer(({ url }, response) => {
-    heard.push(url);
-    response.end();
-  });
+  const server = createOwnServer(
+    ({ url }, response) => {
+      heard.push(url);
+      response.end();
+    },
+    ({ url }, socket) => {
+      heard.push(url);
+      socket.end('HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n');
+    },
+  );
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   const { port } = server.address() as AddressInfo;
   const ask = (path: string) => `fetch('http://127.0.0.1:${port}${path}').then(({ status }) => console.log(status))`;
+  const upgrade = (path: string) => `require('http').get({
+      port: ${port}, host: '127.0.0.1', path: '${path}', headers: { Connection: 'Upgrade', Upgrade: 'websocket' },
+    }, ({ statusCode }) => console.log(statusCode))`;
   const hangUp = `let left = 200;
     const next = () => left-- ? require('net').connect(${port}, '127.0.0.1', function () {
       this.end('GET /gone HTTP/1.1\\r\\nHost: x\\r\\n\\r\\n');
@@ -40,10 +49,12 @@ test.runIf(isRoot)('our servers hear no other user of the computer, not even one
   try {
     expect(await runAs(0, ask('/ours'))).toBe('200\n');
     expect(await runAs(NOBODY, ask('/theirs'))).toBe('403\n');
+    expect(await runAs(0, upgrade('/our-socket'))).toBe('200\n');
+    expect(await runAs(NOBODY, upgrade('/their-socket'))).toBe('403\n');
     expect(await runAs(NOBODY, hangUp)).toBe('done\n');
     // Those who ask at the same time get their answers from one reading of the system's list.
     await Promise.all(Array.from({ length: 300 }, () => fetch(`http://127.0.0.1:${port}/many`)));
-    expect(new Set(heard)).toEqual(new Set(['/ours', '/many']));
+    expect(new Set(heard)).toEqual(new Set(['/ours', '/our-socket', '/many']));
   } finally {
     server.close();
   }

@@ -1,5 +1,12 @@
 import { readFile } from 'node:fs/promises';
-import { createServer, type RequestListener, type RequestOptions, request, type Server } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  type RequestListener,
+  type RequestOptions,
+  request,
+  type Server,
+} from 'node:http';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { oneAfterAnother } from '../core/one-after-another';
@@ -16,16 +23,28 @@ const LOOPBACK = '127.0.0.1';
 const ACCEPTS_WITHIN_MS = 10_000;
 const ACCEPT_POLL_MS = 5;
 
-/** A server for this user alone, to listen at 127.0.0.1. */
-export function createOwnServer(answer: RequestListener): Server {
+type Upgrade = (request: IncomingMessage, socket: Socket, head: Buffer) => void;
+
+export const FORBIDDEN = 'HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n';
+
+/** A server for this user alone, to listen at 127.0.0.1. `upgrade` takes the connections that become web sockets. */
+export function createOwnServer(answer: RequestListener, upgrade?: Upgrade): Server {
   const known = new WeakMap<Socket, Promise<boolean>>();
-  return createServer(async (request, response) => {
+  const server = createServer(async (request, response) => {
     const { socket } = request;
     const isOwn = known.get(socket) ?? ownerOfOtherEnd(socket).then((owner) => owner === 'us');
     known.set(socket, isOwn);
     if (await isOwn) answer(request, response);
     else response.writeHead(403, { Connection: 'close' }).end();
   });
+  if (upgrade) {
+    server.on('upgrade', async (request: IncomingMessage, socket: Socket, head: Buffer) => {
+      socket.on('error', () => {});
+      if ((await ownerOfOtherEnd(socket)) === 'us') upgrade(request, socket, head);
+      else socket.end(FORBIDDEN);
+    });
+  }
+  return server;
 }
 
 /** Has `http.request` ask a program on this port, and send nothing before the program is known to be this user's. */
