@@ -44,7 +44,9 @@ Participants: Dana
 
 - Review the transcript and add follow-ups here.
 `);
-  expect(fallbackSummary([], {}, 'We begin. Any news? No!')).toContain('- We begin.\n- Any news?\n- No!\n');
+  expect(fallbackSummary([], {}, 'Participants: Dana, Omar\n\nDana: We begin. Any news? No!')).toContain(
+    '- We begin.\n- Any news?\n- No!\n',
+  );
   expect(fallbackSummary([], {}, '')).toMatch(/^# Meeting\n\n## Highlights\n\n- No speech found in the recording\./);
 });
 

@@ -19,6 +19,7 @@ const spokenCues = (segments: readonly TranscriptSegment[]): Cue[] =>
 
 const sentenceCues = (transcript: string): Cue[] =>
   transcript
+    .replace(/^\s*participants:.*\n/i, '')
     .split(/(?<=[.!?])\s+/)
     .map((text) => ({ text: stripSpeakerLabels(text) }))
     .filter(({ text }) => text);

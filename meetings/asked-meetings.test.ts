@@ -1,11 +1,12 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openMeetings } from '../tests/meetings';
 import { askedMeetings } from './asked-meetings';
 
 test('questions are about every meeting, whoever knows it, and know whose workspace it belongs to', async () => {
+  vi.stubEnv('TZ', 'Australia/Sydney');
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-asked-'));
   const library = join(folder, 'library');
   const stored = join(library, 'Meetings', 'Budget_2026-02-03-0905');
@@ -16,7 +17,8 @@ test('questions are about every meeting, whoever knows it, and know whose worksp
     await opened.records.createMeeting({
       id: 'budget',
       title: 'Budget',
-      created_at: '2026-02-03T09:05:00.000Z',
+      created_at: '2026-02-02T23:00:00.000Z',
+      started_at: '2026-02-02T22:05:00.000Z',
       folder_path: stored,
       transcript: '[0:01] Omar: I will send it.',
       summary: 'Omar sends it.',
@@ -33,5 +35,6 @@ test('questions are about every meeting, whoever knows it, and know whose worksp
   } finally {
     await opened.catalogue.close();
     rmSync(folder, { recursive: true });
+    vi.unstubAllEnvs();
   }
 });

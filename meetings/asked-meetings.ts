@@ -15,6 +15,13 @@ type Outside = {
   records: Pick<MeetingRecords, 'listRows' | 'readMeetingFile' | 'findMeeting'>;
 };
 
+/** As the calendar on the wall had it. */
+function localDay(time: string): string {
+  const at = new Date(time);
+  // Swedish dates are those of ISO-8601.
+  return Number.isNaN(at.getTime()) ? time.slice(0, 10) : at.toLocaleDateString('sv');
+}
+
 /** All meetings as questions see them, the newest first. Only their summaries are read: transcripts can be long. */
 export async function askedMeetings({ catalogue, reads, folders, records }: Outside): Promise<AskMeeting[]> {
   const summaries = await reads.readOr(new Map<string, string | null>(), async () => {
@@ -30,7 +37,7 @@ export async function askedMeetings({ catalogue, reads, folders, records }: Outs
     meetings.push({
       id,
       title: title || 'Meeting',
-      date: (started_at || created_at).slice(0, 10),
+      date: localDay(started_at || created_at),
       summary: summaries.get(id) || records.readMeetingFile(folder, SUMMARY),
       orgId: textOr(folders.metaOf(folder)?.org_id),
       readTranscript: async () => (await records.findMeeting(id, folder))?.transcript ?? '',

@@ -51,7 +51,7 @@ export function snippet(transcript: string, question: string): string {
   return words.slice(start, start + SNIPPET_WORDS).join(' ');
 }
 
-const NOTHING = /none noted|none detected|none recorded|\(none\)/i;
+const NOTHING = /none noted|none detected|none recorded|\(none\)|^review the transcript and add follow-ups/i;
 
 /** The tasks in the notes of a meeting; of notes without a heading for them, every line. */
 export function actionItems(summary: string): string[] {
