@@ -9,7 +9,10 @@ import { collapseTranscript } from './collapse-transcript';
 import { countQuietly, type LocalAiUsage } from './local-ai-usage';
 import type { WrittenNotes } from './meeting-summary';
 import type { NotesMeta } from './notes-meta';
-import { OFFLINE_AI_NOT_READY } from './user-facing-error';
+import { OFFLINE_AI_NOT_READY, ON_DEVICE_AI_SUMMARY_FAILED } from './user-facing-error';
+
+/** A greeting or two needs no notes, and no other try. */
+const MOST_WORDS_WITHOUT_NOTES = 10;
 
 export type RoutedSummary = {
   /** Who has written it: the hosted service, on-device AI, or nobody, for it is the quick summary. */
@@ -60,7 +63,8 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
 
   async function readyRunner() {
     const available = await runner.availableRunner(settings());
-    if (available || !recording.isLive()) return available;
+    // A recording takes the model away for a while; without one, its end brings none.
+    if (available || !recording.isLive() || !runner.pickModel(settings())) return available;
     await recording.whenOver();
     return runner.availableRunner(settings());
   }
@@ -120,7 +124,9 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
     } catch (error) {
       if (codeOf(error) === 'LIGHT_SUMMARY_REJECTED') {
         console.info('tavlo: the notes of on-device AI were refused:', (error as Error).message);
-        return extractive(request);
+        const isWorthNotes = request.transcript.split(/\s+/).length > MOST_WORDS_WITHOUT_NOTES;
+        if (!workOffline || !isWorthNotes) return extractive(request);
+        throw userError('NOTES_REFUSED', ON_DEVICE_AI_SUMMARY_FAILED, error);
       }
       if (workOffline) throw error;
       console.warn('tavlo: on-device AI could not write notes', error);
