@@ -136,6 +136,16 @@ test.each([
   expect(existsSync(models)).toBe(!error);
 });
 
+test('who asks again for a model, knowing that it waits for Wi-Fi, gets it', async () => {
+  const { startDownload, conditions, settled } = downloadsHere();
+  conditions.isWifi = false;
+  const ask = async (id: string) => {
+    await startDownload(id, { explicit: true });
+    return (await settled()).error;
+  };
+  expect([await ask('accurate'), await ask('fast'), await ask('fast')]).toEqual(['wifi', 'wifi', '']);
+});
+
 test('a machine gets what it has the memory for, and only whole files count', async () => {
   mkdirSync(models);
   const put = (tier: string) => {
