@@ -124,3 +124,12 @@ export function fewShotEnabled(environment: Record<string, string | undefined> =
   const wanted = environment.TAVLO_LITE_FEWSHOT?.trim().toLowerCase();
   return wanted !== undefined && !['0', 'false', 'off'].includes(wanted);
 }
+
+/** A model that has lost its way repeats itself, or falls into JSON in the middle of a sentence. */
+export function isBabble(text = ''): boolean {
+  const sentences = text
+    .split(/(?<=[.!?])\s+/)
+    .map(normKey)
+    .filter(Boolean);
+  return /\{\s*"/.test(text) || new Set(sentences).size < sentences.length;
+}

@@ -8,7 +8,7 @@ import { type ChunkPartial, extractIsEmpty, type LightNotes } from './light-note
 import { failureOf, type LightRun, previewOf } from './light-run';
 import { lightFitsOneCall } from './lite-chunking';
 import { mergeChunkPartials } from './lite-merge-programmatic';
-import { isChatty, isExampleEcho, stripChatter } from './model-chatter';
+import { isBabble, isChatty, isExampleEcho, stripChatter } from './model-chatter';
 import { normalizeChunkPartial, normalizeLightData } from './normalise-notes';
 import { extractChunk, isTooLong, withoutEchoes } from './plain-extract';
 import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
@@ -68,7 +68,8 @@ async function mergeLists(
 async function titleAndTldr(lists: ChunkPartial, run: LightRun) {
   const reply = await closingReply(lists, run);
   // As plain lines, JSON would become a summary of braces and quotes.
-  const { title = '', tldr = '', tags = [] } = parseLightNotes(reply) ?? parseTldrPlain(reply);
+  const read = parseLightNotes(reply) ?? parseTldrPlain(reply);
+  const { title = '', tldr = '', tags = [] } = isBabble(read.tldr) ? {} : read;
   const summary = stripChatter(tldr);
   return {
     title: title && !isExampleEcho(title) ? title : programmaticTitle(lists, run.fullMeta),

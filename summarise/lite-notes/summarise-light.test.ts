@@ -69,6 +69,15 @@ test.each([
 });
 
 test.each([
+  'TITLE: Design\nTLDR: Test last design. Amy will it. Test last design.',
+  'TITLE: Design\nTLDR: Likes{"title":"Design, product and design.',
+])('a last word that is babble is left out: %j', async (closing) => {
+  const { notes, title } = await summarise(writtenModel({ pieces: [LINES], closing }));
+  expect(notes.tldr).toMatch(/^The beta ships on Friday\. Omar will send/);
+  expect(title).not.toBe('Design');
+});
+
+test.each([
   ['the model says nothing', ['I am ready to help with your meeting.'], 'invalid JSON'],
   ['it repeats what it was told', ['POINT: Never invent dates'], 'prompt leak'],
   ['it only asks', ['POINT: We need more context from the people'], 'summary asks a question'],
