@@ -61,11 +61,11 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     parts.broadcastRecorderStatus({ phase, notice: 'Title updated', meetingId, title: shown });
   }
 
-  /** A title that says nothing goes; so does one that came with the call, when there is a better one. */
+  /** A title that says nothing goes; so does one that only the call's window had, when there is a better one. */
   async function retitle(job: MeetingJob, transcript: string, generated: string | null) {
-    const { title: current, attendees } = await storedMeeting(job);
+    const { title: current, attendees, calendar_event_id } = await storedMeeting(job);
     const { autoTitle, titleEdited } = readMeetingMeta(job.folder) ?? {};
-    const cameWithCall = current === givenTitle(job) ? current : '';
+    const cameWithCall = current === givenTitle(job) && !calendar_event_id ? current : '';
     const meta = { autoTitle: textOr(autoTitle) || cameWithCall, titleEdited: titleEdited === true, attendees };
     const { title, changed } = resolveAutoTitle({ current, generated, transcript, meta });
     if (changed) await publishTitle(job, current, title, 'summary');
@@ -150,7 +150,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
         summary: written.summary,
         tags: markLocal(now.tags, written.isLocal),
         suggestedTags: ideas,
-        ...(now.title === givenTitle(job) && { autoTitle: now.title }),
+        ...(now.title === givenTitle(job) && !now.calendar_event_id && { autoTitle: now.title }),
       };
     });
     if (settings().meetingKeepConfirmed && done) {

@@ -212,7 +212,7 @@ test('after a crash it is still known what the user has said', async () => {
   expect(transcript).not.toContain('Ann Lee: Dana');
 }, 90_000);
 
-test('notes that were cut off go on where they were', async () => {
+test('notes that were cut off go on where they were, and a title from the calendar stays', async () => {
   const places = { folder, library: join(folder, 'library') };
   await here.close();
   const cutOff = vi.fn<NotesWriter['writeNotes']>(({ checkpoint }) => {
@@ -220,19 +220,22 @@ test('notes that were cut off go on where they were', async () => {
     return new Promise(() => {});
   });
   here = await startMeetings(places, { writeNotes: cutOff });
-  const id = await record({ title: 'Weekly' });
+  const id = await record({ title: 'Design review', calendarEventId: 'event' });
   await finish(id);
   await vi.waitFor(() => expect(cutOff).toHaveBeenCalled(), 60_000);
   await here.close();
   here = await startMeetings(places, {
     writeNotes: async ({ checkpoint }) => ({
       summary: { text: `${await checkpoint?.get('first half')} And Dana has a task.`, by: 'ai' },
-      title: null,
+      title: 'App, there and app plans',
       tags: [],
       isLocal: true,
     }),
   });
   await here.ask.listMeetings();
   await here.ask.retryMeetingProcessing(id);
-  expect((await settled(id)).summary).toBe('The budget is approved. And Dana has a task.');
+  expect(await settled(id)).toMatchObject({
+    title: 'Design review',
+    summary: 'The budget is approved. And Dana has a task.',
+  });
 }, 90_000);

@@ -122,7 +122,7 @@ const CalendarItem = memo(function CalendarItem(props: CalendarItemProps) {
           disabled={isOpening}
           onClick={() => actions.openEvent(event, meeting)}
         >
-          {event.title}
+          {meeting?.title || event.title}
         </button>
         <p className="facts">
           {facts(
