@@ -171,7 +171,7 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
     quietly('Page.close', {}, page.session);
   }
 
-  async function untilStarted() {
+  function giveSecret() {
     const secret = {
       name: SECRET_COOKIE,
       value: origin.secret,
@@ -181,8 +181,12 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
       // Without an end of its own it would go with the last window. The next run has another one.
       expires: Date.now() / 1000 + 365 * 24 * 3600,
     };
+    return browser.send('Storage.setCookies', { cookies: [secret] });
+  }
+
+  async function untilStarted() {
     const prepared = Promise.all([
-      browser.send('Storage.setCookies', { cookies: [secret] }),
+      giveSecret(),
       browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS }),
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       browser.send('Target.setAutoAttach', {
@@ -208,7 +212,11 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
     async openPage() {
       const page = first ?? expectPage();
       // The first one is the window that the browser opens as it starts.
-      if (!first) browser.open(page.address);
+      if (!first) {
+        // A clock that was years behind at the start has been put right by now.
+        giveSecret().catch(() => {});
+        browser.open(page.address);
+      }
       first = null;
       await untilOpen(page);
       return {
