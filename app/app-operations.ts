@@ -10,6 +10,9 @@ export const appOperations = {
   quit: request<[], true>('quit'),
   restart: request<[], true>('restart'),
   getHotkeyStatus: request<[], HotkeyStatus>('get-hotkey-status'),
+  /** The next shortcut pressed that the system holds for us; null when nobody has pressed one for a while. */
+  nextHotkey: request<[], string | null>('next-hotkey'),
+  ignoreHotkeys: request<[], void>('ignore-hotkeys'),
   onHotkeyStatus: subscription<[HotkeyStatus]>('hotkey-status'),
   getSettings: request<[], PublicSettings>('get-settings'),
   setSettings: request<[patch: SettingsPatch], SavedSettings>('set-settings'),

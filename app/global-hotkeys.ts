@@ -9,7 +9,7 @@ import type { Notifications, PlatformName, Shortcuts } from '../platform';
 import { notificationIconPath } from '../platform/icons';
 import type { AppState } from './app-state';
 import type { Bridge, BridgeHandlers } from './bridge';
-import { createRegistry, type HotkeyHandlers } from './hotkey-registry';
+import { createRegistry } from './hotkey-registry';
 
 /** What the shortcuts ask of the recorder. */
 type RecorderControls = {
@@ -31,6 +31,8 @@ type GlobalHotkeyParts = {
   showMainWindow: () => void;
   log?: (line: string) => void;
 };
+
+const RECORDING_LIMIT_MS = 10_000;
 
 export type GlobalHotkeys = ReturnType<typeof createGlobalHotkeys>;
 
@@ -71,16 +73,41 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
     if (isMediaRecording(state) && !isPaused(state)) recorder.sendRecorderControl('screenshot');
   }
 
-  const logged = (action: HotkeyAction, act: () => void) => () => {
-    log(`[hotkeys] fired ${action} armed=${isMediaRecording(state)}`);
-    act();
-  };
-  const handlers: HotkeyHandlers = {
-    quickCapture: logged('quickCapture', requestQuickCapture),
+  /** The settings wait for a shortcut to record. The system would never let them see those that it holds for us. */
+  let recordChord: ((chord: string | null) => void) | null = null;
+
+  function nextHotkey(): Promise<string | null> {
+    recordChord?.(null);
+    return new Promise((resolve) => {
+      const done = (chord: string | null) => {
+        clearTimeout(limit);
+        if (recordChord === done) recordChord = null;
+        resolve(chord);
+      };
+      // Whoever still waits asks again. A page that has gone must not keep the shortcuts from working.
+      const limit = setTimeout(done, RECORDING_LIMIT_MS, null).unref();
+      recordChord = done;
+    });
+  }
+
+  /** Call before a shortcut does what it is for: pressed to be recorded, it does nothing else. */
+  function isRecorded(chord: string): boolean {
+    const record = recordChord;
+    record?.(chord);
+    return record !== null;
+  }
+
+  const acts: Record<HotkeyAction, () => void> = {
+    quickCapture: requestQuickCapture,
     showBar: toggleRecordingBar,
-    pauseResume: logged('pauseResume', togglePauseResume),
+    pauseResume: togglePauseResume,
     meetingScreenshot: requestMeetingScreenshot,
     openTavlo: showMainWindow,
+  };
+  const pressed = (action: HotkeyAction) => {
+    if (isRecorded(resolveAction(parts.storedHotkeys(), action, platform) ?? '')) return;
+    log(`[hotkeys] fired ${action} armed=${isMediaRecording(state)}`);
+    acts[action]();
   };
 
   /** Tells the user which shortcut another program holds. */
@@ -110,7 +137,7 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
         shortcuts,
         stored,
         mediaRecording: () => isMediaRecording(state),
-        handlers,
+        pressed,
         platform,
       });
       lastStatus = status;
@@ -120,12 +147,19 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
     },
 
     lastHotkeyStatus: () => lastStatus,
+    nextHotkey,
+    ignoreHotkeys: () => recordChord?.(null),
+    isRecorded,
     /** The effective chord of an action, for the labels in the tray. */
     hotkeyAccel: (action: HotkeyAction) => resolveAction(parts.storedHotkeys(), action, platform),
     unregisterAll: () => registry.unregisterAll(shortcuts),
   };
 }
 
-export function hotkeyRequests(hotkeys: Pick<GlobalHotkeys, 'lastHotkeyStatus'>) {
-  return { getHotkeyStatus: () => hotkeys.lastHotkeyStatus() } satisfies BridgeHandlers;
+export function hotkeyRequests(hotkeys: Pick<GlobalHotkeys, 'lastHotkeyStatus' | 'nextHotkey' | 'ignoreHotkeys'>) {
+  return {
+    getHotkeyStatus: hotkeys.lastHotkeyStatus,
+    nextHotkey: hotkeys.nextHotkey,
+    ignoreHotkeys: hotkeys.ignoreHotkeys,
+  } satisfies BridgeHandlers;
 }

@@ -10,8 +10,6 @@ import { oneAfterAnother } from '../core/one-after-another';
 import type { PlatformName, Shortcuts } from '../platform';
 import { accelerator as forceQuitChord } from '../platform/force-quit';
 
-export type HotkeyHandlers = Partial<Record<HotkeyAction, () => void>>;
-
 /** As some desktops show them to the user. */
 const NAMES: Record<HotkeyAction, string> = {
   quickCapture: 'Quick capture',
@@ -26,7 +24,7 @@ type Registration = {
   stored: unknown;
   /** Pausing has its shortcut only while media records: the same keys mean something else in many programs. */
   mediaRecording: () => boolean;
-  handlers: HotkeyHandlers;
+  pressed: (action: HotkeyAction) => void;
   platform: PlatformName;
 };
 
@@ -46,9 +44,9 @@ export function createRegistry() {
     registered = {};
   }
 
-  async function isAccepted({ shortcuts, handlers }: Registration, action: HotkeyAction, chord: string) {
+  async function isAccepted({ shortcuts, pressed }: Registration, action: HotkeyAction, chord: string) {
     try {
-      return await shortcuts.register(chord, handlers[action] ?? (() => {}));
+      return await shortcuts.register(chord, () => pressed(action));
     } catch {
       return false;
     }

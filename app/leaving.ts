@@ -62,14 +62,14 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quitNormally());
     },
 
-    /** The last resort: a shortcut that kills the program with all its processes. */
-    armForceQuit() {
+    /** The last resort: a shortcut that kills the program with all its processes, unless somebody only records it. */
+    armForceQuit(isRecorded: (chord: string) => boolean) {
       forceQuitChord = forceQuit.arm({
         platform: platform.name,
         userDataFolder: parts.userData,
         pid: process.pid,
         shortcuts: platform.shortcuts,
-        fire: () => forceQuit.killTree(process.pid),
+        fire: () => isRecorded(forceQuit.accelerator(platform.name)) || forceQuit.killTree(process.pid),
       });
     },
 

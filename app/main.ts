@@ -670,7 +670,9 @@ async function runReadySequence() {
   if (forTests) answerTests(platform.windows);
   mainWindow.createMainWindow();
   // Some desktops listen only for what was announced to them, and that comes with the other shortcuts.
-  inBackground('tavlo: hotkeys', () => hotkeys.applyGlobalHotkeys().finally(leaving.armForceQuit));
+  inBackground('tavlo: hotkeys', () =>
+    hotkeys.applyGlobalHotkeys().finally(() => leaving.armForceQuit(hotkeys.isRecorded)),
+  );
   platform.power.on('resume', () => {
     captures.relay.displayWake();
     inBackground('tavlo: account', () => account.recheckAccount(recheck));

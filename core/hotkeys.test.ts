@@ -136,6 +136,19 @@ function desktop(hotkeys: Record<string, string> = {}, taken: string[] = []) {
   };
 }
 
+test('a shortcut that is pressed to be recorded does nothing else, and works again afterwards', async () => {
+  const { applyGlobalHotkeys, nextHotkey, ignoreHotkeys, isRecorded, hit } = desktop({ openTavlo: 'Alt+Shift+O' });
+  await applyGlobalHotkeys();
+  const recorded = nextHotkey();
+  expect(hit('Alt+Shift+O')).toEqual([]);
+  expect(await recorded).toBe('Alt+Shift+O');
+  expect([isRecorded('Control+Alt+Shift+Q'), ...hit('Alt+Shift+O')]).toEqual([false, 'window']);
+
+  const givenUp = nextHotkey();
+  ignoreHotkeys();
+  expect([await givenUp, ...hit('Alt+Shift+O')]).toEqual([null, 'window']);
+});
+
 test('pausing has its shortcut only while media records', async () => {
   const { applyGlobalHotkeys, tells, held, hit } = desktop();
   expect(await applyGlobalHotkeys()).toMatchObject({

@@ -133,7 +133,10 @@ function useHotkeyStatus() {
   return status;
 }
 
-/** While an action waits for its keys, no key press reaches anything else in the window. */
+/**
+ * While an action waits for its keys, no key press reaches anything else in the window, and none that the system holds
+ * for Tavlo does what it is for.
+ */
 function useKeyRecording(
   action: HotkeyAction | null,
   take: (action: HotkeyAction, chord: string) => void,
@@ -151,7 +154,20 @@ function useKeyRecording(
       const chord = acceleratorFromKeys({ ctrl, alt, meta, shift, code, key }, bridge().platform);
       if (chord) latest.current.take(action, chord);
     };
+    let listening = true;
+    const hearHeldKeys = async () => {
+      let chord: string | null = null;
+      while (listening && !chord) chord = await bridge().nextHotkey();
+      if (listening && chord) latest.current.take(action, chord);
+    };
+    hearHeldKeys().catch(() => {});
     window.addEventListener('keydown', press, true);
-    return () => window.removeEventListener('keydown', press, true);
+    return () => {
+      listening = false;
+      window.removeEventListener('keydown', press, true);
+      bridge()
+        .ignoreHotkeys()
+        .catch(() => {});
+    };
   }, [action]);
 }

@@ -82,7 +82,16 @@ test('a new shortcut is taken from the keyboard unless somebody else has it', as
   expect(await list.inputValue()).toBe('off');
   await press('Control+Shift+H');
   await page.getByText('This combo is already used by another Tavlo action.').waitFor();
+  // What the system holds for us comes from the main process.
+  await page.evaluate(() => {
+    standIn.answers.nextHotkey = 'Control+Alt+Shift+Q';
+  });
+  await press();
+  await page.getByText('This combo is reserved by the operating system.').waitFor();
   expect(await saves()).toEqual([]);
+  await page.evaluate(() => {
+    standIn.answers.nextHotkey = () => new Promise(() => {});
+  });
   await press('Shift', 'Control+Shift+=');
   await expect.poll(() => list.inputValue()).toBe('Control+Shift+=');
   expect(await saves()).toMatchObject([{ hotkeys: { openTavlo: 'Control+Shift+=', quickCapture: 'default' } }]);
