@@ -45,3 +45,15 @@ test('lists keep the first of what is alike, up to their limits', () => {
   expect(merged.tags).toEqual(['a', 'b', 'c', 'd', 'e']);
   expect(mergeChunkPartials([], meta, hints).decisions).toEqual(['we sell the old van.']);
 });
+
+test('notes of a long meeting tell of all of it, in its order', () => {
+  const told = (part: number) => Array.from({ length: 6 }, (_, i) => `part${part} item${i}`);
+  const partials = [0, 1, 2, 3].map((part) => ({
+    highlights: told(part),
+    actions: told(part).map((what) => ({ what, owner: 'Omar' })),
+  }));
+  const { highlights, actions } = mergeChunkPartials(partials, meta);
+  const first = (count: number, part: number) => told(part).slice(0, count);
+  expect(highlights).toEqual([...first(3, 0), ...first(3, 1), ...first(2, 2), ...first(2, 3)]);
+  expect(actions.map(({ what }) => what)).toEqual([0, 1, 2, 3].flatMap((part) => first(4, part)));
+});
