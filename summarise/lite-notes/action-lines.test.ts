@@ -3,6 +3,7 @@ import { parseActionLine, resolveOwnerToken } from './action-lines';
 import { guestNameFromTitle, namesLikelyMatch, peopleList, recordingOwnerName } from './meeting-people';
 import { NO_DATE } from './resolve-relative-due';
 import { buildSpeakerMap } from './speaker-map';
+import { mergeSpokenActions } from './spoken-actions';
 
 const meta = { startedAt: new Date(2025, 11, 10, 9), ownerName: 'Dana Reyes', attendees: ['Omar Haddad', 'Priya'] };
 
@@ -15,6 +16,7 @@ test.each([
   ['Danna | call the bank', 'Dana Reyes', 'Call the bank', NO_DATE],
   ['Speaker 2 | Finish the deck | Friday', 'Unassigned', 'Finish the deck', '2025-12-12'],
   ['Finance | Send the deck', 'Unassigned', 'Send the deck', NO_DATE],
+  ['Bea | Test the server | Friday', 'Unassigned', 'Test the server', '2025-12-12'],
   ['The team | Send the deck', 'Unassigned', 'Send the deck', NO_DATE],
   ['Speaker 1 to brief Speaker 2', 'Unassigned', 'Speaker 1 to brief Speaker 2', NO_DATE],
 ])('%s', (line, owner, what, due) => {
@@ -74,4 +76,13 @@ test.each([
   ],
 ])('voices get names: %s', (_, transcript, record, map) => {
   expect(buildSpeakerMap(transcript, record)).toEqual(map);
+});
+
+test('what people promise is a task when there is something to do, and a first name that two share is nobody’s', async () => {
+  const said = 'Priya: I will fix the login bug by Friday.\nDana should know that already.\nOmar will send the report.';
+  const given = { ...meta, attendees: ['Priya', 'Omar Haddad', 'Omar Farouk'] };
+  expect(await mergeSpokenActions([], said, { ...given, transcript: said })).toEqual([
+    { what: 'Fix the login bug', owner: 'Priya', due: '2025-12-12' },
+    { what: 'Send the report', owner: 'Unassigned', due: expect.any(String) },
+  ]);
 });

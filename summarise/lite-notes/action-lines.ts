@@ -1,6 +1,6 @@
 /** Reads who does what by when from a line of the model or from a spoken sentence. */
 
-import type { SummaryMeta } from '../summary-meta';
+import { distinctNames, type SummaryMeta } from '../summary-meta';
 import { resolveActionDue, type SpokenAction } from './action-due';
 import { stripInlineMarkdown } from './inline-markdown';
 import { type ActionItem, isGroup, isUnassigned, UNASSIGNED } from './light-notes';
@@ -10,16 +10,16 @@ import { speakerId, speakerMapOf, uniqueSpeakerMentions } from './speaker-map';
 
 // --- Owners ---------------------------------------------------------------------------------------------------------
 
-/** Finds a person by the whole name or the first word of it. */
+/** Finds a person by the whole name or the first word of it. A first name that two share is nobody's. */
 export function looksLikePerson(text: string, names: readonly string[]): string | null {
   const wanted = text.trim().toLowerCase();
   if (!wanted) return null;
   if (isUnassigned(wanted)) return UNASSIGNED;
-  const person = names.find((name) => {
-    const known = name.trim().toLowerCase();
-    return known === wanted || known.split(/\s+/)[0] === wanted;
-  });
-  return person?.trim() ?? null;
+  const people = distinctNames(names);
+  const whole = people.find((name) => name.toLowerCase() === wanted);
+  if (whole) return whole;
+  const [person, another] = people.filter((name) => name.toLowerCase().split(/\s+/)[0] === wanted);
+  return another ? UNASSIGNED : (person ?? null);
 }
 
 function namedOwner(text: string, meta: SummaryMeta): string | null {
@@ -93,6 +93,7 @@ export function parseActionLine(line: string, meta: SummaryMeta): ActionItem | n
   if (speakerId(first) || resolveOwnerToken(first, meta)) return read({ owner: first, what: second, due: rest });
   if (resolveOwnerToken(second, meta)) return read({ owner: second, what: first, due: rest });
   // Whoever stands first was not there: the task must not be lost with the name.
-  if (opensWithVerb(second) && !opensWithVerb(first)) return read({ what: second, due: rest });
+  const isName = WRITTEN_AS_A_NAME.test(first) && second.length > first.length && others.length > 0;
+  if ((isName || opensWithVerb(second)) && !opensWithVerb(first)) return read({ what: second, due: rest });
   return read({ what: first, due: others.length ? rest : second });
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { chunkOutputOnlyEcho, parseExtractLines, salvageMarkdownExtract } from './extract-lines';
 import { emptyLists } from './light-notes';
 import { FEW_SHOT_OUTPUT } from './model-chatter';
@@ -81,6 +81,14 @@ test('a task named twice keeps its fuller words, its owner and its date', () => 
   expect(notes.actions).toEqual([action('Send the deck to finance', 'Omar', '2025-12-12')]);
 });
 
+test('what somebody is to do stays a task, whatever its verb, and two people’s tasks stay two', () => {
+  const notes = read('ACTION: Omar | Fix the docs | Friday', 'ACTION: Dana | Fix the docs for the new interface');
+  expect(notes).toEqual({
+    ...emptyLists(),
+    actions: [action('Fix the docs', 'Omar', '2025-12-12'), action('Fix the docs for the new interface', 'Dana Reyes')],
+  });
+});
+
 test('notes are found in a markdown summary', () => {
   const summary = [
     "Here's a breakdown of the conversation between the people who took part:",
@@ -99,6 +107,8 @@ test('notes are found in a markdown summary', () => {
 });
 
 test('a reply that only repeats the example is told', () => {
+  vi.stubEnv('TAVLO_LITE_FEWSHOT', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
   expect([FEW_SHOT_OUTPUT, `${FEW_SHOT_OUTPUT}\nPOINT: Sales are up`, ''].map(chunkOutputOnlyEcho)).toEqual([
     true,
     false,

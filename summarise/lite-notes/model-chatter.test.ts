@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fewShotEnabled, isChatty, isDateEcho, isExampleEcho, stripChatter } from './model-chatter';
 
 test.each([
@@ -30,6 +30,8 @@ test.each([
 
 test('the model repeats the date it was told, or the example', () => {
   expect(['Tuesday, 14 January 2025 (2025-01-14).', 'Tuesday 14 January'].map(isDateEcho)).toEqual([true, false]);
+  vi.stubEnv('TAVLO_LITE_FEWSHOT', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
   expect(['Order the new coffee machine.', 'We will order a new printer.'].map(isExampleEcho)).toEqual([true, false]);
 });
 

@@ -111,7 +111,9 @@ const PLAIN_EXAMPLE_ECHO = [
 ];
 const EXAMPLE_TOPIC = /kitchen|coffee|leak|facilities/;
 
+/** Where no example was sent, a coffee machine is a coffee machine. */
 export function isExampleEcho(text: string): boolean {
+  if (!fewShotEnabled()) return false;
   const said = normKey(text);
   if (PLAIN_EXAMPLE_ECHO.some((phrase) => said.includes(phrase))) return true;
   const words = said.split(' ');

@@ -5,7 +5,7 @@ import { dedupeStrings, normKey, setSimilarity, sharedWords, wordSet } from '../
 import { settleActionDue } from './action-due';
 import { normalizeAction, parseWillAction } from './action-lines';
 import { tidyNote } from './inline-markdown';
-import { type ActionItem, type ChunkPartial, emptyLists, isUnassigned } from './light-notes';
+import { type ActionItem, belongsToNobody, type ChunkPartial, emptyLists, isUnassigned } from './light-notes';
 import { isNoDate } from './resolve-relative-due';
 import {
   filterExtractJunk,
@@ -13,6 +13,7 @@ import {
   isImperativeTask,
   isNarrativeDescription,
   isPlaceholderRow,
+  isTaskOfSomebody,
 } from './row-substance';
 
 const tidied = (texts: readonly string[]) =>
@@ -38,7 +39,8 @@ export function refineExtractNotes(notes: ChunkPartial, meta: SummaryMeta): Chun
   for (const action of given.actions) {
     const [what] = tidied([action.what]);
     if (!what) continue;
-    const settled = isImperativeTask(what) && normalizeAction({ ...action, what }, meta, settleActionDue);
+    const isTask = belongsToNobody(action.owner) ? isImperativeTask : isTaskOfSomebody;
+    const settled = isTask(what) && normalizeAction({ ...action, what }, meta, settleActionDue);
     if (settled) refined.actions.push(settled);
     else refined.highlights.push(what);
   }
@@ -64,12 +66,16 @@ function actionsNearDuplicate(a: Task, b: Task): boolean {
   return (fewer >= 3 && shared === fewer) || setSimilarity(a.words, b.words) >= LEAST_SAME_TASK;
 }
 
+/** Two people can have the same task. */
+const canBeOne = (a: ActionItem, b: ActionItem) =>
+  a.owner === b.owner || isUnassigned(a.owner) || isUnassigned(b.owner);
+
 /** Of similar tasks one stays, with the fuller words and whatever owner and date any of them has. */
 function dedupeActions(actions: readonly ActionItem[]): ActionItem[] {
   const kept: { action: ActionItem; task: Task }[] = [];
   for (const action of actions) {
     const task = taskOf(action.what);
-    const twin = kept.find((other) => actionsNearDuplicate(other.task, task));
+    const twin = kept.find((other) => canBeOne(other.action, action) && actionsNearDuplicate(other.task, task));
     if (!twin) {
       kept.push({ action: { ...action }, task });
       continue;

@@ -59,12 +59,27 @@ const IMPERATIVE_VERBS =
   choose go add get give set update create write forward arrange organise organize discuss design install include offer
   tell let leave explore agree commit collect measure quote contact chase remind circulate issue upload publish order buy
   pay sign return`.split(/\s+/);
-const OPENS_WITH_VERB = new RegExp(String.raw`^(?:${IMPERATIVE_VERBS.join('|')})\b`, 'i');
+/** Many of these are nouns as well: "Test results are good." They tell a task only where somebody is to do it. */
+const VERBS_OF_SOMEBODY =
+  `build change clean complete correct deliver deploy document edit file fill find finish fix gather handle hire
+  implement improve inform install investigate invite join launch look make manage meet merge move negotiate notify open
+  plan present print produce put record reduce release remove repair replace reply report request research reserve resolve
+  respond revise ring run select sell ship show solve speak start stop submit summarise summarize switch take talk test
+  track train transfer translate try turn verify visit work`.split(/\s+/);
+
+const opensWith = (verbs: readonly string[]) => new RegExp(String.raw`^(?:${verbs.join('|')})\b`, 'i');
+const OPENS_WITH_VERB = opensWith(IMPERATIVE_VERBS);
+const OPENS_WITH_ANY_VERB = opensWith([...IMPERATIVE_VERBS, ...VERBS_OF_SOMEBODY]);
 
 export const opensWithVerb = (text: string) => OPENS_WITH_VERB.test(text);
 
-export const isImperativeTask = (text: string) =>
-  opensWithVerb(stripInlineMarkdown(text)) && !isNarrativeDescription(text) && !isPlaceholderRow(text);
+const saysWhatToDo = (text: string) => !isNarrativeDescription(text) && !isPlaceholderRow(text);
+
+export const isImperativeTask = (text: string) => opensWithVerb(stripInlineMarkdown(text)) && saysWhatToDo(text);
+
+/** The same for what a certain person is to do. */
+export const isTaskOfSomebody = (text: string) =>
+  OPENS_WITH_ANY_VERB.test(stripInlineMarkdown(text)) && saysWhatToDo(text);
 
 const saysSomething = (text: string) => !isNonSubstantiveExtract(text);
 

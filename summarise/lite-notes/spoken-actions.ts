@@ -7,6 +7,7 @@ import { looksLikePerson, normalizeAction, parseWillAction } from './action-line
 import type { ActionItem } from './light-notes';
 import { peopleList } from './meeting-people';
 import { isDueDate, isNoDate } from './resolve-relative-due';
+import { isTaskOfSomebody } from './row-substance';
 
 const NAME_WORD = String.raw`([a-z][\w'-]+)`;
 const SPEAKER = new RegExp(String.raw`^${NAME_WORD}:\s*`, 'i');
@@ -31,7 +32,8 @@ async function actionsFromTranscript(transcript: string, meta: SummaryMeta): Pro
     const raw = sentence.trim();
     const speaker = looksLikePerson(raw.match(SPEAKER)?.[1] ?? '', people);
     const promise = parseWillAction(clauseForWillParse(raw.replace(SPEAKER, ''), speaker, people), meta);
-    const action = promise && normalizeAction({ ...promise, raw }, meta);
+    // "Dana should know that already" is no task.
+    const action = promise && isTaskOfSomebody(promise.what) && normalizeAction({ ...promise, raw }, meta);
     if (!action) return;
     const key = `${action.owner}: ${action.what}`.toLowerCase();
     if (!actions.has(key)) actions.set(key, action);

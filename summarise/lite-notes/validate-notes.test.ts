@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { copiesTranscriptLine, transcriptLines } from './copy-guard';
 import { emptyLists, type LightNotes } from './light-notes';
 import { normalizeLightData } from './normalise-notes';
@@ -22,8 +22,7 @@ test.each<[string | null, Partial<LightNotes>]>([
   [null, { openQuestions: ['Who pays for the printing of the new price table in March?'] }],
   [null, { tags: ['billing', 'legal', 'release', 'prices'] }],
   ['summary too short', { tldr: 'Okay, here is the summary:' }],
-  ['summary echoes prompt example', { tags: ['Release', 'billing', 'legal'] }],
-  ['summary echoes prompt example', { highlights: ['The office kitchen stays closed'] }],
+  [null, { tags: ['Release', 'billing', 'legal'], highlights: ['The memory leak is fixed by next Wednesday'] }],
   ['summary asks a question', { tldr: 'I need more context on the prices.' }],
   ['prompt leak', { decisions: ['Single most important takeaway'] }],
   ['summary copies transcript', { tldr: `Omar: ${spoken}` }],
@@ -33,6 +32,21 @@ test.each<[string | null, Partial<LightNotes>]>([
   ['action copies transcript', { actions: [action('Omar', spoken)] }],
 ])('%s: %o', (reason, written) => {
   expect(validateLightHard({ ...notes, ...written }, transcript, meta)).toBe(reason);
+});
+
+test('an example is looked for where it was sent, and what somebody has said is no prompt', () => {
+  const [billing, kitchen] = [
+    { tags: ['Release', 'billing', 'legal'] },
+    { highlights: ['The office kitchen stays closed'] },
+  ];
+  vi.stubEnv('TAVLO_LITE_FEWSHOT', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const echo of [billing, kitchen]) {
+    expect(validateLightHard({ ...notes, ...echo }, transcript, meta)).toBe('summary echoes prompt example');
+  }
+  const shown = { ...notes, decisions: ['Teams show one concrete deliverable'] };
+  expect(validateLightHard(shown, transcript, meta)).toBe('prompt leak');
+  expect(validateLightHard(shown, 'Omar: So each team shows one Concrete deliverable.', meta)).toBeNull();
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { settleActionDue } from './action-due';
 import { participantNames, startsWithSpeaker } from './clean-transcript';
 import { copiesTranscriptLine, isStrict, transcriptLines } from './copy-guard';
 import { type ActionItem, isUnassigned, type LightNotes } from './light-notes';
-import { isExampleEcho } from './model-chatter';
+import { fewShotEnabled, isExampleEcho } from './model-chatter';
 import { normalizeLightData, stripChattyNotes } from './normalise-notes';
 import { renderLightMarkdown } from './render-notes';
 import { isDueDate, isNoDate } from './resolve-relative-due';
@@ -24,17 +24,17 @@ export type Rejection =
 const ASKS_USER =
   /\b(?:could you|can you please|please provide|more context|let me know|please clarify|what would you like|would you like|do you want me|how can i help|continue the scenario)\b/i;
 const PROMPT_LEAK =
-  /2-3 sentences covering|single most important takeaway|concrete deliverable|never invent dates|no headings.? descriptions|schema hints|reply with json matching the schema only/i;
+  /2-3 sentences covering|single most important takeaway|concrete deliverable|never invent dates|no headings.? descriptions|schema hints|reply with json matching the schema only/gi;
 
 export const asksUser = (text: string) => ASKS_USER.test(text);
-const promptLeak = (text: string) => PROMPT_LEAK.test(text) || isExampleEcho(text);
 
-/** From an example that prompts no longer hold; models may have learnt it. */
+/** From an earlier example. */
 const RETIRED_EXAMPLE =
   /ship billing friday|billing will ship friday|fergus emails legal|email legal about billing|billing ship date|release timing discussed/i;
 const RETIRED_TAGS = 'billing,legal,release';
 
 function echoesPromptExample(notes: LightNotes): boolean {
+  if (!fewShotEnabled()) return false;
   const tags = notes.tags.map((tag) => tag.toLowerCase()).sort();
   return (
     [notes.tldr, notes.title, JSON.stringify(notes)].some(
@@ -51,6 +51,10 @@ function validateActionOwners(actions: readonly ActionItem[], names: ReadonlySet
 /** The first reason why the notes can't be shown; null when they can. */
 export function validateLightHard(given: LightNotes, transcript: string, meta: SummaryMeta): Rejection | null {
   const notes = normalizeLightData(stripChattyNotes(given), meta, settleActionDue);
+  const said = transcript.toLowerCase();
+  /** Words of the prompt that somebody has said are theirs. */
+  const promptLeak = (text: string) =>
+    [...text.matchAll(PROMPT_LEAK)].some(([phrase]) => !said.includes(phrase.toLowerCase())) || isExampleEcho(text);
   const { tldr, decisions, actions, highlights, openQuestions } = notes;
   if (!tldr) return 'summary too short';
   if (echoesPromptExample(notes)) return 'summary echoes prompt example';
