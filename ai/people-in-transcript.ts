@@ -6,7 +6,7 @@ import { isGenericLabel, speakersFromTranscript } from '../speech/transcript-lab
 const WITH_A_TASK =
   /(?<![\p{L}\p{N}])(\p{Lu}[\p{L}'’-]+)\s+(?:will|should|must|could you|can you|has to|needs to|is going to)\b/gu;
 const NO_NAME =
-  /^(?:i|you|we|they|he|she|it|this|that|these|those|there|here|who|what|when|where|which|why|how|the|every\w+|some\w*|any\w*|no\w*|all|both|one|most|people|today|tomorrow|\w+day|speaker|other|team)$/i;
+  /^(?:i|you|we|they|he|she|it|this|that|these|those|there|here|who|what|when|where|which|why|how|the|(?:every|some|any|no)(?:body|one|thing)?|none|not|now|all|both|one|most|people|today|tomorrow|\w+day|speaker|other|team)$/i;
 
 /** Who speaks under a name. */
 export const namedSpeakers = (transcript: string) =>

@@ -104,7 +104,8 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
     async reviseNotes({ summary, isEdited, instruction, ai, ...given }: RevisionRequest): Promise<string> {
       if (isEdited && !ai.tavlo) return summary;
       const transcript = given.transcript.trim() || summary;
-      const meta = await knownFrom({ ...given, transcript, ai });
+      // Who gets a task by the user's own words may never have been spoken of.
+      const meta = await knownFrom({ ...given, transcript: `${transcript}\n${instruction}`, ai });
       const written = await router.summarise({
         transcript,
         meta: { ...meta, revisionRequest: instruction.trim(), localUsageTask: 'summary_update' },

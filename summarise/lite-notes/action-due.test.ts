@@ -11,7 +11,13 @@ test.each([
   ['two sentences on', report, 'Ops mentioned the report. It is long. It is due Friday.', '2025-12-12'],
   ['nobody’s task needs one word', { ...report, owner: 'Unassigned' }, 'The budget by Friday.', '2025-12-12'],
   ['another person’s date is not his', report, 'Dana leaves on Friday.', NO_DATE],
-  ['the model is believed last', { ...report, due: '2026-01-07' }, 'Dana leaves on Friday.', '2026-01-07'],
+  [
+    'the model is believed last',
+    { ...report, due: '2026-01-07' },
+    'Ops will share it after the new year.',
+    '2026-01-07',
+  ],
+  ['and not where nobody has named a time', { ...report, due: '2026-02-28' }, 'Ops will share the report.', NO_DATE],
 ])('when an action is due: %s', (_, action, transcript, due) => {
   expect(resolveActionDue(action, { startedAt, transcript })).toBe(due);
 });

@@ -4,7 +4,7 @@
  */
 
 import { oncePerMeta, type StartTime, type SummaryMeta, startTimeOf } from '../summary-meta';
-import { isDueDate, NO_DATE, resolveRelativeDue, spokenDueInText } from './resolve-relative-due';
+import { isDueDate, NO_DATE, namesSomeTime, resolveRelativeDue, spokenDueInText } from './resolve-relative-due';
 
 /** An action as a model or a person has worded it. */
 export type SpokenAction = {
@@ -37,10 +37,8 @@ function cluesOf({ what, task, owner = '' }: SpokenAction): Clue[] {
   return [{ text: firstName.length >= 3 ? firstName : name, score: OWNER_SCORE }, ...ofTask];
 }
 
-type DueFinder = (action: SpokenAction) => string | null;
-
 /** Finds dates spoken near a task or its owner. The transcript is read once, to be asked about many actions. */
-function createDueFinder(transcript: string, start: StartTime): DueFinder {
+function createDueFinder(transcript: string, start: StartTime) {
   const sentences = transcript
     .split(/(?<=[.!?])\s+|[\r\n]+/)
     .map((sentence) => sentence.trim())
@@ -50,11 +48,15 @@ function createDueFinder(transcript: string, start: StartTime): DueFinder {
     (text: string) => new Set(lowerCase.flatMap((sentence, i) => (sentence.includes(text) ? i : []))),
   );
   const dueIn = remembered((i: number) => spokenDueInText(sentences[i] ?? '', start));
-  const dueNear = remembered((i: number) =>
-    spokenDueInText(sentences.slice(Math.max(0, i - NEARBY), i + NEARBY + 1).join('\n'), start),
-  );
+  const around = (i: number) => sentences.slice(Math.max(0, i - NEARBY), i + NEARBY + 1).join('\n');
+  const dueNear = remembered((i: number) => spokenDueInText(around(i), start));
 
-  return (action) => {
+  /** Without a transcript nobody knows. */
+  const mayHaveDate = (action: SpokenAction) =>
+    sentences.length === 0 ||
+    cluesOf(action).some(({ text }) => [...sentencesWith(text)].some((i) => namesSomeTime(around(i))));
+
+  function find(action: SpokenAction): string | null {
     const clues = cluesOf(action).map(({ text, score }) => ({ score, places: sentencesWith(text) }));
     const scoreOf = (...places: number[]) =>
       clues.reduce((sum, clue) => sum + (places.some((i) => clue.places.has(i)) ? clue.score : 0), 0);
@@ -70,7 +72,8 @@ function createDueFinder(transcript: string, start: StartTime): DueFinder {
       if (found) best = { due: found, score };
     }
     return best.due;
-  };
+  }
+  return { find, mayHaveDate };
 }
 
 function remembered<Question, Answer>(work: (question: Question) => Answer): (question: Question) => Answer {
@@ -88,7 +91,10 @@ const dueFinderOf = oncePerMeta((meta) => createDueFinder(meta.transcript ?? '',
 export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): string {
   const start = startTimeOf(meta);
   const said = [action.what || action.task, action.due, action.raw].filter(Boolean).join('\n');
-  return spokenDueInText(said, start) ?? dueFinderOf(meta)(action) ?? resolveRelativeDue(action.due ?? '', start);
+  const { find, mayHaveDate } = dueFinderOf(meta);
+  const found = spokenDueInText(said, start) ?? find(action);
+  // Where no time was spoken of, the model has made the date up.
+  return found ?? (mayHaveDate(action) ? resolveRelativeDue(action.due ?? '', start) : NO_DATE);
 }
 
 /**

@@ -115,29 +115,57 @@ const PERIOD_RANGE = new RegExp(`${OPENER}${COUNT.replace('(', '(?:')}(?:\\s*-\\
 
 const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 const WEEKDAY = `(?:${WEEKDAYS.join('|')})`;
-const FIRST_WEEKDAY = new RegExp(String.raw`(\bnext\s+)?(${WEEKDAYS.join('|')})`, 'i');
+/** "The numbers from last Friday" are due at another time. */
+const FIRST_WEEKDAY = new RegExp(String.raw`(?<!\b(?:last|past|since)\s+)(\bnext\s+)?(${WEEKDAYS.join('|')})`, 'i');
+const DAY_OF_NEXT_WEEK = new RegExp(
+  String.raw`(${WEEKDAYS.join('|')})\s+(?:of\s+)?next\s+week\b|\bnext\s+week,?(?:\s+on)?\s+(${WEEKDAYS.join('|')})`,
+  'i',
+);
+/** "Two weeks from Friday": what follows is another day. */
+const PERIOD_FROM = new RegExp(String.raw`\b${COUNT}${UNIT}\s+from\s+`, 'i');
 const NEXT_WEEKDAY = new RegExp(String.raw`\bnext\s+${WEEKDAY}`, 'i');
 const RECURRING_WEEKDAY = new RegExp(String.raw`\b(?:every|each|weekly)\s+${WEEKDAY}`, 'i');
 const DUE_ON_WEEKDAY = new RegExp(String.raw`\b(?:(?:by|due|before|until|on)\b|next\s+${WEEKDAY}|${WEEKDAY}\b)`, 'i');
 
-/** "Next week" or "in about two months". A day beyond the end of its month runs over into the next one. */
+const weekdayOf = (name: string) => WEEKDAYS.findIndex((day) => day.toLowerCase() === name.toLowerCase());
+
+/** "Next week" or "in about two months". */
 function parseRelativePeriod(text: string, start: StartTime): string | null {
   const today = meetingDay(start);
   if (!today) return null;
-  if (/\bnext\s+week\b/i.test(text) && !NEXT_WEEKDAY.test(text)) return daysAfter(today, 7);
-  const [, spoken = '', unit] = text.match(PERIOD_RANGE) ?? text.match(PERIOD) ?? [];
+  if (/\bnext\s+week\b/i.test(text) && !NEXT_WEEKDAY.test(text)) {
+    const [, before, after] = text.match(DAY_OF_NEXT_WEEK) ?? [];
+    const day = before ?? after;
+    // Weeks begin with their Monday.
+    const sinceMonday = (weekday: number) => (weekday + 6) % 7;
+    const ahead = day ? sinceMonday(weekdayOf(day)) - sinceMonday(today.getUTCDay()) : 0;
+    return daysAfter(today, 7 + ahead);
+  }
+  const [, spoken, unit] = text.match(PERIOD_RANGE) ?? text.match(PERIOD) ?? [];
+  return periodAfter(today, spoken, unit);
+}
+
+/** A day beyond the end of its month runs over into the next one. */
+function periodAfter(day: Date, spoken = '', unit = ''): string | null {
   const count = /^\d/.test(spoken) ? Number(spoken) : Math.max(1, COUNTS.indexOf(spoken.toLowerCase()) + 1);
   if (!unit || count === 0) return null;
-  if (unit.toLowerCase() !== 'month') return daysAfter(today, unit.toLowerCase() === 'week' ? 7 * count : count);
-  return written(new Date(Date.UTC(today.getUTCFullYear(), today.getUTCMonth() + count, today.getUTCDate())));
+  if (unit.toLowerCase() !== 'month') return daysAfter(day, unit.toLowerCase() === 'week' ? 7 * count : count);
+  return written(new Date(Date.UTC(day.getUTCFullYear(), day.getUTCMonth() + count, day.getUTCDate())));
+}
+
+function parsePeriodFrom(text: string, start: StartTime): string | null {
+  const period = text.match(PERIOD_FROM);
+  if (!period) return null;
+  const from = text.slice((period.index ?? 0) + period[0].length);
+  const day = /^(?:now|today)\b/i.test(from) ? meetingIso(start) : spokenDay(from, start);
+  return day && periodAfter(new Date(day), period[1], period[2]);
 }
 
 /** Never the meeting's own day: "Wednesday" said on a Wednesday is a week away, and so is "next Wednesday". */
 function parseWeekday(text: string, today: Date): string | null {
   const [, next, name = ''] = text.match(FIRST_WEEKDAY) ?? [];
   if (!name) return null;
-  const ahead =
-    (WEEKDAYS.findIndex((day) => day.toLowerCase() === name.toLowerCase()) - today.getUTCDay() + 7) % 7 || 7;
+  const ahead = (weekdayOf(name) - today.getUTCDay() + 7) % 7 || 7;
   return daysAfter(today, next && ahead < 7 ? ahead + 7 : ahead);
 }
 
@@ -154,16 +182,20 @@ function rewriteCutoffYear(date: string, start: StartTime): string | null {
 // --- Reading --------------------------------------------------------------------------------------------------------
 
 const TODAY = /\b(?:today|this\s+(?:morning|afternoon|evening))\b/i;
+const AFTER_TOMORROW = /\bday\s+after\s+tomorrow\b/i;
 const TOMORROW = /\btomorrow\b/i;
 
 /** The first way that matches decides. The day of the meeting is only meant where somebody says "today". */
 function spokenDay(text: string, start: StartTime, { ignoreWeekday = false } = {}): string | null {
   const today = meetingDay(start);
+  const later = today && parsePeriodFrom(text, start);
+  if (later) return later;
   const monthDay = parseMonthDay(text, start);
   const named = (monthDay && rewriteCutoffYear(monthDay, start)) ?? parseOrdinalDay(text, start);
   const isToday = TODAY.test(text);
   if (named) return today && named === written(today) && !isToday ? null : named;
   if (!today) return null;
+  if (AFTER_TOMORROW.test(text)) return daysAfter(today, 2);
   if (TOMORROW.test(text)) return daysAfter(today, 1);
   if (isToday) return written(today);
   return parseRelativePeriod(text, start) ?? (ignoreWeekday ? null : parseWeekday(text, today));
@@ -178,6 +210,13 @@ export function resolveRelativeDue(due: string, start: StartTime): string {
   const date = existingDay(year, month - 1, day) && rewriteCutoffYear(text, start);
   return date && date !== meetingIso(start) ? date : NO_DATE;
 }
+
+/** Whether some time is named, be it one that no rule can read: "before the end of the year". */
+export const namesSomeTime = (text: string) => NAMED_TIME.test(text);
+const NAMED_TIME = new RegExp(
+  String.raw`\d|day\b|tomorrow|tonight|morning|noon|evening|week|month|quarter|year|\b(?:${MONTHS.filter((name) => name !== 'May').join('|')})\b`,
+  'i',
+);
 
 /** No date can do without one of these. */
 const HINT_OF_A_DATE = /\d|day|tomorrow|morning|afternoon|evening|week|month/i;

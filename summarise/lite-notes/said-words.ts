@@ -2,7 +2,7 @@
 
 import { oncePerMeta, type SummaryMeta } from '../summary-meta';
 import { normalisedWords } from '../text-similarity';
-import type { ChunkPartial } from './light-notes';
+import { belongsToNobody, type ChunkPartial } from './light-notes';
 
 /** Words that stand in any notes, so that they say nothing about where a note comes from. */
 const COMMON = new Set(
@@ -19,7 +19,11 @@ const beginningOf = (word: string) => word.slice(0, 4);
 
 const tellingWords = (text: string) => normalisedWords(text).filter((word) => word.length >= 4 && !COMMON.has(word));
 
-const beginningsSaid = oncePerMeta(({ transcript = '' }) => new Set(normalisedWords(transcript).map(beginningOf)));
+/** What the user wants changed counts like what was said. */
+const beginningsSaid = oncePerMeta(
+  ({ transcript = '', revisionRequest = '' }) =>
+    new Set(normalisedWords(`${transcript} ${revisionRequest}`).map(beginningOf)),
+);
 
 /** "Book a venue" may well be about the hall that somebody wants to rent. */
 const LEAST_TELLING_WORDS = 3;
@@ -35,7 +39,8 @@ export const onlySaid = ({ decisions, actions, highlights, openQuestions }: Chun
   const isSaid = (text: string) => wasSaid(text, meta);
   return {
     decisions: decisions.filter(isSaid),
-    actions: actions.filter(({ what }) => isSaid(what)),
+    // A task of somebody who was there is often worded freely: "Ring the shop" becomes "Contact the supplier".
+    actions: actions.filter(({ what, owner }) => !belongsToNobody(owner) || isSaid(what)),
     highlights: highlights.filter(isSaid),
     openQuestions: openQuestions.filter(isSaid),
   };

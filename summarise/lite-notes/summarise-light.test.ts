@@ -104,6 +104,19 @@ test('what nobody said is no note, and no notes are refused', async () => {
   await expect(refused).rejects.toMatchObject({ code: 'LIGHT_SUMMARY_REJECTED' });
 });
 
+test.each([
+  ['worded freely', 'Omar | Contact supplier regarding refund', {}],
+  [
+    'asked for by the user',
+    'Tom | Prepare quarterly finance presentation',
+    { mentioned: ['Tom'], revisionRequest: 'Tom will prepare the quarterly finance presentation' },
+  ],
+])('a task that is %s stays', async (_, task, more) => {
+  const model = writtenModel({ pieces: [`ACTION: ${task}`] });
+  const { notes } = await summarise(model, 'Omar: I ring the shop and get our money back.', { ...meta, ...more });
+  expect(notes.actions.map(({ owner, what }) => `${owner} | ${what}`)).toEqual([task]);
+});
+
 test('what is copied from the transcript makes way for notes', async () => {
   const said = 'the old warehouse in the harbour closes at the end of the year for good';
   const closing = `TITLE: Warehouse\nTLDR: ${said}`;
