@@ -98,6 +98,14 @@ test('even the shortest recording has a thumbnail, whatever its name', async () 
   expect(readFileSync(destination).subarray(0, 3).toString('hex')).toBe('ffd8ff');
 });
 
+test('a thumbnail that somebody else has made and encrypted meanwhile stays as it is', async () => {
+  const film = makeMedia(join(place(), 'film.webm'));
+  const destination = join(place(), 'film.jpg');
+  writeFileSync(destination, 'TVEF, an encrypted picture');
+  expect(await extractThumb(film, destination)).toBe(true);
+  expect(readFileSync(destination, 'utf8')).toBe('TVEF, an encrypted picture');
+});
+
 test('a run that takes too long or is not wanted any more is ended, and one that cannot start says why', async () => {
   const output = join(place(), 'endless.webm');
   const endless = ['-f', 'lavfi', '-i', 'testsrc=size=64x48', '-c:v', 'libvpx', '-y', output];

@@ -32,7 +32,9 @@ export async function extractThumb(media: string, destination: string): Promise<
       const { status } = await spawnFfmpegAsync(program, parameters, THUMB_LIMIT_MS);
       // A damaged recording can give a good picture and an error. Only a run that was cut off leaves half a picture.
       if (status === null || !isFilledFile(working)) continue;
-      renameSync(working, destination);
+      // Two can make the picture of a recording at once, and the first one is encrypted already.
+      if (isEncryptedFile(destination)) rmSync(working, { force: true });
+      else renameSync(working, destination);
       return true;
     }
   } catch (error) {
