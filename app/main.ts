@@ -213,8 +213,8 @@ const library = createLibrary({
     revokeShareLinksFor: (id) => sharing.revokeShareLinksFor(id),
     sharedWithFor: (id) => sharing.ledger.sharedWithFor(id),
     sharedWithForAll: (listed) => sharing.ledger.sharedWithForAll(listed),
+    removeStaging: (id) => captures.store.recovery.removeStoredStaging(id),
   },
-  removeStaging: (id) => captures.store.recovery.removeStoredStaging(id),
   showRecording,
 });
 
@@ -717,7 +717,7 @@ function resumeUnfinishedWork() {
   inBackground('tavlo: AI staging recovery', captures.store.aiRecovery.recoverOrphanAiStagingDirs);
   inBackground('tavlo: screen staging recovery', () => captures.store.recovery.recoverOrphanScreenStagingDirs());
   meetings.resumeUnfinished();
-  inBackground('tavlo: library mp4 resume', library.mp4Jobs.resumePendingMp4Jobs);
+  library.recordings.work.resume();
   inBackground('tavlo: ai queue', ai.drainAiQueue);
   ads.libraryOpened();
   sharing.libraryOpened();

@@ -14,14 +14,14 @@ async function record() {
   console.warn = () => {};
   const video = readFileSync(sample);
   const size = Math.ceil(video.length / PIECES);
-  const { store, mp4Jobs, asking } = await startCaptures(
+  const { store, recordings, mp4Jobs, asking } = await startCaptures(
     { folder, library },
     { after: { enqueueLibraryMp4: (id) => mp4Jobs.enqueueLibraryMp4(id) } },
   );
   const { running, liveNotes, recovery } = store;
   process.stdout.write('started\n');
   const recovered = recovery.recoverOrphanScreenStagingDirs();
-  mp4Jobs.resumePendingMp4Jobs();
+  recordings.work.resume();
 
   for (let round = 0; ; round += 1) {
     const { id } = await running.beginRecording(asking(), { width: 64, height: 48 });

@@ -45,6 +45,9 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
   }
 
   const connection = {
+    /** Whether the account's file is open in the place of a server that may know more. */
+    standsIn: () => settings().database === 'postgres' && catalogue.kind() === 'sqlite',
+
     /**
      * Opens the configured database, else the account's file. Answers what went wrong with the configured one, null
      * when all is well, and fails only when neither opens.
