@@ -203,17 +203,14 @@ const library = createLibrary({
   pictures: platform.pictures,
   tagIdeas,
   hooks: {
-    beingTranscribed: () => captures.transcripts.running,
-    transcriptionFailures: () => captures.transcripts.failures,
     beingSummarised: () => ai.beingSummarised(),
-    stopTranscribing: (id) => captures.forget(id),
     tavloAi: async () => (await ai.aiCall()).tavlo,
     topicAfterEdit,
     notesWith,
     revokeShareLinksFor: (id) => sharing.revokeShareLinksFor(id),
     sharedWithFor: (id) => sharing.ledger.sharedWithFor(id),
     sharedWithForAll: (listed) => sharing.ledger.sharedWithForAll(listed),
-    removeStaging: (id) => captures.store.recovery.removeStoredStaging(id),
+    removeStaging: (id) => captures.removeStaging(id),
   },
   showRecording,
 });
@@ -644,7 +641,7 @@ async function runReadySequence() {
   binding.onAccountBound(changes.sortLibrary);
   binding.onAccountBound(ads.forgetAds);
   binding.onAccountBound(resumeUnfinishedWork);
-  binding.onAccountBound(captures.transcripts.followAccount);
+  binding.onAccountBound(library.recordings.work.resume);
   binding.onAccountBound(calendars.cancelSignIns);
   binding.onAccountBound(sharing.cancelSignIns);
   binding.onAccountBound(sharing.removeLeftovers);
@@ -701,7 +698,7 @@ function startWhatCanWait() {
   inBackground('tavlo: what a killed run has left', removeEarlierWork);
   inBackground('tavlo: speech tools', speech.ensureFirstModels);
   // Afterwards, so that they wait for the tools.
-  captures.transcripts.followAccount();
+  library.recordings.work.resume();
   inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
   detection.start();
 }
@@ -717,7 +714,6 @@ function resumeUnfinishedWork() {
   inBackground('tavlo: AI staging recovery', captures.store.aiRecovery.recoverOrphanAiStagingDirs);
   inBackground('tavlo: screen staging recovery', () => captures.store.recovery.recoverOrphanScreenStagingDirs());
   meetings.resumeUnfinished();
-  library.recordings.work.resume();
   inBackground('tavlo: ai queue', ai.drainAiQueue);
   ads.libraryOpened();
   sharing.libraryOpened();

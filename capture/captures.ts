@@ -1,4 +1,3 @@
-import { inBackground } from '../core/in-background';
 import type { Settings } from '../core/settings-values';
 import type { Platform, PlatformWindow } from '../platform';
 import { applyContentProtection } from '../platform/content-protection';
@@ -247,10 +246,10 @@ export function createCaptures(parts: CapturesParts) {
     openRecorder,
     /** Whether a recorder is open or about to open. */
     recorderIsUp,
-    /** The recording is about to be deleted. */
-    forget(recordingId: string) {
-      transcripts.forget(recordingId);
-      inBackground('tavlo: AI staging', () => store.aiRecovery.forgetAiStaging(recordingId));
+    /** A recording is safe in the library, or deleted: what its capture has staged can go. */
+    async removeStaging(recordingId: string) {
+      await store.recovery.removeStoredStaging(recordingId);
+      await store.aiRecovery.forgetAiStaging(recordingId);
     },
     /** What shortcuts and tray do with a capture. */
     controls,

@@ -11,6 +11,7 @@ import { locationBadge } from './location-badge';
 import { mergeLocalRows } from './merge-rows';
 import { fileOf, isTakenByAnother, keyOf, knownPlaceOf, type StoredParts } from './recording-file';
 import type { RecordingAnnotation, RecordingRow, RecordingView, SharedWithEntry } from './recording-view';
+import type { Work } from './run-work';
 import type { LibraryScan } from './scan';
 import { parseTags } from './tags';
 
@@ -86,21 +87,20 @@ type Outside = {
   reads: CatalogueReads;
   settings: () => LibraryPlace;
   scan: LibraryScan;
+  work: Pick<Work, 'news'>;
   hooks: {
     sharedWithFor: (recordingId: string) => Promise<SharedWithEntry[]>;
     sharedWithForAll: (
       recordings: Pick<RecordingView, 'id' | 'video_path'>[],
     ) => Promise<Map<string, SharedWithEntry[]>>;
     moreToList: (recording: RecordingView) => unknown;
-    beingTranscribed: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
-    transcriptionFailures: () => ReadonlyMap<string, string>;
     beingSummarised: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
   };
   measuringLimitMs?: number;
 };
 
 /** What windows see of the recordings: the catalogue's rows, and what the library folder knows besides. */
-export function createRecordingViews({ catalogue, reads, settings, scan, hooks, ...given }: Outside) {
+export function createRecordingViews({ catalogue, reads, settings, scan, work, hooks, ...given }: Outside) {
   const { measuringLimitMs = MEASURING_LIMIT_MS } = given;
   const { catalogueAll, catalogueGet } = reads;
   let lastList: { state: string; validUntil: number; views: RecordingView[] } | null = null;
@@ -190,13 +190,12 @@ export function createRecordingViews({ catalogue, reads, settings, scan, hooks, 
 
   /** What no file and no table knows: the texts that are still being written, and why one is missing. */
   function withPending(views: RecordingView[]): RecordingView[] {
-    const [transcribed, summarised] = [hooks.beingTranscribed(), hooks.beingSummarised()];
-    const failures = hooks.transcriptionFailures();
-    if (!transcribed.size && !summarised.size && !failures.size) return views;
+    const summarised = hooks.beingSummarised();
+    const news = work.news();
+    if (!news.size && !summarised.size) return views;
     return views.map((view) => ({
       ...view,
-      ...(transcribed.has(view.id) && { transcribe_pending: true }),
-      ...(failures.has(view.id) && { transcribe_error: failures.get(view.id) }),
+      ...news.get(view.id),
       ...(summarised.has(view.id) && { summary_pending: true }),
     }));
   }

@@ -49,7 +49,7 @@ function start({ tells = true } = {}) {
       await step(job, hold);
       written.push(await hold.current());
     },
-    ...(tells && { failed: (_job, error) => void told.push((error as Error).message) }),
+    ...(tells && { ended: (_job: Job, error: unknown) => error && told.push((error as Error).message) }),
   });
   return { work, jobs };
 }

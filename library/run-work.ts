@@ -3,6 +3,7 @@ import { inBackground } from '../core/in-background';
 import { createPool } from '../core/job-pool';
 import { codeOf, userError } from '../core/user-error';
 import type { CatalogueConnection } from './catalogue/catalogue-connection';
+import type { RecordingView } from './recording-view';
 import { requireLibraryFolder } from './storage';
 
 /** What is still to be done for one recording or meeting. */
@@ -25,18 +26,25 @@ export type Hold<Row> = {
   current: () => Promise<Row>;
 };
 
+/** What no file and no table knows of a recording: the texts that are still to come, and why one is missing. */
+export type News = Pick<RecordingView, 'transcribe_pending' | 'transcribe_error' | 'summary_pending'>;
+
+type Noted<J extends Job> = Omit<J, 'accountId'> & { accountId?: string };
+
 type Kind<J extends Job, Row> = {
   /** How many run at once: all, where something else gives them their turns. */
   atOnce?: number;
   /** The notes on disk, whoever's they are; earlier versions did not tell. Without any, a restart ends the work. */
-  load?: () => (Omit<J, 'accountId'> & { accountId?: string })[];
+  load?: () => Noted<J>[] | Promise<Noted<J>[]>;
   save?: (job: J) => void;
   drop?: (id: string) => void;
   /** Null when the open catalogue does not know it. */
   find: (job: J) => Promise<Row | null>;
   run: (job: J, hold: Hold<Row>) => Promise<unknown>;
-  /** Tells whoever waits for the result why there is none. Without it, the job is tried again with the next one. */
-  failed?: (job: J, error: unknown) => unknown;
+  /** What listings say of its recordings until it has ended. */
+  news?: News;
+  /** Tells those who wait for it how it has ended. Without this, a job that fails is tried again with the next one. */
+  ended?: (job: J, error: unknown) => unknown;
 };
 
 type Outside = {
@@ -61,13 +69,20 @@ export type Work = ReturnType<typeof createWork>;
  * not its recording. All that is decided here; the jobs know only their steps.
  */
 export function createWork(outside: Outside) {
-  const kinds: Pick<ReturnType<typeof createKind>, 'resume' | 'stop' | 'forget'>[] = [];
+  const kinds: Pick<ReturnType<typeof createKind>, 'news' | 'resume' | 'stop' | 'forget'>[] = [];
   return {
     /** `name` stands in the log. */
     add<J extends Job, Row>(name: string, kind: Kind<J, Row>) {
       const jobs = createKind(name, kind, outside);
       kinds.push(jobs);
       return jobs;
+    },
+
+    /** By recording. */
+    news(): ReadonlyMap<string, News> {
+      const all = new Map<string, News>();
+      for (const [id, news] of kinds.flatMap((kind) => kind.news())) all.set(id, { ...all.get(id), ...news });
+      return all;
     },
 
     /** At the start, and whenever another account's files have come into use. */
@@ -87,8 +102,10 @@ export function createWork(outside: Outside) {
 function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libraryContext, connection }: Outside) {
   type Entry = { job: J; leaving: AbortController; end: Promise<void> | null };
   const pool = createPool(kind.atOnce ?? Number.POSITIVE_INFINITY);
-  /** Those that run or wait for their turn, and without an `end` those that wait for their account. */
+  /** Those that run or wait for their turn, and without an `end` those that wait for better times. */
   const jobs = new Map<string, Entry>();
+  /** What listings say of recordings for which the last one has failed. */
+  const failures = new Map<string, News>();
   const isOurs = (job: Job) => stillBound(libraryContext, job);
 
   async function run({ job, leaving: { signal } }: Entry) {
@@ -96,7 +113,7 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
     function check() {
       signal.throwIfAborted();
       if (!isOurs(job)) throw accountChanged();
-      requireLibraryFolder({ localBucket: context.folder });
+      requireLibraryFolder({ localBucket: libraryContext().folder });
     }
     async function current(): Promise<Row> {
       const row = await kind.find(job).catch((error) => {
@@ -121,21 +138,20 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
   async function settle(entry: Entry, error: unknown) {
     const { job, leaving } = entry;
     const code = codeOf(error) ?? '';
+    const isGone = code === GONE;
+    const isOver = !error || isGone || (kind.ended !== undefined && !PASSING.includes(code));
+    // Whatever is told from now on must not say that the job is still under way.
+    entry.end = null;
+    if (isOver && jobs.get(job.id) === entry) jobs.delete(job.id);
     if (code === 'ACCOUNT_CHANGED') {
-      entry.end = null;
       // It may be back already.
       if (leaving.signal.aborted && isOurs(job)) begin(job);
       return;
     }
-    // Whatever is told from now on must not say that the job is still under way.
-    if (jobs.get(job.id) === entry) jobs.delete(job.id);
-    if (error && code !== GONE) {
-      console.warn(`tavlo: ${name} failed`, job.id, error);
-      await kind.failed?.(job, error);
-      if (!kind.failed || PASSING.includes(code)) return;
-    }
+    if (error && !isGone) console.warn(`tavlo: ${name} failed`, job.id, error);
+    if (!isGone) await kind.ended?.(job, error);
     // A deletion can fail, and then the note is still needed.
-    if (!leaving.signal.aborted && !jobs.has(job.id)) kind.drop?.(job.id);
+    if (isOver && !leaving.signal.aborted && !jobs.has(job.id)) kind.drop?.(job.id);
   }
 
   function begin(job: J): Promise<void> {
@@ -155,24 +171,37 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
     return entry.end;
   }
 
+  /** The account can be back, the drive as well, and the disk have room again. */
+  function takeUp() {
+    for (const { job, end } of jobs.values()) if (!end && isOurs(job)) begin(job);
+  }
+
   function resume() {
     for (const { job, leaving, end } of jobs.values()) if (end && !isOurs(job)) leaving.abort(accountChanged());
-    inBackground(`tavlo: ${name}`, () => {
+    inBackground(`tavlo: ${name}`, async () => {
       const { accountId } = libraryContext();
-      const noted = (kind.load?.() ?? []).map((job) => ({ accountId, ...job }) as J);
-      const waiting = [...jobs.values()].filter(({ end }) => !end).map(({ job }) => job);
-      for (const job of [...waiting, ...noted]) if (isOurs(job) && !jobs.get(job.id)?.end) begin(job);
+      const known = new Set(jobs.keys());
+      takeUp();
+      for (const noted of (await kind.load?.()) ?? []) {
+        const job = { accountId, ...noted } as J;
+        if (isOurs(job) && !known.has(job.id) && !jobs.has(job.id)) begin(job);
+      }
     });
   }
 
   return {
-    /** What is still to come, by recording. */
-    underWay: jobs as ReadonlyMap<string, unknown>,
+    isUnderWay: (id: string): boolean => Boolean(jobs.get(id)?.end),
+    failures,
+    news(): [string, News][] {
+      const underWay = [...jobs].filter(([, { end }]) => end);
+      return [...failures, ...underWay.map(([id]): [string, News] => [id, kind.news ?? {}])];
+    },
 
     /** Whoever asks again meanwhile waits for the same end. */
     start(wanted: Omit<J, 'accountId'>): Promise<void> {
       const known = jobs.get(wanted.id)?.end;
       if (known) return known;
+      failures.delete(wanted.id);
       const job = { accountId: libraryContext().accountId, ...wanted } as J;
       try {
         kind.save?.(job);
@@ -180,8 +209,7 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
         console.warn(`tavlo: ${name} could not be noted`, job.id, error);
       }
       const end = begin(job);
-      // The disk may have room again, and the drive be back.
-      resume();
+      takeUp();
       return end;
     },
 
@@ -189,6 +217,7 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
     stop: (id: string) => jobs.get(id)?.leaving.abort(gone()),
     forget(id: string) {
       jobs.delete(id);
+      failures.delete(id);
       kind.drop?.(id);
     },
   };

@@ -9,9 +9,6 @@ export const NO_HOOKS: RecordingHooks = {
   notesWith: (_row, { text }) => text,
   moreToList: () => {},
   removeStaging: async () => {},
-  beingTranscribed: () => new Set(),
-  transcriptionFailures: () => new Map(),
   beingSummarised: () => new Set(),
-  stopTranscribing: () => {},
   tavloAi: async () => null,
 };

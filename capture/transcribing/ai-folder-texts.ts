@@ -3,7 +3,6 @@ import { toAiNotes, toProse } from '../../speech/format-transcript';
 import { isDiskFull, transcriptionFailureText } from '../../speech/transcribe-error';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
 import type { CaptureLibrary } from '../capture-store';
-import { audioWebmPath } from '../running/ai-staging';
 import { clearAiJob, isFfmpegFailure, readAiJob, writeAiJob } from '../saving/ai-job';
 import { addToTimeline, shotsForNotes } from '../saving/ai-timeline';
 
@@ -24,16 +23,13 @@ export const failureTexts = (error: unknown): AiFolderTexts => ({
   notes: `Transcription failed.\n${transcriptionFailureText(error, 'Could not transcribe the audio.')}`,
 });
 
-type Writes = Pick<CaptureLibrary, 'writeOwnedText' | 'protectAtRest'>;
-
 export async function writeFolderTexts(
   folder: string,
   texts: AiFolderTexts,
-  { writeOwnedText, protectAtRest }: Writes,
+  writeOwnedText: CaptureLibrary['writeOwnedText'],
 ) {
   writeOwnedText(join(folder, 'transcript.txt'), `${texts.notes}\n`);
   await addToTimeline(folder, texts);
-  await protectAtRest(audioWebmPath(folder));
 }
 
 /** Nothing is left to be done, unless the failure can pass: nobody can ask for such a transcript again. */

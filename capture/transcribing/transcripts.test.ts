@@ -30,8 +30,7 @@ const summarised: [id: string, running: boolean][] = [];
 
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  recorded = await openRecordings({ folder, library });
-  transcripts = startTranscripts();
+  await start();
 });
 afterAll(async () => {
   await tools.runtime.stop();
@@ -39,15 +38,15 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const startTranscripts = () =>
-  createTranscripts({
+/** The program, from its start on. */
+async function start() {
+  await recorded?.catalogue.close();
+  recorded = await openRecordings({ folder, library, accountId: () => accountId });
+  transcripts = createTranscripts({
     ...tools,
     priority,
     localName: async () => 'Ann',
-    library: {
-      ...recorded.library,
-      libraryContext: () => ({ ...recorded.library.libraryContext(), accountId }),
-    },
+    library: recorded.library,
     settings: recorded.settings,
     state: { mainWindow: null },
     bridge: { push: (...event) => void told.push(event[2] as RecordingView) },
@@ -60,10 +59,11 @@ const startTranscripts = () =>
     live: NO_LIVE_LANE,
     neighbours: {
       ...NO_NEIGHBOURS,
-      summariseRecording: (id) => void summarised.push([id, transcripts.running.has(id)]),
+      summariseRecording: (id) => void summarised.push([id, isPending(id)]),
     },
     unfinishedFile: join(folder, 'untranscribed.json'),
   });
+}
 
 async function addTalk(id: string) {
   const film = makeMedia(join(library, 'videos', `${id}.webm`), {
@@ -79,7 +79,9 @@ async function addTalk(id: string) {
 
 const capture = (recordingId: string) =>
   transcripts.settleScreenCapture({ session: {} as CaptureSession, recordingId, segments: [] });
-const untilDone = (id: string) => vi.waitFor(() => expect(transcripts.running.has(id)).toBe(false), 30_000);
+const news = (id: string) => recorded.recordings.work.news().get(id);
+const isPending = (id: string) => news(id)?.transcribe_pending === true;
+const untilDone = (id: string) => vi.waitFor(() => expect(isPending(id)).toBe(false), 30_000);
 /** The last that the window hears of it. */
 const untilTold = async () => {
   await vi.waitFor(() => expect(told.at(-1)).toMatchObject({ transcribe_pending: false }), 30_000);
@@ -108,34 +110,34 @@ test('a capture is written down, whatever other captures come in between', async
 });
 
 test.each([
-  ['away', () => transcripts],
-  ['away while the program starts anew', startTranscripts],
+  ['away', () => {}],
+  ['away while the program starts anew', start],
 ])('nothing is written for an account that is %s; when it is back, the work goes on', async (id, thenRunning) => {
   await addTalk(id);
   onPercent = () => {
     onPercent = () => {};
     accountId = 'bob';
-    transcripts.followAccount();
+    recorded.recordings.work.resume();
   };
   capture(id);
   await untilDone(id);
   expect(await recorded.recordings.loadTranscript(id)).toBe('');
   expect(told.filter((one) => typeof one === 'object')).toEqual([]);
-  transcripts = thenRunning();
+  await thenRunning();
   accountId = 'ann';
-  transcripts.followAccount();
+  recorded.recordings.work.resume();
   await untilTold();
   expect(await recorded.recordings.loadTranscript(id)).toContain('Friday');
 });
 
 test('a recording that is deleted meanwhile stays deleted, and nobody hears of a failure', async () => {
   const film = await addTalk('deleted');
+  let deleting: Promise<unknown> | undefined;
   onPercent = () => {
-    onPercent = () => {};
-    transcripts.forget('deleted');
-    rmSync(film);
+    deleting ??= recorded.recordings.deleteRecording('deleted');
   };
   await expect(transcripts.transcribe('deleted')).rejects.toThrow('Recording not found.');
+  await deleting;
   expect(told.filter((one) => typeof one === 'object')).toEqual([]);
   expect([existsSync(film), ...readdirSync(workFolder)]).toEqual([false]);
 });
@@ -145,11 +147,11 @@ test('a recording without speech is a failure only for whoever has asked for its
   const { id = '' } = (await recorded.recordings.listRecordings()).find(({ title }) => title === 'silent') ?? {};
   await expect(transcripts.transcribe(id)).rejects.toThrow('No speech found in this recording.');
   expect(told.at(-1)).toMatchObject({ transcribe_error: 'No speech found in this recording.' });
-  expect(transcripts.failures.get(id)).toBe('No speech found in this recording.');
+  expect(news(id)).toEqual({ transcribe_error: 'No speech found in this recording.' });
   told = [];
   capture(id);
   expect(await untilTold()).not.toHaveProperty('transcribe_error');
-  expect(transcripts.failures.size).toBe(0);
+  expect(news(id)).toBeUndefined();
 });
 
 test('a capture starts no download of the speech model, but waits for one that is under way', async () => {
@@ -190,9 +192,9 @@ test('what is said during a capture for AI stands in its folder by screenshots, 
   await untilDone(id);
   expect(textsIn()).toEqual(['Transcription failed.\nffmpeg is not installed.\n', true]);
 
-  transcripts = startTranscripts();
-  transcripts.followAccount();
-  await vi.waitFor(() => expect(transcripts.running.has(id)).toBe(true));
+  await start();
+  recorded.recordings.work.resume();
+  await vi.waitFor(() => expect(isPending(id)).toBe(true));
   await untilDone(id);
   const byShots = [
     'Each note is tagged with the closest screenshot.',
