@@ -2,106 +2,137 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { type AiJob, type AiJobContext, createQueue } from './ai-jobs';
+import type { RecordingRow } from '../library/recording-view';
+import { createWork } from '../library/run-work';
+import { createSummaryJobs } from './ai-jobs';
 
 const folder = mkdtempSync(join(tmpdir(), 'ai-jobs-'));
 const file = join(folder, 'ai-jobs.json');
-const storedJobs = (): AiJob[] => JSON.parse(readFileSync(file, 'utf8')).jobs;
+const storedJobs = () => JSON.parse(readFileSync(file, 'utf8')).jobs;
 
-type Handler = (job: AiJob, context: AiJobContext) => Promise<unknown>;
-const queueFor = (summary: Handler, given: Partial<Parameters<typeof createQueue>[0]> = {}) =>
-  createQueue({ file, handlers: { summary }, ...given });
+type Given = Partial<Parameters<typeof createSummaryJobs>[0]>;
+
+/** The program, from its start on. `ended` settles when so many summaries are there or given up. */
+function start(write: NonNullable<Given['write']>, given: Given = {}) {
+  const libraryContext = () => ({ accountId: 'ann', folder, generation: 1 });
+  const work = createWork({ libraryContext, connection: { standsIn: () => false } });
+  const over: string[] = [];
+  const jobs = createSummaryJobs({
+    file,
+    recordings: { work, storedRow: async (id) => ({ id }) as RecordingRow },
+    recording: { isLive: () => false, whenOver: async () => {} },
+    standIns: async () => [],
+    write,
+    fallBack: async () => {},
+    ended: async (id) => over.push(id),
+    silenceLimitMs: 60_000,
+    ...given,
+  });
+  return { ...jobs, work, ended: (ids: string[]) => vi.waitFor(() => expect(over).toEqual(ids), 5_000) };
+}
 
 vi.spyOn(console, 'warn').mockReturnValue();
 beforeEach(() => rmSync(file, { force: true }));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test('a job that was cut off goes on after the next start with what it has got done', async () => {
-  let reached = () => {};
-  const cutOff = new Promise<void>((resolve) => {
-    reached = resolve;
+test('a summary that was cut off goes on after the next start with what there is of it', async () => {
+  await new Promise<void>((reached) => {
+    const killed = start(async (_id, { checkpoint }) => {
+      checkpoint.set('first', 'half of it');
+      reached();
+      await new Promise(() => {});
+    });
+    killed.summariseRecording('talk');
   });
-  const killed = queueFor(async (_job, { checkpoint }) => {
-    checkpoint.set('first', 'half of it');
-    reached();
-    await new Promise(() => {});
-  });
-  killed.enqueue('summary', 'talk');
-  void killed.drain();
-  await cutOff;
-  expect([storedJobs()[0]?.status, statSync(file).mode & 0o777]).toEqual(['running', 0o600]);
+  expect([storedJobs()[0], statSync(file).mode & 0o777]).toEqual([
+    expect.objectContaining({ kind: 'summary', recordingId: 'talk', attempts: 1, payload: { accountId: 'ann' } }),
+    0o600,
+  ]);
 
   const seen: unknown[] = [];
-  await queueFor(async ({ attempts }, { checkpoint }) => seen.push(attempts, checkpoint.get('first'))).drain();
-  expect([seen, storedJobs()]).toEqual([[2, 'half of it'], []]);
+  const { work, ended } = start(async (_id, { checkpoint }) => seen.push(checkpoint.get('first')));
+  work.resume();
+  await ended(['talk']);
+  expect([seen, storedJobs()]).toEqual([['half of it'], []]);
 });
 
-test('no job runs for ever: after three attempts there is the fallback, and without that it is over', async () => {
+test('no summary is tried for ever: after three attempts there is another way, which may fail as well', async () => {
   const attempts: string[] = [];
-  const queue = queueFor(
-    async ({ recordingId }) => {
-      attempts.push(recordingId);
-      if (recordingId === 'silent') await new Promise(() => {});
+  const fellBack: string[] = [];
+  const { summariseRecording, ended } = start(
+    async (id) => {
+      attempts.push(id);
+      if (id === 'silent') await new Promise(() => {});
       throw new Error('The service is away.');
     },
     {
-      timeLimitsMs: { summary: 20 },
-      fallback: async ({ recordingId }) => {
-        if (recordingId === 'hopeless') throw new Error('The disk is full.');
+      silenceLimitMs: 20,
+      async fallBack(id) {
+        fellBack.push(id);
+        if (id === 'hopeless') throw new Error('The disk is full.');
       },
     },
   );
-  for (const id of ['silent', 'failing', 'hopeless']) queue.enqueue('summary', id, { text: 'private' });
-  await queue.drain();
-  expect(attempts).toEqual(['silent', 'failing', 'hopeless'].flatMap((id) => [id, id, id]));
-  expect(storedJobs()).toMatchObject([{ recordingId: 'hopeless', status: 'failed', lastError: 'The disk is full.' }]);
-  expect(readFileSync(file, 'utf8')).not.toContain('private');
+  const ids = ['silent', 'failing', 'hopeless'];
+  for (const id of ids) summariseRecording(id);
+  await ended(ids);
+  expect([attempts, fellBack]).toEqual([ids.flatMap((id) => [id, id, id]), ids]);
+  await vi.waitFor(() => expect(storedJobs()).toEqual([]));
 });
 
-test('a job may take as long as it likes while it gives signs of life, and while a recording holds it up', async () => {
+test('a summary may take as long as it likes while it gives signs of life, and while a recording holds it up', async () => {
   let attempts = 0;
   let isRecording = false;
-  const queue = queueFor(
-    async (_job, { stillAtWork }) => {
+  const { summariseRecording, ended } = start(
+    async (_id, { stillAtWork }) => {
       attempts += 1;
       for (let i = 0; i < 6; i += 1) await new Promise((later) => setTimeout(later, 50)).then(stillAtWork);
       isRecording = true;
       await new Promise((later) => setTimeout(later, 450));
       isRecording = false;
     },
-    { timeLimitsMs: { summary: 200 }, canRun: () => !isRecording },
+    { silenceLimitMs: 200, recording: { isLive: () => isRecording, whenOver: async () => {} } },
   );
-  queue.enqueue('summary', 'long');
-  await queue.drain();
+  summariseRecording('long');
+  await ended(['long']);
   expect(attempts).toBe(1);
 });
 
-test('what a recording has got meanwhile is worked on as well, and a recording holds back those that follow', async () => {
+test('what a recording has got meanwhile is worked on as well, and a recording holds back all that follows', async () => {
+  const transcripts = new Map([['talk', 'old']]);
   const worked: unknown[] = [];
-  let isRecording = false;
-  const queue = queueFor(
-    async ({ payload }) => {
-      worked.push(payload.transcript);
-      if (payload.transcript !== 'old') return;
-      queue.enqueue('summary', 'talk', { transcript: 'new' });
-      queue.enqueue('summary', 'other', { transcript: 'other' });
-      isRecording = true;
+  let isOver = () => {};
+  let recording = Promise.resolve();
+  const { summariseRecording, ended } = start(
+    async (id) => {
+      worked.push(transcripts.get(id));
+      if (worked.length > 1) return;
+      transcripts.set('talk', 'new').set('other', 'other');
+      summariseRecording('talk');
+      summariseRecording('other');
+      recording = new Promise((over) => {
+        isOver = over;
+      });
     },
-    { canRun: () => !isRecording },
+    { recording: { isLive: () => false, whenOver: () => recording } },
   );
-  queue.enqueue('summary', 'talk', { transcript: 'older' });
-  queue.enqueue('summary', 'talk', { transcript: 'old' });
-  await queue.drain();
+  summariseRecording('talk');
+  summariseRecording('talk');
+  await vi.waitFor(() => expect(storedJobs()).toHaveLength(2));
   expect(worked).toEqual(['old']);
-  isRecording = false;
-  await queue.drain();
+  isOver();
+  await ended(['talk', 'other']);
   expect(worked).toEqual(['old', 'new', 'other']);
 });
 
-test('a damaged job file is no obstacle', async () => {
-  writeFileSync(file, '{"jobs": [{"id"');
-  const queue = queueFor(async () => {});
-  queue.enqueue('summary', 'talk');
-  await queue.drain();
-  expect(storedJobs()).toEqual([]);
-});
+test.each(['{"jobs": [{"id"', '{"jobs":[null, 3, {"kind":"summary"}, {"kind":"summary","status":"pending"}]}'])(
+  'a damaged job file is no obstacle: %s',
+  async (content) => {
+    writeFileSync(file, content);
+    const { summariseRecording, work, ended } = start(async () => {});
+    work.resume();
+    summariseRecording('talk');
+    await ended(['talk']);
+    await vi.waitFor(() => expect(storedJobs()).toEqual([]));
+  },
+);

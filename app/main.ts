@@ -203,7 +203,6 @@ const library = createLibrary({
   pictures: platform.pictures,
   tagIdeas,
   hooks: {
-    beingSummarised: () => ai.beingSummarised(),
     tavloAi: async () => (await ai.aiCall()).tavlo,
     topicAfterEdit,
     notesWith,
@@ -254,6 +253,7 @@ const textModels = createTextModels({
     batteryFraction: platform.power.batteryFraction(),
   }),
   blockedReason: aiGate.blockedReason,
+  modelHasCome: () => ai.modelHasCome(),
   publicMessage,
   mainWindow: () => state.mainWindow,
   push: bridge.push,
@@ -285,6 +285,7 @@ const ai = createAi({
   gate: aiGate,
   account,
   library: {
+    catalogue,
     recordings: library.recordings,
     libraryContext: binding.libraryContext,
     isBound: binding.isBound,
@@ -365,7 +366,6 @@ const captures = createCaptures({
     meetingStopped: textModels.meetingStopped,
     refreshAdGuard: () => ads.captureChanged(),
     summariseRecording: ai.summariseRecording,
-    drainAiQueue: ai.drainAiQueue,
     notifyMeetingUpdated: (meeting) => meetings.notifyMeetingUpdated(meeting),
     recoverMeetings: () => meetings.recoverLeft(),
     stopCallNames: (id) => detection.calls.stopMeetUiWatch(id),
@@ -714,7 +714,6 @@ function resumeUnfinishedWork() {
   inBackground('tavlo: AI staging recovery', captures.store.aiRecovery.recoverOrphanAiStagingDirs);
   inBackground('tavlo: screen staging recovery', () => captures.store.recovery.recoverOrphanScreenStagingDirs());
   meetings.resumeUnfinished();
-  inBackground('tavlo: ai queue', ai.drainAiQueue);
   ads.libraryOpened();
   sharing.libraryOpened();
   phone.libraryOpened();

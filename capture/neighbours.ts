@@ -3,8 +3,6 @@ import type { MeetingView } from '../library/meeting-view';
 /** What a capture means to the subsystems around it. */
 export type Neighbours = {
   refreshAdGuard: () => void;
-  /** Runs the summaries that waited for the end of a capture. */
-  drainAiQueue: () => Promise<unknown>;
   /** Has notes, title and tags written for a recording whose transcript is there. Nobody waits for them. */
   summariseRecording: (recordingId: string) => void;
 

@@ -94,7 +94,6 @@ type Outside = {
       recordings: Pick<RecordingView, 'id' | 'video_path'>[],
     ) => Promise<Map<string, SharedWithEntry[]>>;
     moreToList: (recording: RecordingView) => unknown;
-    beingSummarised: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
   };
   measuringLimitMs?: number;
 };
@@ -190,14 +189,8 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
 
   /** What no file and no table knows: the texts that are still being written, and why one is missing. */
   function withPending(views: RecordingView[]): RecordingView[] {
-    const summarised = hooks.beingSummarised();
     const news = work.news();
-    if (!news.size && !summarised.size) return views;
-    return views.map((view) => ({
-      ...view,
-      ...news.get(view.id),
-      ...(summarised.has(view.id) && { summary_pending: true }),
-    }));
+    return news.size === 0 ? views : views.map((view) => ({ ...view, ...news.get(view.id) }));
   }
 
   async function mapRecording(row: RecordingRow): Promise<RecordingView>;

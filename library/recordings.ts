@@ -45,8 +45,6 @@ export type RecordingHooks = {
   moreToList: (recording: RecordingView) => unknown;
   /** Removes what the capture of a deleted recording has left. */
   removeStaging: (recordingId: string) => Promise<unknown>;
-  /** The recordings that AI is writing a summary of, or is about to. */
-  beingSummarised: () => Pick<ReadonlySet<string>, 'has' | 'size'>;
   /** The hosted AI, or nothing when it may not be asked now. */
   tavloAi: () => Promise<TavloCall | null | undefined>;
 };

@@ -29,13 +29,14 @@ export type Hold<Row> = {
 /** What no file and no table knows of a recording: the texts that are still to come, and why one is missing. */
 export type News = Pick<RecordingView, 'transcribe_pending' | 'transcribe_error' | 'summary_pending'>;
 
-type Noted<J extends Job> = Omit<J, 'accountId'> & { accountId?: string };
+/** Earlier versions did not note whose a job is. */
+export type NotedJob<J extends Job> = Omit<J, 'accountId'> & { accountId?: string };
 
 type Kind<J extends Job, Row> = {
   /** How many run at once: all, where something else gives them their turns. */
   atOnce?: number;
-  /** The notes on disk, whoever's they are; earlier versions did not tell. Without any, a restart ends the work. */
-  load?: () => Noted<J>[] | Promise<Noted<J>[]>;
+  /** The notes on disk, whoever's they are. Without any, a restart ends the work. */
+  load?: () => NotedJob<J>[] | Promise<NotedJob<J>[]>;
   save?: (job: J) => void;
   drop?: (id: string) => void;
   /** Null when the open catalogue does not know it. */

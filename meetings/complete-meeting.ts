@@ -1,5 +1,4 @@
 import type { AiCallHandle } from '../ai/ai-gate';
-import { createSilenceLimit } from '../ai/ai-jobs';
 import { markLocal } from '../ai/local-tag';
 import { enrichTranscript } from '../ai/meeting-summary';
 import { hostNotesFromFile } from '../ai/notes-document';
@@ -12,6 +11,7 @@ import { ON_DEVICE_AI_SUMMARY_FAILED, publicMessage, SUMMARY_PENDING } from '../
 import { type Notes, type NotesWriter, withRemark } from '../ai/write-notes';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { Settings } from '../core/settings-values';
+import { createSilenceLimit } from '../core/silence-limit';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import { cleanTitle } from '../library/naming';

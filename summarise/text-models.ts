@@ -25,6 +25,8 @@ type Parts = {
   threads: () => number;
   downloadConditions: () => Promise<DownloadConditions>;
   blockedReason: () => SearchModelStatus['offline'];
+  /** From now on there is one, or another. */
+  modelHasCome: () => void;
   publicMessage: (error: unknown, fallback: string) => string;
   mainWindow: () => PlatformWindow | null;
   push: Push<typeof summariseOperations, PlatformWindow>;
@@ -40,6 +42,7 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
     settings.saveSettings({ localModelId });
     // It would keep the new one out.
     void runner.disposeRunner();
+    parts.modelHasCome();
   };
   /** The model that will write the next summary; null when a service does. */
   const pickNeeded = () => {

@@ -5,7 +5,6 @@ import type { AfterCapture } from '../capture/saving/save-capture';
 /** A capture without the rest of the program. */
 export const NO_NEIGHBOURS: Neighbours = {
   refreshAdGuard: () => {},
-  drainAiQueue: async () => {},
   summariseRecording: () => {},
   meetingStopped: () => {},
   notifyMeetingUpdated: () => {},

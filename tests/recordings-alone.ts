@@ -9,6 +9,5 @@ export const NO_HOOKS: RecordingHooks = {
   notesWith: (_row, { text }) => text,
   moreToList: () => {},
   removeStaging: async () => {},
-  beingSummarised: () => new Set(),
   tavloAi: async () => null,
 };

@@ -11,7 +11,7 @@ type Outside = {
   updateTrayMenu: () => void;
   /** Holds back what else is transcribed. */
   priority: Pick<SpeechPriority, 'beginLive'>;
-  neighbours: Pick<Neighbours, 'refreshAdGuard' | 'drainAiQueue'>;
+  neighbours: Pick<Neighbours, 'refreshAdGuard'>;
 };
 
 export type LiveState = ReturnType<typeof createLiveState>;
@@ -38,7 +38,6 @@ export function createLiveState({ displayAwake, hotkeys, priority, neighbours, .
       endLive();
       displayAwake.stop();
       hotkeys().captureHotkey.reset();
-      neighbours.drainAiQueue().catch((error) => console.error('tavlo: ai queue', error));
       tellOfRecorder();
     },
   };
