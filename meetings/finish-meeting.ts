@@ -149,7 +149,8 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     request: FinishMeetingRequest,
   ): Promise<ProcessingFailure> {
     console.warn('tavlo: a meeting could not be finished', error);
-    const fallback = 'Could not save the meeting. Try again in a moment.';
+    // Once its folder has the recording, nobody need fear for it.
+    const fallback = session.meetingStash ? undefined : 'Could not save the meeting. Try again in a moment.';
     const failure = classify(error, { stage: 'meeting-finish', fallback });
     reportIfNeeded(error, failure, parts.sendReport);
     // The next meeting needs the speech tools; the session itself stays for another try where only it has the recording.

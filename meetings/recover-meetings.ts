@@ -48,7 +48,9 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
   async function sessionOf({ id, dir, meta, media }: StagedMeeting): Promise<MeetingSession> {
     const left = openMeeting(sessions, id);
     if (left) return left;
-    const stillListed = meta.listed && (await records.findMeeting(meta.listed.id, meta.listed.folder));
+    // The program can have ended between the record of the meeting and the note of it here.
+    const stillListed = await records.findMeeting(meta.listed?.id ?? id, meta.listed?.folder);
+    const startedAt = Date.parse(meta.startedAt ?? '') || statOf(dir)?.birthtimeMs || Date.now();
     return {
       kind: 'meeting',
       closing: true,
@@ -58,7 +60,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       screenshots: Promise.resolve(),
       mime: meta.mime ?? '',
       video: meta.video === true,
-      startedAt: meta.startedAt ?? new Date(statOf(dir)?.birthtimeMs ?? Date.now()).toISOString(),
+      startedAt: new Date(startedAt).toISOString(),
       titleHint: meta.titleHint ?? '',
       calendarProvider: meta.calendarProvider ?? 'manual',
       calendarEventId: meta.calendarEventId ?? '',
