@@ -20,6 +20,7 @@ import {
   rewriteNoteImageLinks,
   seedNotes,
   setNotePinned,
+  splitActionItems,
   splitOwnerTask,
   visibleUserNotes,
 } from './notes-document';
@@ -69,6 +70,18 @@ describe('a summary', () => {
     ['Ann:', { task: 'Ann:' }],
   ])('the action %j belongs to its owner', (item, expected) => {
     expect(splitOwnerTask(item)).toEqual(expected);
+  });
+
+  test.each([
+    [
+      '## Summary\n\nWe ship.\n\n## Action items\n- Ann: test it\n- None noted.\n\n## Open questions\n- When?',
+      ['Ann: test it'],
+    ],
+    ['## Summary\n\nWe ship.\n\n\n## Open questions\n- When?', []],
+  ])('can do without its tasks: %j', (text, actions) => {
+    const brief = '## Summary\n\nWe ship.\n\n## Open questions\n- When?';
+    const split = splitActionItems(text);
+    expect([split.brief.replace(/\n{3,}/g, '\n\n'), split.actions]).toEqual([brief, actions]);
   });
 
   test('has items without their bullets and numbers', () => {

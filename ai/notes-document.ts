@@ -116,6 +116,19 @@ export function parseSummarySections(text: Text): SummarySections {
   };
 }
 
+/** Takes the tasks out of a summary, for those who show them in a place of their own. */
+export function splitActionItems(text: Text): { brief: string; actions: string[] } {
+  const lines = linesOf(text);
+  const start = lines.findIndex((line) => sectionOpenedBy(line) === 'actions');
+  if (start < 0) return { brief: lines.join('\n').trim(), actions: [] };
+  const next = lines.findIndex((line, i) => i > start && isSectionHeading(line));
+  const end = next < 0 ? lines.length : next;
+  return {
+    brief: [...lines.slice(0, start), ...lines.slice(end)].join('\n').trim(),
+    actions: cleanSummaryItems(lines.slice(start + 1, end)),
+  };
+}
+
 const LONGEST_OWNER = 48;
 
 /** "Ann: write the page" is Ann's; anything that doesn't start with a short name is a task alone. */

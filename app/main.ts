@@ -601,6 +601,8 @@ bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(library.requests);
 bridge.handle(speech.requests);
 bridge.handle(textModels.requests);
+bridge.handleChannel('local-models', textModels.otherModels);
+bridge.handleChannel('local-model-download', (id) => textModels.downloadOtherModel(String(id)));
 bridge.handle(ai.requests);
 bridge.handle(sendToAi.requests);
 bridge.listen(sendToAi.listeners);

@@ -87,6 +87,9 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
     runner,
     meetingStopped: () => void prewarmer.onStop(),
     requests: modelRequests({ onDevice, search, higherModel }),
+    /** The models that no window offers. */
+    otherModels: () => ({ models: others.status(), dir: others.folder, offline: parts.blockedReason() }),
+    downloadOtherModel: (id: string) => others.download(id),
     ensureDefaultModel: onDevice.ensureDefaultModel,
     /** What a capture wants on the disk before its end. */
     forCaptures: {

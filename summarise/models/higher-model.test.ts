@@ -59,3 +59,11 @@ test('the offer stands until it is taken or declined, and again after a failed d
   offer.decline();
   expect((await offer.state()).show).toBe(false);
 });
+
+test('who looks for them finds the models that no window offers', () => {
+  const statusWith = (gib: number) => createModelManager({ userData: '/nowhere', totalBytes: gib * GIB }).status();
+  expect(statusWith(8)).toEqual([
+    expect.objectContaining({ id: 'gemma-2-2b-it-q4', tier: 'default', bytes: 1_708_582_752, present: false }),
+  ]);
+  expect(statusWith(16)).toHaveLength(2);
+});

@@ -7,12 +7,13 @@ const GIB = 1024 ** 3;
 export const DEFAULT_MODEL = 'gemma-2-2b-it-q4';
 export const HIGHER_MODEL_ID = 'gemma-2-9b-it-q4';
 
-type LabelledModel = LocalModel & { label: string };
+type LabelledModel = LocalModel & { label: string; tier: 'default' | 'higher-quality' };
 
 const MODELS: LabelledModel[] = [
   {
     id: DEFAULT_MODEL,
     label: 'Standard on-device AI (offline fallback)',
+    tier: 'default',
     file: 'gemma-2-2b-it-Q4_K_M.gguf',
     url: 'https://huggingface.co/bartowski/gemma-2-2b-it-GGUF/resolve/main/gemma-2-2b-it-Q4_K_M.gguf',
     sha256: 'e0aee85060f168f0f2d8473d7ea41ce2f3230c1bc1374847505ea599288a7787',
@@ -23,6 +24,7 @@ const MODELS: LabelledModel[] = [
   {
     id: HIGHER_MODEL_ID,
     label: 'Higher-quality on-device AI',
+    tier: 'higher-quality',
     file: 'gemma-2-9b-it-Q4_K_M.gguf',
     url: 'https://huggingface.co/bartowski/gemma-2-9b-it-GGUF/resolve/main/gemma-2-9b-it-Q4_K_M.gguf',
     sha256: '13b2a7b4115bbd0900162edcebe476da1ba1fc24e718e8b40d32f6e300f56dfe',
@@ -37,9 +39,11 @@ export type ModelManager = ReturnType<typeof createModelManager>;
 /** The models beside the two that users choose between. */
 export function createModelManager(places: ModelPlaces) {
   const files = createModelFolder(MODELS, 'That on-device AI model is not available.', places);
-  const { offered, get, isPresent, modelPath } = files;
+  const { folder, offered, get, isPresent, modelPath } = files;
 
   return {
+    folder,
+    status: () => offered.map(({ id, label, bytes, tier }) => ({ id, label, bytes, tier, present: isPresent(id) })),
     get,
     isPresent,
     modelPath,

@@ -19,3 +19,34 @@ export const recommendDownload = (offered: readonly string[]): TierId | null =>
 
 /** Beside a built-in model a second download would be wasted. */
 export const allowBothDownloads = ({ builtInLocalModel }: Pick<Choice, 'builtInLocalModel'>) => !builtInLocalModel;
+
+/** What a model is asked to do, and which one is best at it. */
+export const TASKS = {
+  instantAsk: 'rapid',
+  rewriteQuery: 'rapid',
+  chooseRetrieval: 'rapid',
+  topicTags: 'rapid',
+  fullSummary: 'downloaded',
+  hardAsk: 'downloaded',
+  refineSummary: 'accurate-idle',
+} as const;
+
+type Machine = { present?: Partial<Record<TierId, boolean>>; idle?: boolean; charging?: boolean };
+
+/** The model for a task, as far as there is one. Refining can wait until nobody needs the computer. */
+export function routeTask(
+  task: string,
+  settings: Choice,
+  { present = {}, idle = false, charging = false }: Machine = {},
+): TierId | 'rapid' | null {
+  const rapid = allowBothDownloads(settings) ? null : 'rapid';
+  const wanted = downloadedId(settings);
+  const chosen = present.fast || present.accurate ? wanted : null;
+  const route = Object.hasOwn(TASKS, task) ? TASKS[task as keyof typeof TASKS] : undefined;
+  if (route === 'accurate-idle') {
+    return wanted === 'accurate' && present.accurate && idle && charging ? 'accurate' : null;
+  }
+  if (route === 'rapid') return rapid ?? (present.fast ? 'fast' : chosen);
+  if (route === 'downloaded' && present.accurate) return 'accurate';
+  return chosen ?? rapid;
+}
