@@ -4,6 +4,8 @@ import type { PublicSettings, SavedSettings, SettingsPatch } from '../core/setti
 import type { UpdateCheck } from './updates';
 
 export const appOperations = {
+  /** At calendars and chats, whose pages can be closed without a word. */
+  cancelSignIns: request<[], void>('cancel-sign-ins'),
   copyText: request<[text: string], void>('copy-text'),
   getVersion: request<[], string>('get-version'),
   openLink: request<[address: string], void>('open-link'),

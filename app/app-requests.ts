@@ -10,13 +10,14 @@ type Parts = {
   openers: Pick<Openers, 'openAddress' | 'openFolder' | 'revealFile'>;
   quit: () => unknown;
   restart: () => unknown;
+  cancelSignIns: () => Promise<unknown>;
 };
 
 const found = (path: unknown) =>
   typeof path === 'string' && path ? statSync(path, { throwIfNoEntry: false }) : undefined;
 
 /** The small requests that belong to the program itself. */
-export function appRequests({ version, clipboard, openers, quit, restart }: Parts) {
+export function appRequests({ version, clipboard, openers, quit, restart, cancelSignIns }: Parts) {
   return {
     getVersion: () => version,
 
@@ -39,6 +40,8 @@ export function appRequests({ version, clipboard, openers, quit, restart }: Part
       const entry = found(path);
       if (entry) await (entry.isDirectory() ? openers.openFolder(path) : openers.revealFile(path));
     },
+
+    cancelSignIns: async () => void (await cancelSignIns()),
 
     // The answer goes out before the program does.
     quit: () => {

@@ -565,6 +565,7 @@ bridge.handle(
     openers: platform.openers,
     quit: leaving.quitTavlo,
     restart: leaving.relaunchTavlo,
+    cancelSignIns: () => Promise.all([calendars.cancelSignIns(), sharing.cancelSignIns()]),
   }),
 );
 bridge.handle(
@@ -615,6 +616,7 @@ bridge.handle(meetings.requests);
 bridge.handle(calendars.requests);
 bridge.handle(ads.requests);
 bridge.handle(detection.requests);
+bridge.listen(detection.listeners);
 bridge.handle(sharing.requests);
 bridge.handle({ phoneSyncStatus: phone.status });
 

@@ -1,4 +1,4 @@
-import { request, subscription } from '../core/operation';
+import { message, request, subscription } from '../core/operation';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
 import type { AttachedFile, AttachmentTarget } from './attach-file';
 import type { CalendarEvent, CalendarStatus } from './calendar-event';
@@ -10,6 +10,8 @@ import type { SummaryHint } from './meeting-summaries';
 import type { Participant, ParticipantDecision, RenamedParticipant, SuggestedMember } from './participants';
 
 export const meetingsOperations = {
+  /** Whether the window leads a new user through the first steps. */
+  showsFirstSteps: message<[shown: boolean]>('shows-first-steps'),
   attachChatFile: request<[target?: AttachmentTarget], AttachedFile | null>('attach-chat-file'),
   beginMeetingRecording: request<[meeting: BeginMeetingRequest], { id: string }>('begin-meeting-recording'),
   calendarConnect: request<[provider: string], { provider: string; email: string }>('calendar-connect'),

@@ -26,7 +26,7 @@ function startDetection() {
   const detection = createMeetingDetection({
     settings: () => settings,
     recorderIsUp: () => recorderIsUp,
-    isQuitting: () => false,
+    mayAsk: () => true,
     isUnlocked: () => unlocked,
     refreshUnlock: async () => {},
     async findSignals() {

@@ -12,7 +12,7 @@ type Outside = {
   settings: () => Pick<Settings, 'meetingDetect' | 'meetingAutoRecord'>;
   /** Whether a recorder is open, about to open, or records. */
   recorderIsUp: () => boolean;
-  isQuitting: () => boolean;
+  mayAsk: () => boolean;
   isUnlocked: () => boolean;
   /** Asks the account service whether the program is still locked. */
   refreshUnlock: () => Promise<unknown>;
@@ -41,7 +41,7 @@ export function createMeetingDetection(outside: Outside) {
   function mayAsk(): boolean {
     const { meetingDetect, meetingAutoRecord } = settings();
     const wanted = meetingDetect !== false || meetingAutoRecord === 'audio' || meetingAutoRecord === 'video';
-    return wanted && !prompt && !starting && !recorderIsUp() && !outside.isQuitting();
+    return wanted && !prompt && !starting && !recorderIsUp() && outside.mayAsk();
   }
 
   async function look() {

@@ -1,5 +1,5 @@
 import type { Captures } from '../../capture/captures';
-import type { RequestHandlers } from '../../core/operation';
+import type { MessageListeners, RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
 import type { Platform, PlatformWindow } from '../../platform';
@@ -34,12 +34,14 @@ export function createDetection(parts: DetectionParts) {
   const { platform, state, settings, calendars, captures, now = Date.now } = parts;
   const { notifications, openers } = platform;
   const iconPath = notificationIconPath();
+  /** The last step is the first recording, and a question would lie over all of them. */
+  let inFirstSteps = false;
 
   const openPanel = createPromptPanel({ ...platform, iconPath, listenChannel: parts.listenChannel });
   const detection = createMeetingDetection({
     settings,
     recorderIsUp: captures.recorderIsUp,
-    isQuitting: () => state.quitting,
+    mayAsk: () => !state.quitting && !inFirstSteps,
     isUnlocked: () => state.appUnlocked,
     refreshUnlock: parts.refreshUnlock,
     findSignals: createFindSignals({ platform, knownEvents: createKnownEvents({ ...calendars, now }), now }),
@@ -87,5 +89,10 @@ export function createDetection(parts: DetectionParts) {
     requests: {
       openMeetingJoin,
     } satisfies RequestHandlers<typeof meetingsOperations, PlatformWindow>,
+    listeners: {
+      showsFirstSteps(shown) {
+        inFirstSteps = shown;
+      },
+    } satisfies MessageListeners<typeof meetingsOperations>,
   };
 }

@@ -79,6 +79,18 @@ export function ConnectRows() {
                 {t(running === provider ? 'waitingAuth' : 'onboardConnect')}
               </Button>
             )}
+            {running === provider && (
+              <Button
+                variant="link"
+                onClick={() =>
+                  bridge()
+                    .cancelSignIns()
+                    .catch(() => {})
+                }
+              >
+                {t('cancel')}
+              </Button>
+            )}
           </div>
         ))}
       </div>

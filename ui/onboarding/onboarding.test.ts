@@ -22,10 +22,19 @@ test('the first steps ask for what recording needs, say why a sign-in failed, an
   await page.context().grantPermissions(['microphone']);
   await page.getByRole('button', { name: 'Allow' }).first().click();
   await goOn.click();
+  await page.getByRole('button', { name: 'Back' }).click();
+  await goOn.click();
 
+  // Nobody hears when the user closes the page of the provider.
   await page.evaluate(() => {
+    standIn.answers.slackConnect = () =>
+      new Promise((_, reject) => {
+        standIn.answers.cancelSignIns = () => reject(new Error('Sign-in was cancelled.'));
+      });
     standIn.answers.calendarConnect = () => Promise.reject(new Error('Google did not answer.'));
   });
+  await page.getByRole('button', { name: 'Connect' }).first().click();
+  await page.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Connect' }).nth(1).click();
   await page.getByText('Google did not answer.').waitFor();
   await page.getByRole('button', { name: 'Skip for now' }).click();
@@ -34,14 +43,17 @@ test('the first steps ask for what recording needs, say why a sign-in failed, an
   expect(errors).toEqual([]);
 });
 
-test('a recording made with a key is shared first, then come the first steps', async () => {
-  const { page, push } = await pages.open({}, { firstSteps: true });
+test('no question about a meeting comes between the first steps, and a recording made with a key ends them', async () => {
+  const { page, push, requests } = await pages.open({}, { firstSteps: true });
   const [recording] = await page.evaluate(() => (standIn.answers.listRecordings as () => Promise<object[]>)());
   const welcome = page.getByRole('button', { name: 'Show me' });
   await welcome.waitFor();
+  expect(await requests('showsFirstSteps')).toEqual([[true]]);
+  await push('onRecordingLive', true);
   await push('onRecordingFinished', recording);
   await page.getByRole('dialog', { name: 'Share' }).waitFor();
   expect(await welcome.count()).toBe(0);
   await page.keyboard.press('Escape');
-  await welcome.waitFor();
+  expect(await requests('showsFirstSteps')).toEqual([[true], [false]]);
+  expect(await welcome.count()).toBe(0);
 });

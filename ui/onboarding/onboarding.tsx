@@ -24,6 +24,8 @@ const TOUR_SPOTS: readonly Spot[] = [
 export function OnboardingFlow({ guidingCapture, onDone, onGuide }: ScreenProps['onboarding']) {
   const [step, setStep] = useState<Step>('welcome');
   const [spot, setSpot] = useState(0);
+  // Some systems don't tell what the user has allowed: their answers must outlive the step.
+  const permissions = usePermissions(step === 'permissions');
 
   const guideTo = (place: number) => {
     setSpot(place);
@@ -40,7 +42,7 @@ export function OnboardingFlow({ guidingCapture, onDone, onGuide }: ScreenProps[
   const goOn = () => go(1);
 
   if (step === 'welcome') return <Welcome onContinue={goOn} />;
-  if (step === 'permissions') return <AllowRecording onBack={back} onContinue={goOn} />;
+  if (step === 'permissions') return <AllowRecording permissions={permissions} onBack={back} onContinue={goOn} />;
   if (step === 'connect') return <ConnectTools onBack={back} onContinue={goOn} onSkip={onDone} />;
   if (guidingCapture) return <CaptureNote />;
   return (
@@ -99,9 +101,10 @@ function Welcome({ onContinue }: { onContinue: () => void }) {
 
 type StepProps = { onBack: () => void; onContinue: () => void };
 
-function AllowRecording({ onBack, onContinue }: StepProps) {
+type AllowRecordingProps = StepProps & { permissions: ReturnType<typeof usePermissions> };
+
+function AllowRecording({ permissions, onBack, onContinue }: AllowRecordingProps) {
   const { t } = useLocale();
-  const permissions = usePermissions();
   return (
     <Card step="permissions" title="onboardPermissionsTitle">
       <p className="quiet">{t('onboardPermissionsBodyDesktop')}</p>

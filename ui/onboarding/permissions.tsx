@@ -38,8 +38,8 @@ async function hasMicrophone() {
   return !devices || devices.some(({ kind }) => kind === 'audioinput');
 }
 
-/** What may be recorded. It is looked at when the step opens, and when the user comes back from the system's settings. */
-export function usePermissions() {
+/** What may be recorded. It is looked at when its step opens, and when the user comes back from the system's settings. */
+export function usePermissions(stepOpen: boolean) {
   const [states, setStates] = useState<Permissions>({ screen: 'idle', microphone: 'idle', camera: 'idle' });
   const [microphoneExists, setMicrophoneExists] = useState(true);
   const [set] = useState(() => (changes: Partial<Permissions>) => setStates((known) => ({ ...known, ...changes })));
@@ -47,6 +47,7 @@ export function usePermissions() {
   latest.current = states;
 
   useEffect(() => {
+    if (!stepOpen) return;
     let isOpen = true;
     const learn = (name: keyof Permissions, answer: Promise<MediaAccess>, wanted: PermissionState[]) =>
       answer.then(
@@ -72,7 +73,7 @@ export function usePermissions() {
       isOpen = false;
       document.removeEventListener('visibilitychange', lookAgain);
     };
-  }, [set]);
+  }, [set, stepOpen]);
 
   const ask = async (name: keyof Permissions, answer: () => Promise<PermissionState>) => {
     set({ [name]: 'asking' });

@@ -38,6 +38,7 @@ const ANSWERS: Answers = {
   growthReferral: { code: 'amira7', link: '', friendsJoined: 3, friendsPaid: 1 },
   recordingLive: false,
   recordingBarVisible: true,
+  showsFirstSteps: null,
   getLiveNotes: '',
   setLiveNotes: true,
   checkUpdates: { current: '1.0.0', latest: '1.0.0', updateAvailable: false },

@@ -127,7 +127,8 @@ export function recordingLive(state: MainWindowState, live: boolean, about?: { m
     capture: { ...NEW_CAPTURE, meeting },
     held: null,
     awayFromLive: false,
-    effects,
+    // Who records without being led there knows the way.
+    effects: [...effects, { do: 'finish-onboarding' }],
   };
 }
 

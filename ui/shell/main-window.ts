@@ -71,6 +71,7 @@ export function createMainWindow({ murri, t }: Outside) {
     if (state.page !== before.page || state.userId !== before.userId) readSettings();
     if (state.account?.userId !== before.account?.userId) forgetMeetingsData();
     if (meetingsKey(state) !== meetingsKey(before)) reloadMeetings();
+    tellOfFirstSteps();
     tell();
     for (const effect of change.effects ?? []) perform(effect);
   }
@@ -135,6 +136,13 @@ export function createMainWindow({ murri, t }: Outside) {
       !isShownAround(identities)
     );
   };
+
+  let toldOfFirstSteps = false;
+  function tellOfFirstSteps() {
+    const shown = onboardingShown();
+    if (shown !== toldOfFirstSteps) murri.showsFirstSteps(shown);
+    toldOfFirstSteps = shown;
+  }
 
   function finishOnboarding() {
     const identities = accountIdentities(state.account);
