@@ -51,6 +51,7 @@ test('two people share a computer, and one of them opens her encrypted recording
   await office.click('Switch account');
   await isSignedIn(office, bob);
   await office.click('Log out');
+  await office.shows(`Switched account. ${ann}`);
   await isSignedIn(office, ann);
 
   await office.click('Miscellaneous');

@@ -236,7 +236,7 @@ export function Recorder() {
           <span className="lamp lit" />
           <SampleLevels />
           <span className="time">12:07</span>
-          {actions(['stop', 'hide', 'draw', 'expand'])}
+          {actions(['stop', 'hide', 'draw', 'invite'])}
         </div>
       </Console>
       <Console width={720} height={124}>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
-import { errorMessageOr, isSignInCancelled } from '../error-text';
+import { errorMessageOr, isSignInOver } from '../error-text';
 import { Button, showSnack } from '../kit';
 import { httpsUrlOrEmpty } from '../links';
 import { useLocale } from '../locale';
@@ -18,10 +18,12 @@ export function AccountCard({ account, onAccountChange }: AccountProps) {
   const [run, busy] = useAction(t('accountActionFailed'));
   const { waiting, signIn, cancel } = useBrowserSignIn(onAccountChange);
 
-  const change = (request: () => Promise<AccountView>, done: string) =>
+  const change = (request: () => Promise<AccountView>) =>
     run(async () => {
-      onAccountChange(await request());
-      showSnack(done);
+      const status = await request();
+      onAccountChange(status);
+      // After logging out, too, the window can show somebody else's recordings.
+      showSnack(status.signedIn ? `${t('accountSwitched')} ${status.email}` : t('loggedOut'));
     });
   const logOut = () => {
     clearReferralCache();
@@ -48,7 +50,7 @@ export function AccountCard({ account, onAccountChange }: AccountProps) {
               <Button variant="ghost" disabled={!canSignIn} onClick={signIn}>
                 {t('addAccount')}
               </Button>
-              <Button variant="ghost" disabled={busy} onClick={() => change(logOut, t('loggedOut'))}>
+              <Button variant="ghost" disabled={busy} onClick={() => change(logOut)}>
                 {t('logOut')}
               </Button>
             </div>
@@ -56,7 +58,7 @@ export function AccountCard({ account, onAccountChange }: AccountProps) {
           <OtherAccounts
             account={account}
             busy={busy}
-            onSwitch={(userId) => change(() => bridge().accountSwitch(userId), t('accountSwitched'))}
+            onSwitch={(userId) => change(() => bridge().accountSwitch(userId))}
           />
         </>
       )}
@@ -89,7 +91,7 @@ function useBrowserSignIn(onSignedIn: (status: AccountView) => void) {
       onSignedIn(await bridge().accountSignInBrowser());
       showSnack(t('signedIn'));
     } catch (error) {
-      if (!isSignInCancelled(error)) showSnack(errorMessageOr(error, t('accountActionFailed')));
+      if (!isSignInOver(error)) showSnack(errorMessageOr(error, t('accountActionFailed')));
     } finally {
       setWaiting(false);
     }

@@ -12,7 +12,7 @@ export function SyncToCloudCard({ settings, save, account, typed, onType }: Sett
   const [connect, connecting] = useAction(t('postgresFailed'));
   const signedIn = Boolean(account?.signedIn);
   const isShared = settings.database === 'postgres';
-  const on = signedIn && (isShared || formOpen);
+  const open = signedIn && (isShared || formOpen);
 
   const switchCatalogue = async (turnOn: boolean) => {
     setFormOpen(false);
@@ -44,13 +44,13 @@ export function SyncToCloudCard({ settings, save, account, typed, onType }: Sett
         <Toggle
           bare
           label={t('syncToCloud')}
-          on={on}
+          on={signedIn && isShared}
           disabled={!signedIn || connecting}
-          onClick={() => connect(() => switchCatalogue(!on))}
+          onClick={() => connect(() => switchCatalogue(!open))}
         />
       }
     >
-      {on && (
+      {open && (
         <>
           <div>
             <h3>{t('catalogue')}</h3>

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { summaryVendorId } from '../../account/connections-patch';
 import type { CalendarStatus } from '../../meetings/calendar-event';
 import { bridge } from '../bridge';
 import { errorMessageOr, isSignInOver } from '../error-text';
@@ -86,9 +87,14 @@ export function ConnectedAppsCard(props: SettingsCardProps) {
             />
           );
         })}
-        <SummaryVendorRow {...props} {...panelOf('openai')} vendor="openai" />
-        <SummaryVendorRow {...props} {...panelOf('claude')} vendor="claude" />
-        <CursorRow {...props} {...panelOf('cursor')} />
+        {/* Nothing asks these services yet. Who has a key stored, or gets one from the workspace, still sees it. */}
+        {(['openai', 'claude'] as const).map(
+          (vendor) =>
+            (summaryVendorId(settings) === vendor || supplierOf(vendor, settings, t)) && (
+              <SummaryVendorRow key={vendor} {...props} {...panelOf(vendor)} vendor={vendor} />
+            ),
+        )}
+        {settings.cursorApiKeySet && <CursorRow {...props} {...panelOf('cursor')} />}
       </div>
     </SettingsCard>
   );

@@ -3,6 +3,7 @@ import type { Settings } from '../../core/settings-values';
 import { bridge } from '../bridge';
 import { ChoiceRow, swatch } from '../kit';
 import { LanguageSelect, useLocale } from '../locale';
+import { autoRecordMode } from '../meetings/meetings-data';
 import { SettingsCard, type SettingsCardProps, Toggle } from './card';
 import { CLICK_CIRCLE_COLOURS, clickCircleColour, normalizeQuality } from './rules';
 
@@ -29,13 +30,19 @@ function useHiddenPrograms(): boolean {
 
 export function MeetingsCard({ settings, change }: SettingsCardProps) {
   const { t } = useLocale();
-  const detects = settings.meetingDetect !== false;
+  // Whoever has meetings recorded with sound or picture is asked about each of them, too.
+  const detects = settings.meetingDetect !== false || autoRecordMode(settings) !== 'off';
   const windowsHidden = useHiddenPrograms();
   return (
     <SettingsCard title={t('meetings')} help={t('meetingsHelp')}>
       <div className="setting-row">
         <b>{t('detectMeetings')}</b>
-        <Toggle bare label={t('detectMeetings')} on={detects} onClick={() => change({ meetingDetect: !detects })} />
+        <Toggle
+          bare
+          label={t('detectMeetings')}
+          on={detects}
+          onClick={() => change(detects ? { meetingDetect: false, meetingAutoRecord: 'off' } : { meetingDetect: true })}
+        />
       </div>
       {windowsHidden && <p className="quiet">{t('windowsHidden')}</p>}
       <div>

@@ -207,7 +207,7 @@ export function SearchModelCard({ save }: Pick<SettingsCardProps, 'save'>) {
       help={t('searchModelHelp', { size })}
       control={present && !downloading && <Toggle label={t('searchModelToggle')} on={enabled} onClick={toggle} />}
     >
-      {status.offline && !present && <p className="quiet">{t('searchModelOfflineNote')}</p>}
+      {status.offline === 'work-offline' && !present && <p className="quiet">{t('searchModelOfflineNote')}</p>}
       {downloading ? (
         <Download
           text={t('searchModelDownloading', { percent: percentOf(progress), size })}

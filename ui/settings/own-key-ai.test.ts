@@ -9,7 +9,7 @@ const SETTINGS = {
   summaryApiBase: 'https://api.Anthropic.com/v1',
   summaryApiKeySet: true,
   summaryModel: 'claude-mine',
-  workspaceConnectionProviders: ['claude'],
+  workspaceConnectionProviders: ['claude', 'openai'],
 };
 
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
@@ -28,6 +28,7 @@ test('the key of one AI vendor never goes to the other, and Slack is connected w
   const card = page.getByRole('region', { name: 'Connect apps' });
   const row = (name: string) => card.locator('.connected-app').filter({ has: page.getByText(name, { exact: true }) });
 
+  expect(await row('Cursor').count()).toBe(0);
   await row('ChatGPT').getByRole('button', { name: 'Connect' }).click();
   await card.getByLabel('API key').fill('for ChatGPT');
   await row('Claude').getByRole('button', { name: 'Manage' }).click();

@@ -7,6 +7,8 @@ const SETTINGS = {
   database: 'sqlite',
   activeWorkspaceOrgId: 'studio',
   quality: 'huge',
+  meetingDetect: false,
+  meetingAutoRecord: 'audio',
   mouseZoom: false,
   clickBounce: false,
   hotkeys: { showBar: 'off' },
@@ -38,6 +40,8 @@ test('each click is saved at once, and shows only what was saved', async () => {
   const { page, tab, saves, errors } = await openSettings();
   await tab('General');
   expect(await page.getByRole('button', { name: 'Compact' }).getAttribute('aria-pressed')).toBe('true');
+  // Off with the choice to record sound, it would go on asking about meetings.
+  await page.getByRole('button', { name: 'Detect meetings', pressed: true }).click();
   await page.getByRole('button', { name: 'Dark' }).click();
   await page.getByText('Saved.').waitFor();
   expect(await page.evaluate(() => document.documentElement.className)).toContain('theme-dark');
@@ -58,11 +62,13 @@ test('each click is saved at once, and shows only what was saved', async () => {
   const sync = page.getByRole('button', { name: 'Sync to cloud' });
   await sync.click();
   await page.getByLabel('Postgres URL').fill('postgresql://here');
+  expect(await sync.getAttribute('aria-pressed')).toBe('false');
   await tab('General');
   await tab('Miscellaneous');
   await sync.click();
   await page.getByLabel('Postgres URL').waitFor();
   expect(await saves()).toEqual([
+    { meetingDetect: false, meetingAutoRecord: 'off' },
     { darkMode: true },
     { mouseZoom: true },
     { destination: 'local', database: 'postgres', postgresUrl: 'postgresql://here' },

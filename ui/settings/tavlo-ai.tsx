@@ -18,6 +18,7 @@ export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardP
   const [access, setAccess] = useState<TavloAiAccess | null>(null);
   const [usage, setUsage] = useState<TavloAiUsage | 'unavailable' | null>(null);
   const [change, busy] = useAction(t('tavloAiUnavailable'));
+  const [turnedOn, setTurnedOn] = useState(false);
 
   // Another user gets cards of their own, so what comes too late changes nothing.
   useEffect(() => {
@@ -38,6 +39,7 @@ export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardP
     change(async () => {
       const now = await bridge().tavloAiOptIn(wanted);
       setAccess(now);
+      setTurnedOn(wanted);
       // On-device AI goes by the same switch.
       readAgain();
       if (wanted && now.enabled) {
@@ -50,7 +52,13 @@ export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardP
 
   return (
     <>
-      <TavloAiPrivacyCard signedIn={signedIn} access={signedIn ? access : null} busy={busy} onToggle={optIn} />
+      <TavloAiPrivacyCard
+        signedIn={signedIn}
+        access={signedIn ? access : null}
+        turnedOn={turnedOn}
+        busy={busy}
+        onToggle={optIn}
+      />
       {signedIn && access?.enabled && (
         <SettingsCard title={t('tavloAiCredits')}>
           <Usage usage={usage} />
@@ -63,16 +71,18 @@ export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardP
 type PrivacyCardProps = {
   signedIn: boolean;
   access: TavloAiAccess | null;
+  /** By the user, just now. Before that it can be on by itself. */
+  turnedOn: boolean;
   busy: boolean;
   onToggle: (wanted: boolean) => void;
 };
 
-function TavloAiPrivacyCard({ signedIn, access, busy, onToggle }: PrivacyCardProps) {
+function TavloAiPrivacyCard({ signedIn, access, turnedOn, busy, onToggle }: PrivacyCardProps) {
   const { t } = useLocale();
   const isOn = access?.enabled ?? true;
   const isTeams = isOn && access?.reason === 'team';
   const optedIn = isOn && (access?.reason ?? 'opt_in') === 'opt_in';
-  const line = !signedIn ? 'tavloAiSignIn' : isTeams ? 'tavloAiOnTeam' : optedIn ? 'tavloAiOnSolo' : null;
+  const line = !signedIn ? 'tavloAiSignIn' : isTeams ? 'tavloAiOnTeam' : optedIn && turnedOn ? 'tavloAiOnSolo' : null;
   return (
     <SettingsCard
       id="tavlo-ai"

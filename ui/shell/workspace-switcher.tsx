@@ -92,11 +92,11 @@ export function WorkspaceSwitcher({ onSwitched, inert }: { onSwitched: () => voi
           <small>{t('workspace')}</small>
           <b>{current?.name ?? t('selectWorkspace')}</b>
           {current && <TypePill type={current.type} />}
-          <Icon name="expand" size={16} />
+          <Icon name="chevron" size={16} />
         </button>
         {open === 'menu' && <WorkspaceMenu workspaces={workspaces} current={current} onChoose={switchTo} />}
       </div>
-      {current && (
+      {current?.type === 'team' && (
         <div className="anchor">
           <IconButton
             variant="bare"
