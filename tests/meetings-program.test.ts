@@ -81,13 +81,15 @@ test('a meeting is written down and summarised, and what the user does meanwhile
 
 test('killed while it records, and again while it transcribes, the program has the meeting, and a retry completes it', async () => {
   const id = await record('Weekly');
-  const interrupted = () =>
-    pc.until(
+  const interrupted = async () => {
+    pc.kill();
+    pc.start();
+    await pc.until(() => pc.evaluate('murri.accountStatus().then((account) => account.unlocked)'), 30_000);
+    return pc.until(
       async () => (await listed()).find((one) => one.id === id && one.processing_status !== 'processing'),
       30_000,
     );
-  pc.kill();
-  pc.start();
+  };
   expect(await interrupted()).toMatchObject({
     title: 'Weekly',
     processing_status: 'failed',
@@ -96,8 +98,6 @@ test('killed while it records, and again while it transcribes, the program has t
 
   await pc.evaluate(`murri.retryMeetingProcessing('${id}')`);
   expect((await meeting(id)).processing_status).toBe('processing');
-  pc.kill();
-  pc.start();
   expect(await interrupted()).toMatchObject({ processing_status: 'failed' });
   await pc.evaluate(`murri.retryMeetingProcessing('')`);
   const done = await settled(id);
