@@ -71,4 +71,8 @@ export function formatStreamLiveTranscript(prose: string, partial: string, offse
   );
 }
 
+/**
+ * The same, for engines that tell their open words as a tail.
+ * @public @alias
+ */
 export const appendStreamVerbatimTail = formatStreamLiveTranscript;

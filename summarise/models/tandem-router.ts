@@ -21,7 +21,7 @@ export const recommendDownload = (offered: readonly string[]): TierId | null =>
 export const allowBothDownloads = ({ builtInLocalModel }: Pick<Choice, 'builtInLocalModel'>) => !builtInLocalModel;
 
 /** What a model is asked to do, and which one is best at it. */
-export const TASKS = {
+const TASKS = {
   instantAsk: 'rapid',
   rewriteQuery: 'rapid',
   chooseRetrieval: 'rapid',
