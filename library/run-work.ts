@@ -54,7 +54,8 @@ type Outside = {
   connection: Pick<CatalogueConnection, 'standsIn'>;
 };
 
-const GONE = 'RECORDING_NOT_FOUND';
+/** The code of failures, and of the signal, when there is no such recording or meeting any more. */
+export const GONE = 'RECORDING_NOT_FOUND';
 const gone = () => userError(GONE, 'Recording not found.');
 
 const catalogueAway = (cause?: unknown) =>
@@ -190,8 +191,13 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
     });
   }
 
+  const stop = (id: string) => jobs.get(id)?.leaving.abort(gone());
+
   return {
-    isUnderWay: (id: string): boolean => Boolean(jobs.get(id)?.end),
+    /** Whether it runs, or will. */
+    has: (id: string): boolean => jobs.has(id),
+    /** Settles when all have ended that are to run by now. */
+    settled: () => Promise.allSettled([...jobs.values()].map(({ end }) => end)),
     failures,
     news(): [string, News][] {
       const underWay = [...jobs].filter(([, { end }]) => end);
@@ -215,8 +221,10 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
     },
 
     resume,
-    stop: (id: string) => jobs.get(id)?.leaving.abort(gone()),
+    stop,
     forget(id: string) {
+      // Something may have begun it anew.
+      stop(id);
       jobs.delete(id);
       failures.delete(id);
       kind.drop?.(id);

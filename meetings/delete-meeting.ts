@@ -1,10 +1,12 @@
 import type { LibraryPlace } from '../library/folders';
+import type { Work } from '../library/run-work';
 import { requireReach } from '../library/storage';
 import type { FinishMeeting } from './finish-meeting';
 import type { MeetingRecords } from './meeting-records';
 
 type Outside = {
   library: () => LibraryPlace;
+  work: Pick<Work, 'whileDeleting'>;
   records: MeetingRecords;
   finishing: Pick<FinishMeeting, 'forget'>;
   revokeShareLinksFor: (meetingId: string) => Promise<unknown>;
@@ -20,8 +22,10 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
     await parts
       .revokeShareLinksFor(id)
       .catch((error) => console.warn('tavlo: the links of a deleted meeting could not be revoked', error));
-    await finishing.forget(id);
-    await records.deleteMeeting(id, meeting.folder_path);
+    await parts.work.whileDeleting(id, async () => {
+      await finishing.forget(id);
+      await records.deleteMeeting(id, meeting.folder_path);
+    });
     return true;
   };
 }

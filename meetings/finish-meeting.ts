@@ -1,4 +1,4 @@
-import { type LibraryContext, stillBound } from '../account/library-context';
+import type { LibraryContext } from '../account/library-context';
 import { classify, type ProcessingFailure, reportIfNeeded } from '../ai/processing-failure';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { CapturesSettled } from '../capture/running/captures-settled';
@@ -11,12 +11,12 @@ import { codeOf, userError } from '../core/user-error';
 import { meetingMediaIn } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
+import { GONE, type Hold, type Job, type Work } from '../library/run-work';
 import type { LiveTranscription } from '../live/live-capture';
 import type { HeardMeeting } from './final-transcript';
 import type { FinishMeetingRequest } from './finish-request';
-import { createQueue } from './meeting-background';
 import type { PendingFinishes, PendingMeetingJob } from './meeting-finish-pending';
-import { DELETED, type MeetingJob, startJob } from './meeting-job';
+import type { MeetingJob } from './meeting-job';
 import { markFailed, markProcessing, read as readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 import { meetingSessions, openMeeting, sessionFromMeeting } from './meeting-session';
@@ -27,7 +27,7 @@ type Outside = {
   running: Pick<RunningCaptures, 'sessions' | 'dropSession'>;
   settled: Pick<CapturesSettled, 'storing'>;
   staging: Pick<Staging, 'roots' | 'remove'>;
-  libraryContext: () => LibraryContext;
+  work: Work;
   records: MeetingRecords;
   pending: PendingFinishes;
   live: Pick<LiveTranscription, 'releaseLiveHold' | 'restoreLive'>;
@@ -47,6 +47,9 @@ type Outside = {
   tellMainWindow: (status: RecorderStatus) => void;
 };
 
+type ProcessingJob = Job & Omit<MeetingJob, keyof Hold<Meeting>>;
+type MediaJob = Job & { folder: string };
+
 export type FinishMeeting = ReturnType<typeof createFinishMeeting>;
 
 const STAGING_EXPIRED = 'Meeting staging expired after a restart.';
@@ -57,12 +60,22 @@ const STAGING_EXPIRED = 'Meeting staging expired after a restart.';
  */
 export function createFinishMeeting({ running, records, pending, live, saveMeeting, ...parts }: Outside) {
   const { sessions } = running;
-  const background = createQueue();
   const saves = new Map<string, Promise<MeetingView>>();
-  const leaving = new Map<string, AbortController>();
   const inTurn = oneAfterAnother();
-  /** Cut off because another account came into use. */
-  const owed = new Set<string>();
+  const find = ({ id, folder }: { id: string; folder: string }) => records.findMeeting(id, folder);
+  /** One that was cut off by the end of the program has failed, and waits for the user to try again. */
+  const jobs = parts.work.add<ProcessingJob, Meeting>('meeting', { atOnce: 1, find, run, ended });
+  /** They wait for an idle machine, and no other meeting waits for them. */
+  const mediaJobs = parts.work.add<MediaJob, Meeting>('media of a meeting', {
+    atOnce: 1,
+    load: () =>
+      pending
+        .list()
+        .map(({ id, folder_path: folder = '' }) => ({ id, folder }))
+        .filter(({ id, folder }) => readState(folder)?.status === 'ready' && !isAtWork(id)),
+    find,
+    run: tidyUp,
+  });
 
   async function show(id: string, folder: string): Promise<MeetingView | null> {
     const meeting = await records.findMeeting(id, folder);
@@ -73,9 +86,30 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
 
   // --- In the background --------------------------------------------------------------------------------------------
 
+  async function run(job: ProcessingJob, hold: Hold<Meeting>) {
+    const { id, folder } = job;
+    const meeting = await hold.current();
+    if (!sessions.has(job.sessionId)) {
+      // Another account was in use since.
+      markProcessing(folder);
+      const session = openAgain(meeting, meetingMediaIn(folder), pending.load(id));
+      Object.assign(job, { sessionId: id, session });
+    }
+    try {
+      await process({ ...job, ...hold });
+    } catch (error) {
+      await hold.current().catch(async (end) => {
+        running.dropSession(job.sessionId);
+        // It may have written something since its folder was deleted.
+        if (codeOf(hold.signal.reason) === GONE) await records.removeFolder(id, folder);
+        throw end;
+      });
+      throw error;
+    }
+  }
+
   async function process(job: MeetingJob) {
     const { id, folder, sessionId } = job;
-    job.check();
     const heard = await parts.writeFinalTranscript(job);
     const title = (await show(id, folder))?.title;
     const notice = 'Generating summary and title…';
@@ -87,50 +121,23 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       parts.notifyMeetingUpdated(await records.mapMeeting(meeting));
       await parts.reportGrowthEvent('first_recording');
     });
-    const context = parts.libraryContext();
-    inBackground('tavlo: the media of a meeting', () => tidyUp(meeting, context));
+    void mediaJobs.start({ id, folder });
   }
 
-  /** The staged recording goes last: by then the meeting's folder has it in its final form. */
-  async function tidyUp(meeting: Meeting, context: LibraryContext) {
-    await parts.finishMedia(meeting, context);
-    if (!stillBound(parts.libraryContext, context)) return;
-    const stagingFolder = pending.load(meeting.id)?.staging_dir;
-    pending.clear(meeting.id);
-    if (stagingFolder) await parts.staging.remove(stagingFolder);
-  }
-
-  async function giveUp(job: MeetingJob, error: unknown) {
-    const { id, folder, sessionId, session, request } = job;
-    const code = failureCodeOf(error, job);
-    if (code === DELETED) {
-      running.dropSession(sessionId);
-      return records.removeFolder(id, folder);
-    }
-    if (code === 'ACCOUNT_CHANGED') {
-      running.dropSession(sessionId);
-      owed.add(id);
-      return;
-    }
+  async function ended({ id, sessionId, session, request }: ProcessingJob, error: unknown) {
+    if (!error) return;
+    // From here on it is the user who tries again.
+    jobs.forget(id);
     await fail(error, sessionId, session, request);
   }
 
-  function processLater(sessionId: string, session: MeetingSession, request: FinishMeetingRequest) {
-    const { id, folder } = session.meetingStash ?? { id: sessionId, folder: '' };
-    const controller = new AbortController();
-    leaving.set(id, controller);
-    const { libraryContext } = parts;
-    const job = startJob({ id, folder, sessionId, session, request, leaving: controller.signal, libraryContext });
-    inBackground('tavlo: the end of a meeting', async () => {
-      await background.enqueue(
-        id,
-        () => process(job),
-        (error) => giveUp(job, error),
-      );
-      if (leaving.get(id) === controller) leaving.delete(id);
-      // The account may be back already.
-      await resumeOwed();
-    });
+  /** The staged recording goes last: by then the meeting's folder has it in its final form. */
+  async function tidyUp({ id }: MediaJob, hold: Hold<Meeting>) {
+    await parts.finishMedia(await hold.current(), hold.context);
+    hold.check();
+    const stagingFolder = pending.load(id)?.staging_dir;
+    pending.clear(id);
+    if (stagingFolder) await parts.staging.remove(stagingFolder);
   }
 
   // --- Failures -----------------------------------------------------------------------------------------------------
@@ -188,7 +195,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     const saved = parts.settled.storing(async () => {
       try {
         const view = await saveMeeting.save(id, session, request);
-        processLater(id, session, request);
+        void jobs.start({ id: view.id, folder: view.folder_path, sessionId: id, session, request });
         return view;
       } catch (error) {
         const { message } = await fail(error, id, session, request);
@@ -211,7 +218,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   function isAtWork(meetingId: string): boolean {
     if (parts.isRecovering(meetingId)) return true;
     const [id, session] = sessionOf(meetingId) ?? [];
-    return background.has(meetingId) || owed.has(meetingId) || Boolean(session?.meetingStash || (id && saves.has(id)));
+    return jobs.has(meetingId) || Boolean(session?.meetingStash || (id && saves.has(id)));
   }
 
   // --- Trying again -------------------------------------------------------------------------------------------------
@@ -236,7 +243,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     const findStored = () => records.findMeeting(meetingId, job?.folder_path);
     let meeting = await findStored();
     const isDone = meeting && readState(meeting.folder_path)?.status === 'ready';
-    if (meeting && (isDone || background.has(meetingId))) return records.mapMeeting(meeting);
+    if (meeting && (isDone || jobs.has(meetingId))) return records.mapMeeting(meeting);
 
     const [sessionId, session] = sessionOf(meetingId) ?? [];
     if (sessionId && session) return finish(sessionId, session, { ...job?.meta, id: sessionId });
@@ -257,25 +264,15 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     return finish(meetingId, reopened, { ...job?.meta, id: meetingId });
   }
 
-  /** The account of a meeting that was cut off may be back. */
-  async function resumeOwed() {
-    const ours = new Set(pending.list().map(({ id }) => id));
-    for (const id of [...owed].filter((known) => ours.has(known))) {
-      owed.delete(id);
-      await retry(id).catch((error) => console.warn('tavlo: a meeting could not go on', error));
-    }
-  }
-
   return {
     isAtWork,
-    whenProcessed: background.drain,
-    resumeOwed,
+    whenProcessed: jobs.settled,
 
     async finishMeetingRecording(request: FinishMeetingRequest): Promise<MeetingView | null> {
       const session = openMeeting(sessions, request?.id);
       if (!session) return null;
       const { meetingStash: stash } = session;
-      const stored = stash && background.has(stash.id) ? await records.findMeeting(stash.id, stash.folder) : null;
+      const stored = stash && jobs.has(stash.id) ? await records.findMeeting(stash.id, stash.folder) : null;
       return stored ? records.mapMeeting(stored) : finish(request.id, session, request);
     },
 
@@ -284,24 +281,11 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       return retry(id?.trim() ?? '');
     },
 
-    /** What is still to be done for meetings that were ready when the program ended. */
-    async tidyUpFinished(): Promise<void> {
-      const context = parts.libraryContext();
-      for (const { id, folder_path: folder = '' } of pending.list()) {
-        if (!stillBound(parts.libraryContext, context)) return;
-        if (isAtWork(id) || readState(folder)?.status !== 'ready') continue;
-        const meeting = await records.findMeeting(id, folder);
-        if (meeting) await tidyUp(meeting, context);
-      }
-    },
-
     /** The meeting is about to be deleted: nothing may bring it back. */
     async forget(id: string): Promise<void> {
       if (parts.isRecovering(id)) await parts.recoverLeft(id);
       const [sessionId, session] = sessionOf(id) ?? [];
       if (sessionId) await saves.get(sessionId)?.catch(() => {});
-      leaving.get(id)?.abort();
-      owed.delete(id);
       // Of one that could not be brought in, only its folder tells whose it is.
       const left = parts.staging.roots().flatMap(listMeetingStagingDirs);
       const ofMeeting = left.filter((staged) => [staged.id, staged.meta.listed?.id].includes(id)).map(({ dir }) => dir);
@@ -311,14 +295,4 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       for (const folder of stagingFolders) if (folder) await parts.staging.remove(folder);
     },
   };
-}
-
-/** A deletion or a change of the account explains every other failure. */
-function failureCodeOf(error: unknown, job: MeetingJob): string | undefined {
-  try {
-    job.check();
-  } catch (reason) {
-    return codeOf(reason);
-  }
-  return codeOf(error);
 }

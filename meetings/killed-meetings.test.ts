@@ -35,9 +35,10 @@ test('whenever the program is killed, each meeting is there once, and is or can 
   child.remove();
   expect(begun.size).toBeGreaterThan(0);
 
-  const { ask, meetings, close } = await startMeetings({ folder, library });
+  const { ask, meetings, recordings, close } = await startMeetings({ folder, library });
   await meetings.recoverLeft();
   meetings.resumeUnfinished();
+  recordings.work.resume();
   const listed = await ask.listMeetings();
   expect(listed.map(({ id }) => id)).toEqual(expect.arrayContaining([...begun]));
   expect(new Set(listed.map(({ folder_path }) => folder_path)).size).toBe(listed.length);

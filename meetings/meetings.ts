@@ -66,7 +66,7 @@ type MeetingsParts = {
   catalogue: Catalogue;
   connection: Pick<CatalogueConnection, 'leavePostgres'>;
   library: {
-    recordings: Pick<Recordings, 'tags'>;
+    recordings: Pick<Recordings, 'tags' | 'work'>;
     meetingFolders: MeetingFolders;
     mp4Jobs: Pick<Library['mp4Jobs'], 'convertMeetingVideoToMp4'>;
     media: Pick<Library['media'], 'mediaAllowed'>;
@@ -153,7 +153,7 @@ export function createMeetings(parts: MeetingsParts) {
     running,
     settled,
     staging,
-    libraryContext,
+    work: library.recordings.work,
     records,
     pending,
     live,
@@ -234,6 +234,7 @@ export function createMeetings(parts: MeetingsParts) {
   });
   const deleteMeeting = createDeleteMeeting({
     library: settings.current,
+    work: library.recordings.work,
     records,
     finishing,
     revokeShareLinksFor: parts.revokeShareLinksFor,
@@ -296,8 +297,6 @@ export function createMeetings(parts: MeetingsParts) {
     /** At start, and whenever another account's files have come into use. */
     resumeUnfinished(): void {
       inBackground('tavlo: meeting staging recovery', () => recoverOrphanMeetingStagingDirs());
-      inBackground('tavlo: interrupted meetings', finishing.resumeOwed);
-      inBackground('tavlo: finished meetings', finishing.tidyUpFinished);
     },
     /** Settles once every meeting is processed that has ended by now. */
     whenProcessed: finishing.whenProcessed,

@@ -12,9 +12,10 @@ async function meet() {
   console.info = () => {};
   console.warn = () => {};
   const sound = readFileSync(talk);
-  const { ask, store, meetings } = await startMeetings({ folder, library });
+  const { ask, store, meetings, recordings } = await startMeetings({ folder, library });
   process.stdout.write('started\n');
   meetings.resumeUnfinished();
+  recordings.work.resume();
   await ask.retryMeetingProcessing('').catch(() => {});
   const { id } = await ask.beginMeetingRecording({ title: 'Weekly' });
   await store.running.appendChunk(id, sound);

@@ -78,11 +78,11 @@ type Given = {
 
 /** Everything about meetings but its windows, with the real speech tools and no AI. */
 export async function startMeetings(places: Places, { beforeSummary, ...given }: Given = {}) {
-  const captured = await startCaptures(places);
+  let accountId = 'ann';
+  const captured = await startCaptures({ ...places, accountId: () => accountId });
   const { store, catalogue, connection, recordings, mp4Jobs, told } = captured;
   const tools = speechToolsIn(join(places.folder, 'speech'));
   let settings = { keepAudio: true, keepTranscript: true, keepNotes: true, keepSummary: true } as Settings;
-  let accountId = 'ann';
   const current = () => ({ ...settings, localBucket: places.library });
   const libraryContext = () => ({ accountId, folder: places.library, generation: catalogue.generation() });
   const window = { isDestroyed: () => false } as PlatformWindow;
