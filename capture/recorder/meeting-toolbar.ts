@@ -119,9 +119,9 @@ export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outsid
   function pinControlPanel() {
     const window = toolbar();
     if (!window || !mayBeSeen() || !isBarVisible(state)) return;
+    // Not raised: it would cover the tips of its own buttons.
     window.setFloating('screen-saver');
     if (!window.isVisible()) window.show({ focus: false });
-    window.raise();
   }
 
   function stopPinning() {

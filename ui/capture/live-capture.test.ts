@@ -45,3 +45,19 @@ test('captions keep their end in sight, also below new notes, and leave in peace
   expect([await isInSight(200), await isInSight(399)]).toEqual([true, false]);
   expect(errors).toEqual([]);
 });
+
+test('in the smallest window the notes are not hidden behind the captions', async () => {
+  const { page, push } = await pages.open({}, { width: 960, height: 640 });
+  await push('onRecordingLive', true, { meeting: true });
+  await push('onRecordingBarVisible', false);
+  await push('onLiveTranscript', '[0:00] Item one is approved.\n'.repeat(60));
+  await page.getByLabel('Add a note or action').first().fill('Ask Dana');
+  await page.keyboard.press('Enter');
+  const note = page.locator('.note-bubble', { hasText: 'Ask Dana' });
+  await note.scrollIntoViewIfNeeded();
+  const isSeen = note.evaluate((bubble) => {
+    const { x, y, width, height } = bubble.getBoundingClientRect();
+    return bubble.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+  expect(await isSeen).toBe(true);
+});

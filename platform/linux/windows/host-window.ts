@@ -204,6 +204,8 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
       shape.setOpacity(value);
     },
     setAbove(on: boolean) {
+      // Raised anew, it would cover its own menus and tips.
+      if (on === above) return;
       above = on;
       if (free && on) raise();
       else if (window.mapped) manager.changeState(atoms._NET_WM_STATE_ABOVE, on ? 1 : 0);

@@ -247,6 +247,23 @@ test('an overlay shows only what it draws, and takes the mouse only when asked t
   below.window.destroy();
 });
 
+test('a window that is told again to stay above does not cover what has come to lie on it', async () => {
+  async function floating(colour: string) {
+    const { window } = open({ frameless: true, floating: 'screen-saver', listed: false });
+    await window.loaded();
+    await window.evaluate(`document.body.replaceChildren(); document.body.style.background = '${colour}'`);
+    await soon(async () => expect(await display.colourAt(300, 300)).toBe(colour));
+    return window;
+  }
+  const bar = await floating('#ff0000');
+  const tip = await floating('#0000ff');
+  bar.setFloating('screen-saver');
+  await point('sleep', 0.3);
+  expect(await display.colourAt(300, 300)).toBe('#0000ff');
+  bar.destroy();
+  tip.destroy();
+});
+
 test('files dragged out of a window drop into another program', async () => {
   const { window } = open({ position: { x: 0, y: 0 } });
   await window.evaluate(`void addEventListener('drop', async ({ dataTransfer }) => {
