@@ -146,7 +146,6 @@ export function createCaptures(parts: CapturesParts) {
   });
   const windows = createRecorderWindows({
     state,
-    bridge,
     windows: platformWindows,
     displays,
     packaged,

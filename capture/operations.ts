@@ -90,7 +90,6 @@ export const captureOperations = {
   /** Whether anybody looks at the recorder's previews; until it says so, they count as watched. */
   onMirrorWatched: subscription<[watched: boolean]>('mirror-watched'),
   onPointer: subscription<[PointerSample]>('pointer-sample'),
-  onRecorderConfig: subscription<[RecorderConfig]>('recorder-config'),
   onRecorderControl: subscription<[RecorderControlAction]>('recorder-control'),
   onRecorderStatus: subscription<[RecorderStatus]>('recorder-status'),
   onRecordingBarVisible: subscription<[visible: boolean]>('recording-bar-visible', (visible) => [Boolean(visible)]),

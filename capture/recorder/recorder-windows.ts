@@ -4,15 +4,17 @@ import type { EscapeKey } from './escape-key';
 import { type MeetingToolbar, OFFSCREEN, restoreMainWindow } from './meeting-toolbar';
 import type { RecorderConfig } from './recorder-messages';
 import { DEFAULT_WAIT_MS } from './recorder-open';
-import { type CapturePush, isBarVisible, type OpenRecorder, type RecorderState } from './recorder-state';
+import { isBarVisible, type OpenRecorder, type RecorderState } from './recorder-state';
 import { bringToFront, defaultOverlayBar, type RecordingBar } from './recording-bar';
 
 /** From the checkout a page comes slower than from a finished build. */
 const DEVELOPMENT_WAIT_MS = 30_000;
 
+/** The background shows through at soft edges, and all that lies on these windows is dark. */
+const OVERLAY = { transparent: true, floating: 'screen-saver', background: '#141625' } as const;
+
 type Outside = {
   state: RecorderState;
-  bridge: { push: CapturePush };
   windows: Pick<Windows, 'open'>;
   displays: Pick<Displays, 'primary'>;
   packaged: boolean;
@@ -27,7 +29,7 @@ export type RecorderWindows = ReturnType<typeof createRecorderWindows>;
 
 /** The windows that come up for a capture: the recorder itself and the overlay. */
 export function createRecorderWindows(parts: Outside) {
-  const { state, bridge, windows, displays, bar, meetingToolbar, hideFromCapture } = parts;
+  const { state, windows, displays, bar, meetingToolbar, hideFromCapture } = parts;
   const waitForPageMs = parts.packaged ? DEFAULT_WAIT_MS : DEVELOPMENT_WAIT_MS;
 
   /** Shown at once, but the keyboard stays with the program that is going to be recorded. */
@@ -50,7 +52,7 @@ export function createRecorderWindows(parts: Outside) {
     };
     const { bounds } = displays.primary();
     const window = config.meeting
-      ? open({ ...shared, transparent: true, floating: 'screen-saver', position: bounds, size: bounds })
+      ? open({ ...shared, ...OVERLAY, position: bounds, size: bounds })
       : // Invisible but never hidden: a hidden window starves canvas and encoder, and the recording ends as an empty file.
         open({ ...shared, floating: 'floating', position: OFFSCREEN, size: { width: 320, height: 1 }, opacity: 0 });
     const recorder: OpenRecorder = { window, config, isLive: false, status: {}, barVisible: true, isConcealed: false };
@@ -59,9 +61,7 @@ export function createRecorderWindows(parts: Outside) {
     window.setClickThrough(true);
 
     void window.loaded().then((loaded) => {
-      if (!loaded || state.recorder !== recorder) return;
-      bridge.push(window, 'onRecorderConfig', config);
-      if (config.meeting) meetingToolbar.pinControlPanel();
+      if (loaded && state.recorder === recorder && config.meeting) meetingToolbar.pinControlPanel();
     });
     if (config.meeting) window.on('blur', meetingToolbar.pinControlPanel);
     const lost = () => {
@@ -90,12 +90,9 @@ export function createRecorderWindows(parts: Outside) {
     bar.clearScreen(false);
     const window = open({
       page: '/?view=overlay',
-      transparent: true,
-      floating: 'screen-saver',
+      ...OVERLAY,
       position: bounds,
       size: bounds,
-      // Shows through at soft edges, and all that lies on this window is dark.
-      background: '#141625',
     });
     state.overlayWindow = window;
     // Nothing may lie over the desktop's own question.

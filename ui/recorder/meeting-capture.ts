@@ -42,7 +42,7 @@ const NO_PICTURE = 'Allow screen capture to record the meeting video.';
 const NOT_SHARED = 'The screen is no longer shared. The sound is still being recorded.';
 const EMPTY_SCREENSHOT = 'Screenshot looked empty. Check Screen Recording permission.';
 
-type MeetingHost = Pick<
+export type MeetingHost = Pick<
   CaptureHost,
   'murri' | 'clock' | 'setNotice' | 'clearNotice' | 'showLevels' | 'log' | 'clearScreen' | 'wentLive' | 'requestStop'
 >;

@@ -21,6 +21,7 @@ async function openRecorder({ save = async () => ({ id: 'one' }) as never } = {}
     get(_target, name: keyof MurriBridge) {
       if (name.startsWith('on')) return (listener: () => void) => Object.assign(listeners, { [name]: listener });
       if (name === 'publishRecorderStatus') return (status: RecorderStatus) => void statuses.push(status);
+      if (name === 'getRecorderConfig') return async () => ({ sourceId: 'screen:1', meeting: true });
       return async () => void calls.push(name);
     },
   });
@@ -53,7 +54,7 @@ async function openRecorder({ save = async () => ({ id: 'one' }) as never } = {}
   });
   control.begin();
   const hear = (name: keyof MurriBridge, value: unknown) => listeners[name]?.(value as never);
-  hear('onRecorderConfig', { sourceId: 'screen:1', meeting: true });
+  await vi.advanceTimersByTimeAsync(0);
   return {
     control,
     calls,

@@ -38,7 +38,7 @@ function whenSaid() {
 }
 
 /** A recorder whose captures start when the test says so. */
-function openRecorder(
+async function openRecorder(
   config: Partial<RecorderConfig> = {},
   answers: Partial<Record<keyof MurriBridge, unknown>> = {},
   { isSlow = false } = {},
@@ -53,6 +53,7 @@ function openRecorder(
       if (name === 'publishRecorderStatus') return (status: RecorderStatus) => void statuses.push(status);
       return async () => {
         calls.push(name);
+        if (name === 'getRecorderConfig') return { sourceId: 'screen:1', quality: 'compact', ...config };
         return answers[name] ?? null;
       };
     },
@@ -98,7 +99,7 @@ function openRecorder(
     },
   }).begin();
   const hear = (name: keyof MurriBridge, value: unknown) => listeners[name]?.(value as never);
-  hear('onRecorderConfig', { sourceId: 'screen:1', quality: 'compact', ...config });
+  await vi.advanceTimersByTimeAsync(0);
   return {
     calls,
     statuses,
@@ -115,7 +116,7 @@ function openRecorder(
 const afterSeconds = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
 test('the recorder counts to the start, tells its time without pauses and sleep, and closes when the capture is saved', async () => {
-  const recorder = openRecorder({}, { finishRecording: { id: 'one' } });
+  const recorder = await openRecorder({}, { finishRecording: { id: 'one' } });
   await afterSeconds(3.9);
   expect(recorder.statuses.map(({ phase, count }) => `${phase} ${count}`).slice(1)).toEqual(
     [3, 2, 1, 0].map((count) => `countdown ${count}`),
@@ -139,7 +140,7 @@ test('the recorder counts to the start, tells its time without pauses and sleep,
 
 test('a refused microphone stops the recorder before it counts, until the user goes on without it', async () => {
   const allowed = { capturePreflight: { action: 'proceed' } };
-  const recorder = openRecorder({ mic: true, preflight: blocked }, allowed);
+  const recorder = await openRecorder({ mic: true, preflight: blocked }, allowed);
   expect(recorder.status()).toMatchObject({ phase: 'error', error: blocked.message, preflight: blocked });
   await afterSeconds(10);
   expect(recorder.captures).toHaveLength(0);
@@ -149,7 +150,7 @@ test('a refused microphone stops the recorder before it counts, until the user g
 });
 
 test('a failed start says why, and is tried again at once', async () => {
-  const recorder = openRecorder();
+  const recorder = await openRecorder();
   await afterSeconds(4);
   await recorder.captures[0]?.start('That screen is no longer available. Go back and pick it again.');
   expect(recorder.status()).toMatchObject({ phase: 'error', error: expect.stringContaining('no longer available') });
@@ -160,14 +161,14 @@ test('a failed start says why, and is tried again at once', async () => {
 });
 
 test('on macOS a failure about the screen permission shows the way to the settings', async () => {
-  const recorder = openRecorder({}, { platform: 'darwin' });
+  const recorder = await openRecorder({}, { platform: 'darwin' });
   await afterSeconds(4);
   await recorder.captures[0]?.start(notStartedMessage('darwin'));
   expect(recorder.status()).toMatchObject({ phase: 'error', preflight: { settingsPane: 'screen', skipMic: false } });
 });
 
 test('the word to begin waits until everything is open', async () => {
-  const recorder = openRecorder({}, {}, { isSlow: true });
+  const recorder = await openRecorder({}, {}, { isSlow: true });
   await afterSeconds(6);
   expect(recorder.status()).toMatchObject({ phase: 'countdown', count: 1 });
   await recorder.captures[0]?.ready();
@@ -177,7 +178,7 @@ test('the word to begin waits until everything is open', async () => {
 });
 
 test('what cannot be opened ends the countdown at once', async () => {
-  const recorder = openRecorder({}, {}, { isSlow: true });
+  const recorder = await openRecorder({}, {}, { isSlow: true });
   await afterSeconds(1);
   await recorder.captures[0]?.ready('Capture did not start.');
   await afterSeconds(10);
@@ -189,7 +190,7 @@ test.each([
   ['during the countdown', 2],
   ['while it starts', 4],
 ])('a cancel %s closes the recorder and every device', async (_name, seconds) => {
-  const recorder = openRecorder();
+  const recorder = await openRecorder();
   await afterSeconds(seconds);
   await recorder.control({ action: 'cancel-start' });
   expect(recorder.calls.slice(-3)).toEqual(['capture.release', 'capture.cancel', 'abortRecorder']);
@@ -198,7 +199,7 @@ test.each([
 });
 
 test('a stop before anything is recorded drops the session first, and then the recorder', async () => {
-  const recorder = openRecorder();
+  const recorder = await openRecorder();
   await afterSeconds(4);
   await recorder.control({ action: 'stop' });
   expect(recorder.calls.slice(-2)).toEqual(['capture.cancel', 'abortRecorder']);
@@ -206,7 +207,7 @@ test('a stop before anything is recorded drops the session first, and then the r
 });
 
 test('a capture that cannot be saved does not keep the recorder open for ever', async () => {
-  const recorder = openRecorder();
+  const recorder = await openRecorder();
   await afterSeconds(4);
   await recorder.captures[0]?.start();
   await recorder.control({ action: 'cancel-start' });
@@ -219,7 +220,7 @@ test('a capture that cannot be saved does not keep the recorder open for ever', 
 
 test('a capture that could not be saved is saved once more, and not left for another', async () => {
   const answers = { finishRecording: userError('LIBRARY_AWAY', 'Connect the drive.') as unknown };
-  const recorder = openRecorder({}, answers);
+  const recorder = await openRecorder({}, answers);
   await afterSeconds(4);
   await recorder.captures[0]?.start();
   await recorder.control({ action: 'stop' });
@@ -241,7 +242,7 @@ test('of an empty capture nobody is told that it is kept', async () => {
 });
 
 test('the transcription of an earlier recording does not disturb the countdown', async () => {
-  const recorder = openRecorder();
+  const recorder = await openRecorder();
   recorder.hear('onTranscribeProgress', 42);
   expect(recorder.status().error).toBe('');
   await afterSeconds(4);

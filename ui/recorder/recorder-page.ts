@@ -1,0 +1,38 @@
+import type { MurriBridge } from '../../app/operations';
+import type { RecorderConfig, RecorderControlAction } from '../../capture/recorder/recorder-messages';
+
+const ELAPSED_EVERY_MS = 200;
+
+type Page = {
+  /** The recorder is told once what to record. */
+  record: (config: RecorderConfig) => unknown;
+  takeControl: (control: RecorderControlAction) => unknown;
+  takeProgress: (percent: unknown) => void;
+  /** Tells how long the capture is by now. */
+  tell: () => void;
+};
+
+/** Connects the page of a recorder with the main process, until its window closes. */
+export function openRecorderPage(murri: MurriBridge, { record, takeControl, takeProgress, tell }: Page) {
+  murri.getRecorderConfig().then((config) => config && record(config), console.error);
+  murri.onRecorderControl((control) => {
+    Promise.resolve(takeControl(control)).catch((error) => console.warn(`tavlo: ${control.action}`, error));
+  });
+  murri.onTranscribeProgress(takeProgress);
+  setInterval(tell, ELAPSED_EVERY_MS);
+}
+
+export const recorderLog =
+  (murri: MurriBridge) =>
+  (event: string, fields: Record<string, unknown> = {}) =>
+    murri.recorderLog?.({ event, liveMs: 0, pausedMs: 0, durationMs: 0, ...fields });
+
+/** The progress of a transcription stands where errors do, and takes back only its own words. */
+export function createProgressLine(textOf: (percent: number) => string) {
+  let own = '';
+  return (percent: unknown, shown: string): string => {
+    if (typeof percent !== 'number') return shown === own ? '' : shown;
+    own = textOf(percent);
+    return own;
+  };
+}
