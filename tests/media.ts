@@ -67,7 +67,15 @@ export function coloursAt(file: string, [x, y]: readonly [number, number]): stri
 
 /** In decibels: about -3 for the tone that is played, and -91 for silence. */
 export function loudness(file: string, ...range: string[]): number {
-  const values = [...range, '-i', file, '-af', 'volumedetect', '-f', 'null', '-'];
+  return volumeOf(file, 'volumedetect', range);
+}
+
+/** The same of one tone alone. */
+export const loudnessOfTone = (file: string, hertz: number, ...range: string[]): number =>
+  volumeOf(file, `bandpass=f=${hertz}:width_type=h:w=40,volumedetect`, range);
+
+function volumeOf(file: string, filter: string, range: string[]): number {
+  const values = [...range, '-i', file, '-af', filter, '-f', 'null', '-'];
   const { stderr } = spawnSync('ffmpeg', values, { encoding: 'utf8' });
   return Number(/mean_volume: (-?[\d.]+)/.exec(stderr)?.[1]);
 }

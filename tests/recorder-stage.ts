@@ -36,7 +36,8 @@ export async function openRecorderStage({ script, requests }: Stage) {
     'module-native-protocol-unix',
   ];
   const values = ['-n', '--daemonize=no', '--exit-idle-time=-1', ...modules.flatMap((module) => ['--load', module])];
-  const soundServer = spawn('pulseaudio', values, { stdio: 'ignore' });
+  const startSoundServer = () => spawn('pulseaudio', values, { stdio: 'ignore' });
+  let soundServer = startSoundServer();
   async function endSoundServer() {
     if (soundServer.signalCode) return;
     soundServer.kill('SIGKILL');
@@ -71,13 +72,15 @@ export async function openRecorderStage({ script, requests }: Stage) {
   const place = { position: { x: 0, y: 0 }, size: STAGE, frameless: true, visible: true };
   const scene = windows.open({ page: '/?scene', title: 'Scene', ...place });
   await scene.loaded();
-  await scene.evaluate(`(() => {
-    document.body.style.background = '#0000ff';
-    const context = new AudioContext();
-    const tone = new OscillatorNode(context, { frequency: 1000 });
-    tone.connect(context.destination);
-    tone.start();
-  })()`);
+  await scene.evaluate(`document.body.style.background = '#0000ff'`);
+  const hum = () =>
+    scene.evaluate(`(() => {
+      const context = new AudioContext();
+      const tone = new OscillatorNode(context, { frequency: 1000 });
+      tone.connect(context.destination);
+      tone.start();
+    })()`);
+  await hum();
 
   return {
     folder,
@@ -87,6 +90,13 @@ export async function openRecorderStage({ script, requests }: Stage) {
     statuses,
     logged,
     endSoundServer,
+    /** Another one takes the place of the one that runs. */
+    async restartSoundServer() {
+      await endSoundServer();
+      soundServer = startSoundServer();
+    },
+    /** The page on the screen plays a tone of 1000 Hz. */
+    hum,
 
     async sourceNamed(title = '') {
       const sources = await capture.sources({ kinds: [title ? 'window' : 'screen'] });

@@ -234,7 +234,7 @@ test('a capture that could not be saved is saved once more, and not left for ano
 test('of an empty capture nobody is told that it is kept', async () => {
   const [, sentence] = told.recordingEmpty;
   const overTheBridge = new Error(`Error invoking remote method 'finish-recording': Error: ${sentence}`);
-  const recorder = openRecorder({}, { finishRecording: overTheBridge });
+  const recorder = await openRecorder({}, { finishRecording: overTheBridge });
   await afterSeconds(4);
   await recorder.captures[0]?.start();
   await recorder.control({ action: 'stop' });

@@ -46,7 +46,7 @@ function heardFrom(): string | null {
   return sources.find((line) => line.startsWith(`${from}\t`))?.split('\t')[1] ?? null;
 }
 
-test('the sound of the speakers is a device while somebody records it, and follows them to the headphones', async () => {
+test('the sound of the speakers is a device while somebody records it, and follows them to the headphones and back', async () => {
   // What a crash left behind.
   pactl('load-module', 'module-remap-source', 'master=speakers.monitor', 'source_name=tavlo_system_sound_4194305');
 
@@ -58,9 +58,16 @@ test('the sound of the speakers is a device while somebody records it, and follo
   pactl('set-default-sink', 'headphones');
   expect(await eventually(() => heardFrom() === 'headphones.monitor')).toBe(true);
 
+  // Unplugged, they take the device with them.
+  const headphones = pactl('list', 'short', 'modules')
+    .split('\n')
+    .find((line) => line.includes('headphones'));
+  pactl('unload-module', headphones?.split('\t')[0] ?? '');
+  expect(await eventually(() => heardFrom() === 'speakers.monitor')).toBe(true);
+
   await first?.close();
   await first?.close();
-  expect(heardFrom()).toBe('headphones.monitor');
+  expect(heardFrom()).toBe('speakers.monitor');
   await second?.close();
   expect(heardFrom()).toBe(null);
 });

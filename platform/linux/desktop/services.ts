@@ -89,7 +89,7 @@ export function createServices({
       void power.start();
       await Promise.all([secureStorage.start(), notifications.start()]);
     },
-    tidyUp: () => void sound.removeStale(),
+    tidyUp: () => void sound.start(),
     close() {
       tray?.remove();
       clipboard.close();
