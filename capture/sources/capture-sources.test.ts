@@ -58,6 +58,7 @@ test('a pick is found again by its name only when that says which one is meant',
   expect(resolvePickedSource([...listed, source('window:10', 'Notes')], 'window:4', 'Notes')).toBeNull();
   expect(resolvePickedSource(listed, 'screen:4', 'Notes')).toBeNull();
   expect(resolvePickedSource(listed, 'window:1', 'Tavlo')).toBeNull();
+  expect(resolvePickedSource([source('screen:3', 'Screen 2')], 'screen:2', 'Screen 2')).toBeNull();
   expect(unavailableSourceMessage('Notes', 'granted', 'linux', 'window:4')).toBe(
     '"Notes" is no longer open. Go back and pick the window again.',
   );

@@ -202,7 +202,9 @@ export function resolvePickedSource<Source extends { id: string; title: string; 
   const same = sources.find((source) => source.id === id);
   if (same) return same;
   const kind = kindOf({ id });
-  const named = name && kind ? sources.filter((source) => kindOf(source) === kind && source.title === name) : [];
+  // Numbers move up when a screen is unplugged.
+  const saysWhich = name && !/^screen \d+$/i.test(name);
+  const named = saysWhich && kind ? sources.filter((source) => kindOf(source) === kind && source.title === name) : [];
   return (named.length === 1 && named[0]) || null;
 }
 

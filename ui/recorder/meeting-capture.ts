@@ -23,7 +23,6 @@ import { createHearing } from './hearing';
 import { createLiveAudioFeed } from './live-audio-feeds';
 import { isLive, watchTrackEnd } from './media-tracks';
 import { createStartSteps, type StartSteps } from './start-steps';
-import { openSystemSound } from './system-sound';
 import { isLowEndHere, profileHere } from './this-computer';
 import { createTrackPictures } from './track-pictures';
 
@@ -40,6 +39,7 @@ const SESSION_WITHIN_MS = 60_000;
 const NOTHING_TO_HEAR = 'Allow the microphone or system audio to record the meeting.';
 const NO_PICTURE = 'Allow screen capture to record the meeting video.';
 const NOT_SHARED = 'The screen is no longer shared. The sound is still being recorded.';
+const SCREEN_GONE = 'The screen is gone. The sound is still being recorded.';
 const EMPTY_SCREENSHOT = 'Screenshot looked empty. Check Screen Recording permission.';
 
 export type MeetingHost = Pick<
@@ -149,7 +149,9 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
       const stream = await recaptureDisplayOnce(requestDisplay, displayConstraints);
       const next = stream?.getVideoTracks()[0];
       holdings.hold(stream);
-      if (next && !isStopping()) followDisplay(next);
+      if (isStopping()) return;
+      if (next) followDisplay(next);
+      else host.setNotice(SCREEN_GONE);
     };
     holdings.atEnd(watchTrackEnd(track, lost));
   }
@@ -227,7 +229,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     void paint();
   }
 
-  // --- System sound that is lost ------------------------------------------------------------------------------------
+  // --- System sound that came with a display, and is lost ------------------------------------------------------------
 
   async function fetchSystemSoundBack() {
     if (isStopping() || isFetchingSound) return;
@@ -235,14 +237,12 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     log('track-ended', { kind: 'system-loopback', liveMs: clock.liveMs() });
     sound.dropSystemSound();
     host.setNotice(NO_SYSTEM_SOUND);
-    let device = '';
     await runDisplayRecaptureLoop({
-      async refreshGrant() {
-        const grant = await murri.prepareCapture().catch(() => null);
-        device = grant?.systemSoundDevice ?? '';
-        return grant ? 'ok' : 'empty-grant';
+      refreshGrant: async () => ((await murri.prepareCapture().catch(() => null)) ? 'ok' : 'empty-grant'),
+      async capture(): Promise<Recapture> {
+        const track = await soundOfDisplay().catch(() => null);
+        return track ? { stream: new MediaStream([track]), result: 'ok' } : { stream: null, result: 'no-live-track' };
       },
-      capture: () => openSystemTrack(device),
       adopt(stream) {
         sound.addSystemSound(stream.getAudioTracks().find(isLive) ?? null);
         return true;
@@ -252,20 +252,6 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     }).finally(() => {
       isFetchingSound = false;
     });
-  }
-
-  async function openSystemTrack(device: string): Promise<Recapture> {
-    try {
-      const track = device ? await openSystemSound(device, within(SYSTEM_SOUND_LIMIT_MS)) : await soundOfDisplay();
-      return track ? { stream: new MediaStream([track]), result: 'ok' } : { stream: null, result: 'no-live-track' };
-    } catch {
-      return { stream: null, result: 'throw' };
-    }
-  }
-
-  function within(limitMs: number) {
-    const end = performance.now() + limitMs;
-    return () => !isStopping() && performance.now() < end;
   }
 
   async function soundOfDisplay(): Promise<MediaStreamTrack | null> {

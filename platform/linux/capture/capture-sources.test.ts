@@ -1,5 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/desktop';
 import { openTestDisplay } from '../../../tests/display';
 import { createDisplays } from '../x11/displays';
 import { createXLink } from '../x11/x-link';
@@ -33,4 +34,21 @@ test('a minimised window is known by its title to those who ask for it, and cann
     displays.close();
     display.close();
   }
+});
+
+test('a window belongs to the screen on which most of it lies', async () => {
+  const display = await openTestDisplay({ size: '1280x800' });
+  execFileSync('xrandr', ['--setmonitor', '*Left', '640/170x800/211+0+0', 'screen']);
+  execFileSync('xrandr', ['--setmonitor', 'Right', '640/170x800/211+640+0', 'none']);
+  const displays = await createDisplays(createXLink());
+  const paper = spawn('xmessage', ['-geometry', '300x200+560+300', 'Notes']);
+  const { sources } = createCaptureSources(createXLink(), displays);
+  const placeOf = async () =>
+    (await sources({ kinds: ['window'] })).find(({ title }) => title === 'xmessage')?.displayId;
+  await eventually(placeOf);
+  const right = displays.all().find(({ name }) => name === 'Right');
+  expect(await placeOf()).toBe(right?.id);
+  paper.kill();
+  displays.close();
+  display.close();
 });

@@ -1,7 +1,7 @@
 import type { XClient, XComposite } from 'x11';
 import type { Capture, CaptureSource, CaptureSourcePreview, Picture, Rectangle, Size } from '../../index';
 import { pictureOf } from '../desktop/pictures';
-import { type DisplayWatch, toPoints } from '../x11/displays';
+import { type DisplayWatch, overlap, toPoints } from '../x11/displays';
 import { reply, type XLink } from '../x11/x-link';
 import { atomsFor, readProperty, WM_CLASS, WM_NAME, wordsOf } from '../x11/x-properties';
 
@@ -67,6 +67,16 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     }));
   }
 
+  /** The one on which most of a window lies. */
+  function displayUnder(bounds: Rectangle): string {
+    const areaOn = (display: Rectangle) => {
+      const shared = overlap(bounds, display);
+      return shared ? shared.width * shared.height : 0;
+    };
+    const [most] = [...displays.all()].sort((one, other) => areaOn(other.bounds) - areaOn(one.bounds));
+    return most?.id ?? '';
+  }
+
   async function listWindows(on: Screen, unseen = false): Promise<Found[]> {
     const { atoms, root } = on;
     const listOf = async (name: number) => wordsOf(await property(on, root, name, 4_096));
@@ -98,6 +108,7 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
       id: `window:${id}`,
       kind: 'window',
       title: name,
+      ...(bounds && { displayId: displayUnder(bounds) }),
       xWindow: id,
       ...(program && { program }),
       ...(processId && { processId }),

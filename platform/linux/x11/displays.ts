@@ -167,7 +167,7 @@ function nearest(displays: Display[], { x, y }: Point): Display | undefined {
   return [...displays].sort((one, other) => distance(one) - distance(other))[0];
 }
 
-function overlap(one: Rectangle, other: Rectangle): Rectangle | null {
+export function overlap(one: Rectangle, other: Rectangle): Rectangle | null {
   const x = Math.max(one.x, other.x);
   const y = Math.max(one.y, other.y);
   const width = Math.min(one.x + one.width, other.x + other.width) - x;
