@@ -30,9 +30,9 @@ export function createTopicBackfill({ catalogue, libraryContext, isBusy, classif
       `SELECT id, title, tags, ai_notes, transcript, duration_ms, created_at FROM recordings
        WHERE (TRIM(COALESCE(ai_notes, '')) <> '' OR TRIM(COALESCE(transcript, '')) <> '')
          AND COALESCE(velmo_ad_topic_source, '') <> 'ai'
-         AND (created_at > ? OR (created_at = ? AND id > ?))
+         AND (created_at, id) > (?, ?)
        ORDER BY created_at, id LIMIT ${BATCH}`,
-      [cursor.created_at, cursor.created_at, cursor.id],
+      [cursor.created_at, cursor.id],
     );
 
   /** Answers whether there was anything left to do. */

@@ -80,9 +80,9 @@ export function createMeetingFolders(
     return {
       id: id || textOr(meta.id) || localFileId(`Meetings/${name}`),
       title: textOr(meta.title) || titleFromStampName(name),
-      created_at: textOr(meta.created_at) || created,
-      started_at: textOr(meta.started_at) || created,
-      ended_at: textOr(meta.ended_at) || created,
+      created_at: timeOr(meta.created_at, created),
+      started_at: timeOr(meta.started_at, created),
+      ended_at: timeOr(meta.ended_at, created),
       duration_ms: lengthMsOf(folder),
       calendar_provider: textOr(meta.calendar_provider) || 'manual',
       calendar_event_id: textOr(meta.calendar_event_id),
@@ -96,7 +96,9 @@ export function createMeetingFolders(
       transcript: read('transcript.txt'),
       notes: read('notes.md'),
       summary: read('summary.md'),
-      attendees: Array.isArray(meta.attendees) ? meta.attendees.filter(Boolean) : [],
+      attendees: Array.isArray(meta.attendees)
+        ? meta.attendees.filter((name) => typeof name === 'string' && name.trim())
+        : [],
       tags: Array.isArray(meta.tags) ? meta.tags.filter((tag) => typeof tag === 'string' && tag.trim()) : [],
     };
   }
@@ -134,6 +136,9 @@ export function createMeetingFolders(
     meetingFromFolder,
   };
 }
+
+const timeOr = (value: unknown, otherwise: string) =>
+  Number.isNaN(Date.parse(textOr(value))) ? otherwise : textOr(value);
 
 /** Every folder that could be a meeting, once. */
 function foldersIn(settings: LibraryPlace, extraRoots: string[]): string[] {

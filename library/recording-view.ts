@@ -74,7 +74,10 @@ export type RecordingView = {
   has_transcript: boolean;
   has_ai_notes: boolean;
   size_bytes: number;
-  annotations: (RecordingAnnotation & { points: { x: number; y: number }[]; startMs: number; durationMs: number })[];
+  /** Null in a listing, which shows none: there can be very many. */
+  annotations:
+    | (RecordingAnnotation & { points: { x: number; y: number }[]; startMs: number; durationMs: number })[]
+    | null;
   shared_with: SharedWithEntry[];
   /** "On this device", or until when it can be seen online. */
   location_label: string;

@@ -151,7 +151,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
   function viewOf(
     row: ListedRow,
     { video, thumb, size }: ReturnType<typeof placeOf>,
-    { annotations = NONE, links = NONE, sharedWith = NONE }: Extras,
+    { annotations, links = NONE, sharedWith = NONE }: Extras,
   ): RecordingView {
     const shareLinks = row.share_links?.length ? row.share_links : links;
     return {
@@ -177,7 +177,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
       has_transcript: Boolean(row.has_transcript ?? row.transcript?.trim()),
       has_ai_notes: Boolean(row.has_ai_notes ?? row.ai_notes?.trim()),
       size_bytes: size,
-      annotations: annotations.length > 0 ? annotations.map(shownAnnotation) : NONE,
+      annotations: annotations ? annotations.map(shownAnnotation) : null,
       shared_with: sharedWith,
       location_label: locationBadge({
         storageMode: row.storage_mode,
@@ -260,10 +260,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
   /** Asks each table once, however many recordings there are, and never for long at a time. */
   async function listAnew(): Promise<{ views: RecordingView[]; validUntil: number }> {
     const generation = catalogue.generation();
-    const [annotations, links] = await Promise.all([
-      catalogueAll<AnnotationRow>('SELECT * FROM annotations ORDER BY start_ms').then(byRecording),
-      catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links').then(byRecording),
-    ]);
+    const links = byRecording(await catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links'));
     // In a shared catalogue, recordings of two computers can name the same place.
     const doubled = catalogue.kind() === 'postgres' ? await catalogueAll<{ video_key: string }>(DOUBLED) : [];
     const doubledKeys = new Set(doubled.map(({ video_key }) => video_key));
@@ -272,7 +269,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
       const isTaken = doubledKeys.has(row.video_key ?? '') && isTakenByAnother(settings(), row);
       const place = placeOf(row, scan.factsOf, isTaken);
       if (place.isComplete) complete.add(place.video);
-      return viewOf(row, place, { annotations: annotations.get(row.id), links: links.get(row.id) });
+      return viewOf(row, place, { links: links.get(row.id) });
     };
     const stored = await reads.readOr<RecordingView[]>([], async () => {
       const views: RecordingView[] = [];
@@ -322,7 +319,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
   return { recordingFile, isElsewhere, mapRecording, recordingRowById, listRecordings };
 }
 
-function shownAnnotation(row: AnnotationRow): RecordingView['annotations'][number] {
+function shownAnnotation(row: AnnotationRow) {
   const { id, tool, color, size, text } = row;
   const times = { startMs: row.start_ms || 0, durationMs: row.duration_ms || 0 };
   return { id, tool, color, size, points: parsePoints(row.points), ...(text ? { text } : {}), ...times };

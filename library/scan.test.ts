@@ -195,7 +195,8 @@ test('lists media and Capture-for-AI folders only, newest first', async () => {
 test('reads meetings from their folders, once each, and their texts only for their owner', async () => {
   makeMedia(inLibrary('Meetings/Weekly_2025-02-03-0905/audio.webm'), { picture: false, streamed: true });
   write('Meetings/Weekly_2025-02-03-0905/transcript.txt', 'TVEFSecret');
-  write('Meetings/Weekly_2025-02-03-0905/meeting.json', { id: 'w', attendees: ['Ann', ''], tags: [' ', 'Team', 3] });
+  const odd = { attendees: ['Ann', '', { name: 'Bo' }, 3], tags: [' ', 'Team', 3], started_at: 'soon' };
+  write('Meetings/Weekly_2025-02-03-0905/meeting.json', { id: 'w', ...odd });
   write('older/Notes_2026-01-01-1000/notes.md', '# Plan');
   write('older/Notes_2026-01-01-1000/meeting.json', { notes_only: true });
   write('older/Pictures/picture.png', 'x');
@@ -208,6 +209,7 @@ test('reads meetings from their folders, once each, and their texts only for the
     { title: 'Notes', mime_type: 'murri/meeting-notes', notes: '# Plan', duration_ms: 0, calendar_provider: 'manual' },
     { id: 'w', title: 'Weekly', transcript: 'Secret for anna', attendees: ['Ann'], tags: ['Team'] },
   ]);
+  expect(meetings[1]?.started_at).toBe(new Date(2025, 1, 3, 9, 5).toISOString());
   expect(meetings[1]?.duration_ms).toBeGreaterThan(900);
   expect(await scan.scanLocalMeetings(settings, [], { texts: false })).toMatchObject([{ id: 'w', transcript: '' }]);
   userId = '';

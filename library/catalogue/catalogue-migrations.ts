@@ -22,6 +22,9 @@ const ADDED_COLUMNS: [table: string, column: string, type: string][] = [
 
 const OPTIONAL_TABLES = ['slack_shares'];
 
+/** Without them, SQLite reads through all transcripts for a few short values. PostgreSQL keeps long texts apart. */
+const INDEXES = ['recordings (created_at, id)', 'recordings (tags)'];
+
 /** Brings the open database to the present schema. Runs at every opening and changes nothing when all is there. */
 export async function migrate(engine: CatalogueEngine, schemaSql: string, now = new Date()): Promise<void> {
   await engine.exec(schemaSql);
@@ -41,6 +44,10 @@ export async function migrate(engine: CatalogueEngine, schemaSql: string, now = 
     steps.push(['INSERT INTO schema_migrations (id, applied_at) VALUES (?, ?)', ['001', now.toISOString()]]);
   }
   if (steps.length > 0) await engine.transaction(steps);
+  if (engine.kind !== 'sqlite') return;
+  for (const [i, columns] of INDEXES.entries()) {
+    await engine.exec(`CREATE INDEX IF NOT EXISTS recordings_index_${i + 1} ON ${columns}`);
+  }
 }
 
 /** The columns of a table; none when there is no such table. */

@@ -216,8 +216,15 @@ test('what could not be encrypted when it was stored is encrypted later, own fil
   await files.protectAtRest(film);
   expect(later.storage.isEncrypted(film)).toBe(false);
   rmSync(inTheWay, { recursive: true });
+  const second = join(without.library, 'second.mp4');
+  writeFileSync(second, 'film');
+  mkdirSync(`${second}.tmp`);
+  // What is noted while the others are encrypted has its turn later.
+  await Promise.all([files.protectPlainForNow(), files.protectAtRest(second)]);
+  expect([film, second].map(later.storage.isEncrypted)).toEqual([true, false]);
+  rmSync(`${second}.tmp`, { recursive: true });
   await files.protectPlainForNow();
-  expect(later.storage.isEncrypted(film)).toBe(true);
+  expect(later.storage.isEncrypted(second)).toBe(true);
 
   // Locked again: what nobody can read must not be written over.
   expect(filesOf(without).readOwnedText(notes)).toBe('');

@@ -93,7 +93,7 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome 
       if (libraryUserId() !== userId) return;
       // What is missing with its folder may be on a drive that is away.
       const isDeleted = (path: string) => !existsSync(path) && existsSync(dirname(path));
-      plainForNow.keepOnly(paths.filter((path) => !isEncryptedFile(path) && !isDeleted(path)));
+      plainForNow.drop(new Set(paths.filter((path) => isEncryptedFile(path) || isDeleted(path))));
     },
     protectMeetingMedia,
     readOwnedText,

@@ -11,6 +11,22 @@ export function createPlainForNow(accountHome: () => string) {
   /** Notes are rewritten with every sentence that somebody types. */
   const noted = new Set<string>();
 
+  function all(): string[] {
+    let lines: string[] = [];
+    try {
+      lines = readFileSync(notePath(), 'utf8').split('\n').filter(Boolean);
+    } catch {
+      // Nothing is waiting.
+    }
+    return [...new Set(lines)].flatMap((line) => {
+      try {
+        return [String(JSON.parse(line))];
+      } catch {
+        return []; // cut off by a crash
+      }
+    });
+  }
+
   return {
     add(path: string, home?: string) {
       const note = notePath(home);
@@ -25,26 +41,14 @@ export function createPlainForNow(accountHome: () => string) {
       }
     },
 
-    all(): string[] {
-      let lines: string[] = [];
-      try {
-        lines = readFileSync(notePath(), 'utf8').split('\n').filter(Boolean);
-      } catch {
-        // Nothing is waiting.
-      }
-      return [...new Set(lines)].flatMap((line) => {
-        try {
-          return [String(JSON.parse(line))];
-        } catch {
-          return []; // cut off by a crash
-        }
-      });
-    },
+    all,
 
-    keepOnly(paths: string[]) {
+    /** What was noted since they were looked at stays. */
+    drop(done: ReadonlySet<string>) {
       noted.clear();
-      if (paths.length === 0) rmSync(notePath(), { force: true });
-      else writeStateFileSync(notePath(), paths.map((path) => `${JSON.stringify(path)}\n`).join(''));
+      const left = all().filter((path) => !done.has(path));
+      if (left.length === 0) rmSync(notePath(), { force: true });
+      else writeStateFileSync(notePath(), left.map((path) => `${JSON.stringify(path)}\n`).join(''));
     },
   };
 }

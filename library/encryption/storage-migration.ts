@@ -121,23 +121,20 @@ export function createStorageMigration(outside: Outside) {
   }
 
   async function encryptOneFile(state: MigrationState, path: string): Promise<'encrypted' | 'skipped' | 'failed'> {
-    const skip = async (reason: string) => {
+    const skip = (reason: string) => {
       state.skipped.push({ path, reason });
-      await save(state);
       return 'skipped' as const;
     };
     if (storage.isEncrypted(path)) return skip('already_encrypted');
     if (!(await isFile(path))) return skip('file_not_found');
     try {
       const result = await storage.encryptFile(path, state.account_id ?? '', { skipIfDisabled: true });
-      if (!result.encrypted) return await skip(result.reason);
+      if (!result.encrypted) return skip(result.reason);
       if (!storage.isEncrypted(path)) throw new Error('File encryption verification failed');
       state.processed.push({ path, encrypted_at: new Date().toISOString(), size: result.size });
-      await save(state);
       return 'encrypted';
     } catch (error) {
       state.failed.push({ path, error: reasonOf(error), attempted_at: new Date().toISOString() });
-      await save(state);
       return 'failed';
     }
   }
@@ -169,8 +166,13 @@ export function createStorageMigration(outside: Outside) {
     const done = new Set([...state.processed, ...state.skipped].map(({ path }) => path));
     const toDo = new Set(files.filter((path) => !done.has(path)));
     for (const [index, path] of [...toDo].entries()) {
-      if (index > 0 && index % BATCH_SIZE === 0 && !noDelay) await wait(BATCH_DELAY_MS);
+      if (index > 0 && index % BATCH_SIZE === 0) {
+        // The notes grow with each file. What is done twice after a crash is found to be encrypted.
+        await save(state);
+        if (!noDelay) await wait(BATCH_DELAY_MS);
+      }
       if (!stillBound(libraryContext, context)) {
+        await save(state);
         return { completed: false, error: 'Another account is signed in' };
       }
       const outcome = await encryptOneFile(state, path);

@@ -10,7 +10,7 @@ import { isSecureAddress } from '../secure-address';
 import { requireRoom } from './disk-room';
 import { libraryId, type PhoneImport } from './import-phone-file';
 import type { ImportedIds } from './imported-ids';
-import { fileMetaFromHeader } from './phone-items';
+import { fileMetaFromHeader, mediaExtension } from './phone-items';
 
 const EVERY_MS = 3 * 60_000;
 const LIBRARY = '/me/mobile/library';
@@ -46,8 +46,9 @@ export function createCloudPull({ account, libraryContext, isBound, imported, ph
     if (!getUrl) return false;
     if (!isSecureAddress(getUrl)) throw userError('DOWNLOAD_FAILED', 'Download failed (0).');
     const told = `${item.contentType ?? ''} ${item.objectKey ?? ''}`;
-    const extension = ['mp4', 'webm', 'wav'].find((type) => told.includes(type)) ?? 'bin';
-    const path = join(workingFolder(), `tavlo-cloud-${libraryId(id)}-${randomBytes(6).toString('hex')}.${extension}`);
+    const known = ['.mp4', '.webm', '.wav'].find((ending) => told.includes(ending.slice(1)));
+    const extension = known ?? mediaExtension(item.objectKey ?? '');
+    const path = join(workingFolder(), `tavlo-cloud-${libraryId(id)}-${randomBytes(6).toString('hex')}${extension}`);
     try {
       await (await open(path, 'wx', 0o600)).close();
       await download(getUrl, path, { onProgress: (received, total) => requireRoom(Math.max(0, total - received)) });

@@ -3,7 +3,7 @@ import type { Point } from '../../platform';
 import type { IconName } from '../kit';
 
 /** A drawing as the editor keeps it. */
-export type Drawing = RecordingView['annotations'][number];
+export type Drawing = NonNullable<RecordingView['annotations']>[number];
 export type EditorTool = 'pen' | 'highlighter' | 'rect' | 'text' | 'eraser';
 
 export const EDITOR_SWATCHES = ['#F5F8FF', '#00C2FF', '#5B35FF'];

@@ -34,10 +34,11 @@ const BLUR_GUARD_MS = 250;
 
 /** The drawings of a capture, and what the user has in hand: tool, colour, time, and the drawing last touched. */
 export function useCaptureAnnotations(
-  { annotations: drawings }: OpenRecording,
+  { annotations }: OpenRecording,
   keeper: RecordingKeeper,
   { showCapture }: Pick<CapturePlayerState, 'showCapture'>,
 ) {
+  const drawings = annotations ?? [];
   const [tool, setTool] = useState<EditorTool>('pen');
   const [colour, setColour] = useState('#00C2FF');
   const [customColour, setCustomColour] = useState('#ff4b4b');
@@ -53,7 +54,7 @@ export function useCaptureAnnotations(
   /** A drawing that can't be saved disappears again. */
   const change = (next: (drawings: Drawing[]) => Drawing[]) => {
     showCapture();
-    keeper.change('annotations', next).catch(() => {});
+    keeper.change('annotations', (all) => next(all ?? [])).catch(() => {});
   };
   const replace = (id: string, next: (drawing: Drawing) => Drawing) =>
     change((all) => all.map((drawing) => (drawing.id === id ? next(drawing) : drawing)));

@@ -192,7 +192,8 @@ test('an export that ends on a later visit takes no drawing away', async () => {
   await comeBack();
   await drawShape(page, [0.1, 0.2], [0.2, 0.6]);
   await comeBack();
-  await page.getByText('Exported to the bucket.').waitFor();
+  // Told on the page or, if it ended between two visits, beside it.
+  await page.getByText('Exported to the bucket.').first().waitFor();
   await drawShape(page, [0.5, 0.2], [0.6, 0.6]);
   await soon(async () => (await drawings()).length).toBe(2);
 });

@@ -177,7 +177,8 @@ function createExportDesk() {
   };
 
   async function exportOne({ recording, t, onSaved }: Order) {
-    const { id, quality, annotations: drawings, voiceover_key, mix_original: mixOriginal } = recording;
+    const { id, quality, voiceover_key, mix_original: mixOriginal } = recording;
+    const drawings = recording.annotations ?? (await bridge().getRecording(id)).annotations ?? [];
     const [{ userId }, url, voiceoverUrl, narration] = await Promise.all([
       bridge().accountStatus(),
       bridge().playbackUrl(id, 'video'),

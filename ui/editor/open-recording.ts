@@ -41,8 +41,9 @@ function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
         title: { save: (title) => viewOf(murri.updateRecording(id, { title })) },
         tags: { save: (tags) => viewOf(murri.updateRecording(id, { tags })) },
         annotations: {
+          read: async () => (await murri.getRecording(id)).annotations,
           async save(annotations) {
-            await murri.saveAnnotations(id, annotations);
+            await murri.saveAnnotations(id, annotations ?? []);
             return {};
           },
         },
@@ -82,7 +83,8 @@ function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
     ...keeper,
     /** A view from outside the page. It says by what it lacks that nobody writes any more. */
     arrive(view: RecordingView) {
-      if (view !== told) void keeper.arrive({ ...NOTHING_PENDING, ...view });
+      const annotations = view.annotations ?? keeper.shown().annotations;
+      if (view !== told) void keeper.arrive({ ...NOTHING_PENDING, ...view, annotations });
     },
   };
 }
