@@ -1,6 +1,6 @@
 import { renameSync, rmSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
-import { ensureLocal } from '../folders';
+import { ensureLocal, statOf } from '../folders';
 import {
   diagnosticText,
   type FfmpegRun,
@@ -18,7 +18,10 @@ export { hasMade, probeDurationMs, probeHeaderDurationMs } from './media-duratio
 export * from './thumbnails';
 
 const PROBE_LIMIT_MS = 15_000;
-export const REMUX_LIMIT_MS = 120_000;
+const REMUX_LIMIT_MS = 120_000;
+/** A film is read and written twice, and drives in the network can be slow. */
+const SLOWEST_BYTES_PER_MS = 5_000;
+export const remuxLimitMs = (source: string) => REMUX_LIMIT_MS + (statOf(source)?.size ?? 0) / SLOWEST_BYTES_PER_MS;
 const ENCODE_LIMIT_MS = 600_000;
 
 /** `path` is the resulting file, or the untouched source when `ok` is false. */
@@ -58,7 +61,7 @@ export async function remuxForSeek(source: string, destination?: string, making:
   const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
   const parameters = ['-y', '-fflags', '+genpts', ...inputFile(from), '-c', 'copy', ...indexFirst, to];
   const sourceMs = making.sourceMs ?? (await probeDurationMs(from));
-  const run = await spawnFfmpegAsync(program, parameters, REMUX_LIMIT_MS, making.signal);
+  const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(from), making.signal);
   return (await hasMade(to, run, sourceMs)) ? { ok: true, path: to } : { ok: false, path: source };
 }
 

@@ -13,7 +13,7 @@ import {
   type MediaProbe,
   probeDurationMs,
   probeMedia,
-  REMUX_LIMIT_MS,
+  remuxLimitMs,
   spawnFfmpegAsync,
 } from './media-tools';
 
@@ -111,7 +111,12 @@ async function tryRemuxMp4(plan: Plan, range: TimeRange, output: string): Promis
   const streams = ['-c:v', 'copy', '-movflags', '+faststart', ...remuxAudioArgs(plan.probe)];
   return hasMade(
     output,
-    await spawnFfmpegAsync(plan.program, [...inputOf(plan, range), ...streams, output], REMUX_LIMIT_MS, plan.signal),
+    await spawnFfmpegAsync(
+      plan.program,
+      [...inputOf(plan, range), ...streams, output],
+      remuxLimitMs(plan.source),
+      plan.signal,
+    ),
     lengthOf(plan, range),
   );
 }
