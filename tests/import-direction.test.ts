@@ -74,10 +74,8 @@ test('nobody imports the composition root', () => {
   expect(importers).toEqual([]);
 });
 
-test('only platform/ knows the window system and the system bus', () => {
-  const offenders = sources.filter(
-    (path) => !path.startsWith('platform/') && imports.get(path)?.some((to) => ['x11', 'dbus-next'].includes(to)),
-  );
+test('only platform/ knows the window system', () => {
+  const offenders = sources.filter((path) => !path.startsWith('platform/') && imports.get(path)?.includes('x11'));
   expect(offenders).toEqual([]);
 });
 

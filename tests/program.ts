@@ -23,7 +23,8 @@ export function programIn(
     return new Promise((resolve, reject) => {
       if (!child?.connected) return reject(new Error(`The program is not running.\n${output}`));
       waiting.set(id, ({ value, error }) => (error === undefined ? resolve(value) : reject(new Error(error))));
-      child.send({ id, view, ...question });
+      // A program that is just ending takes nothing any more.
+      child.send({ id, view, ...question }, (error) => error && reject(error));
     });
   }
 

@@ -34,7 +34,6 @@ export const OSS_CREDITS: readonly Credit[] = [
   packaged('AWS SDK for JavaScript', '3.1194.0', 'Apache-2.0', '@aws-sdk/client-s3'),
   packaged('better-sqlite3', '12.11.1', 'MIT', 'better-sqlite3', 'Includes SQLite, which is in the public domain.'),
   byHand('Chromium', 'BSD-3-Clause', 'https://www.chromium.org', 'Draws the windows and records the screen.'),
-  packaged('dbus-next', '0.10.2', 'MIT', 'dbus-next'),
   byHand(
     'EmbeddingGemma 2',
     'Apache-2.0',

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { eventually, startBus } from '../../../tests/desktop';
-import { createBus, sessionBusSocket } from './bus';
+import { type Bus, createBus, sessionBusSocket, variant } from './bus';
 
 let daemon: Awaited<ReturnType<typeof startBus>>;
 beforeAll(async () => {
@@ -9,6 +9,15 @@ beforeAll(async () => {
 afterAll(() => daemon.stop());
 
 const PLAYER = 'org.example.Player';
+const takeName = (bus: Bus) =>
+  bus.call({
+    to: 'org.freedesktop.DBus',
+    path: '/',
+    interface: 'org.freedesktop.DBus',
+    member: 'RequestName',
+    signature: 'su',
+    body: [PLAYER, 0],
+  });
 
 test('calls fail, and listeners live on, when the bus goes away and comes back', async () => {
   const caller = createBus(daemon.socket);
@@ -26,19 +35,10 @@ test('calls fail, and listeners live on, when the bus goes away and comes back',
       signals: { Played: 's' },
     },
   });
-  const takeName = () =>
-    service.call({
-      to: 'org.freedesktop.DBus',
-      path: '/',
-      interface: 'org.freedesktop.DBus',
-      member: 'RequestName',
-      signature: 'su',
-      body: [PLAYER, 0],
-    });
   const play = (member = 'Play') =>
     caller.call({ to: PLAYER, path: '/player', interface: PLAYER, member, signature: 's', body: ['a tune'] });
 
-  await takeName();
+  await takeName(service);
   expect(await play()).toEqual(['now a tune']);
   await expect(play('Rewind')).rejects.toMatchObject({ code: 'org.freedesktop.DBus.Error.UnknownMethod' });
 
@@ -47,12 +47,29 @@ test('calls fail, and listeners live on, when the bus goes away and comes back',
   expect(await eventually(() => owners.at(-1) === null)).toBe(true);
 
   await daemon.start();
-  await takeName();
+  await takeName(service);
   expect(await eventually(() => owners.at(-1))).toMatch(/^:/);
   player.emit(PLAYER, 'Played', 'a tune');
   expect(await eventually(() => played.length)).toBe(1);
   caller.close();
   service.close();
+});
+
+test.each<[gives: string, sent: unknown[], received?: unknown[]]>([
+  ['ybnqiuxtd', [7, true, -2, 65_535, -70_000, 4_000_000_000, -(2 ** 40), 2 ** 50, 0.5]],
+  ['sog', ['Łódź 🎬', '/a/b', 'a{sv}']],
+  ['yayy', [1, Buffer.alloc(100_000, 7), 2]],
+  ['a(yx)ai', [[], [1, 2]]],
+  ['ya{s(iay)}', [1, { '': [3, Buffer.from('x')], b: [4, Buffer.alloc(0)] }]],
+  ['va{sv}', [variant('(sv)', ['a', variant('u', 1)]), { b: variant('as', ['c']) }], [['a', 1], { b: ['c'] }]],
+  // The bus hangs up on whoever sends such a text as it is.
+  ['s', ['a title\0'], ['a title']],
+])('values of the type %s arrive as they were sent', async (gives, sent, received = sent) => {
+  const bus = createBus(daemon.socket);
+  await takeName(bus);
+  bus.serve('/player', { [PLAYER]: { methods: { Echo: { gives, run: () => sent } } } });
+  expect(await bus.call({ to: PLAYER, path: '/player', interface: PLAYER, member: 'Echo' })).toEqual(received);
+  bus.close();
 });
 
 test.each([

@@ -1,10 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import createConnection, { type BusMessage } from 'dbus-next/lib/connection';
-import { Message } from 'dbus-next/lib/message-type';
-import { Variant } from 'dbus-next/lib/variant';
 import { codeOf, userError } from '../../../core/user-error';
 import type { Unsubscribe } from '../../index';
+import { type BusMessage, encodeMessage, joinBus, typesOf, Variant } from './bus-wire';
 
 const CALL = 1;
 const ANSWER = 2;
@@ -39,8 +37,11 @@ type SignalMatch = {
   first?: string;
 };
 
+type Answer = unknown[] | undefined;
+type BusMethod = { takes?: string; gives?: string; run: (...values: never[]) => Answer | Promise<Answer> };
+
 export type BusInterface = {
-  methods?: Record<string, { takes?: string; gives?: string; run: (...values: never[]) => unknown[] | undefined }>;
+  methods?: Record<string, BusMethod>;
   properties?: Record<string, { type: string; read: () => unknown }>;
   signals?: Record<string, string>;
 };
@@ -86,17 +87,10 @@ function socketOf(address = ''): string | null {
 /** A value to send where the bus wants a variant. */
 export const variant = (type: string, value: unknown) => new Variant(type, value);
 
-function plain(value: unknown): unknown {
-  if (value instanceof Variant) return plain(value.value);
-  if (Array.isArray(value)) return value.map(plain);
-  if (value === null || typeof value !== 'object' || Buffer.isBuffer(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, plain(inner)]));
-}
-
 type Link = {
   usable(): boolean;
   ask(call: BusCall): Promise<unknown[]>;
-  send(message: object): void;
+  send(message: Partial<BusMessage>): void;
   end(): void;
 };
 
@@ -147,20 +141,31 @@ export function createBus(socket: string | null): Bus {
 
   function connect(path: string): Promise<Link | null> {
     return new Promise((resolve) => {
-      const connection = createConnection({ busAddress: `unix:socket=${path}` });
       const waiting = new Map<number, { resolve: (body: unknown[]) => void; reject: (error: Error) => void }>();
       let serial = 0;
 
-      const write = (message: object) => connection.message(new Message({ serial: ++serial, ...message }));
+      const write = (message: Partial<BusMessage>) => {
+        const bytes = encodeMessage({ serial: serial + 1, ...message });
+        serial += 1;
+        socket.write(bytes);
+      };
+
+      const socket = joinBus(path, {
+        greeted: () =>
+          own.ask({ ...THE_BUS, member: 'Hello' }).then(() => {
+            clearTimeout(limit);
+            resolve(own);
+          }, own.end),
+        message: hear,
+      });
 
       const own: Link = {
-        usable: () => connection.stream.writable,
+        usable: () => socket.writable,
         send: (message) => {
-          // The stream can close between any two messages, and then nobody is left to hear this one.
           try {
             write(message);
           } catch (error) {
-            if (own.usable()) console.warn('tavlo: D-Bus message', error);
+            console.warn('tavlo: D-Bus message', error);
           }
         },
         ask: ({ to, timeoutMs = ANSWER_TIMEOUT_MS, ...call }) =>
@@ -183,12 +188,12 @@ export function createBus(socket: string | null): Bus {
               settle(() => failed(error));
             }
           }),
-        end: () => connection.stream.destroy(),
+        end: () => socket.destroy(),
       };
 
       const limit = setTimeout(own.end, CONNECT_TIMEOUT_MS);
-      connection.on('error', () => own.end());
-      connection.stream.on('close', () => {
+      socket.on('error', own.end);
+      socket.on('close', () => {
         clearTimeout(limit);
         for (const { reject } of [...waiting.values()]) reject(gone());
         resolve(null);
@@ -198,26 +203,18 @@ export function createBus(socket: string | null): Bus {
         for (const { changed } of [...watched]) guarded(() => changed(null));
         tryAgainLater();
       });
-      connection.on('message', (message: BusMessage) => {
-        if (message.type === ANSWER) waiting.get(message.replySerial)?.resolve(message.body.map(plain));
+
+      function hear(message: BusMessage) {
+        if (message.type === ANSWER) waiting.get(message.replySerial)?.resolve(message.body);
         else if (message.type === FAILURE) {
           const text = `${message.errorName}: ${message.body[0] ?? ''}`;
           waiting.get(message.replySerial)?.reject(Object.assign(new Error(text), { code: message.errorName }));
         } else if (message.type === SIGNAL) {
           // An answer and the signals after it can arrive in one read. Whoever awaits the answer comes first, or it
           // would miss the signal about the very thing that it has just made.
-          setImmediate(deliver, { ...message, body: message.body.map(plain) });
-        } else if (message.type === CALL) answer(own, message);
-      });
-      connection.on('connect', () => {
-        own.ask({ ...THE_BUS, member: 'Hello' }).then(
-          () => {
-            clearTimeout(limit);
-            resolve(own);
-          },
-          () => own.end(),
-        );
-      });
+          setImmediate(deliver, message);
+        } else if (message.type === CALL) void answer(own, message);
+      }
     });
   }
 
@@ -227,12 +224,13 @@ export function createBus(socket: string | null): Bus {
     }
   }
 
-  function answer(to: Link, call: BusMessage) {
+  async function answer(to: Link, call: BusMessage) {
     const reply = { destination: call.sender, replySerial: call.serial };
     const wanted = !(call.flags & NO_ANSWER_WANTED);
     try {
       const { gives, body } = bodyOf(call);
-      if (wanted) to.send({ ...reply, type: ANSWER, signature: gives, body });
+      const values = (await body) ?? [];
+      if (wanted) to.send({ ...reply, type: ANSWER, signature: gives, body: values });
     } catch (error) {
       const code = codeOf(error);
       const expected = code?.startsWith(ERRORS);
@@ -242,7 +240,10 @@ export function createBus(socket: string | null): Bus {
     }
   }
 
-  function bodyOf({ path, interface: interfaceName, member, body }: BusMessage): { gives: string; body: unknown[] } {
+  function bodyOf({ path, interface: interfaceName, member, body }: BusMessage): {
+    gives: string;
+    body: ReturnType<BusMethod['run']>;
+  } {
     const served = objects.get(path);
     if (interfaceName === 'org.freedesktop.DBus.Peer') return { gives: '', body: [] };
     if (interfaceName === 'org.freedesktop.DBus.Introspectable') {
@@ -266,7 +267,7 @@ export function createBus(socket: string | null): Bus {
     }
     const method = served[interfaceName]?.methods?.[member];
     if (!method) throw unknown('UnknownMethod', member);
-    return { gives: method.gives ?? '', body: method.run(...(body.map(plain) as never[])) ?? [] };
+    return { gives: method.gives ?? '', body: method.run(...(body as never[])) };
   }
 
   function changeMatch(member: 'AddMatch' | 'RemoveMatch', rule: string) {
@@ -365,9 +366,8 @@ function guarded(run: () => void) {
 
 /** What a service says about itself when asked; some panels refuse to talk to one that stays silent. */
 function describe(served: Record<string, BusInterface>, path: string, paths: string[]): string {
-  const types = (signature = '') => signature.match(/a*(?:\((?:[^()]|\([^()]*\))*\)|\{[^}]*\}|[a-z])/g) ?? [];
-  const values = (signature: string | undefined, direction: string) =>
-    types(signature)
+  const values = (signature = '', direction = '') =>
+    typesOf(signature)
       .map((type) => `<arg type="${type}"${direction && ` direction="${direction}"`}/>`)
       .join('');
   const interfaces = Object.entries(served).map(([name, { methods = {}, properties = {}, signals = {} }]) => {
