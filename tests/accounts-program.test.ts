@@ -24,6 +24,12 @@ const isSignedIn = (computer: Computer, email: string) =>
 const titles = (computer: Computer) =>
   computer.evaluate('murri.listRecordings().then((all) => all.map(({ title }) => title))');
 
+/** The program can be gone before it answers. Asked again, the click would end the one that is started next. */
+async function quit(computer: Computer) {
+  await computer.shows('Quit app');
+  computer.evaluate('murri.quit()').catch(() => {});
+}
+
 test('two people share a computer, and one of them opens her encrypted recordings on a new one', async () => {
   const [ann, bob] = ['ann@tavlo.test', 'bob@tavlo.test'];
   const annId = await computers.services.addPerson({ email: ann, password: PASSWORD });
@@ -60,8 +66,7 @@ test('two people share a computer, and one of them opens her encrypted recording
   expect(isEncryptedFile(film)).toBe(true);
   await office.click('Save recovery key');
   await office.shows('Recovery is saved for this account.');
-  // The program is gone before it can answer the click.
-  void office.click('Quit app');
+  await quit(office);
   await officeClosed;
 
   const home = await computers.add('home');
@@ -86,7 +91,7 @@ test('two people share a computer, and one of them opens her encrypted recording
   async function startWithLockedKeyring() {
     await home.click('Settings');
     await home.click('Miscellaneous');
-    void home.click('Quit app');
+    await quit(home);
     await homeClosed;
     await home.session.loginWithoutPassword();
     homeClosed = home.start();
