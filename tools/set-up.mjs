@@ -87,9 +87,14 @@ function hasNpmPackages() {
   const packagesIn = (list) => JSON.parse(readFileSync(join(root, list), 'utf8')).packages;
   try {
     const installed = packagesIn('node_modules/.package-lock.json');
-    return Object.entries(packagesIn('package-lock.json')).every(
-      // The optional ones are mostly for other systems.
-      ([path, { version, optional }]) => path === '' || optional || installed[path]?.version === version,
+    const wanted = packagesIn('package-lock.json');
+    return (
+      Object.entries(wanted).every(
+        // The optional ones are mostly for other systems.
+        ([path, { version, optional }]) => path === '' || optional || installed[path]?.version === version,
+      ) &&
+      // What an earlier version of the checkout needed would go into the package for users.
+      Object.keys(installed).every((path) => path in wanted)
     );
   } catch {
     return false;
