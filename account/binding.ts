@@ -103,7 +103,7 @@ export function createBinding(parts: BindingParts) {
         settings.loadSettings();
         if (accountId && changed) {
           // On a hard disk a first look at years of recordings takes minutes, in which no window could come.
-          sortingIsOwed = lookAt(accountId).unknown().length > MOST_NEW_ENTRIES;
+          sortingIsOwed = newFor(accountId).length > MOST_NEW_ENTRIES;
           if (!sortingIsOwed) splitBoundLibrary();
         }
         if (accountId && !sortingIsOwed) detectBoundLibraryMismatch();
@@ -138,8 +138,12 @@ export function createBinding(parts: BindingParts) {
     }
   }
 
-  const lookAt = (accountId: string) =>
-    libraryLook(settings.libraryRoot(), files.libraryOwnerId(), accountId, { peekOwnerId, known });
+  /** At what is sorted for an account: its own library, and always that of the root's owner. */
+  const looksFor = (accountId: string) =>
+    [...new Set([accountId, files.libraryOwnerId()])].map((id) =>
+      libraryLook(settings.libraryRoot(), files.libraryOwnerId(), id, { peekOwnerId, known }),
+    );
+  const newFor = (accountId: string) => looksFor(accountId).flatMap((look) => look.unknown());
 
   function detectBoundLibraryMismatch() {
     const ownerId = findEncryptedOwnerId(settings.current().localBucket);
@@ -209,13 +213,13 @@ export function createBinding(parts: BindingParts) {
     async sortOwed(): Promise<boolean> {
       const accountId = bound();
       if (!sortingIsOwed) return false;
-      for (const entry of lookAt(accountId).unknown()) await readAhead(entry);
+      for (const entry of newFor(accountId)) await readAhead(entry);
       if (accountId !== bound()) return false;
       sortingIsOwed = false;
       const isOwner = accountId === files.libraryOwnerId();
       // What the owner of the root has below it comes from another computer.
       if (isOwner && existsSync(join(settings.libraryRoot(), 'accounts', accountId))) return true;
-      if (lookAt(accountId).isMixed()) return true;
+      if (looksFor(accountId).some((look) => look.isMixed())) return true;
       splitBoundLibrary();
       return false;
     },

@@ -158,6 +158,7 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
 
   function begin(job: J): Promise<void> {
     const entry: Entry = { job, leaving: new AbortController(), end: null };
+    failures.delete(job.id);
     jobs.set(job.id, entry);
     entry.end = pool.enqueue(async () => {
       try {

@@ -146,14 +146,18 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
    * The one rule for the folders of meetings, whoever names one: a window, a record or a note of unfinished work. What it
    * names is shown, written to and deleted.
    */
-  function isMeetingFolder(folder: string, id = readMeetingMeta(folder)?.id): boolean {
+  function isMeetingFolder(given: string, id = ''): boolean {
+    const folder = resolve(given);
+    const named = folders.metaOf(folder)?.id;
+    // Two computers with one catalogue can have two meetings for one name.
+    if (id && named && named !== id) return false;
     const roots = [meetingsFolder(settings()), ...legacyMeetingRoots()];
     const isLink = lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink();
     if (!isLink && roots.includes(dirname(folder))) return true;
     const place = realPath(folder);
     if (roots.some((root) => liesBelow(realPath(root), place))) return true;
     // The library may have been elsewhere when the meeting was made.
-    return basename(dirname(place)) === 'Meetings' && id !== undefined && readMeetingMeta(place)?.id === id;
+    return basename(dirname(place)) === 'Meetings' && id !== '' && named === id;
   }
 
   /** Somebody may have renamed the folder, which still says whose it is. */

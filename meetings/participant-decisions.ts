@@ -62,7 +62,9 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
     ): Promise<Participant[]> {
       const [userName = ''] = await userNames();
       const meeting = await records.findMeeting(id, folder);
-      const place = meeting?.folder_path || folder;
+      // A decision about one that is gone would bring its folder back.
+      if (!meeting) throw meetingNotFound();
+      const place = meeting.folder_path;
       const decisions = applyDecision(readDecisions(place), name, decision);
       writeDecisions(place, decisions);
       await records.changeMeeting(id, folder, (stored) => {

@@ -70,13 +70,6 @@ export async function prepareScreenshotsForAi({ files, folder, readPlainBytes }:
   return { paths, total: there.length };
 }
 
-async function pictureIn(file: string, readPlainBytes: Work['readPlainBytes']): Promise<Buffer> {
-  if (isEncryptedFile(file)) {
-    try {
-      return readPlainBytes(file);
-    } catch (error) {
-      console.warn('tavlo: a screenshot could not be opened', error);
-    }
-  }
-  return readFile(file);
-}
+/** Encrypted, it would be no picture to anybody. */
+const pictureIn = async (file: string, readPlainBytes: Work['readPlainBytes']): Promise<Buffer> =>
+  isEncryptedFile(file) ? readPlainBytes(file) : readFile(file);

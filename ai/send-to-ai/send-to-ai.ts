@@ -8,6 +8,7 @@ import { workingFolder } from '../../core/working-folder';
 import { aiFolderScreenshots } from '../../library/ai-folder';
 import { liesBelow } from '../../library/folders';
 import type { MeetingView } from '../../library/meeting-view';
+import { leadsAstray } from '../../library/recording-file';
 import { isAiFolderMime, type RecordingRow } from '../../library/recording-view';
 import { safeFileId } from '../../library/safe-file-id';
 import type { Platform } from '../../platform';
@@ -78,7 +79,9 @@ export function createSendToAi({ platform, settings, ...outside }: Outside) {
     if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
     const { ai_notes, transcript, mime_type, video_path } = row;
     const screenshots = isAiFolderMime(mime_type) && video_path ? aiFolderScreenshots(video_path) : [];
-    return { summary: ai_notes ?? '', transcript: transcript ?? '', screenshots };
+    // Behind a link may lie any file of the user's.
+    const isOurs = (path: string) => !leadsAstray(path, [video_path ?? '']);
+    return { summary: ai_notes ?? '', transcript: transcript ?? '', screenshots: screenshots.filter(isOurs) };
   }
 
   const prepare = (item: SendToAiItem) =>

@@ -56,7 +56,7 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
       const postgresUrl = settings().postgresUrl || envCatalogueUrl(environment);
       if (settings().database !== 'postgres' || !postgresUrl) {
         // Nothing is missing afterwards of what was written while the database was shared.
-        await catalogue.ownFileCaughtUp();
+        await catalogue.ownFileCaughtUp(sqlitePath());
         await openOwnFile();
         await endStandIn();
         return null;

@@ -327,7 +327,7 @@ describe('PostgreSQL', () => {
       "INSERT INTO recordings (id, ai_notes, transcript) VALUES ('a', 'old', 'said'); DELETE FROM unshared_changes",
     );
     await db.open({ kind: 'postgres', postgresUrl, sqlitePath, schemaSql });
-    await db.ownFileCaughtUp();
+    await db.ownFileCaughtUp(sqlitePath);
     await db.open({ sqlitePath, schemaSql });
     expect(await db.all('SELECT id, ai_notes, transcript FROM recordings ORDER BY id')).toEqual([
       { id: 'a', ai_notes: 'newer', transcript: 'said' },

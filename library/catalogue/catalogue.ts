@@ -1,3 +1,4 @@
+import { existsSync, renameSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { moduleFolder, resourcesFolder } from '../../core/folders';
@@ -19,7 +20,7 @@ import { type LastRows, type PushResult, pushCatalogue, readSqliteCatalogue } fr
 import { openSqliteFile } from './catalogue-sqlite';
 import { isDamaged, rescueRows, setAside } from './damaged-catalogue';
 import { dockerAvailable } from './docker';
-import { type FollowingFile, followDatabase, noteChanges, shareChanges } from './own-file';
+import { type FollowingFile, followDatabase, lagsBehind, noteChanges, shareChanges } from './own-file';
 
 export type { CatalogueKind, CatalogueParameter, CatalogueRow, CatalogueStatement } from './catalogue-engine';
 
@@ -90,16 +91,23 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
   /** What a damaged file still tells goes into a new one: it would keep the program from ever starting again. */
   async function replaceDamaged(file: typeof openedFile): Promise<CatalogueEngine> {
-    const kept = setAside(file.path);
-    const whole = await openMigrated(file);
-    const damaged = await openFile(kept);
+    // Only a whole one takes its place: half a catalogue would pass for all that there is.
+    const rescued = rescuedPath(file.path);
+    for (const ending of ['-journal', '-wal', '-shm', '']) rmSync(rescued + ending, { force: true });
+    const whole = await openMigrated({ ...file, path: rescued });
+    const damaged = await openFile(file.path);
     const lacking = await rescueRows(damaged, whole).finally(() => damaged.close());
+    await whole.close();
+    const kept = setAside(file.path);
+    renameSync(rescued, file.path);
     onDamage(damagedCatalogue(lacking, kept));
-    return whole;
+    return openMigrated(file);
   }
 
   async function openAccountFile(file: typeof openedFile): Promise<CatalogueEngine> {
     await mkdir(dirname(file.path), { recursive: true });
+    // The program ended between the two steps of a rescue.
+    if (!existsSync(file.path) && existsSync(rescuedPath(file.path))) renameSync(rescuedPath(file.path), file.path);
     try {
       return await openMigrated(file);
     } catch (error) {
@@ -117,6 +125,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
         await shareChanges(own, database);
         return followDatabase(own, database, address);
       } catch (error) {
+        await lagsBehind(own);
         await own.close();
         throw error;
       }
@@ -124,6 +133,19 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       console.warn('tavlo: what was written without the shared database waits for it', error);
       return null;
     }
+  }
+
+  async function openShared({ postgresUrl, schemaSql }: CatalogueChoice & { schemaSql: string }) {
+    const address = requirePostgresUrl(postgresUrl);
+    const database = await openPostgres(address);
+    try {
+      await migrate(database, schemaSql);
+    } catch (error) {
+      await database.close();
+      throw error;
+    }
+    ownFile = openedFile.path ? await followWith(openedFile, database, address) : null;
+    return database;
   }
 
   /** Damage shows only when somebody comes upon it. */
@@ -139,11 +161,13 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   }
 
   async function using<Result>(work: (open: CatalogueEngine) => Promise<Result>): Promise<Result> {
-    const open = opened();
+    const [open, file] = [opened(), openedFile];
     try {
       return await work(open);
     } catch (error) {
       await mendIfDamaged(open, error);
+      // Another account's catalogue can be open by now.
+      if (openedFile !== file) throw error;
       return work(opened());
     }
   }
@@ -175,27 +199,19 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     open(choice: CatalogueChoice & { schemaSql: string }): Promise<void> {
       return inTurn(async () => {
         await closeNow();
-        kind = choice.kind === 'postgres' ? 'postgres' : 'sqlite';
         openedFile = { path: choice.sqlitePath ?? '', schemaSql: choice.schemaSql };
-        if (kind === 'sqlite') {
-          engine = await openAccountFile(openedFile);
-          return;
-        }
-        const address = requirePostgresUrl(choice.postgresUrl);
-        const database = await openPostgres(address);
+        const next = choice.kind === 'postgres' ? 'postgres' : 'sqlite';
         try {
-          await migrate(database, choice.schemaSql);
-        } catch (error) {
-          await database.close();
-          throw error;
+          engine = await (next === 'postgres' ? openShared(choice) : openAccountFile(openedFile));
+        } finally {
+          // Until then whoever finds nothing open must not take it for a lost server.
+          kind = next;
         }
-        ownFile = openedFile.path ? await followWith(openedFile, database, address) : null;
-        engine = database;
       });
     },
 
-    /** Settles once the account's own file tells as much of this computer's recordings as the shared database. */
-    ownFileCaughtUp: async (): Promise<void> => ownFile?.caughtUp,
+    /** Settles once that file tells as much of this computer's recordings as the shared database. */
+    ownFileCaughtUp: async (path: string): Promise<void> => (openedFile.path === path ? ownFile?.caughtUp : undefined),
 
     close: (): Promise<void> => inTurn(closeNow),
 
@@ -207,8 +223,9 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
     async run(sql: string, parameters: CatalogueParameter[] = []): Promise<void> {
       const values = storedValues(parameters);
+      const own = ownFile;
       await writing((open) => open.run(sql, values));
-      ownFile?.repeat([[sql, values]]);
+      own?.repeat([[sql, values]]);
     },
 
     /** The first row, or null. */
@@ -243,8 +260,9 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     /** All statements or none of them. */
     async transaction(statements: CatalogueStatement[]): Promise<void> {
       const stored = statements.map(([sql, values = []]): [string, StoredValue[]] => [sql, storedValues(values)]);
+      const own = ownFile;
       await writing((open) => open.transaction(stored));
-      ownFile?.repeat(stored);
+      own?.repeat(stored);
     },
 
     kind: (): CatalogueKind => kind,
@@ -278,6 +296,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     },
   };
 }
+
+const rescuedPath = (path: string) => `${path}.rescued`;
 
 function damagedCatalogue(lacking: number, kept: string) {
   const isMissing =

@@ -1,8 +1,9 @@
 import { existsSync, renameSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { PRESERVED_SUFFIX } from '../../core/state-file';
 import type { CatalogueEngine, CatalogueRow, StoredValue } from './catalogue-engine';
 import { columnNames } from './catalogue-migrations';
-import { CATALOGUE_TABLES, insertSql } from './catalogue-push';
+import { CATALOGUE_KEYS, CATALOGUE_TABLES, insertSql } from './catalogue-push';
 
 const ROWS_AT_ONCE = 100;
 /** Where damage hides how many rows there are. */
@@ -28,14 +29,16 @@ export function setAside(path: string): string {
 /** Copies what a damaged file still tells, row by row. Answers how many rows of recordings and meetings lack something. */
 export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngine): Promise<number> {
   let lacking = 0;
+  const lost = new Set<string>();
   for (const table of CATALOGUE_TABLES) {
     const known = await columnNames(whole, table);
     const columns = (await columnNames(damaged, table).catch(() => [])).filter((name) => known.includes(name));
     if (columns.length === 0) continue;
     for await (const { row, isWhole } of readableRows(damaged, table, columns)) {
-      if (!isWhole && ['recordings', 'meetings'].includes(table)) lacking += 1;
       const present = columns.filter((name) => row[name] !== undefined);
-      if (present.length === 0) continue;
+      if (!isWhole && ['recordings', 'meetings'].includes(table)) lacking += 1;
+      if (row[CATALOGUE_KEYS[table]] === undefined) continue;
+      if (!isWhole) lost.add(`${table} ${row[CATALOGUE_KEYS[table]]}`);
       // What lacks its key, or says the same twice, is of no use.
       await whole
         .run(
@@ -45,15 +48,22 @@ export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngin
         .catch(() => {});
     }
   }
+  // None of this is news for a shared database, which may know more than what could be read here.
+  await whole.run('DELETE FROM unshared_changes', []);
+  const notes = await damaged.all('SELECT table_name, row_key FROM unshared_changes', []).catch(() => []);
+  for (const { table_name, row_key } of notes) {
+    if (lost.has(`${table_name} ${row_key}`)) continue;
+    await whole.run('INSERT INTO unshared_changes VALUES (?, ?)', [String(table_name), String(row_key)]);
+  }
   return lacking;
 }
 
 async function* readableRows(damaged: CatalogueEngine, table: string, columns: string[]) {
   const select = `SELECT rowid AS rowid, ${columns} FROM ${table} WHERE rowid`;
-  const end = Number(
-    (await damaged.get(`SELECT max(rowid) AS last FROM ${table}`, []).catch(() => ({ last: MOST_ROWS })))?.last ?? 0,
-  );
+  const counted = await damaged.get(`SELECT max(rowid) AS last FROM ${table}`, []).catch(() => null);
+  const end = counted ? Number(counted.last ?? 0) : MOST_ROWS;
   for (let last = 0; last < end; ) {
+    await nextTurn();
     const rows = await damaged.all(`${select} > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`, [last]).catch(() => null);
     if (rows?.length === 0) return;
     for (const row of rows ?? []) yield { row, isWhole: true };
@@ -65,7 +75,11 @@ async function* readableRows(damaged: CatalogueEngine, table: string, columns: s
       last += 1;
       const row = await damaged.get(`${select} = ?`, [last]).catch(() => undefined);
       if (row) yield { row, isWhole: true };
-      else if (row === undefined) yield { row: await readableColumns(damaged, table, columns, last), isWhole: false };
+      else if (row === undefined) {
+        const rest = await readableColumns(damaged, table, columns, last);
+        // Where nobody can tell how many there are, most of these numbers never had a row.
+        if (counted || Object.keys(rest).length > 0) yield { row: rest, isWhole: false };
+      }
     }
   }
 }

@@ -38,6 +38,9 @@ export async function noteChanges(file: CatalogueEngine): Promise<void> {
 
 const forgetChanges = (file: CatalogueEngine) => file.run('DELETE FROM unshared_changes', []);
 
+/** The file has missed something: the next time that it follows, it catches up. */
+export const lagsBehind = (file: CatalogueEngine) => file.run('DELETE FROM followed_database', []);
+
 /** Brings up what has changed in the file since it was last in step with the database. */
 export async function shareChanges(file: CatalogueEngine, database: PostgresEngine): Promise<void> {
   const changes = await file.all('SELECT table_name, row_key FROM unshared_changes', []);
@@ -116,7 +119,10 @@ export function followDatabase(file: CatalogueEngine, database: PostgresEngine, 
     /** What the database has just done. */
     repeat(statements: [sql: string, values: StoredValue[]][]) {
       void quietly(async () => {
-        await file.transaction(statements);
+        await file.transaction(statements).catch(async (error) => {
+          await lagsBehind(file);
+          throw error;
+        });
         await forgetChanges(file);
       });
     },

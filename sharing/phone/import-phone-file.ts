@@ -111,8 +111,10 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
       requireBound(began);
       await addRow(id, { ...meta, durationMs }, { video: { key, path, mode }, thumb });
     } catch (error) {
+      // A server that is gone before it answers may have stored the row all the same.
+      const isStored = await storedRow(id).then(Boolean, () => true);
       // The phone still has it and sends it again; without its row it would come in twice.
-      await Promise.all([path, thumb.path].map((file) => file && rm(file, { force: true })));
+      if (!isStored) await Promise.all([path, thumb.path].map((file) => file && rm(file, { force: true })));
       throw error;
     }
     for (const file of [path, thumb.path]) await protectAtRest(file);

@@ -266,7 +266,7 @@ export const meetingDeleted = (state: MainWindowState, meetingId: string): Chang
 /** From the banner: the live page shows how far the finished meeting is. */
 export function showProcessing(state: MainWindowState): Change {
   const { meetingId } = state.processing ?? {};
-  const held = state.held?.meetingId === meetingId ? state.held : { meetingId, notes: '', shots: [] };
+  const held = state.held && state.held.meetingId === meetingId ? state.held : { meetingId, notes: '', shots: [] };
   return { ...backToCapture(state), held };
 }
 
