@@ -85,7 +85,8 @@ const SCENES = {
   'live-meeting': { go: (page) => record(page, { video: false, meeting: true }), shows: '.live-lines' },
   agenda: { go: (_, click) => click('meetings'), shows: '.agenda-item' },
   meeting: {
-    go: (page, click) => click('meetings').then(() => page.getByRole('button', { name: 'How to export' }).click()),
+    go: (page, click) =>
+      click('meetings').then(() => page.getByRole('button', { name: 'How to export' }).first().click()),
     shows: '.meeting',
   },
   ask: { go: (_, click) => click('meetings').then(() => click('meetingAskTab')), shows: '.ask-popover' },
