@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { type AdSlotName, maySeeAds, type PublicAd, type Standing } from '../../ads/ad-slots';
 import { bridge } from '../bridge';
 import { useLocale } from '../locale';
@@ -59,18 +59,7 @@ export function AdPlace({ shown: { slot, ad, isVisible, drop }, className }: AdP
   );
 }
 
-type AdSlotProps = AdAudience & {
-  slot: AdSlotName;
-  className: string;
-  /** Tells the page around it whether the slot takes room. */
-  onVisible?: (visible: boolean) => void;
-};
-
 /** A place for one ad within a page. */
-export function AdSlot({ slot, className, onVisible, ...audience }: AdSlotProps) {
-  const shown = useAd(slot, audience);
-  const tell = useRef(onVisible);
-  tell.current = onVisible;
-  useEffect(() => tell.current?.(shown.isVisible), [shown.isVisible]);
-  return <AdPlace shown={shown} className={className} />;
+export function AdSlot({ slot, className, ...audience }: AdAudience & { slot: AdSlotName; className: string }) {
+  return <AdPlace shown={useAd(slot, audience)} className={className} />;
 }

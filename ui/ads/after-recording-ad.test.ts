@@ -62,3 +62,38 @@ test('an ad waits until nobody is writing any more', async () => {
   await search.blur();
   await page.getByRole('dialog', { name: 'Advertisement' }).waitFor();
 });
+
+test('an ad covers neither meetings nor recordings, and one after a recording fits into the smallest window', async () => {
+  const { page, push } = await pages.open(
+    {
+      accountStatus: { ...AMIRA, ageStatus: 'adult', completedCaptures: 3 },
+      listUpcomingMeetings: [],
+      velmoAd: LAMPS,
+      velmoImpression: null,
+    },
+    { width: 960, height: 640, query: 'recordings=4&meetings=2' },
+  );
+  /** Where the ad begins, and where what stands before it ends. */
+  const ends = async (name: string) => {
+    const boxes = [page.locator('.ad-frame').last(), page.locator(name).last()].map((one) => one.boundingBox());
+    const [ad, before] = await Promise.all(boxes);
+    return [ad?.y ?? 0, (before?.y ?? 0) + (before?.height ?? 0)] as const;
+  };
+  await page.locator('.ad-frame img').waitFor();
+  const [libraryAd, lastCard] = await ends('.recording-card');
+  expect(libraryAd).toBeGreaterThan(lastCard);
+  await page.getByRole('button', { name: 'Meetings' }).click();
+  await page.locator('.agenda-item').first().waitFor();
+  const [agendaAd, lastMeeting] = await ends('.agenda-item');
+  expect(agendaAd).toBeGreaterThan(lastMeeting);
+
+  await push('onRecordingLive', true);
+  await push('onRecordingLive', false);
+  const dialog = page.getByRole('dialog', { name: 'Advertisement' });
+  await dialog.waitFor();
+  await dialog.evaluate((one) => Promise.all(one.getAnimations().map(({ finished }) => finished)));
+  await page.screenshot({ path: 'build/photos/after-recording-ad-smallest.png' });
+  const { y = -1, height = 0 } = (await dialog.boundingBox()) ?? {};
+  expect(y).toBeGreaterThanOrEqual(0);
+  expect(y + height).toBeLessThanOrEqual(640);
+});

@@ -1,8 +1,8 @@
-import { memo, useCallback, useRef, useState } from 'react';
+import { memo, useCallback, useRef } from 'react';
 import type { RecordingView } from '../../library/recording-view';
 import { AdSlot } from '../ads/ad-slot';
 import { formatDateTime, formatDuration } from '../format';
-import { classNames, Icon, IconButton } from '../kit';
+import { Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
 import { cardLayout } from './card-layout';
@@ -16,7 +16,6 @@ import { type CardPlace, RecordingsInSight, rememberOpened } from './recordings-
 const PHONE_TAG = 'From phone';
 
 export function LibraryGrid({ refresh, query, onOpen, ...adAudience }: ScreenProps['library']) {
-  const [hasAd, setHasAd] = useState(false);
   const library = useLibrary(refresh, query);
   const { found, wanted, share, remove } = library;
   const latest = useRef(onOpen);
@@ -26,7 +25,7 @@ export function LibraryGrid({ refresh, query, onOpen, ...adAudience }: ScreenPro
     latest.current(recording);
   }, []);
   return (
-    <div className={classNames(hasAd && 'library-with-ads')}>
+    <div>
       <LibraryNotices library={library} />
       {found.length > 0 && (
         <RecordingsInSight
@@ -39,7 +38,7 @@ export function LibraryGrid({ refresh, query, onOpen, ...adAudience }: ScreenPro
         />
       )}
       <LibraryDialogs library={library} />
-      <AdSlot slot="desktop_library" className="library-ads" {...adAudience} onVisible={setHasAd} />
+      <AdSlot slot="desktop_library" className="library-ads" {...adAudience} />
     </div>
   );
 }

@@ -5,7 +5,7 @@ import { AdSlot } from '../ads/ad-slot';
 import { bridge } from '../bridge';
 import { DeleteDialog } from '../delete-dialog';
 import { errorMessageOr } from '../error-text';
-import { Button, ChoiceRow, classNames } from '../kit';
+import { Button, ChoiceRow } from '../kit';
 import { useLocale } from '../locale';
 import { loadPeopleDirectory, mergeNameLists, type PeopleDirectoryEntry } from '../people/people-directory';
 import type { ScreenProps } from '../shell/screens';
@@ -24,7 +24,6 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
   const { refresh, pendingKeep, processing, onOpen, onKeepDone } = props;
   const { t } = useLocale();
   const [error, setError] = useState('');
-  const [hasAd, setHasAd] = useState(false);
   const { completedCaptures, ageStatus, recording } = props;
   const adAudience = { completedCaptures, ageStatus, recording };
   const { data, reload } = useMeetingsData(refresh, setError);
@@ -51,7 +50,7 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
   const hint = processing ? 'quiet' : 'empty';
 
   return (
-    <div className={classNames('page', hasAd && 'library-with-ads')}>
+    <div className="page">
       <div className="page-head">
         <h1>{t('meetings')}</h1>
         <AutoRecord mode={data?.autoRecord ?? 'off'} run={run} onSaved={reload} />
@@ -88,7 +87,7 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
           onCancel={() => setUnwanted(null)}
         />
       )}
-      <AdSlot slot="desktop_library" className="library-ads" {...adAudience} onVisible={setHasAd} />
+      <AdSlot slot="desktop_library" className="agenda-ads" {...adAudience} />
     </div>
   );
 }
