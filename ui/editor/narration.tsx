@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { promiseWithTimeout } from '../../core/time-limit';
 import type { NarrationSection, NarrationTimes } from '../../library/narration';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
@@ -9,17 +10,13 @@ import { stopTracks } from '../recorder/media-tracks';
 import type { CapturePlayerState } from './player';
 import { playNarration } from './player-sync';
 
-type Take = {
-  recorder: MediaRecorder;
-  microphone: MediaStream;
-  startMs: number;
-  pieces: Blob[];
-  startedAt: number;
-  /** How long it took at most until the microphone was heard. */
-  silentMs: number;
-};
+/** While somebody speaks. */
+type Speaking = { recorder: MediaRecorder; microphone: MediaStream; startMs: number; pieces: Blob[] };
 
 type Spoken = { times: NarrationTimes; clip: Blob };
+
+/** Some headsets need a second. */
+const LONGEST_OPENING_MS = 10_000;
 
 /** By recording. A full disk or a drive that is away is no reason to say it all again, also on a later visit. */
 const leftUnsaved = new Map<string, Spoken[]>();
@@ -40,7 +37,14 @@ async function probeAudioDuration(clip: Blob, fallbackMs: number): Promise<numbe
   return Math.max(0, Number.isFinite(duration) ? Math.round(duration * 1000) : fallbackMs);
 }
 
-function finishedClip({ recorder, pieces }: Take): Promise<Blob> {
+/** Settles with the first sound: what is said before is lost. */
+const isHeard = (recorder: MediaRecorder) =>
+  new Promise((resolve, reject) => {
+    recorder.addEventListener('start', resolve, { once: true });
+    recorder.addEventListener('error', reject, { once: true });
+  });
+
+function finishedClip({ recorder, pieces }: Speaking): Promise<Blob> {
   const clip = () => new Blob(pieces, { type: recorder.mimeType || 'audio/webm' });
   if (recorder.state === 'inactive') return Promise.resolve(clip());
   return new Promise((resolve) => {
@@ -59,7 +63,7 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
   const [unsaved, setUnsaved] = useState(() => leftUnsaved.get(recordingId) ?? []);
   const hasLeft = useRef(false);
   const [voice, setVoice] = useState<HTMLAudioElement | null>(null);
-  const take = useRef<Take | 'opening' | null>(null);
+  const speaking = useRef<Speaking | 'opening' | null>(null);
   const heard = useRef<NarrationSection[]>([]);
   // An export has them in its own sound.
   heard.current = isExport ? [] : sections;
@@ -73,33 +77,36 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
     read().catch(() => {});
   }, [recordingId]);
   useEffect(() => {
-    if (video && voice) return playNarration(video, voice, () => (take.current ? null : heard.current));
+    if (video && voice) return playNarration(video, voice, () => (speaking.current ? null : heard.current));
   }, [video, voice]);
   const leave = useRef(() => {});
   useEffect(() => () => leave.current(), []);
 
   async function start() {
-    if (!video || take.current) return;
-    take.current = 'opening';
+    if (!video || speaking.current) return;
+    speaking.current = 'opening';
     voice?.pause();
     let microphone: MediaStream | undefined;
     try {
       microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
       // Somebody who has left the page meanwhile doesn't expect to be heard.
-      if (!take.current) return stopTracks(microphone);
+      if (!speaking.current) return stopTracks(microphone);
+      const recorder = new MediaRecorder(microphone);
+      const pieces: Blob[] = [];
+      recorder.addEventListener('dataavailable', ({ data }) => data.size && pieces.push(data));
+      const heard = isHeard(recorder);
+      recorder.start();
+      await promiseWithTimeout(heard, LONGEST_OPENING_MS, t('couldNotUseMic'));
+      // The film may take a moment as well. What is said belongs to what is seen then.
+      recorder.pause();
       // A video that has ended is played from its beginning.
       if (video.ended) seek(0);
-      const recorder = new MediaRecorder(microphone);
-      const startedAt = performance.now();
-      const opened: Take = { recorder, microphone, startMs: atMs(video), pieces: [], startedAt, silentMs: 0 };
-      recorder.addEventListener('start', () => {
-        opened.silentMs = performance.now() - startedAt;
-      });
-      recorder.addEventListener('dataavailable', ({ data }) => data.size && opened.pieces.push(data));
-      take.current = opened;
-      recorder.start();
+      if (video.paused) await video.play().catch(() => {});
+      if (!speaking.current) return stopTracks(microphone);
+      recorder.resume();
+      speaking.current = { recorder, microphone, startMs: atMs(video), pieces };
     } catch (error) {
-      take.current = null;
+      speaking.current = null;
       stopTracks(microphone);
       // What the browser itself says of a missing or forbidden device is not for the user.
       onStatus(error instanceof DOMException ? t('couldNotUseMic') : errorMessageOr(error, t('couldNotUseMic')));
@@ -107,24 +114,20 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
     }
     setNarrating(true);
     onStatus(t('recordingNarration'));
-    if (video.paused) video.play().catch(() => {});
   }
 
   async function stop() {
-    const ended = take.current;
+    const ended = speaking.current;
     if (!video || !ended || ended === 'opening') return;
-    take.current = null;
+    speaking.current = null;
     video.pause();
     const playedMs = atMs(video) - ended.startMs;
-    const recordedMs = performance.now() - ended.startedAt;
     const clip = await finishedClip(ended);
     stopTracks(ended.microphone);
     setNarrating(false);
     if (!clip.size) return onStatus(t('noNarrationCaptured'));
     const durationMs = await probeAudioDuration(clip, playedMs);
-    // Some headsets need a second before they are heard, and the voice would be early by so much.
-    const lateMs = Math.max(0, Math.round(Math.min(ended.silentMs, recordedMs - durationMs)));
-    await save({ times: { id: crypto.randomUUID(), startMs: ended.startMs + lateMs, durationMs }, clip });
+    await save({ times: { id: crypto.randomUUID(), startMs: ended.startMs, durationMs }, clip });
   }
 
   async function save(spoken: Spoken) {
@@ -152,7 +155,7 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
   // Whoever leaves the page in the middle of a sentence keeps what was said.
   leave.current = () => {
     hasLeft.current = true;
-    if (take.current === 'opening') take.current = null;
+    if (speaking.current === 'opening') speaking.current = null;
     void stop();
   };
 
