@@ -108,7 +108,7 @@ function drawArrow(context: DrawingContext, from: Point, to: Point, lineWidth: n
   context.fill();
 }
 
-/** Text in a dark box whose bottom-left corner is the point. */
+/** Text in a dark box whose bottom-left corner is the point, unless it would run out of the frame. */
 function drawLabel(context: DrawingContext, { x, y }: Point, text: string, frameWidth: number) {
   if (!text) return;
   const fontSize = Math.max(28, Math.round(frameWidth * 0.034));
@@ -117,14 +117,33 @@ function drawLabel(context: DrawingContext, { x, y }: Point, text: string, frame
   context.font = `700 ${fontSize}px Inter, Segoe UI, sans-serif`;
   // A page that reads from right to left would put the text on the other side of its point.
   context.textAlign = 'left';
-  const boxWidth = context.measureText(text).width + 2 * inset;
-  const boxHeight = fontSize + 2 * inset;
+  const lines = linesOf(context, text, frameWidth - 2 * inset);
+  const lineHeight = Math.round(fontSize * 1.2);
+  const boxWidth = Math.max(...lines.map((line) => context.measureText(line).width)) + 2 * inset;
+  const boxHeight = fontSize + (lines.length - 1) * lineHeight + 2 * inset;
+  const left = Math.max(0, Math.min(x, frameWidth - boxWidth));
+  const top = Math.max(0, y - boxHeight);
   context.fillStyle = 'rgba(17, 24, 28, 0.78)';
   context.beginPath();
-  context.roundRect(x, y - boxHeight, boxWidth, boxHeight, 8);
+  context.roundRect(left, top, boxWidth, boxHeight, 8);
   context.fill();
   context.fillStyle = colour;
-  context.fillText(text, x + inset, y - inset);
+  lines.forEach((line, i) => {
+    context.fillText(line, left + inset, top + inset + fontSize + i * lineHeight);
+  });
+}
+
+function linesOf(context: DrawingContext, text: string, widest: number): string[] {
+  const lines: string[] = [];
+  let line = '';
+  for (const word of text.split(' ')) {
+    const longer = line ? `${line} ${word}` : word;
+    if (line && context.measureText(longer).width > widest) {
+      lines.push(line);
+      line = word;
+    } else line = longer;
+  }
+  return [...lines, line];
 }
 
 /** Strokes are drawn over a whole display. Of a recorded window they lie somewhere else, and look larger on it. */
@@ -170,7 +189,9 @@ export function hitTestAnnotation(
 
   if (tool === 'text') {
     const width = Math.max(0.14, 0.018 * Math.max(1, text.length));
-    return isInBox(first.x, first.y - 0.08, first.x + width, first.y);
+    // Where it would run out of the frame it stands further left, and a very long one in several lines.
+    const left = Math.max(0, Math.min(first.x, 1 - width));
+    return isInBox(left, first.y - 0.08 * Math.ceil(width), left + width, first.y);
   }
   if (points.length > 1 && tool === 'rect') {
     const [xs, ys] = [[first.x, last.x] as const, [first.y, last.y] as const];

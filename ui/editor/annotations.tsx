@@ -288,25 +288,24 @@ function LabelField({ label, leave, colour, frameWidth, onCommit, onCancel }: La
   };
 
   return (
-    <input
-      ref={field}
-      type="text"
-      className="label-field"
-      style={
-        {
-          left: `${label.place.x * 100}%`,
-          top: `${label.place.y * 100}%`,
-          color: colour,
-          '--label-size': Math.max(28, frameWidth * 0.034) / frameWidth,
-        } as CSSProperties
-      }
-      aria-label={t('typeNote')}
-      placeholder={t('typeNote')}
-      value={text}
-      onChange={(event) => setText(event.target.value)}
-      onKeyDown={press}
-      onBlur={blur}
-    />
+    <div
+      className="label-place"
+      style={{ top: `${label.place.y * 100}%`, '--label-left': `${label.place.x * 100}%` } as CSSProperties}
+    >
+      <input
+        ref={field}
+        type="text"
+        dir="auto"
+        className="label-field"
+        style={{ color: colour, '--label-size': Math.max(28, frameWidth * 0.034) / frameWidth } as CSSProperties}
+        aria-label={t('typeNote')}
+        placeholder={t('typeNote')}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={press}
+        onBlur={blur}
+      />
+    </div>
   );
 }
 
