@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { moduleFolder, resourcesFolder } from '../../core/folders';
 import { oneAfterAnother } from '../../core/one-after-another';
+import { redactSensitiveUrl } from '../../core/redact-url';
 import { userError } from '../../core/user-error';
 import {
   type CatalogueEngine,
@@ -144,7 +145,9 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       await database.close();
       throw error;
     }
-    ownFile = openedFile.path ? await followWith(openedFile, database, address) : null;
+    // Which database it is stands in the file; how to sign in there need not.
+    const place = redactSensitiveUrl(address);
+    ownFile = openedFile.path ? await followWith(openedFile, database, place) : null;
     return database;
   }
 
