@@ -19,7 +19,7 @@ export type FileSystem = {
   writeFileSync(path: string, text: string): void;
   mkdirSync(path: string, options: { recursive: true; mode?: number }): unknown;
   renameSync(from: string, to: string): void;
-  statSync(path: string): { isDirectory(): boolean; birthtimeMs: number };
+  statSync(path: string): { isDirectory(): boolean; birthtimeMs: number; mtimeMs: number };
   lstatSync(path: string): Kind;
   readdirSync(path: string, options: { withFileTypes: true }): FolderEntry[];
 };
@@ -80,12 +80,21 @@ export function readOwner(userData: string, fsImpl: FileSystem = disk): string {
   return firstAccount(userData, fsImpl);
 }
 
-function firstAccount(userData: string, fsImpl: FileSystem): string {
+const firstAccount = (userData: string, fsImpl: FileSystem) => accountsBy('birthtimeMs', userData, fsImpl)[0] ?? '';
+
+/**
+ * The account whose files were in use last, whether it is still signed in or not; empty when there was none. Each change
+ * of its catalogue leaves a trace in its home.
+ */
+export const lastUsedAccount = (userData: string) => accountsBy('mtimeMs', userData).at(-1) ?? '';
+
+function accountsBy(time: 'birthtimeMs' | 'mtimeMs', userData: string, fsImpl = disk): string[] {
   const homes = join(userData, 'accounts');
-  if (!fsImpl.existsSync(homes)) return '';
+  if (!fsImpl.existsSync(homes)) return [];
   const found = fsImpl.readdirSync(homes, { withFileTypes: true }).filter((entry) => entry.isDirectory());
-  const age = ({ name }: FolderEntry) => fsImpl.statSync(join(homes, name)).birthtimeMs;
-  return safeAccountId(found.sort((one, other) => age(one) - age(other))[0]?.name);
+  const timeOf = (name: string) => fsImpl.statSync(join(homes, name))[time];
+  const accounts = found.map(({ name }) => safeAccountId(name)).filter(Boolean);
+  return accounts.sort((one, other) => timeOf(one) - timeOf(other));
 }
 
 export function writeOwner(userData: string, id: unknown, fsImpl: FileSystem = disk): string {

@@ -23,8 +23,9 @@ const fileOf = (setting: string) => OTHER_FILES[setting] ?? SETTINGS;
 
 const readFiles = (home: string): Stored => Object.assign({}, ...FILES.map((name) => readJsonRecord(join(home, name))));
 
-/** What the account has set. */
-export const readAccountSettings = (home: string) => applyPrivacyDefaults(readFiles(home));
+/** What the account has set, and below it what could not be stored there yet. */
+export const readAccountSettings = (home: string, notStored: Stored = {}) =>
+  applyPrivacyDefaults({ ...notStored, ...readFiles(home) });
 
 export function writeAccountSettings(home: string, patch: Stored) {
   const all = Object.entries({ ...readAccountSettings(home), ...patch });
@@ -45,7 +46,7 @@ function write(home: string, name: string, record: object) {
 
 type Earlier = {
   userData: string;
-  /** Of the account in use, and of the library's owner. */
+  /** Of the account that they go to, and of the library's owner. */
   home: string;
   ownersHome: string;
   account: Partial<AccountSettings>;
@@ -53,9 +54,9 @@ type Earlier = {
 };
 
 /**
- * Earlier versions kept all this for the whole computer. It becomes that of the account in use at the first start, and
- * of nobody else: what one person has agreed to says nothing about the next. Only the catalogue was always its owner's,
- * and working offline ends for nobody before they have said so.
+ * Earlier versions kept all this for the whole computer. It becomes that of the account that used them last, and of nobody
+ * else: what one person has agreed to says nothing about the next. Only the catalogue was always its owner's, and working
+ * offline ends for nobody before they have said so.
  */
 export function takeOver({ userData, home, ownersHome, account, connections }: Earlier) {
   const isHere = (name: string) => existsSync(join(home, name));

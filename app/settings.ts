@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { accountDirectory } from '../account/account-home';
+import { accountDirectory, lastUsedAccount } from '../account/account-home';
 import { loadBakedPlatformConnections } from '../account/baked-connections';
 import {
   type ConnectionRecord,
@@ -119,6 +119,8 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
   let sessionS3Secret = '';
   let sessionAccountId = '';
   let speechModel = '';
+  /** The account that gets what an earlier version kept for all. */
+  let earlierUser = '';
 
   /** For whose each setting is, only the names count. */
   const { account, connections } = defaultSettings(env);
@@ -196,17 +198,21 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
   /** Gives accounts their own of what an earlier version kept for all. Answers what could not be stored there. */
   function handOver(read: Stored, stored: Stored): Stored {
     const earlier = { account: only(read, account), connections: only(read, connections) };
-    if (!hooks.boundAccountId() || isEmpty({ ...earlier.account, ...earlier.connections })) return {};
+    if (isEmpty({ ...earlier.account, ...earlier.connections })) return {};
+    // Asked before anybody signs in, whose home would then be the last one in use.
+    earlierUser ||= lastUsedAccount(userData);
+    if (!earlierUser) return {};
+    const home = accountDirectory(userData, earlierUser);
+    const ownersHome = accountDirectory(userData, hooks.libraryOwnerId()) || home;
     try {
-      const ownersHome = accountDirectory(userData, hooks.libraryOwnerId());
-      takeOver({ userData, home: accountHome(), ownersHome, ...earlier });
+      takeOver({ userData, home, ownersHome, ...earlier });
       write(stored);
       return {};
     } catch (error) {
       hooks.log('tavlo: settings of the account', error);
-      // The next load tries again. Until then the user works offline if they did before.
+      // The next load tries again. Until then everybody works offline if they did before.
       const { database: _, postgresUrl: __, ...choices } = earlier.account;
-      return choices;
+      return hooks.boundAccountId() === earlierUser ? choices : only(choices, { workOffline: true });
     }
   }
 
@@ -214,7 +220,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
     const read = readStored();
     const stored = without(read, ofAccounts);
     const notStored = handOver(read, stored);
-    const next = assemble(stored, { ...notStored, ...readAccountSettings(accountHome()) });
+    const next = assemble(stored, readAccountSettings(accountHome(), notStored));
     const first = settings === null;
     if (first) libraryRoot = next.localBucket;
     next.localBucket = hooks.libraryFolder(libraryRoot);
