@@ -188,17 +188,3 @@ export async function removePart(settings: StorageSettings, row: StoredParts, pa
     await withFileLeaving(file, () => rm(file, { recursive: true, force: true }));
   if (row.storage_mode === 'online') await removeOnlineKey(settings, row[`${part}_key`]);
 }
-
-/** Deletes one file of a recording, wherever its row says that it lies. What is gone already counts as deleted. */
-export async function removeObject(
-  settings: StorageSettings,
-  mode: string | null | undefined,
-  key: string | null | undefined,
-  path: string | null | undefined,
-): Promise<void> {
-  const libraryFile = mode === 'online' ? null : localFile(settings, key);
-  for (const file of new Set([path, libraryFile])) {
-    if (file) await withFileLeaving(file, () => rm(file, { force: true }));
-  }
-  if (mode === 'online') await removeOnlineKey(settings, key);
-}

@@ -16,8 +16,11 @@ type Mp4Job = {
   id: string;
   /** Whose recording it is; missing in the notes of earlier versions. */
   accountId?: string;
-  /** The file that the MP4 has replaced and that may still lie beside it. */
-  replaced?: { key: string; path: string };
+  /**
+   * The file that the MP4 has replaced and that may still lie beside it, and the key of the MP4. Notes of earlier
+   * versions lack that.
+   */
+  replaced?: { key: string; path: string; by?: string };
 };
 
 const jobName = (id: string): string => `${safeFileId(id)}${JOB_ENDING}`;

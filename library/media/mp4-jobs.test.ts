@@ -95,6 +95,22 @@ test('an MP4 is only encrypted, whatever its row calls it, and what it replaced 
   expect(videos()).toEqual(['Demo.mp4']);
 });
 
+test("an MP4 of the user's own stays, and one that a killed run has made is replaced", async () => {
+  const [mine, ours] = [await addRecording('a', 'Demo.webm'), await addRecording('b', 'Call.webm')];
+  for (const path of [mine, ours]) makeMedia(path, { streamed: true });
+  writeFileSync(mine.replace('.webm', '.mp4'), 'my own film');
+  writeFileSync(mine.replace('.webm', '.json'), '{"id":"a","video_key":"videos/Demo.webm"}');
+  mkdirSync(mine.replace('.webm', '.narration'));
+  writeFileSync(ours.replace('.webm', '.mp4'), 'half of it');
+  const replaced = { key: 'videos/Call.webm', path: ours, by: 'videos/Call.mp4' };
+  writeJob(notes(), { id: 'b', accountId: 'ann', replaced });
+  await Promise.all([jobs.enqueueLibraryMp4('a'), jobs.enqueueLibraryMp4('b')]);
+
+  expect(videos()).toEqual(['Call.mp4', 'Demo (2).json', 'Demo (2).mp4', 'Demo (2).narration', 'Demo.mp4']);
+  expect(readFileSync(mine.replace('.webm', '.mp4'), 'utf8')).toBe('my own film');
+  expect((await rowOf('a'))?.video_key).toBe('videos/Demo (2).mp4');
+});
+
 test.each(['at the next start', 'with the next recording'])(
   'what cannot be converted is encrypted as it is, and tried again %s',
   async (when) => {
