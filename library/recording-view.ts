@@ -27,6 +27,8 @@ export type RecordingRow = {
   export_path?: string | null;
   transcript?: string | null;
   ai_notes?: string | null;
+  /** Who wrote the summary in them, and a fingerprint of what it said then. */
+  summary_by?: string | null;
   /** JSON text of a list of names. */
   tags: string | null;
   velmo_ad_category?: string | null;

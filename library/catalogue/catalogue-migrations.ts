@@ -18,6 +18,7 @@ const ADDED_COLUMNS: [table: string, column: string, type: string][] = [
   ['share_links', 'retention_days', 'INTEGER'],
   ['share_links', 'viewer_emails', 'TEXT'],
   ['share_links', 'storage_source', 'TEXT'],
+  ['recordings', 'summary_by', 'TEXT'],
 ];
 
 const OPTIONAL_TABLES = ['slack_shares'];
