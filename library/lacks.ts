@@ -1,16 +1,12 @@
 import { existsSync } from 'node:fs';
-import { isEncryptedFile } from './encryption/encrypted-container';
 import { type FileFacts, factsNow } from './folder-memory';
 import { isFilledFile } from './media/ffmpeg';
 import { probeDurationMs, probeHeaderDurationMs } from './media/media-duration';
 import { extractThumb } from './media/thumbnails';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
 
-/**
- * What a recording can lack, in the order in which it gets it: an encrypted file tells nothing more. `mp4` stands for a
- * file that other programs play and seek in.
- */
-type Lack = 'length' | 'picture' | 'mp4' | 'encryption';
+/** What a recording can lack. `mp4` stands for a file that other programs play and seek in. */
+type Lack = 'length' | 'picture' | 'mp4';
 
 /** What FFmpeg told about a file, for as long as that stays as it was. */
 type Finding = Pick<FileFacts, 'size' | 'changedMs'> & {
@@ -76,11 +72,12 @@ export function createLacks() {
   };
 }
 
-/** What a recording of ours lacks before it is finished. The films that people bring along stay as they are. */
+/**
+ * What a recording of ours lacks before it is finished, by its film in plain form. Those that people bring along stay as
+ * they are.
+ */
 export async function lacksOf(row: RecordingRow, media: string): Promise<Set<Lack>> {
   const lacks = new Set<Lack>();
-  if (isAiFolderMime(row.mime_type) || isEncryptedFile(media)) return lacks;
-  lacks.add('encryption');
   if (!row.duration_ms) lacks.add('length');
   if (!row.thumb_path || !existsSync(row.thumb_path)) lacks.add('picture');
   // After an export the row tells the type of that one.

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
 import { constants, copyFile, link, open, rename, rm, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
@@ -6,9 +7,10 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
+import { workingFolder } from '../core/working-folder';
 import { isEncryptedFile } from './encryption/encrypted-container';
 import { notInitialized } from './encryption/encryption-error';
-import { withFileAlone, withFileLeaving } from './file-lock';
+import { withFileAlone, withFileLeaving, withFileShared } from './file-lock';
 import { ensureLocal, type LibraryPlace, liesBelow, localFile, statOf } from './folders';
 import { type OwnBucketSettings, removeOnlineKey, type StoredObject, signedOwnUrl } from './object-storage';
 import { filesOf, mediaOf, type RecordingPart, type StoredParts } from './recording-file';
@@ -179,6 +181,29 @@ async function download(url: string, destination: string) {
   } catch (error) {
     await rm(destination, { force: true });
     throw error;
+  }
+}
+
+/**
+ * Lends a film or a sound as FFmpeg can read it: itself, or a copy of an encrypted one that is gone afterwards. Nobody
+ * changes the file while it is lent, and the signal says that it is about to be deleted. As with every lock, what is done
+ * with it asks for no other one and waits for no turn.
+ */
+export async function withPlainMedia<Result>(
+  path: string,
+  use: (plain: string, leaving: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const lent = await withFileShared(path, async (leaving) =>
+    isEncryptedFile(path) ? null : { result: await use(path, leaving) },
+  );
+  if (lent) return lent.result;
+  const folder = workingFolder('plain', randomUUID());
+  try {
+    const copy = join(folder, basename(path));
+    await hooks.copyPlainFile(path, copy);
+    return await use(copy, new AbortController().signal);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
   }
 }
 

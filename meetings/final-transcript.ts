@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import { type CaptureReadiness, SOFT_NOTICE } from '../capture/capture-readiness';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { MeetingSession } from '../capture/running/running-capture';
@@ -8,7 +8,6 @@ import type { Settings } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
 import { userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
-import { isEncryptedFile } from '../library/encryption/encrypted-container';
 import { meetingMediaIn } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
 import { safeFileId } from '../library/safe-file-id';
@@ -41,7 +40,6 @@ type Outside = {
   memory: Pick<LiteRamPipeline<Settings>, 'afterWhisperUnloaded' | 'releaseDiarize' | 'preloadTextModel'>;
   readiness: Pick<CaptureReadiness, 'softActive' | 'whenSoftIdle'>;
   settings: () => Settings;
-  copyPlainFile: (source: string, destination: string) => Promise<void>;
   names: SpeakerNames;
   /** Who was invited, and what the user is called there; nothing when the calendar does not answer. */
   googleEventPeople: (eventId: string) => Promise<{ attendees: string[]; selfName: string }>;
@@ -75,15 +73,6 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
     return texts.reduce((longest, text) => (text.length > longest.length ? text : longest));
   }
 
-  /** Speech tools read no encrypted files. */
-  async function plainMedia({ folder }: MeetingJob, workFolder: string): Promise<string> {
-    const media = meetingMediaIn(folder);
-    if (!media || !isEncryptedFile(media)) return media;
-    const copy = join(workFolder, basename(media));
-    await parts.copyPlainFile(media, copy);
-    return copy;
-  }
-
   /** Gives way to each capture that begins, and goes on after it. */
   function inBackground<Result>(job: MeetingJob, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
     return priority.runBackground((interrupted) => {
@@ -113,7 +102,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
     const hints = heard && !heard.isStream ? heard.segments : [];
     const audioEndMs = heard?.audioEndMs || Math.max(0, Math.round(Number(request.durationMs) || 0));
 
-    const media = await plainMedia(job, workFolder);
+    const media = meetingMediaIn(job.folder);
     const about = {
       budget: heard?.budget,
       seedTurns: heard?.speakerTurns,

@@ -71,7 +71,7 @@ type MeetingsParts = {
     mp4Jobs: Pick<Library['mp4Jobs'], 'convertMeetingVideoToMp4'>;
     media: Pick<Library['media'], 'mediaAllowed'>;
   };
-  ownedFiles: Pick<OwnedFiles, 'readOwnedText' | 'writeOwnedText' | 'copyPlainFile' | 'protectMeetingMedia'>;
+  ownedFiles: Pick<OwnedFiles, 'readOwnedText' | 'writeOwnedText' | 'protectMeetingMedia'>;
   ai: Pick<Ai, 'aiCall' | 'writeNotes' | 'reviseNotes'>;
   speech: Pick<Speech, 'whisper' | 'transcriber' | 'priority' | 'memory'>;
   live: LiveTranscription;
@@ -98,7 +98,7 @@ export function createMeetings(parts: MeetingsParts) {
   const { libraryContext, legacyMeetingRoots } = binding;
   const { running, settled, staging } = captures.store;
   const { tags } = library.recordings;
-  const { readOwnedText, writeOwnedText, copyPlainFile } = ownedFiles;
+  const { readOwnedText, writeOwnedText } = ownedFiles;
   const { broadcastRecorderStatus, sendTranscribeProgress } = captures.relay;
   const { calls } = parts;
 
@@ -167,7 +167,6 @@ export function createMeetings(parts: MeetingsParts) {
       memory: speech.memory,
       readiness: parts.readiness,
       settings: settings.current,
-      copyPlainFile,
       names,
       googleEventPeople: calls.googleEventPeople,
       broadcastRecorderStatus,

@@ -1,13 +1,19 @@
 import { userError } from '../core/user-error';
 import { writeWorkingFile } from '../core/working-folder';
 import { ffmpegBin, inputFile } from '../library/media/ffmpeg';
+import { withPlainMedia } from '../library/storage';
 import { runTool } from './tools/run-tool';
 
 /** Reading a film takes a small part of the time that it lasts. */
 const LIMIT_MS = 20 * 60_000;
 
 /** Writes the sound of a film as the speech tools want it. False when the film has none. */
-export async function extractSound(media: string, wav: string, signal?: AbortSignal): Promise<boolean> {
+export const extractSound = (media: string, wav: string, signal?: AbortSignal): Promise<boolean> =>
+  withPlainMedia(media, (plain, leaving) =>
+    extractPlain(plain, wav, signal ? AbortSignal.any([signal, leaving]) : leaving),
+  );
+
+async function extractPlain(media: string, wav: string, signal: AbortSignal): Promise<boolean> {
   const program = ffmpegBin();
   if (!program) throw userError('FFMPEG_MISSING', 'ffmpeg is not installed.');
   writeWorkingFile(wav, '');
@@ -20,7 +26,7 @@ export async function extractSound(media: string, wav: string, signal?: AbortSig
     });
     return true;
   } catch (error) {
-    signal?.throwIfAborted();
+    signal.throwIfAborted();
     const said = error instanceof Error ? error.message : '';
     if (said.includes('does not contain any stream')) return false;
     if ((error as { exitCode?: number }).exitCode === undefined || /no space left/i.test(said)) throw error;

@@ -110,7 +110,7 @@ export async function startMeetings(places: Places, { beforeSummary, ...given }:
     catalogue,
     connection,
     library: { recordings, meetingFolders: newFolders(), mp4Jobs, media: { mediaAllowed: existsSync } },
-    ownedFiles: { ...plainFiles, copyPlainFile: async () => {}, protectMeetingMedia: async () => {} },
+    ownedFiles: { ...plainFiles, protectMeetingMedia: async () => {} },
     ai: {
       aiCall: async () => {
         await beforeSummary?.();

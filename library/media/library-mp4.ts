@@ -21,6 +21,8 @@ type Mp4Job = {
    * versions lack that.
    */
   replaced?: { key: string; path: string; by?: string };
+  /** How often FFmpeg has failed at it. */
+  tries?: number;
 };
 
 const jobName = (id: string): string => `${safeFileId(id)}${JOB_ENDING}`;

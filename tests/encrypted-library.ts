@@ -1,0 +1,21 @@
+import { createEncryptedStorage } from '../library/encryption/encrypted-storage';
+import { createOwnedFiles } from '../library/encryption/owned-files';
+import { configure } from '../library/storage';
+import { standInStorage } from './secure-storage';
+
+/** Encryption at rest as the program has it while the keyring is open, for everything that reads and writes media. */
+export function encryptLibrary({ folder, library }: { folder: string; library: string }) {
+  const encryptedStorage = createEncryptedStorage({
+    secureStorage: standInStorage('open'),
+    userDataFolder: folder,
+    libraryContext: () => ({ accountId: 'ann', folder: library }),
+    olderMeetingFolders: () => [],
+    catalogue: { all: async () => [] },
+    account: { signedInUserId: () => 'ann', adminFetch: () => Promise.reject(new Error('There is no service here.')) },
+    onMigrationProgress: () => {},
+  });
+  encryptedStorage.init();
+  const files = createOwnedFiles({ encryptedStorage, libraryUserId: () => 'ann', accountHome: () => folder });
+  configure({ copyPlainFile: files.copyPlainFile });
+  return files;
+}
