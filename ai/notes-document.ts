@@ -291,12 +291,15 @@ export const linkIntoFolder = (text: Text, folder: string): string =>
 
 type MeetingNotesMeta = { title?: string | null; startedAt?: string | number | null; joinUrl?: string | null };
 
+/** What notes end in as long as nobody has written any. */
+export const NOTHING_WRITTEN = '## Notes\n\n- \n';
+
 export function seedNotes({ title, startedAt, joinUrl }: MeetingNotesMeta): string {
   // A bare date is that day here, and not at Greenwich.
   const time = typeof startedAt === 'string' && /^\d{4}-\d\d-\d\d$/.test(startedAt) ? `${startedAt}T00:00` : startedAt;
   const start = new Date((time && isoTime(time)) || Date.now());
   const join = joinUrl ? `\nJoin: ${joinUrl}` : '';
-  return `# ${title || 'Meeting'}\n\nWhen: ${start.toLocaleString()}${join}\n\n## Notes\n\n- \n`;
+  return `# ${title || 'Meeting'}\n\nWhen: ${start.toLocaleString()}${join}\n\n${NOTHING_WRITTEN}`;
 }
 
 const withLiveNotes = (notes: string, userNotes: string) =>

@@ -174,7 +174,10 @@ test('a recording completes the notes that were taken for its calendar event', a
   const event = { title: 'Design review', calendarEventId: 'event', calendarProvider: 'outlook' };
   const [notes, twice] = await Promise.all([here.ask.createMeetingNotes(event), here.ask.createMeetingNotes(event)]);
   expect(twice.id).toBe(notes.id);
+  const hasNotes = async () => (await here.ask.listMeetings()).map(({ has_notes }) => has_notes);
+  expect(await hasNotes()).toEqual([false]);
   await here.ask.updateMeeting(notes.id, { notes: '# Design review\n\nAsk about colours.' });
+  expect(await hasNotes()).toEqual([true]);
 
   const id = await record(event);
   await here.store.liveNotes.setLiveNotes('## Your notes during the call\n\nThey like blue.');

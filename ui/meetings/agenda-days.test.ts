@@ -7,6 +7,7 @@ const now = new Date('2026-03-10T11:30:00').getTime();
 const event = (id: string, start: string, end = start) => ({ id, start, end }) as CalendarEvent;
 const meeting = (id: string, started_at: string, calendar_event_id = '') =>
   ({ id, started_at, calendar_event_id }) as MeetingView;
+const untouched = { mime_type: 'murri/meeting-notes', has_notes: false, tags: [] as string[] };
 const nameOf = (item: AgendaItem) =>
   item.kind === 'recording' ? item.meeting.id : item.event.id + (item.recording ? `+${item.recording.id}` : '');
 
@@ -26,6 +27,7 @@ test('the agenda starts with what comes next today and ends with what is longest
       meeting('first take', '2026-03-09T09:01:00', 'yesterday'),
       meeting('second take', '2026-03-09T09:20:00', ' yesterday '),
       meeting('long ago', '2026-02-28T09:00:00'),
+      { ...meeting('only looked at', '2026-03-15', 'last day'), ...untouched },
     ],
     now,
   );

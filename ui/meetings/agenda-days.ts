@@ -1,3 +1,4 @@
+import { isMeetingNotes } from '../../ai/notes-document';
 import type { ListedMeeting } from '../../library/meeting-view';
 import type { CalendarEvent } from '../../meetings/calendar-event';
 import { addDays, dayKey, dayLabel, dayOf, eventState, parseCalendarTime } from './calendar-rules';
@@ -24,12 +25,17 @@ function sortTodayItems(items: readonly AgendaItem[], now: number) {
   return [...items].sort((a, b) => rank(a) - rank(b) || startTime(b) - startTime(a));
 }
 
+/** An event gets a record as soon as somebody opens it. Until something is written there, it is an event like the others. */
+const isUntouched = (meeting: ListedMeeting) =>
+  isMeetingNotes(meeting) && !meeting.has_notes && !meeting.has_summary && !meeting.tags.length;
+
 /** Calendar events and meetings by local day: from today onwards, then back into the past. */
 export function groupMeetingsByDay(
   events: readonly CalendarEvent[],
-  meetings: readonly ListedMeeting[],
+  stored: readonly ListedMeeting[],
   now = Date.now(),
 ): AgendaDay[] {
+  const meetings = stored.filter((meeting) => !isUntouched(meeting));
   const byEvent = new Map(
     meetings.map((meeting) => [meeting.calendar_event_id?.trim(), meeting] as const).filter(([id]) => id),
   );

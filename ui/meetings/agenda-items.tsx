@@ -111,6 +111,7 @@ const CalendarItem = memo(function CalendarItem(props: CalendarItemProps) {
   const { event, meeting, state, joinable, isJoining, isOpening, directory, actions } = props;
   const { t } = useLocale();
   const { failed, processing } = props.meeting ? progressOf(props) : { failed: false, processing: false };
+  const hasCall = isJoinableLink(event.joinKind, event.joinUrl);
   const linked = meeting && !failed && !processing && (isMeetingNotes(meeting) ? t('notes') : t('recorded'));
   return (
     <article className={classNames('agenda-item', state === 'live' && 'live', failed && 'failed')}>
@@ -127,7 +128,7 @@ const CalendarItem = memo(function CalendarItem(props: CalendarItemProps) {
         <p className="facts">
           {facts(
             state !== 'unknown' && t(STATE_TEXTS[state]),
-            isJoinableLink(event.joinKind, event.joinUrl) && event.joinKind,
+            hasCall && event.joinKind,
             cleanEventLocation(event.location, event.joinUrl),
             linked || '',
           )}
@@ -139,11 +140,11 @@ const CalendarItem = memo(function CalendarItem(props: CalendarItemProps) {
       <div className="row">
         {joinable && (
           <Button disabled={isJoining} onClick={() => actions.join(event)}>
-            {t(isJoining ? 'starting' : 'joinMeeting')}
+            {t(isJoining ? 'starting' : hasCall ? 'joinMeeting' : 'recordMeeting')}
           </Button>
         )}
         {meeting && !failed && <DeleteMeeting meeting={meeting} actions={actions} />}
-        {!joinable && !meeting && (state === 'upcoming' || state === 'ended') && (
+        {!joinable && !meeting && (state === 'ended' || (state === 'upcoming' && hasCall)) && (
           <span className="quiet small">{t(state === 'upcoming' ? 'joinOpensBefore' : 'ended')}</span>
         )}
       </div>
