@@ -8,8 +8,8 @@ const t = (key: Parameters<typeof translate>[1]) => translate('en', key);
 
 test.each([
   [
-    { enabled: true, migrationStatus: { started: true, completed: false, processed: 12 } },
-    'Encryption is on. Migration not finished (12 files).',
+    { enabled: true, migrationStatus: { started: true, completed: false, processed: 12, skipped: 3 } },
+    'Encryption is on. Migration not finished (15 files).',
   ],
   [{ enabled: true, migrationStatus: { started: false, completed: false, processed: 0 } }, 'Encryption is on.'],
   [{ enabled: false, migrationStatus: null }, 'Encryption is off.'],
@@ -17,8 +17,9 @@ test.each([
   expect(encryptionLine(status as EncryptionStatus)).toBe(line);
 });
 
-test('progress without a phase counts as work', () => {
+test('progress without a phase counts as work, and finished work has none', () => {
   expect(migrationLine({ processed: 3, total: 10 })).toBe('working: 3 of 10');
+  expect(migrationLine({ phase: 'completed', processed: 10, total: 10 })).toBe('');
 });
 
 const USUAL = 'Could not check for updates.';

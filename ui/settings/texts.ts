@@ -9,11 +9,14 @@ import type { Translate } from '../locale';
 export function encryptionLine({ enabled, migrationStatus: migration }: EncryptionStatus) {
   const state = `Encryption is ${enabled ? 'on' : 'off'}.`;
   if (!migration?.started) return state;
-  return `${state} Migration ${migration.completed ? 'finished' : 'not finished'} (${migration.processed ?? 0} files).`;
+  // Files that were encrypted already count as well, as they do while the work runs.
+  const files = (migration.processed ?? 0) + (migration.skipped ?? 0);
+  return `${state} Migration ${migration.completed ? 'finished' : 'not finished'} (${files} files).`;
 }
 
-export const migrationLine = ({ phase, processed, total }: Partial<MigrationProgress>) =>
-  `${phase ?? 'working'}: ${processed ?? 0} of ${total ?? 0}`;
+/** While the work runs; of its end the line above tells. */
+export const migrationLine = ({ phase, processed = 0, total = 0 }: Partial<MigrationProgress>) =>
+  phase === 'completed' ? '' : `${phase ?? 'working'}: ${processed} of ${total}`;
 
 /** Why nothing was begun; empty when the work has. */
 export function migrationRefusal(start: MigrationStart): string {
