@@ -61,6 +61,10 @@ export const selectionOfKind = (sources: Sources, selected: string, kind: Source
 export const selectedSource = ({ sources, sourceId, kind }: RecordingSetup) =>
   sources.find((source) => source.id === sourceId && source.kind === kind);
 
+/** Before the screens are known as well: the first one is chosen then. */
+export const canStart = (setup: RecordingSetup) =>
+  !setup.starting && (setup.listing || selectedSource(setup) !== undefined);
+
 function recorderOptions(setup: RecordingSetup): RecorderOptions | null {
   const source = selectedSource(setup);
   if (!source) return null;
@@ -104,7 +108,13 @@ export function createRecordingSetup({
   const complain = (error: unknown) => set({ error: errorMessageOr(error, '') });
   const cameraAccess = (): Promise<MediaAccess> => murri.cameraAccess().catch(() => 'unknown');
 
-  async function listSources() {
+  let sourcesRead = Promise.resolve();
+
+  function listSources() {
+    sourcesRead = readSources();
+  }
+
+  async function readSources() {
     set({ listing: true, error: '' });
     try {
       const { sources, screenMessage } = await murri.getSources();
@@ -179,7 +189,7 @@ export function createRecordingSetup({
     /** Reads what there is to record. The returned function lets go of everything. */
     open() {
       isOpen = true;
-      void listSources();
+      listSources();
       devicesRead = readDevices();
       return () => {
         isOpen = false;
@@ -202,11 +212,11 @@ export function createRecordingSetup({
     },
     /** Whether the recorder has opened. */
     async start(): Promise<boolean> {
-      if (setup.starting || !selectedSource(setup)) return false;
+      if (!canStart(setup)) return false;
       set({ starting: true, error: '' });
       try {
-        // Whoever is faster than the list of devices still wants to be heard.
-        await devicesRead;
+        // Whoever is faster than the lists still wants to be seen and heard.
+        await Promise.all([sourcesRead, devicesRead]);
         const options = recorderOptions(setup);
         if (!isOpen || !options) return false;
         releaseCamera(); // the recorder opens it itself

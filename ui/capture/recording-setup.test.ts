@@ -79,11 +79,10 @@ function openSetup(access: MediaAccess, camera: Promise<MediaStream | null> = Pr
   return { setup, close, deliver, openRecorder };
 }
 
-test('whoever starts before the devices are known is heard and seen, and nobody holds the camera then', async () => {
+test('whoever starts at once is heard and seen, and nobody holds the camera then', async () => {
   const camera = awaited<MediaStream>();
   const stop = vi.fn();
   const { setup, deliver, openRecorder } = openSetup('granted', camera.promise);
-  await vi.waitUntil(() => setup.state().sourceId);
   const started = setup.start();
   expect(await setup.start()).toBe(false);
   deliver();
@@ -194,6 +193,14 @@ test('a window is chosen and recorded, and notes are taken meanwhile', async () 
     .toMatch(/plan\.pdf[\s\S]*Begun, not sent/);
   expect(await requests('sendRecorderControl')).toEqual([['stop', { source: 'overlay' }]]);
   expect(errors).toEqual([]);
+});
+
+test('Enter starts a recording as soon as the dialog is there', async () => {
+  const { page, requests } = await pages.open();
+  await page.getByRole('button', { name: 'Capture', exact: true }).press('Enter');
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => requests('openRecorder')).toMatchObject([[{ sourceId: 'screen:0:0' }]]);
 });
 
 test('whoever closes the dialog wants no recorder that is still on its way', async () => {

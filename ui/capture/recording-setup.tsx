@@ -8,7 +8,7 @@ import type { ScreenProps } from '../shell/screens';
 import { useToolsProgress } from '../tools-progress';
 import type { CaptureDevice } from './recording-setup-devices';
 import { SetupSelect } from './recording-setup-select';
-import { createRecordingSetup, type RecordingSetup, selectedSource } from './recording-setup-state';
+import { canStart, createRecordingSetup, type RecordingSetup, selectedSource } from './recording-setup-state';
 
 const nothing = () => {};
 
@@ -87,7 +87,9 @@ export function RecordingSetupDialog({ guided, onCancel, onStarted }: ScreenProp
       <div className="row">
         <Button
           variant="record"
-          disabled={setup.starting || !selectedSource(setup)}
+          // What is chosen already is mostly what is wanted.
+          autoFocus
+          disabled={!canStart(setup)}
           aria-busy={setup.starting}
           onClick={start}
         >
