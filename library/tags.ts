@@ -1,7 +1,7 @@
 import type { Catalogue } from './catalogue/catalogue';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
 
-const MAX_TAG_LENGTH = 40;
+export const MAX_TAG_LENGTH = 40;
 const MAX_SUGGESTIONS = 5;
 const CAPTURED_FOR_AI = 'Captured for AI';
 

@@ -33,12 +33,15 @@ export function ManageRecordingsView({ refresh, query, onOpen }: ScreenProps['li
   const changeOne = (view: RecordingView) =>
     change((list) => list.map((recording) => (recording.id === view.id ? view : recording)));
 
+  const notices = <LibraryNotices library={library} />;
+
   return (
     <>
-      <LibraryNotices library={library} />
+      {!selected && notices}
       {selected && (
         <div className="library-list">
           <div>
+            {notices}
             <RecordingsInSight
               recordings={found}
               query={wanted}

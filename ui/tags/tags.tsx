@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { MAX_TAG_LENGTH } from '../../library/tags';
 import { useDialogKeys } from '../dialog-keys';
 import { Button, classNames, Icon, Modal } from '../kit';
 import { useLocale } from '../locale';
@@ -90,6 +91,7 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
           type="text"
           aria-label={t('typeTag')}
           placeholder={t('typeTag')}
+          maxLength={MAX_TAG_LENGTH}
           value={typed}
           onChange={(event) => setTyped(event.target.value)}
           onKeyDown={press}
