@@ -84,6 +84,11 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
       .change('transcript', (text) => text && renameSpeakerLabels(text, speaker, name))
       .catch((error) => showSnack(errorMessageOr(error, t('couldNotSaveName'))));
   };
+  const addNote = async (note: string) => {
+    const saved = await texts.addNote(note);
+    if (saved && panel !== 'notes') showSnack(t('noteAdded'));
+    return saved;
+  };
   const closeShare = () => {
     setSharing(false);
     void keeper.refresh();
@@ -175,7 +180,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
                 error={texts.error}
                 hint={t('addNotePlaceholder')}
                 composerAddon={transcription.isPossible && <TranscribeButton transcription={transcription} />}
-                onAddNote={texts.addNote}
+                onAddNote={addNote}
               />
             </div>
           </section>

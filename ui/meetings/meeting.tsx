@@ -129,7 +129,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
               {transcript.trim() ? (
                 <MeetingTranscriptView text={transcript} names={names} />
               ) : (
-                !processing && meeting.transcript !== null && <p className="quiet">{t('liveTranscript')}</p>
+                !processing && meeting.transcript !== null && <p className="quiet">{t('noTranscription')}</p>
               )}
             </>
           )}

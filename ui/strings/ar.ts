@@ -479,10 +479,11 @@ export default {
   // Notes
   formatting: 'التنسيق',
   addNote: 'إضافة ملاحظة',
+  noteAdded: 'تمت الإضافة إلى الملاحظات.',
 
   // Share dialog
   keptOnline: 'مدة الإتاحة عبر الإنترنت بالأيام: {days}، ثم تنتهي صلاحية صفحة المشاهدة.',
-  shareHelp: 'أرسل هذا التسجيل إلى مساعد الذكاء الاصطناعي أو Slack أو WhatsApp، أو أنشئ رابطًا عبر الإنترنت.',
+  shareHelp: 'اختر أين ترسل هذا التسجيل، أو أنشئ رابطًا عبر الإنترنت.',
   slackDmYou: 'أرسل رسالة مباشرة باسمك',
   createOnlineLink: 'إنشاء رابط عبر الإنترنت',
   uploadBucketHelp: 'ارفع التسجيل إلى حاوية مشاركة Tavlo وانسخ عنوان URL',
@@ -557,10 +558,8 @@ export default {
   media: 'الوسائط',
   regenerateSummary: 'إعادة إنشاء الملخص',
   regeneratingSummary: 'جارٍ إعادة إنشاء الملخص',
-  liveTranscript: 'التفريغ النصي المباشر',
   meetingStreamDraftWhileEnhancing: 'المسودة المباشرة أدناه؛ تُعدّ النسخة النهائية من الصوت المحفوظ.',
   participantAddPlaceholder: 'اكتب اسمًا',
-  participantAdd: 'إضافة',
   participantAddSpeaker: 'إضافة متحدث',
 
   // Questions about meetings
@@ -611,11 +610,11 @@ export default {
   systemAudio: 'صوت النظام',
   listening: 'جارٍ الاستماع…',
   countdownGo: 'ابدأ',
-  barHiddenHelp: 'الشريط الظاهر على الشاشة مخفي. يبقى Tavlo في Dock. افتح الشريط من هنا للتحكم في التسجيل.',
+  barHiddenHelp: 'الشريط الظاهر على الشاشة مخفي، والتسجيل مستمر. يمكنك التحكم فيه من هنا.',
   showOnScreenBar: 'إظهار الشريط على الشاشة',
   liveMirrorConsole: 'عرض مباشر للتسجيل. استخدم الشريط على الشاشة للإيقاف المؤقت أو الرسم أو الإيقاف.',
   liveMirror: 'عرض مباشر للتسجيل.',
-  hideBar: 'إخفاء الشريط من الشاشة (يبقى Tavlo في Dock)',
+  hideBar: 'إخفاء الشريط من الشاشة (يستمر التسجيل)',
   recordingKept: 'تسجيلك محفوظ بأمان على هذا الكمبيوتر. إذا أغلقت هذه النافذة، فسيضيفه Tavlo إلى مكتبتك لاحقًا.',
   systemSoundMissing: 'صوت الكمبيوتر غير متاح. يستمر التسجيل بدونه.',
   renameLater: 'يمكنك تغيير اسمه في التطبيق',

@@ -494,10 +494,11 @@ export default {
   // Notes
   formatting: 'Formátování',
   addNote: 'Přidat poznámku',
+  noteAdded: 'Přidáno do poznámek.',
 
   // Share dialog
   keptOnline: 'Počet dnů online: {days}. Potom platnost stránky s nahrávkou vyprší.',
-  shareHelp: 'Pošlete tuto nahrávku svému asistentovi AI, přes Slack nebo WhatsApp, nebo vytvořte online odkaz.',
+  shareHelp: 'Vyberte, kam tuto nahrávku poslat, nebo vytvořte online odkaz.',
   slackDmYou: 'Napište někomu svým jménem',
   createOnlineLink: 'Vytvořit online odkaz',
   uploadBucketHelp: 'Odešlete nahrávku do sdíleného bucketu Tavlo a zkopírujte adresu URL',
@@ -572,10 +573,8 @@ export default {
   media: 'Média',
   regenerateSummary: 'Vytvořit nový souhrn',
   regeneratingSummary: 'Vytváří se nový souhrn',
-  liveTranscript: 'Živý přepis',
   meetingStreamDraftWhileEnhancing: 'Níže je přepis pořízený živě. Konečná verze vzniká z uloženého zvuku.',
   participantAddPlaceholder: 'Napište jméno',
-  participantAdd: 'Přidat',
   participantAddSpeaker: 'Přidat mluvčího',
 
   // Questions about meetings
@@ -626,11 +625,11 @@ export default {
   systemAudio: 'Zvuk systému',
   listening: 'Poslouchám…',
   countdownGo: 'Start',
-  barHiddenHelp: 'Panel na obrazovce je skrytý. Tavlo zůstává v Docku. Panel pro ovládání nahrávky otevřete tady.',
+  barHiddenHelp: 'Panel na obrazovce je skrytý a nahrávání pokračuje. Ovládat ho můžete odtud.',
   showOnScreenBar: 'Zobrazit panel na obrazovce',
   liveMirrorConsole: 'Živý náhled nahrávky. Pozastavit, kreslit a zastavit můžete na panelu na obrazovce.',
   liveMirror: 'Živý náhled nahrávky.',
-  hideBar: 'Skrýt panel na obrazovce (Tavlo zůstane v Docku)',
+  hideBar: 'Skrýt panel na obrazovce (nahrávání pokračuje)',
   recordingKept: 'Nahrávka je v bezpečí na tomto počítači. Pokud okno zavřete, Tavlo ji do knihovny přidá později.',
   systemSoundMissing: 'Zvuk počítače není dostupný. Nahrávání pokračuje bez něj.',
   renameLater: 'Přejmenovat ji můžete v aplikaci',

@@ -504,11 +504,11 @@ export default {
   // Notes
   formatting: 'Formatierung',
   addNote: 'Notiz hinzufügen',
+  noteAdded: 'Zu den Notizen hinzugefügt.',
 
   // Share dialog
   keptOnline: 'Tage online: {days}. Danach läuft die Wiedergabeseite ab.',
-  shareHelp:
-    'Senden Sie diese Aufnahme an Ihren KI-Assistenten, an Slack oder WhatsApp oder erstellen Sie einen Online-Link.',
+  shareHelp: 'Wählen Sie, wohin diese Aufnahme gehen soll, oder erstellen Sie einen Online-Link.',
   slackDmYou: 'Direktnachricht in Ihrem Namen senden',
   createOnlineLink: 'Online-Link erstellen',
   uploadBucketHelp: 'In den Freigabe-Bucket von Tavlo hochladen und eine URL kopieren',
@@ -585,11 +585,9 @@ export default {
   media: 'Medien',
   regenerateSummary: 'Zusammenfassung neu erstellen',
   regeneratingSummary: 'Zusammenfassung wird neu erstellt',
-  liveTranscript: 'Live-Transkript',
   meetingStreamDraftWhileEnhancing:
     'Unten steht der Live-Mitschnitt; die endgültige Fassung entsteht aus dem gespeicherten Ton.',
   participantAddPlaceholder: 'Namen eingeben',
-  participantAdd: 'Hinzufügen',
   participantAddSpeaker: 'Sprecher hinzufügen',
 
   // Questions about meetings
@@ -645,12 +643,12 @@ export default {
   listening: 'Hört zu …',
   countdownGo: 'Los',
   barHiddenHelp:
-    'Die Leiste auf dem Bildschirm ist ausgeblendet. Tavlo bleibt im Dock. Öffnen Sie die Leiste hier, um die Aufnahme zu steuern.',
+    'Die Leiste auf dem Bildschirm ist ausgeblendet, die Aufnahme läuft weiter. Sie können sie von hier aus steuern.',
   showOnScreenBar: 'Leiste auf dem Bildschirm einblenden',
   liveMirrorConsole:
     'Live-Ansicht der Aufnahme. Mit der Leiste auf dem Bildschirm können Sie pausieren, zeichnen oder stoppen.',
   liveMirror: 'Live-Ansicht der Aufnahme.',
-  hideBar: 'Leiste auf dem Bildschirm ausblenden (Tavlo bleibt im Dock)',
+  hideBar: 'Leiste auf dem Bildschirm ausblenden (die Aufnahme läuft weiter)',
   recordingKept:
     'Ihre Aufnahme ist auf diesem Computer sicher. Wenn Sie hier schließen, holt Tavlo sie später in Ihre Bibliothek.',
   systemSoundMissing: 'Der Ton des Computers ist nicht verfügbar. Die Aufnahme läuft ohne ihn weiter.',

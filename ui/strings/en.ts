@@ -450,7 +450,7 @@ export const en = {
   // Library
   delete: 'Delete',
   share: 'Share',
-  noRecordingsYet: 'No recordings yet. Hit Record, then pick a screen.',
+  noRecordingsYet: 'No recordings yet. Click Capture, then pick a screen.',
   noRecordingsMatch: 'No recordings match that search.',
   sharedWithCount: 'Shared with {count}',
   deleteRecording: 'Delete recording',
@@ -518,10 +518,11 @@ export const en = {
   // Notes
   formatting: 'Formatting',
   addNote: 'Add note',
+  noteAdded: 'Added to the notes.',
 
   // Share dialog
   keptOnline: 'Kept online for {days} days, then the watch page expires.',
-  shareHelp: 'Send this take to your AI assistant, Slack or WhatsApp, or create an online link.',
+  shareHelp: 'Choose where to send this take, or create an online link.',
   slackDmYou: 'DM someone as you',
   createOnlineLink: 'Create online link',
   uploadBucketHelp: 'Upload to the Tavlo share bucket and copy a URL',
@@ -599,10 +600,8 @@ export const en = {
   media: 'Media',
   regenerateSummary: 'Regenerate summary',
   regeneratingSummary: 'Regenerating summary',
-  liveTranscript: 'Live transcript',
   meetingStreamDraftWhileEnhancing: 'Stream capture below; final pass runs on the saved audio.',
   participantAddPlaceholder: 'Type a name',
-  participantAdd: 'Add',
   participantAddSpeaker: 'Add speaker',
 
   // Questions about meetings
@@ -654,11 +653,11 @@ export const en = {
   listening: 'Listening…',
   // After 3, 2, 1; shown large in a small circle.
   countdownGo: 'Go',
-  barHiddenHelp: 'The on-screen bar is hidden. Tavlo stays in the Dock. Open it here to control the take.',
+  barHiddenHelp: 'The on-screen bar is hidden, and the recording goes on. You can control it from here.',
   showOnScreenBar: 'Show on-screen bar',
   liveMirrorConsole: 'Live mirror of the take. Use the on-screen console to pause, draw, or stop.',
   liveMirror: 'Live mirror of the take.',
-  hideBar: 'Hide on-screen bar (Tavlo stays in the Dock)',
+  hideBar: 'Hide on-screen bar (the recording goes on)',
   recordingKept:
     'What you recorded is safe on this computer. If you close this, Tavlo brings it into your library later.',
   systemSoundMissing: 'The sound of the computer is not available. The recording goes on without it.',

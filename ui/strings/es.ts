@@ -498,10 +498,11 @@ export default {
   // Notes
   formatting: 'Formato',
   addNote: 'Añadir nota',
+  noteAdded: 'Añadido a las notas.',
 
   // Share dialog
   keptOnline: 'Días en línea: {days}. Después, la página de visualización caduca.',
-  shareHelp: 'Envía esta grabación a tu asistente de IA, a Slack o a WhatsApp, o crea un enlace en línea.',
+  shareHelp: 'Elige adónde enviar esta grabación o crea un enlace en línea.',
   slackDmYou: 'Envía un mensaje directo en tu nombre',
   createOnlineLink: 'Crear enlace en línea',
   uploadBucketHelp: 'Sube la grabación al bucket de Tavlo para compartir y copia una URL',
@@ -577,11 +578,9 @@ export default {
   media: 'Multimedia',
   regenerateSummary: 'Rehacer el resumen',
   regeneratingSummary: 'Rehaciendo el resumen',
-  liveTranscript: 'Transcripción en directo',
   meetingStreamDraftWhileEnhancing:
     'Abajo está la transcripción tomada en directo; la versión definitiva se hace a partir del audio guardado.',
   participantAddPlaceholder: 'Escribe un nombre',
-  participantAdd: 'Añadir',
   participantAddSpeaker: 'Añadir a alguien que habla',
 
   // Questions about meetings
@@ -633,12 +632,11 @@ export default {
   systemAudio: 'Audio del sistema',
   listening: 'Escuchando…',
   countdownGo: 'Ya',
-  barHiddenHelp:
-    'La barra en pantalla está oculta. Tavlo sigue en el Dock. Ábrela desde aquí para controlar la grabación.',
+  barHiddenHelp: 'La barra en pantalla está oculta y la grabación continúa. Puedes controlarla desde aquí.',
   showOnScreenBar: 'Mostrar la barra en pantalla',
   liveMirrorConsole: 'Vista en directo de la grabación. Usa la barra en pantalla para pausar, dibujar o detener.',
   liveMirror: 'Vista en directo de la grabación.',
-  hideBar: 'Ocultar la barra en pantalla (Tavlo sigue en el Dock)',
+  hideBar: 'Ocultar la barra en pantalla (la grabación continúa)',
   recordingKept: 'Tu grabación está a salvo en este equipo. Si cierras, Tavlo la añadirá más tarde a tu biblioteca.',
   systemSoundMissing: 'El sonido del equipo no está disponible. La grabación continúa sin él.',
   renameLater: 'Puedes cambiarle el nombre en la aplicación',

@@ -505,10 +505,11 @@ export default {
   // Notes
   formatting: 'Mise en forme',
   addNote: 'Ajouter une note',
+  noteAdded: 'Ajouté aux notes.',
 
   // Share dialog
   keptOnline: 'Reste en ligne {days} j, puis la page de visionnage expire.',
-  shareHelp: 'Envoyez cet enregistrement à votre assistant IA, sur Slack ou WhatsApp, ou créez un lien en ligne.',
+  shareHelp: 'Choisissez où envoyer cet enregistrement, ou créez un lien en ligne.',
   slackDmYou: 'Envoyez un message privé en votre nom',
   createOnlineLink: 'Créer un lien en ligne',
   uploadBucketHelp: 'Mettez l’enregistrement en ligne dans le bucket de partage Tavlo et copiez son URL',
@@ -584,11 +585,9 @@ export default {
   media: 'Médias',
   regenerateSummary: 'Refaire le résumé',
   regeneratingSummary: 'Nouveau résumé en cours',
-  liveTranscript: 'Transcription en direct',
   meetingStreamDraftWhileEnhancing:
     'Transcription prise en direct ci-dessous ; la version définitive est établie à partir du son sauvegardé.',
   participantAddPlaceholder: 'Saisissez un nom',
-  participantAdd: 'Ajouter',
   participantAddSpeaker: 'Ajouter un intervenant',
 
   // Questions about meetings
@@ -641,13 +640,12 @@ export default {
   systemAudio: 'Son du système',
   listening: 'Écoute…',
   countdownGo: 'Partez',
-  barHiddenHelp:
-    'La barre à l’écran est masquée. Tavlo reste dans le Dock. Ouvrez-la ici pour piloter l’enregistrement.',
+  barHiddenHelp: 'La barre à l’écran est masquée et l’enregistrement continue. Vous pouvez le piloter d’ici.',
   showOnScreenBar: 'Afficher la barre à l’écran',
   liveMirrorConsole:
     'Aperçu en direct de l’enregistrement. Utilisez la barre à l’écran pour mettre en pause, dessiner ou arrêter.',
   liveMirror: 'Aperçu en direct de l’enregistrement.',
-  hideBar: 'Masquer la barre à l’écran (Tavlo reste dans le Dock)',
+  hideBar: 'Masquer la barre à l’écran (l’enregistrement continue)',
   recordingKept:
     'Votre enregistrement est en sécurité sur cet ordinateur. Si vous fermez, Tavlo l’ajoutera plus tard à votre bibliothèque.',
   systemSoundMissing: 'Le son de l’ordinateur n’est pas disponible. L’enregistrement continue sans lui.',

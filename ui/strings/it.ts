@@ -504,10 +504,11 @@ export default {
   // Notes
   formatting: 'Formattazione',
   addNote: 'Aggiungi nota',
+  noteAdded: 'Aggiunto alle note.',
 
   // Share dialog
   keptOnline: 'Giorni online: {days}. Poi la pagina di visione scade.',
-  shareHelp: 'Invia questa registrazione al tuo assistente IA, su Slack o su WhatsApp, oppure crea un link online.',
+  shareHelp: 'Scegli dove inviare questa registrazione oppure crea un link online.',
   slackDmYou: 'Invia un messaggio diretto a tuo nome',
   createOnlineLink: 'Crea link online',
   uploadBucketHelp: 'Carica la registrazione nel bucket di condivisione di Tavlo e copia un URL',
@@ -583,11 +584,9 @@ export default {
   media: 'File multimediali',
   regenerateSummary: 'Rigenera riepilogo',
   regeneratingSummary: 'Nuovo riepilogo in corso',
-  liveTranscript: 'Trascrizione in diretta',
   meetingStreamDraftWhileEnhancing:
     'Qui sotto c’è la trascrizione presa in diretta; la versione definitiva nasce dall’audio salvato.',
   participantAddPlaceholder: 'Scrivi un nome',
-  participantAdd: 'Aggiungi',
   participantAddSpeaker: 'Aggiungi chi parla',
 
   // Questions about meetings
@@ -638,13 +637,12 @@ export default {
   systemAudio: 'Audio di sistema',
   listening: 'In ascolto…',
   countdownGo: 'Via',
-  barHiddenHelp:
-    'La barra sullo schermo è nascosta. Tavlo resta nel Dock. Apri la barra da qui per controllare la registrazione.',
+  barHiddenHelp: 'La barra sullo schermo è nascosta e la registrazione continua. Puoi controllarla da qui.',
   showOnScreenBar: 'Mostra la barra sullo schermo',
   liveMirrorConsole:
     'Anteprima in diretta della registrazione. Usa la barra sullo schermo per mettere in pausa, disegnare o interrompere.',
   liveMirror: 'Anteprima in diretta della registrazione.',
-  hideBar: 'Nascondi la barra sullo schermo (Tavlo resta nel Dock)',
+  hideBar: 'Nascondi la barra sullo schermo (la registrazione continua)',
   recordingKept:
     'La tua registrazione è al sicuro su questo computer. Se chiudi, Tavlo la aggiungerà più tardi alla tua libreria.',
   systemSoundMissing: 'L’audio del computer non è disponibile. La registrazione continua senza.',

@@ -497,10 +497,11 @@ export default {
   // Notes
   formatting: 'Formatowanie',
   addNote: 'Dodaj notatkę',
+  noteAdded: 'Dodano do notatek.',
 
   // Share dialog
   keptOnline: 'Dni online: {days}. Potem strona z nagraniem wygaśnie.',
-  shareHelp: 'Wyślij to nagranie do asystenta AI, przez Slack lub WhatsApp albo utwórz link online.',
+  shareHelp: 'Wybierz, dokąd wysłać to nagranie, albo utwórz link online.',
   slackDmYou: 'Wyślij komuś wiadomość we własnym imieniu',
   createOnlineLink: 'Utwórz link online',
   uploadBucketHelp: 'Prześlij do bucketu udostępniania Tavlo i skopiuj adres URL',
@@ -575,11 +576,9 @@ export default {
   media: 'Multimedia',
   regenerateSummary: 'Utwórz podsumowanie od nowa',
   regeneratingSummary: 'Tworzenie nowego podsumowania',
-  liveTranscript: 'Transkrypcja na żywo',
   meetingStreamDraftWhileEnhancing:
     'Poniżej transkrypcja tworzona na żywo. Ostateczna wersja powstaje z zapisanego dźwięku.',
   participantAddPlaceholder: 'Wpisz imię',
-  participantAdd: 'Dodaj',
   participantAddSpeaker: 'Dodaj rozmówcę',
 
   // Questions about meetings
@@ -630,11 +629,11 @@ export default {
   systemAudio: 'Dźwięk systemowy',
   listening: 'Słucham…',
   countdownGo: 'Start',
-  barHiddenHelp: 'Pasek na ekranie jest ukryty. Tavlo pozostaje w Docku. Otwórz pasek tutaj, aby sterować nagraniem.',
+  barHiddenHelp: 'Pasek na ekranie jest ukryty, a nagrywanie trwa. Możesz nim sterować stąd.',
   showOnScreenBar: 'Pokaż pasek na ekranie',
   liveMirrorConsole: 'Podgląd nagrania na żywo. Wstrzymasz, zatrzymasz i zaczniesz rysować na pasku na ekranie.',
   liveMirror: 'Podgląd nagrania na żywo.',
-  hideBar: 'Ukryj pasek na ekranie (Tavlo pozostaje w Docku)',
+  hideBar: 'Ukryj pasek na ekranie (nagrywanie trwa)',
   recordingKept:
     'Nagranie jest bezpieczne na tym komputerze. Jeśli zamkniesz to okno, Tavlo doda je później do biblioteki.',
   systemSoundMissing: 'Dźwięk komputera jest niedostępny. Nagrywanie trwa bez niego.',

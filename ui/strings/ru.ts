@@ -497,10 +497,11 @@ export default {
   // Notes
   formatting: 'Форматирование',
   addNote: 'Добавить заметку',
+  noteAdded: 'Добавлено в заметки.',
 
   // Share dialog
   keptOnline: 'Дней онлайн: {days}. Затем страница просмотра закроется.',
-  shareHelp: 'Отправьте эту запись ИИ-ассистенту, в Slack или WhatsApp либо создайте онлайн-ссылку.',
+  shareHelp: 'Выберите, куда отправить эту запись, или создайте онлайн-ссылку.',
   slackDmYou: 'Личное сообщение от вашего имени',
   createOnlineLink: 'Создать онлайн-ссылку',
   uploadBucketHelp: 'Отправить в бакет Tavlo для общего доступа и скопировать URL',
@@ -576,11 +577,9 @@ export default {
   media: 'Медиафайлы',
   regenerateSummary: 'Создать сводку заново',
   regeneratingSummary: 'Создание новой сводки',
-  liveTranscript: 'Расшифровка в реальном времени',
   meetingStreamDraftWhileEnhancing:
     'Ниже — расшифровка, сделанная на ходу. Окончательная создаётся по сохранённому звуку.',
   participantAddPlaceholder: 'Введите имя',
-  participantAdd: 'Добавить',
   participantAddSpeaker: 'Добавить говорящего',
 
   // Questions about meetings
@@ -631,12 +630,12 @@ export default {
   systemAudio: 'Звук системы',
   listening: 'Слушаю…',
   countdownGo: 'Старт',
-  barHiddenHelp: 'Панель на экране скрыта. Tavlo остаётся в Dock. Откройте панель здесь, чтобы управлять записью.',
+  barHiddenHelp: 'Панель на экране скрыта, запись продолжается. Управлять ею можно отсюда.',
   showOnScreenBar: 'Показать панель на экране',
   liveMirrorConsole:
     'Запись в реальном времени. Приостановить её, рисовать и остановить запись можно с панели на экране.',
   liveMirror: 'Запись в реальном времени.',
-  hideBar: 'Скрыть панель на экране (Tavlo останется в Dock)',
+  hideBar: 'Скрыть панель на экране (запись продолжится)',
   recordingKept:
     'Ваша запись в безопасности на этом компьютере. Если закрыть это окно, Tavlo добавит её в библиотеку позже.',
   systemSoundMissing: 'Звук компьютера недоступен. Запись продолжается без него.',

@@ -491,10 +491,11 @@ export default {
   // Notes
   formatting: 'Biçimlendirme',
   addNote: 'Not ekle',
+  noteAdded: 'Notlara eklendi.',
 
   // Share dialog
   keptOnline: '{days} gün çevrimiçi tutulur, ardından izleme sayfasının süresi dolar.',
-  shareHelp: 'Bu kaydı yapay zekâ asistanınıza, Slack’e veya WhatsApp’a gönderin ya da çevrimiçi bağlantı oluşturun.',
+  shareHelp: 'Bu kaydın nereye gönderileceğini seçin veya çevrimiçi bağlantı oluşturun.',
   slackDmYou: 'Birine kendi adınıza doğrudan mesaj gönderin',
   createOnlineLink: 'Çevrimiçi bağlantı oluştur',
   uploadBucketHelp: 'Tavlo’nun paylaşım deposuna yükleyin ve URL’yi kopyalayın',
@@ -569,10 +570,8 @@ export default {
   media: 'Medya',
   regenerateSummary: 'Özeti yeniden oluştur',
   regeneratingSummary: 'Özet yeniden oluşturuluyor',
-  liveTranscript: 'Canlı transkript',
   meetingStreamDraftWhileEnhancing: 'Canlı alınan taslak aşağıda; son hâli, saklanan ses üzerinden hazırlanıyor.',
   participantAddPlaceholder: 'Ad yazın',
-  participantAdd: 'Ekle',
   participantAddSpeaker: 'Konuşmacı ekle',
 
   // Questions about meetings
@@ -624,11 +623,11 @@ export default {
   systemAudio: 'Sistem sesi',
   listening: 'Dinleniyor…',
   countdownGo: 'Başla',
-  barHiddenHelp: 'Ekrandaki çubuk gizli. Tavlo, Dock’ta kalır. Kaydı yönetmek için çubuğu buradan açın.',
+  barHiddenHelp: 'Ekrandaki çubuk gizli, kayıt devam ediyor. Kaydı buradan yönetebilirsiniz.',
   showOnScreenBar: 'Ekrandaki çubuğu göster',
   liveMirrorConsole: 'Kaydın canlı görüntüsü. Duraklatmak, çizim yapmak veya durdurmak için ekrandaki çubuğu kullanın.',
   liveMirror: 'Kaydın canlı görüntüsü.',
-  hideBar: 'Ekrandaki çubuğu gizle (Tavlo, Dock’ta kalır)',
+  hideBar: 'Ekrandaki çubuğu gizle (kayıt devam eder)',
   recordingKept: 'Kaydınız bu bilgisayarda güvende. Kapatırsanız Tavlo onu daha sonra kitaplığınıza ekler.',
   systemSoundMissing: 'Bilgisayarın sesi kullanılamıyor. Kayıt onsuz devam ediyor.',
   renameLater: 'Adını uygulamada değiştirebilirsiniz',

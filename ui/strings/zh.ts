@@ -461,10 +461,11 @@ export default {
   // Notes
   formatting: '格式',
   addNote: '添加笔记',
+  noteAdded: '已添加到笔记。',
 
   // Share dialog
   keptOnline: '在线保留 {days} 天，之后观看页面失效。',
-  shareHelp: '将本次录制发送给 AI 助手、Slack 或 WhatsApp，或创建在线链接。',
+  shareHelp: '选择将本次录制发送到哪里，或创建在线链接。',
   slackDmYou: '以你的身份发送私信',
   createOnlineLink: '创建在线链接',
   uploadBucketHelp: '上传到 Tavlo 分享存储桶并复制 URL',
@@ -539,10 +540,8 @@ export default {
   media: '媒体',
   regenerateSummary: '重新生成摘要',
   regeneratingSummary: '正在重新生成摘要',
-  liveTranscript: '实时文字记录',
   meetingStreamDraftWhileEnhancing: '下方是实时记录的草稿；最终版本正在根据已保存的音频生成。',
   participantAddPlaceholder: '输入姓名',
-  participantAdd: '添加',
   participantAddSpeaker: '添加发言人',
 
   // Questions about meetings
@@ -592,11 +591,11 @@ export default {
   systemAudio: '系统音频',
   listening: '正在聆听…',
   countdownGo: '开始',
-  barHiddenHelp: '屏幕上的控制条已隐藏。Tavlo 仍在程序坞中。在此打开控制条即可控制录制。',
+  barHiddenHelp: '屏幕控制条已隐藏，录制仍在继续。你可以在这里控制录制。',
   showOnScreenBar: '显示屏幕控制条',
   liveMirrorConsole: '本次录制的实时画面。使用屏幕控制条暂停、绘画或停止。',
   liveMirror: '本次录制的实时画面。',
-  hideBar: '隐藏屏幕控制条（Tavlo 仍在程序坞中）',
+  hideBar: '隐藏屏幕控制条（录制会继续）',
   recordingKept: '你的录制内容已安全保留在这台电脑上。如果关闭，Tavlo 稍后会将其加入你的资料库。',
   systemSoundMissing: '电脑声音不可用。录制将在没有电脑声音的情况下继续。',
   renameLater: '你可以稍后在应用中重命名',
