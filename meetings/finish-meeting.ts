@@ -36,6 +36,8 @@ type Outside = {
   completeMeeting: (job: MeetingJob, heard: HeardMeeting) => Promise<Meeting>;
   /** Makes the recording of a finished meeting one that other programs play, and encrypts it. */
   finishMedia: (meeting: Meeting, context: LibraryContext) => Promise<void>;
+  /** Encrypts the recording of any other meeting as it is; never fails. */
+  protectMedia: (folder: string) => Promise<void>;
   /** Brings in what an interrupted meeting has left outside its folder. */
   recoverLeft: (meetingId: string) => Promise<unknown>;
   isRecovering: (meetingId: string) => boolean;
@@ -166,6 +168,8 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     live.releaseLiveHold(session);
     const { meetingStash: stash, listed } = session;
     const meetingId = stash?.id ?? listed?.id ?? sessionId;
+    // Nobody knows when the next try comes.
+    if (stash) await parts.settled.storing(() => parts.protectMedia(stash.folder));
     try {
       if (stash) await keepDraft(stash);
       if (listed) {

@@ -147,6 +147,7 @@ export function createMeetings(parts: MeetingsParts) {
     records,
     pending,
     saveMeeting,
+    protectMedia,
     notifyMeetingUpdated,
   });
   const finishing = createFinishMeeting({
@@ -184,6 +185,7 @@ export function createMeetings(parts: MeetingsParts) {
       broadcastRecorderStatus,
     }),
     finishMedia,
+    protectMedia,
     recoverLeft: recoverOrphanMeetingStagingDirs,
     isRecovering,
     requireUnlocked: parts.requireUnlocked,
@@ -194,23 +196,34 @@ export function createMeetings(parts: MeetingsParts) {
     tellMainWindow,
   });
 
-  /** The user may have decided meanwhile not to keep it. */
+  async function protectMedia(folder: string) {
+    // In sound as it was recorded, players search long for the moment that somebody jumps to.
+    const sound = join(folder, 'audio.webm');
+    await withFileAlone(sound, () => ensureSeekableMedia(sound)).catch((error) =>
+      console.warn('tavlo: the sound of a meeting stays as it was recorded', error),
+    );
+    await ownedFiles.protectMeetingMedia(folder);
+  }
+
+  /** What fails for a passing reason is tried again. Until then the recording is encrypted as it is. */
   async function finishMedia({ id, folder_path: folder }: Meeting, context: LibraryContext) {
+    let failure: unknown;
     if (existsSync(join(folder, 'video.webm'))) {
       await speech.priority.waitForIdle();
-      const convert = library.mp4Jobs.convertMeetingVideoToMp4(folder);
-      await convert.catch((error) => console.warn('tavlo: the video of a meeting stays as it was recorded', error));
+      failure = await library.mp4Jobs.convertMeetingVideoToMp4(folder).then(
+        () => null,
+        (error) => error,
+      );
     }
     // Another account waits for the end of this: it would be the one that can read the files.
     await settled.storing(async () => {
       if (!stillBound(libraryContext, context)) return;
       const stored = await records.findMeeting(id, folder);
+      // The user may have decided meanwhile not to keep it.
       if (stored && readMeetingMeta(folder)?.keepChosen === true) keepOnly(folder, stored);
-      // In sound as it was recorded, players search long for the moment that somebody jumps to.
-      const sound = join(folder, 'audio.webm');
-      await withFileAlone(sound, () => ensureSeekableMedia(sound));
-      await ownedFiles.protectMeetingMedia(folder);
+      await protectMedia(folder);
     });
+    if (failure) throw failure;
   }
 
   const sessions = createMeetingSessions({

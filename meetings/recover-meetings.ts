@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type LibraryContext, stillBound } from '../account/library-context';
@@ -16,6 +16,7 @@ import { noteShotsIn } from '../capture/saving/capture-notes';
 import { oneAfterAnother } from '../core/one-after-another';
 import { statOf } from '../library/folders';
 import { probeDurationMs } from '../library/media/media-tools';
+import { meetingMediaIn } from '../library/meeting-folders';
 import type { MeetingView } from '../library/meeting-view';
 import { markInterrupted, type PendingFinishes } from './meeting-finish-pending';
 import { read as readState } from './meeting-processing-state';
@@ -36,6 +37,8 @@ type Outside = {
   records: MeetingRecords;
   pending: PendingFinishes;
   saveMeeting: SaveMeeting;
+  /** Encrypts the recording of a meeting; never fails. */
+  protectMedia: (folder: string) => Promise<void>;
   notifyMeetingUpdated: (meeting: MeetingView) => void;
 };
 
@@ -85,6 +88,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     const durationMs = resolveRecoveredDuration({ reportedMs, audioMs, pausedMs: timing?.pausedMs });
     session.endedAt = new Date(Date.parse(session.startedAt) + durationMs).toISOString();
     const { id: meetingId, folder_path } = await parts.saveMeeting.saveLeft(id, session, { id, durationMs });
+    await parts.protectMedia(folder_path);
     markInterrupted(folder_path);
     parts.dropSession(id);
     const meeting = await records.findMeeting(meetingId, folder_path);
@@ -94,10 +98,14 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
 
   async function settle(entry: StagedMeeting) {
     const { dir, meta, media } = entry;
-    const job = meta.stash && pending.load(meta.stash.id);
-    // The meeting has everything; what was heard of it live may still help its processing.
-    if (meta.stash && (!job || readState(meta.stash.folder)?.status === 'ready')) return staging.remove(dir);
-    if (meta.stash) return;
+    if (meta.stash) {
+      const { id, folder } = meta.stash;
+      if (!pending.load(id) || readState(folder)?.status === 'ready') return staging.remove(dir);
+      // The meeting has everything; what was heard of it live may still help its processing.
+      await parts.protectMedia(folder);
+      if (media && meetingMediaIn(folder)) await rm(media, { force: true });
+      return;
+    }
     if (media) return recover(entry);
     const isOld = Date.now() - (statOf(dir)?.mtimeMs ?? 0) >= EMPTY_LIMIT_MS;
     if (isOld && !existsSync(join(dir, 'live-transcript.txt'))) await staging.remove(dir);

@@ -17,6 +17,7 @@ import { createSpeakerNames } from '../meetings/speaker-name';
 import type { PlatformWindow } from '../platform';
 import { createPriority } from '../speech/speech-priority';
 import { openRecordings, startCaptures } from './captures';
+import { encryptLibrary } from './encrypted-library';
 import { speechToolsIn } from './speech-tools';
 
 /** Neither a calendar nor the window of a call knows anybody. */
@@ -110,7 +111,7 @@ export async function startMeetings(places: Places, { beforeSummary, ...given }:
     catalogue,
     connection,
     library: { recordings, meetingFolders: newFolders(), mp4Jobs, media: { mediaAllowed: existsSync } },
-    ownedFiles: { ...plainFiles, protectMeetingMedia: async () => {} },
+    ownedFiles: { ...encryptLibrary(places), ...plainFiles },
     ai: {
       aiCall: async () => {
         await beforeSummary?.();

@@ -1,5 +1,6 @@
 import { renameSync, rmSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
+import { isEncryptedFile } from '../encryption/encrypted-container';
 import { ensureLocal, statOf } from '../folders';
 import {
   diagnosticText,
@@ -125,7 +126,7 @@ export async function libraryMp4FromSource(
  */
 export async function ensureSeekableMedia(file: string, options: { force?: boolean } = {}): Promise<MediaOutcome> {
   const failed = { ok: false, path: file };
-  if (!isFile(file)) return failed;
+  if (!isFile(file) || isEncryptedFile(file)) return failed;
   if (!options.force && (await probeHeaderDurationMs(file)) > 0) return { ok: true, path: file, already: true };
 
   const making = { sourceMs: await probeDurationMs(file) };

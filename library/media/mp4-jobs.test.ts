@@ -190,9 +190,11 @@ test('a preview picture is encrypted, even if the program ended just before', as
   expect(protectAtRest.mock.calls.flat()).toContain(join(library, 'thumbs', 'Demo.jpg'));
 });
 
-test('a meeting keeps one video', async () => {
-  makeMedia(join(library, 'Meetings', 'Call', 'video.webm'), { streamed: true });
+test('a meeting keeps one video, which other programs play', async () => {
+  const film = makeMedia(join(library, 'Meetings', 'Call', 'video.webm'), { streamed: true });
+  // Its processing had failed at first.
+  await encryptLibrary({ folder: library, library }).protectAtRest(film);
   await jobs.convertMeetingVideoToMp4(join(library, 'Meetings', 'Call'));
   expect(readdirSync(join(library, 'Meetings', 'Call'))).toEqual(['video.mp4']);
-  expect(protectAtRest).toHaveBeenCalledTimes(1);
+  expect(await probeHeaderDurationMs(join(library, 'Meetings', 'Call', 'video.mp4'))).toBeGreaterThan(900);
 });

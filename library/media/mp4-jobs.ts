@@ -1,7 +1,7 @@
-import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, renameSync, rmSync } from 'node:fs';
 import { chmod, rename, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { type LibraryContext, stillBound } from '../../account/library-context';
+import type { LibraryContext } from '../../account/library-context';
 import { freeDiskBytes } from '../../core/free-disk';
 import { withFileAlone } from '../file-lock';
 import { lacksOf, looksLikeWebm } from '../lacks';
@@ -19,6 +19,7 @@ import {
   removePart,
   type StorageSettings,
   sidecarPath,
+  statOf,
   withPlainMedia,
   writeSidecar,
 } from '../storage';
@@ -119,11 +120,10 @@ export function createMp4Jobs({ userDataFolder, recordings, settings, libraryCon
     return { lengthMs, picture, becomesMp4, isMade };
   }
 
-  /** A film at which FFmpeg fails again and again stays as it was recorded. What is no fault of the film doesn't count. */
+  /** A film at which FFmpeg fails again and again stays as it was recorded. */
   function mayStillBecomeMp4(id: string, source: string, { check, context }: RecordingHold): boolean {
     check();
-    const room = freeDiskBytes(dirname(source)) ?? Number.POSITIVE_INFINITY;
-    if (!ffmpegBin() || room < 2 * statSync(source).size) return true;
+    if (lacksMeans(source)) return true;
     const tries = (readJob(notes, id)?.tries ?? 0) + 1;
     writeJob(notes, { ...readJob(notes, id), id, accountId: context.accountId, tries });
     return tries < MOST_TRIES;
@@ -187,23 +187,29 @@ export function createMp4Jobs({ userDataFolder, recordings, settings, libraryCon
     /** Converts a recording in the background. */
     enqueueLibraryMp4: (id: string): Promise<void> => jobs.start({ id }),
 
-    /** Makes the video of a finished meeting an MP4 and encrypts it at rest. Fails when the video cannot be converted. */
+    /** Makes the video of a finished meeting an MP4, or leaves it as it is. Fails when another try could end better. */
     async convertMeetingVideoToMp4(folder: string): Promise<void> {
-      if (!folder) return;
-      const context = libraryContext();
       const webm = join(folder, 'video.webm');
       const video = join(folder, 'video.mp4');
-      if (isFilledFile(webm)) {
-        const packed = join(folder, 'video.packed.mp4');
+      if (!isFilledFile(webm)) return;
+      const packed = join(folder, 'video.packed.mp4');
+      try {
         await withPlainMedia(webm, (film) => ensureMp4ForShare(film, packed, { split: false }));
-        await flushFile(packed);
-        await withFileAlone(video, () => rename(packed, video));
-        await withFileAlone(webm, async () => rmSync(webm, { force: true }));
+      } catch (error) {
+        if (lacksMeans(webm)) throw error;
+        return console.warn('tavlo: the video of a meeting stays as it was recorded', error);
       }
-      // It would be encrypted for whoever is signed in by now.
-      if (stillBound(libraryContext, context)) await protectAtRest(video);
+      await flushFile(packed);
+      await withFileAlone(video, () => rename(packed, video));
+      await withFileAlone(webm, async () => rmSync(webm, { force: true }));
     },
   };
+}
+
+/** Whether a conversion must fail that is no fault of the film. */
+function lacksMeans(film: string): boolean {
+  const room = freeDiskBytes(dirname(film)) ?? Number.POSITIVE_INFINITY;
+  return !ffmpegBin() || room < 2 * (statOf(film)?.size ?? 0);
 }
 
 /**
