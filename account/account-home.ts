@@ -52,6 +52,17 @@ export function safeAccountId(id: unknown): string {
   return /^[A-Za-z0-9_-]{1,128}$/.test(trimmed) ? trimmed : '';
 }
 
+/**
+ * Whether an id that was read from a file is that of an account. Ids are long and random: one that differs in a single
+ * character is the same, damaged on the disk.
+ */
+export function isIdOf(told: string, id: unknown): boolean {
+  if (told === id) return true;
+  const known = safeAccountId(id);
+  const isLong = known.length > 30 && told.length === known.length;
+  return isLong && [...known].filter((character, index) => character !== told[index]).length === 1;
+}
+
 export function isAccountFile(name: string): boolean {
   return ACCOUNT_FILES.includes(name);
 }

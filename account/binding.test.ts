@@ -269,6 +269,13 @@ test('files encrypted for another account are told of, and go to their own libra
   expect(await program.recordings()).toEqual([]);
 });
 
+test("a wrong bit in the owner's id sends no film away", async () => {
+  const id = '0f8fad5b-d9cb-469f-a165-70867728950e';
+  write(inLibrary('videos', 'take.mp4'), createHeader(id.replace('5b', '5c')).header);
+  const program = await start({ signedIn: id });
+  expect([program.state.libraryMismatch, readdirSync(inLibrary('videos'))]).toEqual([null, ['take.mp4']]);
+});
+
 test('a foreign file in a library below the root does not lock its account out', async () => {
   const program = await start({ signedIn: 'ann' });
   write(inLibrary('accounts', 'bob', 'videos', 'take.mp4'), createHeader('ann').header);

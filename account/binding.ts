@@ -8,7 +8,7 @@ import type { SettingsStore } from '../core/settings-values';
 import { videosFolder } from '../platform/system-folders';
 import type { Account } from './account';
 import type { AccountFiles } from './account-files';
-import { safeAccountId } from './account-home';
+import { isIdOf, safeAccountId } from './account-home';
 import type { AccountState } from './account-state';
 import type { WorkspaceDirectory } from './directory-cache';
 import { createKnownEntries } from './known-entries';
@@ -149,7 +149,7 @@ export function createBinding(parts: BindingParts) {
     const ownerId = findEncryptedOwnerId(settings.current().localBucket);
     const currentUserId = bound();
     const noted = state.libraryMismatch;
-    state.libraryMismatch = ownerId && ownerId !== currentUserId ? { ownerId, currentUserId } : null;
+    state.libraryMismatch = ownerId && !isIdOf(ownerId, currentUserId) ? { ownerId, currentUserId } : null;
     if (!state.libraryMismatch || (noted?.ownerId === ownerId && noted.currentUserId === currentUserId)) return;
     // Whoever tells the user about it asks for the account, which is bound only when the chain has moved on.
     void inTurn(async () => {

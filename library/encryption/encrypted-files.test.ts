@@ -66,6 +66,17 @@ test.each([
   expect(() => later.readPlainBytes(film, '')).toThrow(code('NOT_AUTHENTICATED'));
 });
 
+test("a film with a wrong bit in its owner's id opens", async () => {
+  const owner = '0f8fad5b-d9cb-469f-a165-70867728950e';
+  writeFileSync(film, 'film');
+  await started().encryptFile(film, owner);
+  const bytes = readFileSync(film);
+  bytes[25] = (bytes[25] ?? 0) ^ 4;
+  writeFileSync(film, bytes);
+  expect(started().readPlainBytes(film, owner).toString()).toBe('film');
+  expect(() => started().readPlainBytes(film, owner.replace('fad5', 'fab3'))).toThrow(code('ACCOUNT_MISMATCH'));
+});
+
 test('what is written to a file while it is being encrypted is not lost', async () => {
   const storage = started();
   writeFileSync(film, Buffer.alloc(11 * MIB));

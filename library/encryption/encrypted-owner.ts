@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isIdOf } from '../../account/account-home';
 import { SKIP_LIBRARY_SPLIT } from '../../account/library-split';
 import { namesIn, statOf } from '../folders';
 import { hasMagic, parseHeader, readHeaderBytes } from './encrypted-container';
@@ -53,7 +54,7 @@ export type Access = { allowed: true; role: 'owner'; ownerId: string };
 export function checkAccess(header: Buffer, userId: string | null | undefined): Access {
   if (!userId) throw notSignedIn();
   const { ownerId } = parseHeader(header);
-  if (ownerId === userId) return { allowed: true, role: 'owner', ownerId };
+  if (isIdOf(ownerId, userId)) return { allowed: true, role: 'owner', ownerId: userId };
   const mismatch = new EncryptionError(
     'ACCOUNT_MISMATCH',
     `Access denied: this item belongs to account "${ownerId}" but you are signed in as "${userId}". ` +
