@@ -103,8 +103,9 @@ export function createBinding(parts: BindingParts) {
         settings.loadSettings();
         if (accountId && changed) {
           // On a hard disk a first look at years of recordings takes minutes, in which no window could come.
-          sortingIsOwed = newFor(accountId).length > MOST_NEW_ENTRIES;
-          if (!sortingIsOwed) splitBoundLibrary();
+          const listings = new Map();
+          sortingIsOwed = newFor(accountId, listings).length > MOST_NEW_ENTRIES;
+          if (!sortingIsOwed) splitBoundLibrary('', listings);
         }
         if (accountId && !sortingIsOwed) detectBoundLibraryMismatch();
         directory.loadDirectoryCache();
@@ -124,14 +125,15 @@ export function createBinding(parts: BindingParts) {
    * Moves what was encrypted for other accounts out of the library root, into their own libraries, and what the owner
    * of the root had below it on another computer into the root. With `alsoOf`, sorts that account's library as well.
    */
-  function splitBoundLibrary(alsoOf = '') {
+  function splitBoundLibrary(alsoOf = '', listings = new Map()) {
     const root = settings.libraryRoot();
     const owner = files.libraryOwnerId();
     const relocateDek = (from: string, to: string) => relocateKeys(userData, root, from, to);
+    const options = { peekOwnerId, relocateDek, known, listings, log };
     try {
-      splitLibraryByOwner(root, owner, { peekOwnerId, relocateDek, known, log });
+      splitLibraryByOwner(root, owner, options);
       for (const account of new Set([owner, alsoOf])) {
-        splitAccountLibrary(root, owner, account, { peekOwnerId, relocateDek, known, log });
+        splitAccountLibrary(root, owner, account, options);
       }
     } catch (error) {
       log('split library', error);
@@ -139,11 +141,12 @@ export function createBinding(parts: BindingParts) {
   }
 
   /** At what is sorted for an account: its own library, and always that of the root's owner. */
-  const looksFor = (accountId: string) =>
+  const looksFor = (accountId: string, listings = new Map()) =>
     [...new Set([accountId, files.libraryOwnerId()])].map((id) =>
-      libraryLook(settings.libraryRoot(), files.libraryOwnerId(), id, { peekOwnerId, known }),
+      libraryLook(settings.libraryRoot(), files.libraryOwnerId(), id, { peekOwnerId, known, listings }),
     );
-  const newFor = (accountId: string) => looksFor(accountId).flatMap((look) => look.unknown());
+  const newFor = (accountId: string, listings = new Map()) =>
+    looksFor(accountId, listings).flatMap((look) => look.unknown());
 
   function detectBoundLibraryMismatch() {
     const ownerId = findEncryptedOwnerId(settings.current().localBucket);

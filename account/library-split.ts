@@ -18,6 +18,8 @@ type LibrarySplitOptions = {
   relocateDek?: (from: string, to: string) => boolean;
   /** What need not be looked at again. */
   known?: Pick<KnownEntries, 'of' | 'keep'>;
+  /** For several calls right after each other: each library is listed once, unless something has moved. */
+  listings?: Map<string, LibraryEntry[]>;
   log?: (text: string, error: unknown) => void;
 };
 
@@ -60,6 +62,7 @@ export function libraryLook(root: string, rootOwner: unknown, id: unknown, optio
 /** Brings each entry of a library folder to the library of the account that it belongs to. */
 function createLibrarySorter(root: string, rootOwner: unknown, options: LibrarySplitOptions) {
   const { fsImpl = disk, peekOwnerId, relocateDek, known = NOTHING_KNOWN, log = console.error } = options;
+  const { listings = new Map() } = options;
   const owner = safeAccountId(rootOwner);
 
   /** What each entry is comes with its name: asking for it afterwards would double the time for a large library. */
@@ -221,6 +224,12 @@ function createLibrarySorter(root: string, rootOwner: unknown, options: LibraryS
   /** What can be sorted by itself. Side files go with their media file or stay with it. */
   function entriesOf(library: string): LibraryEntry[] {
     if (!root || !owner || typeof peekOwnerId !== 'function') return [];
+    const listed = listings.get(library) ?? listEntries(library);
+    listings.set(library, listed);
+    return listed;
+  }
+
+  function listEntries(library: string): LibraryEntry[] {
     const entries = visible(list(library)).flatMap((kind) => {
       if (SKIP_LIBRARY_SPLIT.includes(kind.name)) return [];
       if (!isFolderOfUnits(join(library, kind.name))) return { folder: '', kind };
@@ -252,6 +261,7 @@ function createLibrarySorter(root: string, rootOwner: unknown, options: LibraryS
         }
       }
       known.keep(library, home);
+      if (moved > 0) listings.clear();
       return moved;
     },
     libraryOf,
