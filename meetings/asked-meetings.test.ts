@@ -14,7 +14,7 @@ test('questions are about every meeting, whoever knows it, and know whose worksp
   for (const place of [stored, found]) mkdirSync(place, { recursive: true });
   const opened = await openMeetings({ folder, library });
   try {
-    await opened.records.createMeeting({
+    await opened.records.createMeeting(opened.records.libraryContext(), {
       id: 'budget',
       title: 'Budget',
       created_at: '2026-02-02T23:00:00.000Z',

@@ -51,7 +51,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
   }
 
   async function publishTitle(job: MeetingJob, before: string, title: string, phase: 'transcribing' | 'summary') {
-    const meeting = await records.changeMeeting(job.id, job.folder, (stored) => {
+    const meeting = await records.changeMeeting(job.context, job.id, job.folder, (stored) => {
       job.check();
       return stored.title === before ? { title: cleanTitle(title), autoTitle: cleanTitle(title) } : null;
     });
@@ -74,7 +74,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
   /** The service's tidier form of the transcript, unless somebody has been named in it meanwhile. */
   async function tidyTranscript(job: MeetingJob, before: string, meta: NotesMeta, tavlo: AiCallHandle['tavlo']) {
     const tidied = await enrichTranscript({ tavlo, task: 'meeting_transcript', transcript: before, meta });
-    await records.changeMeeting(job.id, job.folder, (stored) => {
+    await records.changeMeeting(job.context, job.id, job.folder, (stored) => {
       job.check();
       return tidied.trim() && stored.transcript === before ? { transcript: tidied } : null;
     });
@@ -120,7 +120,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
   }
 
   return async function completeMeeting(job: MeetingJob, heard: HeardMeeting): Promise<Meeting> {
-    const { id, folder, session } = job;
+    const { context, id, folder, session } = job;
     const before = await storedMeeting(job);
     const opening = isGenericTitle(before.title) ? fallbackTitle(heard.transcript) : null;
     if (opening) await publishTitle(job, before.title, opening, 'transcribing');
@@ -144,7 +144,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     const ideas = written.tags.length > 0 ? written.tags : await tags.meetingTagIdeas(title, transcript, handle.tavlo);
 
     await copyBeside(session, folder);
-    const done = await records.changeMeeting(id, folder, (now) => {
+    const done = await records.changeMeeting(context, id, folder, (now) => {
       job.check();
       return {
         summary: written.summary,
@@ -154,7 +154,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
       };
     });
     if (settings().meetingKeepConfirmed && done) {
-      await records.changeMeeting(id, folder, (now) => {
+      await records.changeMeeting(context, id, folder, (now) => {
         job.check();
         const kept = keepOnly(folder, choicesFor(now));
         return { ...asBits(kept), ...keptTexts(kept) };

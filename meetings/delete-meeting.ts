@@ -15,6 +15,7 @@ type Outside = {
 /** Answers whether there was such a meeting. */
 export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
   return async function deleteMeeting(id: string): Promise<boolean> {
+    const context = records.libraryContext();
     const meeting = await records.findMeeting(id);
     if (meeting?.id !== id) return false;
     requireReach(parts.library(), meeting.folder_path);
@@ -24,7 +25,7 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
       .catch((error) => console.warn('tavlo: the links of a deleted meeting could not be revoked', error));
     await parts.work.whileDeleting(id, async () => {
       await finishing.forget(id);
-      await records.deleteMeeting(id, meeting.folder_path);
+      await records.deleteMeeting(context, id, meeting.folder_path);
     });
     return true;
   };

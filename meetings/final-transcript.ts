@@ -149,7 +149,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
   }
 
   return async function writeFinalTranscript(job: MeetingJob): Promise<HeardMeeting> {
-    const { id, folder, session, request } = job;
+    const { context, id, folder, session, request } = job;
     const stored = await records.findMeeting(id, folder);
     if (!stored) throw userError('NO_MEETING', 'Meeting not found.');
     const heard = live.heardLive(session);
@@ -171,7 +171,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
     const { localName } = session;
     const timed = toTimedProse(nameSpeakers(segments, session, names));
     const said = labelUnnamedBlocks(timed.trim() ? timed : `${liveProse || 'No speech found.'}\n`, names, localName);
-    const meeting = await records.changeMeeting(id, folder, ({ attendees }) => {
+    const meeting = await records.changeMeeting(context, id, folder, ({ attendees }) => {
       job.check();
       // The user may have named voices and crossed out people meanwhile.
       const decisions = readDecisions(folder);

@@ -146,7 +146,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
 
   /** Without a final transcript the meeting has at least what was written down while it ran. */
   async function keepDraft({ id, folder }: { id: string; folder: string }) {
-    await records.changeMeeting(id, folder, ({ transcript_draft, transcript }) =>
+    await records.changeMeeting(records.libraryContext(), id, folder, ({ transcript_draft, transcript }) =>
       transcript_draft ? { transcript: `${transcript}\n` } : null,
     );
   }

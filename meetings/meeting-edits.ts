@@ -60,6 +60,7 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
   }
 
   async function createNotes(request: NotesRequest): Promise<MeetingView> {
+    const context = records.libraryContext();
     const eventId = request.calendarEventId?.trim() ?? '';
     const linked = await records.meetingForCalendarEvent(eventId);
     if (linked) return shown(linked);
@@ -67,7 +68,7 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
     const { title, folder } = placeFor(request.title || 'Meeting');
     const startedAt = request.start || request.startedAt || now;
     const joinUrl = request.joinUrl ?? '';
-    const meeting = await records.createMeeting({
+    const meeting = await records.createMeeting(context, {
       id: randomUUID(),
       title,
       created_at: now,
@@ -104,10 +105,11 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
     },
 
     async updateMeeting(id: string, patch: MeetingPatch): Promise<MeetingView> {
+      const context = records.libraryContext();
       const title = typeof patch.title === 'string' ? cleanTitle(patch.title) : null;
       const tagNames = Array.isArray(patch.tags) ? await tags.tagsToStore({ mime_type: null }, patch.tags) : null;
       const [summary, transcript] = [await collapsed(patch.summary), await collapsed(patch.transcript)];
-      const meeting = await records.changeMeeting(id, patch.folder_path ?? '', (stored) => ({
+      const meeting = await records.changeMeeting(context, id, patch.folder_path ?? '', (stored) => ({
         ...(title !== null && !isSameTitle(title, stored.title) && { title, titleEdited: true }),
         ...(typeof patch.notes === 'string' && { notes: patch.notes }),
         ...(summary !== null && { summary: { text: summary, by: 'user' } }),
@@ -120,7 +122,7 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
     /** The choice also counts for later meetings. While a meeting is processed, its end applies it. */
     async saveMeetingKeep(id: string, choices: KeepChoices): Promise<MeetingView> {
       const kept = keepFlagsOf(choices);
-      const meeting = await records.changeMeeting(id, '', (stored) => {
+      const meeting = await records.changeMeeting(records.libraryContext(), id, '', (stored) => {
         if (isUnfinished(stored)) return { ...asBits(kept), keepChosen: true };
         if (stored.folder_path) keepOnly(stored.folder_path, kept);
         return { ...asBits(kept), ...keptTexts(kept) };

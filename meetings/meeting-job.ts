@@ -4,7 +4,7 @@ import type { Hold } from '../library/run-work';
 import type { FinishMeetingRequest } from './finish-request';
 
 /** The processing of one stored meeting. */
-export type MeetingJob = Pick<Hold<Meeting>, 'signal' | 'check'> & {
+export type MeetingJob = Pick<Hold<Meeting>, 'context' | 'signal' | 'check'> & {
   /** The meeting's, which need not be its session's. */
   id: string;
   sessionId: string;

@@ -319,8 +319,14 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     return findMeeting(row.id, row.folder_path);
   }
 
-  const createMeeting = (given: NewMeeting): Promise<Meeting | null> =>
+  function requireBound(context: LibraryContext) {
+    if (!stillBound(libraryContext, context)) throw accountChanged();
+  }
+
+  /** Each that stores, changes or deletes a meeting names the context in which the work began, and fails in another. */
+  const createMeeting = (context: LibraryContext, given: NewMeeting): Promise<Meeting | null> =>
     inTurn(given.id, async () => {
+      requireBound(context);
       if (given.folder_path) ensureMeetingFolder(given.folder_path);
       return store({ ...NEW_ROW, ...given }, given);
     });
@@ -328,19 +334,20 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   /**
    * The one way to change a stored meeting. Edits of one meeting have their turns, each gets the record as it is by
    * then, and answers what it wants to change; a summary only changes a lesser one. Null when there is no such meeting,
-   * or nothing to change. Fails when another account has come into use since the work began, whose library would get the
-   * meeting.
+   * or nothing to change.
    */
   function changeMeeting(
+    context: LibraryContext,
     id: string,
     folder: string,
     edit: (meeting: Meeting) => MeetingChange | null | Promise<MeetingChange | null>,
-    context = libraryContext(),
   ): Promise<Meeting | null> {
     return inTurn(id, async () => {
+      requireBound(context);
       const meeting = await findMeeting(id, folder);
+      requireBound(context);
       const change = meeting && (await edit(meeting));
-      if (!stillBound(libraryContext, context)) throw accountChanged();
+      requireBound(context);
       if (!meeting || !change) return null;
       const { summary: given, ...others } = change;
       const isBetter = given && mayReplaceSummary(meeting.summary_by, given);
@@ -356,8 +363,9 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   }
 
   /** In its turn, so that no edit under way brings the meeting back. */
-  const deleteMeeting = (id: string, folder: string): Promise<void> =>
+  const deleteMeeting = (context: LibraryContext, id: string, folder: string): Promise<void> =>
     inTurn(id, async () => {
+      requireBound(context);
       await removeFolder(id, folder);
       await catalogue
         .run('DELETE FROM meetings WHERE id = ?', [id])
@@ -423,6 +431,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   }
 
   return {
+    libraryContext,
     isMeetingFolder,
     readMeetingFile,
     hydrateMeeting,

@@ -42,14 +42,14 @@ export type SummaryHint =
 
 type Outside = {
   records: MeetingRecords;
-  libraryContext: () => LibraryContext;
   aiCall: () => Promise<AiCallHandle>;
   notes: NotesWriter;
   names: SpeakerNames;
 };
 
 /** Changes the summary of a finished meeting when the user asks for it. */
-export function createMeetingSummaries({ records, libraryContext, aiCall, notes, ...parts }: Outside) {
+export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Outside) {
+  const { libraryContext } = records;
   /** Each change starts from the summary that the one before has left. */
   const inSummaryTurn = createTurns();
 
@@ -67,12 +67,13 @@ export function createMeetingSummaries({ records, libraryContext, aiCall, notes,
   }
 
   /** A transcript without a meeting gets one. It takes no folder but a meeting's: a later deletion removes it. */
-  async function meetingFor(id: string, hint: Exclude<SummaryHint, string>, folder: string): Promise<Meeting> {
+  async function meetingFor(id: string, hint: Exclude<SummaryHint, string>, context: LibraryContext): Promise<Meeting> {
+    const { folder_path: folder = '' } = hint;
     const known = await records.findMeeting(id, folder);
     if (known) return known;
     if (!hint.transcript) throw meetingNotFound();
     const { title, created_at, started_at, ended_at, duration_ms, calendar_provider, notes, summary } = hint;
-    const created = await records.createMeeting({
+    const created = await records.createMeeting(context, {
       id: id || hint.id || randomUUID(),
       title: title || 'Meeting',
       created_at: created_at || new Date().toISOString(),
@@ -103,7 +104,7 @@ export function createMeetingSummaries({ records, libraryContext, aiCall, notes,
 
   async function generate(id: string, given: SummaryHint, context: LibraryContext): Promise<Meeting> {
     const hint = typeof given === 'string' ? { folder_path: given } : given;
-    const before = await meetingFor(id, hint, hint.folder_path ?? '');
+    const before = await meetingFor(id, hint, context);
     if (!mayReplaceSummary(before.summary_by, { by: 'ai', isRegenerated: hint.byUser })) return before;
     const transcript = await collapseTranscript(before.transcript || hint.transcript || '');
     const attendees = mergeNames(before.attendees, hint.attendees ?? []);
@@ -133,7 +134,7 @@ export function createMeetingSummaries({ records, libraryContext, aiCall, notes,
         ...(written.tags.length > 0 && { suggestedTags: written.tags }),
       };
     };
-    await records.changeMeeting(before.id, before.folder_path, edit, context);
+    await records.changeMeeting(context, before.id, before.folder_path, edit);
     return found(before.id, before.folder_path);
   }
 
@@ -153,7 +154,7 @@ export function createMeetingSummaries({ records, libraryContext, aiCall, notes,
       now.summary === summary && revised !== summary
         ? { summary: { text: revised, by: isEdited ? 'user' : 'ai' }, keep_summary: 1 }
         : null;
-    await records.changeMeeting(before.id, before.folder_path, edit, context);
+    await records.changeMeeting(context, before.id, before.folder_path, edit);
     return found(before.id, before.folder_path);
   }
 

@@ -253,7 +253,6 @@ export function createMeetings(parts: MeetingsParts) {
   });
   const summaries = createMeetingSummaries({
     records,
-    libraryContext,
     aiCall: ai.aiCall,
     notes: ai,
     names,

@@ -60,6 +60,7 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
       name: string,
       decision: ParticipantDecision,
     ): Promise<Participant[]> {
+      const context = records.libraryContext();
       const [userName = ''] = await userNames();
       const meeting = await records.findMeeting(id, folder);
       // A decision about one that is gone would bring its folder back.
@@ -67,7 +68,7 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
       const place = meeting.folder_path;
       const decisions = applyDecision(readDecisions(place), name, decision);
       writeDecisions(place, decisions);
-      await records.changeMeeting(id, folder, (stored) => {
+      await records.changeMeeting(context, id, folder, (stored) => {
         if (decision === 'confirm') {
           return asTranscript(stored, withParticipants(stored.transcript, userName, decisions.confirmed));
         }
@@ -78,6 +79,7 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
     },
 
     async meetingParticipantRename(id: string, folder: string, from: string, to: string): Promise<RenamedParticipant> {
+      const context = records.libraryContext();
       const user = await userNames();
       const found = await records.findMeeting(id, folder);
       if (!found) throw meetingNotFound();
@@ -88,7 +90,7 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
       // The user's own lines never change hands.
       const isOwn = !wrong && user.some((name) => nameKey(name) === nameKey(from));
       let summaryUpdated = false;
-      const meeting = await records.changeMeeting(id, folder, (stored) => {
+      const meeting = await records.changeMeeting(context, id, folder, (stored) => {
         const { transcript, summary, attendees } = withNewName(stored, from, to, wrong);
         summaryUpdated = summary !== stored.summary;
         return {

@@ -83,6 +83,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
 
   /** Puts the meeting on the list, or brings its record up to date with what came since. */
   async function storeRecord(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<Meeting> {
+    const context = records.libraryContext();
     const eventId = request.calendarEventId || session.calendarEventId;
     const prior = await priorOf(session, eventId);
     const source = usableTitle(request.title?.trim() || session.titleHint);
@@ -117,13 +118,13 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     markProcessing(place.folder);
     session.listed = { id: prior?.id ?? id, folder: place.folder, userNotes: typedBefore };
     const meeting = prior
-      ? await records.changeMeeting(prior.id, place.folder, (stored) => ({
+      ? await records.changeMeeting(context, prior.id, place.folder, (stored) => ({
           ...recorded(stored),
           ...(isMeetingNotes(stored) && keepFlags()),
           title: isGenericTitle(stored.title) ? cleanTitle(source) : stored.title,
           notes: notesIn(stored.notes, stored.title),
         }))
-      : await records.createMeeting({
+      : await records.createMeeting(context, {
           ...recorded(null),
           ...keepFlags(),
           id,

@@ -42,6 +42,7 @@ export type MeetingsHere = {
   /** A title and a folder that no other meeting has. */
   placeFor: (title: string) => { title: string; folder: string };
   createMeeting: (
+    context: LibraryContext,
     meeting: Pick<MeetingRow, 'id' | 'title' | 'created_at' | 'folder_path'> & Partial<MeetingRow>,
   ) => Promise<unknown>;
 };
@@ -108,8 +109,9 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
     try {
       const durationMs = meta.durationMs || (await probeDurationMs(path).catch(() => 0));
       if (isVideoCapture(meta)) thumb = await ensureVideoThumb(place, path, stem);
+      const tags = [await recordings.tags.rememberTag(FROM_PHONE)];
       requireBound(began);
-      await addRow(id, { ...meta, durationMs }, { video: { key, path, mode }, thumb });
+      await addRow(id, { ...meta, durationMs }, tags, { video: { key, path, mode }, thumb });
     } catch (error) {
       // A server that is gone before it answers may have stored the row all the same.
       const isStored = await storedRow(id).then(Boolean, () => true);
@@ -124,7 +126,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
     return view;
   }
 
-  async function addRow(id: string, meta: PhoneFileMeta, { video, thumb }: StoredFiles) {
+  async function addRow(id: string, meta: PhoneFileMeta, tags: string[], { video, thumb }: StoredFiles) {
     const { title, created_at } = captureTitleAndStart(meta);
     const row = {
       id,
@@ -140,7 +142,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
       video_path: video.path,
       thumb_key: thumb.key,
       thumb_path: thumb.path,
-      tags: JSON.stringify([await recordings.tags.rememberTag(FROM_PHONE)]),
+      tags: JSON.stringify(tags),
       transcript: labeledTranscript(meta),
       ai_notes: meta.summary || meta.notes,
     };
@@ -171,7 +173,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
       const durationMs =
         meta.durationMs || old?.duration_ms || (media && (await probeDurationMs(media).catch(() => 0))) || 0;
       requireBound(began);
-      await meetings.createMeeting({
+      await meetings.createMeeting(began, {
         id,
         title,
         ...meetingTimes(meta, durationMs),

@@ -49,7 +49,7 @@ const openPhone = () =>
     meetings: {
       findView: async (id) => meetings.get(id) ?? null,
       placeFor: (title) => ({ title, folder: join(home, title) }),
-      createMeeting: async (row) => meetings.set(row.id, { ...row } as unknown as MeetingView),
+      createMeeting: async (_context, row) => meetings.set(row.id, { ...row } as unknown as MeetingView),
     },
     ownedFiles: {
       async copyPlainFile(source, path) {

@@ -25,7 +25,7 @@ async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
       const created_at = new Date(1_700_000_000_000 + index * 3_600_000).toISOString();
       const title = `Weekly ${index}`;
       const folder_path = join(meetingsFolder(settings()), title);
-      await records.createMeeting({
+      await records.createMeeting(records.libraryContext(), {
         id: `meeting-${index}`,
         title,
         created_at,
