@@ -91,6 +91,7 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
     'sharing/phone/phone-receiver.ts',
     'tools/services/http.ts',
   ],
+  ["'upgrade'", 'platform/own-connection.ts'],
   ['createWebWindow', 'platform/linux/browser/web-window.ts', 'platform/linux/platform.ts'],
   ['tmpdir', 'core/working-folder.ts'],
   ['bridge().deleteMeeting', 'ui/meetings/agenda.tsx'],

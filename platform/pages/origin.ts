@@ -12,7 +12,7 @@ import { postedFile } from '../../core/posted-file';
 import { codeOf } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
 import type { Origin, OriginAnswer, OriginRequest, PlatformWindow } from '../index';
-import { createOwnServer } from '../own-connection';
+import { createOwnServer, FORBIDDEN } from '../own-connection';
 import { type MainFrame, type PageFrame, POST_PATH, SOCKET_PATH, TOKEN_HEADER } from './page-frames';
 import { decode, encode } from './wire';
 
@@ -98,7 +98,7 @@ export function createOriginServer({
       if (response.headersSent) response.destroy();
       else refuse(response, 500, 'Internal error');
     });
-  });
+  }, upgrade);
   server.on('error', (error) => log('tavlo: local origin', error));
   // Nothing about the wire itself is worth a message: the other side went away or spoke something else.
   server.on('clientError', (_error, socket) => socket.destroy());
@@ -107,17 +107,13 @@ export function createOriginServer({
   server.requestTimeout = 0;
 
   const socketServer = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 512 * 1024 * 1024 });
-  server.on('upgrade', (request: IncomingMessage, socket: Socket, head) => {
-    socket.on('error', () => {});
+  function upgrade(request: IncomingMessage, socket: Socket, head: Buffer) {
     const url = addressOf(request);
     const page = pages.get(url.searchParams.get('window') ?? '');
     const ours = isOurs(request) && request.headers.origin === ORIGIN && hasSecret(request);
-    if (!ours || url.pathname !== SOCKET_PATH || !page) {
-      socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n');
-      return;
-    }
+    if (!ours || url.pathname !== SOCKET_PATH || !page) return void socket.end(FORBIDDEN);
     socketServer.handleUpgrade(request, socket, head, (opened) => attach(page, opened));
-  });
+  }
 
   function attach(page: OriginPage, socket: WebSocket) {
     // A page that was loaded again brings a new line; nothing may still go out on the old one.
