@@ -1,16 +1,23 @@
+import { isPackaged } from '../core/folders';
 import { type UserError, userError } from '../core/user-error';
 
 export type Environment = Record<string, string | undefined>;
 
+/**
+ * Only a checkout has the services on this computer. Whoever else listens there must not get what is meant for them:
+ * without an address, an installed program reaches nobody.
+ */
+const hostedAt = (address: string | undefined, port: number) =>
+  (address || (isPackaged ? '' : `http://127.0.0.1:${port}`)).replace(/\/$/, '');
+
 /** The address of the account service's API. */
-export function adminApiBase(environment: Environment = process.env): string {
-  return (environment.ADMIN_API_URL || 'http://127.0.0.1:8787').replace(/\/$/, '');
-}
+export const adminApiBase = (environment: Environment = process.env) => hostedAt(environment.ADMIN_API_URL, 8787);
 
 /** The address of the web console, where people sign up, sign in and manage their account. */
-export function adminWebUrl(environment: Environment = process.env): string {
-  return (environment.ADMIN_URL || 'http://127.0.0.1:5174').replace(/\/$/, '');
-}
+export const adminWebUrl = (environment: Environment = process.env) => hostedAt(environment.ADMIN_URL, 5174);
+
+/** The address of the hosted AI service. */
+export const tavloAiBase = (environment: Environment = process.env) => hostedAt(environment.TAVLO_AI_URL, 8790);
 
 /** An answer outside 200 to 299, in the service's own words where it has some. */
 export function refusal(status: number, sentence: string): UserError {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Account } from '../account/account';
-import { type Environment, requestJson, words } from '../account/account-service';
+import { type Environment, requestJson, tavloAiBase, words } from '../account/account-service';
 import { accountChanged } from '../account/library-context';
 import type { Settings } from '../core/settings-values';
 import { codeOf, type UserError, userError } from '../core/user-error';
@@ -64,7 +64,7 @@ export function createTavloAi({
   /** What was found out last. `wasRead` is false for a guess. */
   let known = { userId: '', access: ACCESS_ON, wasRead: false, at: Number.NEGATIVE_INFINITY };
 
-  const apiBase = () => (environment.TAVLO_AI_URL || 'http://127.0.0.1:8790').replace(/\/$/, '');
+  const apiBase = () => tavloAiBase(environment);
   const bearer = (token: string) => ({ Authorization: `Bearer ${token}` });
 
   async function askForAccess(method: 'GET' | 'PATCH', body?: unknown): Promise<Record<string, unknown>> {

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { resolveUserDataPath } from '../core/user-data';
 import { videosFolder } from '../platform/system-folders';
 import { applyBakedPublicConfig, loadEnvFile, loadPlainEnvFile } from './environment';
@@ -39,6 +39,13 @@ test('the baked addresses of the console count in an installed build only', () =
   expect(installed).toEqual({ SUPABASE_URL: 'https://mine.test', ADMIN_URL: 'https://b.test' });
   writeFileSync(file, 'null');
   expect(applyBakedPublicConfig({}, { packaged: true, file })).toBe(false);
+});
+
+test('an installed program without addresses takes nobody on this computer for the services', async () => {
+  vi.doMock('../core/folders', async (original) => ({ ...(await original<object>()), isPackaged: true }));
+  const { adminApiBase, adminWebUrl, requestJson, tavloAiBase } = await import('../account/account-service');
+  for (const addressOf of [adminApiBase, adminWebUrl, tavloAiBase]) expect(addressOf({})).toBe('');
+  await expect(requestJson(`${tavloAiBase({})}/v1/access`)).rejects.toThrow('could not be reached');
 });
 
 test.each([

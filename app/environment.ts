@@ -21,6 +21,7 @@ const bakedVariables = [
   // A run from the checkout talks to the services on this machine.
   { field: 'adminUrl', variable: 'ADMIN_URL', packagedOnly: true },
   { field: 'adminApiUrl', variable: 'ADMIN_API_URL', packagedOnly: true },
+  { field: 'tavloAiUrl', variable: 'TAVLO_AI_URL', packagedOnly: true },
   { field: 'velmoApiUrl', variable: 'VELMO_API_URL' },
   { field: 'velmoAppApiKey', variable: 'VELMO_APP_API_KEY' },
 ];
