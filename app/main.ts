@@ -43,6 +43,7 @@ import { createEncryptedStorage } from '../library/encryption/encrypted-storage'
 import { encryptedStorageRequests } from '../library/encryption/encrypted-storage-requests';
 import { relocateKeys } from '../library/encryption/key-files';
 import { createOwnedFiles } from '../library/encryption/owned-files';
+import { removeHalfWritten } from '../library/half-written';
 import { createLibrary } from '../library/library';
 import { MEDIA_ROUTE } from '../library/media/media-url';
 import type { RecordingView } from '../library/recording-view';
@@ -700,6 +701,7 @@ function startWhatCanWait() {
   inBackground('tavlo: phone-sync', () => phone.applyPhoneReceiver(settings.current().receiveFromPhone));
   catchUpOnEncryption();
   inBackground('tavlo: what a killed run has left', removeEarlierWork);
+  inBackground('tavlo: half-written files', () => removeHalfWritten(settings.current().localBucket, userData));
   inBackground('tavlo: speech tools', speech.ensureFirstModels);
   // Afterwards, so that they wait for the tools.
   library.recordings.work.resume();

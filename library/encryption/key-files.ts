@@ -197,6 +197,12 @@ function relocateDek(userDataFolder: string, oldPath: string, newPath: string): 
 
 const TRAVELLING_KEYS = '.tavlo-keys';
 
+/** Where keys of files lie: those of this computer, and the copies in a library. */
+export const keyFolders = (libraryFolder: string, userDataFolder: string) => [
+  join(libraryFolder, TRAVELLING_KEYS),
+  dekFolder(userDataFolder),
+];
+
 /** The name of a file's key copy, or empty text when the file is not encrypted. */
 export function libraryKeyName(path: string): string {
   try {

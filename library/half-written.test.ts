@@ -1,0 +1,27 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { createHeader } from './encryption/encrypted-container';
+import { removeHalfWritten } from './half-written';
+
+test('what a killed run had begun to write goes, and nothing else', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tavlo-half-'));
+  const begun = [
+    ...['library/videos/a.json.tmp', 'library/videos/.a.mp4.tavlo-part', 'library/videos/a.mp4.tmp'],
+    ...['library/thumbs/a.jpg.tmp', 'library/.tavlo-keys/0123.tmp', 'data/deks/4567.bin.new'],
+  ];
+  const kept = ['library/videos/a.mp4', 'library/videos/download.mp4.tmp', 'data/deks/4567.bin', 'library/notes.tmp'];
+  for (const name of [...begun, ...kept]) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), name.includes('/a.mp4') ? createHeader('ann').header : 'half');
+    utimesSync(join(folder, name), 1, 1);
+  }
+  // Somebody writes it just now.
+  const underWay = 'library/videos/b.json.tmp';
+  writeFileSync(join(folder, underWay), 'half');
+  await removeHalfWritten(join(folder, 'library'), join(folder, 'data'));
+  const left = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  expect(left.filter((name) => statSync(join(folder, name)).isFile()).sort()).toEqual([...kept, underWay].sort());
+  rmSync(folder, { recursive: true });
+});
