@@ -169,6 +169,14 @@ test('films with names as long as names may be are measured, and those after the
   expect((await measureAll(newScan())).map(({ duration_ms }) => duration_ms)).toEqual([1_000, 1_000, 1_000]);
 });
 
+test('a film whose name comes from another time and encoding gets one that can be read', async () => {
+  write('videos/Tag.mp4', 'film');
+  renameSync(inLibrary('videos/Tag.mp4'), Buffer.from(inLibrary('videos/Caf\u00e9.mp4'), 'latin1'));
+  expect(await newScan().scanLocalRecordings(settings)).toMatchObject([
+    { title: 'Caf\u00e9', video_path: inLibrary('videos/Caf\u00e9.mp4') },
+  ]);
+});
+
 test('lists media and Capture-for-AI folders only, newest first', async () => {
   for (const name of ['videos/a.mp4', 'videos.mp4']) write(name, 'TVEF');
   utimesSync(inLibrary('videos.mp4'), 0, 0);
