@@ -2,12 +2,15 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, wri
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { writeStateFile } from '../../core/state-file';
 import { childModule } from '../../tests/child-module';
 import { startPostgres } from '../../tests/postgres';
 import { createCatalogue } from './catalogue';
 import { catalogueRequests, createCatalogueConnection, envCatalogueUrl } from './catalogue-connection';
 import { isSupabasePostgresUrl } from './hosted-database';
 import { readSchemaSql, startupFailureMessage } from './schema-path';
+
+vi.mock('../../core/state-file', { spy: true });
 
 const schemaSql = readFileSync('resources/schema.sql', 'utf8');
 const noDocker = { docker: '/nowhere/docker' };
@@ -174,6 +177,19 @@ describe('the in-memory engine', () => {
     await reader.open({ sqlitePath, schemaSql });
     expect(await reader.all('SELECT name FROM tags')).toEqual([{ name: 'last second' }]);
     await Promise.all([db.close(), reader.close()]);
+  });
+
+  test('saves what it was told last when the program exits while it is being closed', async () => {
+    const sqlitePath = newFile();
+    const db = createCatalogue(withoutEmbedded);
+    const save = vi.mocked(writeStateFile).mockReturnValueOnce(new Promise(() => {})); // the disk takes its time
+    await db.open({ sqlitePath, schemaSql });
+    await vi.waitFor(() => expect(save).toHaveBeenCalled());
+    await db.run("INSERT INTO tags (name) VALUES ('last second')");
+    void db.close();
+    await vi.waitFor(() => expect(db.get('SELECT 1')).rejects.toMatchObject({ code: 'CATALOGUE_CLOSED' }));
+    db.saveNow();
+    expect(readFileSync(sqlitePath, 'latin1')).toContain('last second');
   });
 
   test('refuses a file whose last changes lie in a journal beside it', async () => {

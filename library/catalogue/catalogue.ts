@@ -61,6 +61,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   let engine: CatalogueEngine | null = null;
   /** The account's file, while a shared database is open. */
   let ownFile: FollowingFile | null = null;
+  /** Until they are closed: the last one may still be at it. */
+  const openFiles = new Set<CatalogueEngine>();
   /** The file that is or was the catalogue. */
   let openedFile = { path: '', schemaSql: '' };
   let kind: CatalogueKind = 'sqlite';
@@ -70,12 +72,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   const inTurn = oneAfterAnother();
 
   async function openFile(path: string): Promise<CatalogueEngine> {
-    try {
-      return await openEmbedded(path);
-    } catch (error) {
+    const file = await openEmbedded(path).catch((error) => {
       console.warn('tavlo: the catalogue uses SQLite in memory', error);
       return openSqliteInMemory(path, engineFolders);
-    }
+    });
+    openFiles.add(file);
+    return { ...file, close: () => file.close().finally(() => openFiles.delete(file)) };
   }
 
   async function openMigrated({ path, schemaSql }: typeof openedFile): Promise<CatalogueEngine> {
@@ -219,7 +221,9 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     close: (): Promise<void> => inTurn(closeNow),
 
     /** Saves what still waits to be written, without waiting for anything: the program is about to exit. */
-    saveNow: (): void => engine?.saveNow(),
+    saveNow(): void {
+      for (const file of openFiles) file.saveNow();
+    },
 
     /** One or more statements without parameters. */
     exec: (sql: string): Promise<void> => writing((open) => open.exec(sql)),
