@@ -328,6 +328,27 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
+  test('who shares with two databases in turn finds in each what was written without it', async () => {
+    const sqlitePath = newFile();
+    const [home, office] = [await newDatabase(), await newDatabase()];
+    const db = createCatalogue(noDocker);
+    const share = async (postgresUrl: string) => {
+      await db.open({ kind: postgresUrl && 'postgres', postgresUrl, sqlitePath, schemaSql });
+      await db.ownFileCaughtUp(sqlitePath);
+    };
+    const names = async () => (await db.all('SELECT name FROM tags ORDER BY name')).map(({ name }) => name);
+    for (const database of [home, office, '']) await share(database);
+    await db.run("INSERT INTO tags VALUES ('alone')");
+    await share(home);
+    await db.run("INSERT INTO tags VALUES ('at home')");
+    await share(office);
+    expect(await names()).toEqual(['alone', 'at home']);
+    await db.run("DELETE FROM tags WHERE name = 'alone'");
+    await share(home);
+    expect(await names()).toEqual(['at home']);
+    await db.close();
+  });
+
   test('a file that has not followed so far gets what the server knows of this computer, and keeps what only it has', async () => {
     const sqlitePath = newFile();
     const postgresUrl = await newDatabase();
@@ -340,7 +361,7 @@ describe('PostgreSQL', () => {
     await db.run("INSERT INTO annotations (id, recording_id) VALUES ('of-b', 'b'), ('of-c', 'c')");
     await db.open({ sqlitePath, schemaSql });
     await db.exec(
-      "INSERT INTO recordings (id, ai_notes, transcript) VALUES ('a', 'old', 'said'); DELETE FROM unshared_changes",
+      "INSERT INTO recordings (id, ai_notes, transcript) VALUES ('a', 'old', 'said'); DELETE FROM noted_changes",
     );
     await db.open({ kind: 'postgres', postgresUrl, sqlitePath, schemaSql });
     await db.ownFileCaughtUp(sqlitePath);
@@ -414,7 +435,10 @@ describe('a damaged file', () => {
       db.get('SELECT id FROM recordings WHERE id = ?', ['recording-299']),
     ]);
     expect(found).toEqual({ id: 'recording-299' });
-    expect(rows.filter(({ transcript }) => transcript).length).toBeGreaterThan(290);
+    const whole = rows.filter(({ transcript }) => transcript).length;
+    expect(whole).toBeGreaterThan(290);
+    // A shared database may still have the others.
+    expect(await db.get('SELECT COUNT(*) AS amount FROM noted_changes')).toEqual({ amount: whole });
     expect(told).toHaveLength(1);
     expect(told[0]).toMatch(/tags of \d of them could not be read/);
     await db.close();

@@ -125,10 +125,10 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     try {
       const own = await openAccountFile(file);
       try {
-        await shareChanges(own, database);
+        await shareChanges(own, database, address);
         return followDatabase(own, database, address);
       } catch (error) {
-        await lagsBehind(own);
+        await lagsBehind(own, address);
         await own.close();
         throw error;
       }

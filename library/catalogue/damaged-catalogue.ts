@@ -9,6 +9,8 @@ const ROWS_AT_ONCE = 100;
 /** Where damage hides how many rows there are. */
 const MOST_ROWS = 100_000;
 
+type Statement = [sql: string, values: StoredValue[]];
+
 /** Both engines say the same, and only one of them with a code. */
 export const isDamaged = (error: unknown) =>
   /file is not a database|database disk image is malformed/.test(error instanceof Error ? error.message : '');
@@ -29,7 +31,7 @@ export function setAside(path: string): string {
 /** Copies what a damaged file still tells, row by row. Answers how many rows of recordings and meetings lack something. */
 export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngine): Promise<number> {
   let lacking = 0;
-  const lost = new Set<string>();
+  const lost: [table: string, key: string][] = [];
   for (const table of CATALOGUE_TABLES) {
     const known = await columnNames(whole, table);
     const columns = (await columnNames(damaged, table).catch(() => [])).filter((name) => known.includes(name));
@@ -38,7 +40,7 @@ export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngin
       const present = columns.filter((name) => row[name] !== undefined);
       if (!isWhole && ['recordings', 'meetings'].includes(table)) lacking += 1;
       if (row[CATALOGUE_KEYS[table]] === undefined) continue;
-      if (!isWhole) lost.add(`${table} ${row[CATALOGUE_KEYS[table]]}`);
+      if (!isWhole) lost.push([table, String(row[CATALOGUE_KEYS[table]])]);
       // What lacks its key, or says the same twice, is of no use.
       await whole
         .run(
@@ -48,14 +50,41 @@ export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngin
         .catch(() => {});
     }
   }
-  // None of this is news for a shared database, which may know more than what could be read here.
-  await whole.run('DELETE FROM unshared_changes', []);
-  const notes = await damaged.all('SELECT table_name, row_key FROM unshared_changes', []).catch(() => []);
-  for (const { table_name, row_key } of notes) {
-    if (lost.has(`${table_name} ${row_key}`)) continue;
-    await whole.run('INSERT INTO unshared_changes VALUES (?, ?)', [String(table_name), String(row_key)]);
-  }
+  await takeNotes(damaged, whole, lost);
   return lacking;
+}
+
+/** What shared databases haven't been told yet. They may know more than could be read here, and must not lose it. */
+async function takeNotes(damaged: CatalogueEngine, whole: CatalogueEngine, lost: [table: string, key: string][]) {
+  const read = async () => [
+    await damaged.all('SELECT address, told FROM shared_databases', []),
+    await damaged.all('SELECT number, table_name, row_key FROM noted_changes', []),
+  ];
+  const [databases = [], notes = []] = await read().catch(() => []);
+  await whole.transaction([
+    ['DELETE FROM noted_changes', []],
+    ...databases.map(
+      ({ address, told }): Statement => [
+        'INSERT INTO shared_databases (address, told) VALUES (?, ?)',
+        [String(address), Number(told)],
+      ],
+    ),
+    ...notes.map(
+      ({ number, table_name, row_key }): Statement => [
+        'INSERT INTO noted_changes VALUES (?, ?, ?)',
+        [Number(number), String(table_name), String(row_key)],
+      ],
+    ),
+    // These go last, so that later changes still get higher numbers.
+    ...lost.map((row): Statement => ['DELETE FROM noted_changes WHERE table_name = ? AND row_key = ?', row]),
+    // Nobody can tell whether a missing row was deleted or is lost.
+    ...CATALOGUE_TABLES.map(
+      (table): Statement => [
+        `DELETE FROM noted_changes WHERE table_name = ? AND row_key NOT IN (SELECT ${CATALOGUE_KEYS[table]} FROM ${table})`,
+        [table],
+      ],
+    ),
+  ]);
 }
 
 async function* readableRows(damaged: CatalogueEngine, table: string, columns: string[]) {

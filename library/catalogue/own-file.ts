@@ -14,36 +14,58 @@ import { CATALOGUE_KEYS, CATALOGUE_TABLES, type CatalogueTable, insertSql, value
 
 const ROWS_AT_ONCE = 100;
 const LAST_STEP_LIMIT_MS = 3_000;
-const NOTES = `CREATE TABLE unshared_changes (table_name TEXT, row_key TEXT, PRIMARY KEY (table_name, row_key));
-CREATE TABLE followed_database (address TEXT PRIMARY KEY)`;
+/** Each row's last change, in order, and up to which one each database knows them. */
+const NOTES = `CREATE TABLE noted_changes
+  (number INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT, row_key TEXT, UNIQUE (table_name, row_key));
+CREATE TABLE shared_databases (address TEXT PRIMARY KEY, told INTEGER, is_followed INTEGER DEFAULT 0)`;
+/** What knew of one database alone. */
+const FORMER_NOTES = `CREATE TABLE IF NOT EXISTS unshared_changes (table_name TEXT, row_key TEXT);
+INSERT INTO noted_changes (table_name, row_key) SELECT table_name, row_key FROM unshared_changes;
+DROP TABLE unshared_changes`;
 
-/** For a file that is the catalogue: from now on it tells which rows have changed. */
+/** From now on the file tells which rows have changed. */
 export async function noteChanges(file: CatalogueEngine): Promise<void> {
-  if (await file.get("SELECT name FROM sqlite_master WHERE name = 'unshared_changes'", [])) return;
-  await file.exec(NOTES);
-  for (const table of CATALOGUE_TABLES) {
-    for (const event of ['INSERT', 'UPDATE', 'DELETE']) {
+  if (await file.get("SELECT name FROM sqlite_master WHERE name = 'noted_changes'", [])) return;
+  const triggers = CATALOGUE_TABLES.flatMap((table) =>
+    ['INSERT', 'UPDATE', 'DELETE'].map((event) => {
       // "OR IGNORE" would count for nothing here: what the statement that is noted says of conflicts holds in triggers, too.
       const key = `${event === 'DELETE' ? 'OLD' : 'NEW'}.${CATALOGUE_KEYS[table]}`;
-      await file.exec(
-        `CREATE TRIGGER ${table}_${event.toLowerCase()}_noted AFTER ${event} ON ${table}
-         BEGIN
-           DELETE FROM unshared_changes WHERE table_name = '${table}' AND row_key = ${key};
-           INSERT INTO unshared_changes VALUES ('${table}', ${key});
-         END`,
-      );
-    }
-  }
+      const trigger = `${table}_${event.toLowerCase()}_noted`;
+      return `DROP TRIGGER IF EXISTS ${trigger};
+        CREATE TRIGGER ${trigger} AFTER ${event} ON ${table}
+        BEGIN
+          DELETE FROM noted_changes WHERE table_name = '${table}' AND row_key = ${key};
+          INSERT INTO noted_changes (table_name, row_key) VALUES ('${table}', ${key});
+        END`;
+    }),
+  );
+  // All at once: a file with half of them would never get the others.
+  await file.exec(['BEGIN', NOTES, FORMER_NOTES, ...triggers, 'COMMIT'].join(';\n'));
 }
 
-const forgetChanges = (file: CatalogueEngine) => file.run('DELETE FROM unshared_changes', []);
+/** The database knows all that stands in the file by now. */
+const isTold = (file: CatalogueEngine, address: string) =>
+  file.run(
+    'UPDATE shared_databases SET told = (SELECT COALESCE(MAX(number), 0) FROM noted_changes) WHERE address = ?',
+    [address],
+  );
 
-/** The file has missed something: the next time that it follows, it catches up. */
-export const lagsBehind = (file: CatalogueEngine) => file.run('DELETE FROM followed_database', []);
+/** Whether the file has missed nothing of what the database did. If it has, it catches up the next time it follows. */
+const isInStep = (file: CatalogueEngine, address: string, value: boolean) =>
+  file.run('UPDATE shared_databases SET is_followed = ? WHERE address = ?', [Number(value), address]);
+export const lagsBehind = (file: CatalogueEngine, address: string) => isInStep(file, address, false);
 
 /** Brings up what has changed in the file since it was last in step with the database. */
-export async function shareChanges(file: CatalogueEngine, database: PostgresEngine): Promise<void> {
-  const changes = await file.all('SELECT table_name, row_key FROM unshared_changes', []);
+export async function shareChanges(file: CatalogueEngine, database: PostgresEngine, address: string): Promise<void> {
+  // A new one gets what no other has been told. For the rest there is the user's own push.
+  await file.run(
+    'INSERT OR IGNORE INTO shared_databases (address, told) SELECT ?, COALESCE(MAX(told), 0) FROM shared_databases',
+    [address],
+  );
+  const changes = await file.all(
+    'SELECT table_name, row_key FROM noted_changes WHERE number > (SELECT told FROM shared_databases WHERE address = ?)',
+    [address],
+  );
   if (changes.length === 0) return;
   const columnsOf = new Map<string, string[]>();
   for (const table of CATALOGUE_TABLES) columnsOf.set(table, await columnNames(database, table));
@@ -55,7 +77,7 @@ export async function shareChanges(file: CatalogueEngine, database: PostgresEngi
       else await connection.run(...upsert(table_name, row, columnsOf.get(table_name) ?? []));
     }
   });
-  await forgetChanges(file);
+  await isTold(file, address);
 }
 
 function upsert(
@@ -81,7 +103,7 @@ export function followDatabase(file: CatalogueEngine, database: PostgresEngine, 
 
   /** Once for each database: what it knows of this computer's recordings, from when the file did not follow yet. */
   async function catchUp() {
-    if (await file.get('SELECT address FROM followed_database WHERE address = ?', [address])) return;
+    if (await file.get('SELECT 1 FROM shared_databases WHERE address = ? AND is_followed = 1', [address])) return;
     const isHere = (path: unknown) => typeof path === 'string' && path !== '' && existsSync(path);
     const ours = new Set<unknown>();
     for (const table of CATALOGUE_TABLES) {
@@ -108,8 +130,8 @@ export function followDatabase(file: CatalogueEngine, database: PostgresEngine, 
       }
     }
     if (hasEnded) return;
-    await file.run('INSERT INTO followed_database VALUES (?)', [address]);
-    await forgetChanges(file);
+    await isTold(file, address);
+    await isInStep(file, address, true);
   }
 
   const caughtUp = catchUp().catch((error) => console.warn('tavlo: the own file of the catalogue lags behind', error));
@@ -120,10 +142,10 @@ export function followDatabase(file: CatalogueEngine, database: PostgresEngine, 
     repeat(statements: [sql: string, values: StoredValue[]][]) {
       void quietly(async () => {
         await file.transaction(statements).catch(async (error) => {
-          await lagsBehind(file);
+          await lagsBehind(file, address);
           throw error;
         });
-        await forgetChanges(file);
+        await isTold(file, address);
       });
     },
     async close() {
