@@ -72,6 +72,24 @@ test('the sound of the speakers is a device while somebody records it, and follo
   expect(heardFrom()).toBe(null);
 });
 
+test('who records the speakers never hears a microphone instead, however fast it is plugged in again', async () => {
+  const plugIn = () => pactl('load-module', 'module-null-source', 'source_name=microphone').trim();
+  const ours = () => /tavlo_system_sound_\d+_\d+/.exec(pactl('list', 'short', 'sources'))?.[0] ?? '';
+  const listeners = () => pactl('list', 'short', 'source-outputs').split('protocol-native').length - 1;
+  const microphone = plugIn();
+  const sound = await createSystemSound().openSystemSound();
+  const opened = ours();
+  const recorder = spawn('parec', [`--device=${opened}`], { stdio: 'ignore' });
+  await eventually(() => listeners() === 1);
+
+  pactl('unload-module', microphone);
+  plugIn();
+  // The sound server has put the recorder on the microphone. A new source calls it back.
+  expect(await eventually(() => ours() !== '' && ours() !== opened)).toBe(true);
+  recorder.kill();
+  await sound?.close();
+});
+
 test('without a sound server there is no such device', async () => {
   const sound = createSystemSound({ run: async () => ({ status: null, stdout: '', stderr: '' }) });
   expect(await sound.openSystemSound()).toBe(null);
