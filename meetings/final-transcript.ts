@@ -75,7 +75,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
 
   /** Gives way to each capture that begins, and goes on after it. */
   function inBackground<Result>(job: MeetingJob, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
-    return priority.runBackground((interrupted) => {
+    return priority.runBackground(job.request.durationMs ?? 0, (interrupted) => {
       const signal = AbortSignal.any([interrupted, job.signal]);
       signal.throwIfAborted();
       return work(signal);

@@ -1,16 +1,22 @@
-import { oneAfterAnother } from '../core/one-after-another';
 import { userError } from '../core/user-error';
 
 export type SpeechPriority = ReturnType<typeof createPriority>;
 
+type Background = {
+  soundMs: number;
+  /** Answers whether it has come to its end, well or not. */
+  run: (signal: AbortSignal) => Promise<boolean>;
+};
+
 /**
  * A capture has the speech tools, the processor and the memory for itself. Work in the background gives way at once, and
- * begins anew when no capture is left: its audio must be safe on the disk until it has ended. `makeRoom` hears of each
- * capture that begins.
+ * begins anew when no capture is left: its audio must be safe on the disk until it has ended. Nobody waits an hour for the
+ * text of a minute, so the shortest goes first. `makeRoom` hears of each capture that begins.
  */
 export function createPriority(makeRoom: () => unknown = () => {}) {
   const leases = new Set<symbol>();
-  const inTurn = oneAfterAnother();
+  const background = new Set<Background>();
+  let isAtWork = false;
   let wakeWaiting: (() => void)[] = [];
   let active: AbortController | null = null;
 
@@ -19,19 +25,17 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
     while (leases.size > 0) await new Promise<void>((wake) => wakeWaiting.push(wake));
   }
 
-  async function untilDone<Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
-    for (;;) {
+  async function workOff() {
+    if (isAtWork) return;
+    isAtWork = true;
+    while (background.size > 0) {
       await waitForIdle();
-      const attempt = new AbortController();
-      active = attempt;
-      try {
-        return await work(attempt.signal);
-      } catch (error) {
-        if (!attempt.signal.aborted) throw error;
-      } finally {
-        active = null;
-      }
+      const next = [...background].reduce((first, other) => (other.soundMs < first.soundMs ? other : first));
+      active = new AbortController();
+      if (await next.run(active.signal)) background.delete(next);
+      active = null;
     }
+    isAtWork = false;
   }
 
   return {
@@ -51,7 +55,21 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
     liveCount: () => leases.size,
     waitForIdle,
     /** Runs one piece of work after another, each as often as captures interrupt it. */
-    runBackground: <Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result> =>
-      inTurn(() => untilDone(work)),
+    runBackground: <Result>(soundMs: number, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> =>
+      new Promise((resolve, reject) => {
+        background.add({
+          soundMs,
+          async run(signal) {
+            try {
+              resolve(await work(signal));
+            } catch (error) {
+              if (signal.aborted) return false;
+              reject(error);
+            }
+            return true;
+          },
+        });
+        void workOff();
+      }),
   };
 }

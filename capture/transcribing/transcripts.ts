@@ -81,7 +81,8 @@ export function createTranscripts(parts: Outside) {
   /** The segments, as soon as no capture needs the machine. */
   async function hear(id: string, hold: RecordingHold): Promise<TranscriptSegment[]> {
     const folder = join(workingFolder(), `transcribing-${safeFileId(id)}`);
-    const heard = await parts.priority.runBackground(async (interrupted) => {
+    const { duration_ms: soundMs } = await hold.current();
+    const heard = await parts.priority.runBackground(soundMs ?? 0, async (interrupted) => {
       const signal = AbortSignal.any([interrupted, hold.signal]);
       signal.throwIfAborted();
       const onPercent = (percent: number) => relay.sendTranscribeProgress(percent, id);
