@@ -5,17 +5,18 @@ import { ConfirmDialog } from './kit';
 import { useLocale } from './locale';
 
 type DeleteDialogProps = {
-  /** What a recording or a meeting is called. */
-  name: string;
   /** Ends with the dialog gone, or fails. */
-  remove: () => Promise<unknown>;
+  remove: () => unknown;
   /** Said of a failure without a sentence of its own. */
-  otherwise: string;
+  otherwise?: string;
   onCancel: () => void;
-};
+} & (
+  | { /** What a recording or a meeting is called. */ name: string; question?: undefined }
+  | { /** What is asked about a part of one. */ question: string; name?: undefined }
+);
 
 /** Asked before anything is deleted for good. Stays open with the reason when that could not be done. */
-export function DeleteDialog({ name, remove, otherwise, onCancel }: DeleteDialogProps) {
+export function DeleteDialog({ name, question, remove, otherwise = '', onCancel }: DeleteDialogProps) {
   const { t } = useLocale();
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
@@ -44,8 +45,8 @@ export function DeleteDialog({ name, remove, otherwise, onCancel }: DeleteDialog
   return (
     <div ref={box} className="confirming" aria-busy={busy}>
       <ConfirmDialog
-        title={t('deleteRecording')}
-        message={t('deleteRecordingBody', { name })}
+        title={question ?? t('deleteRecording')}
+        message={name !== undefined && t('deleteRecordingBody', { name })}
         error={error}
         confirmLabel={t('delete')}
         cancelLabel={t('cancel')}

@@ -9,8 +9,8 @@ import {
 } from 'react';
 import { drawAnnotations, findAnnotationAt, visibleAnnotations } from '../../capture/drawing/annotations';
 import type { Point } from '../../platform';
-import { useDialogKeys } from '../dialog-keys';
-import { ChoiceRow, ConfirmDialog, classNames, Icon, swatch } from '../kit';
+import { DeleteDialog } from '../delete-dialog';
+import { ChoiceRow, classNames, Icon, swatch } from '../kit';
 import { useLocale } from '../locale';
 import { fitCanvas } from '../media/canvas';
 import {
@@ -375,27 +375,16 @@ export function AnnotationBar({ annotations }: { annotations: CaptureAnnotations
         options={SHOW_FOR_OPTIONS}
         onChange={pickShowFor}
       />
-      {clearing && <ClearQuestion onClear={clear} onClose={() => setClearing(false)} />}
-    </div>
-  );
-}
-
-/** It stands among the tools, and nothing brings the drawings back. */
-function ClearQuestion({ onClear, onClose }: { onClear: () => void; onClose: () => void }) {
-  const { t } = useLocale();
-  const box = useDialogKeys(onClose);
-  return (
-    <div ref={box}>
-      <ConfirmDialog
-        title={t('deleteDrawings')}
-        confirmLabel={t('delete')}
-        cancelLabel={t('cancel')}
-        onConfirm={() => {
-          onClear();
-          onClose();
-        }}
-        onCancel={onClose}
-      />
+      {clearing && (
+        <DeleteDialog
+          question={t('deleteDrawings')}
+          remove={() => {
+            clear();
+            setClearing(false);
+          }}
+          onCancel={() => setClearing(false)}
+        />
+      )}
     </div>
   );
 }

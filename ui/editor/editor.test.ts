@@ -393,6 +393,7 @@ test('a voice is recorded at the playhead and heard there, beside the voice-over
   expect(await heard()).toMatchObject({ narration: false });
   await soon(heard).toEqual({ muted: true, voiceover: true, narration: true });
   await page.getByRole('button', { name: 'Remove narration' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await soon(heard).toMatchObject({ narration: false });
 
   // A video that has ended begins anew, and so does what is said then.

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { promiseWithTimeout } from '../../core/time-limit';
 import type { NarrationSection, NarrationTimes } from '../../library/narration';
 import { bridge } from '../bridge';
+import { DeleteDialog } from '../delete-dialog';
 import { errorMessageOr } from '../error-text';
 import { formatClock } from '../format';
 import { Button, Icon, IconButton, showSnack } from '../kit';
@@ -68,13 +69,13 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
   // An export has them in its own sound.
   heard.current = isExport ? [] : sections;
 
-  const read = () =>
+  useEffect(() => {
     bridge()
       .listNarration(recordingId)
-      .then((list) => setSections(byStart(list)));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once for each recording
-  useEffect(() => {
-    read().catch(() => {});
+      .then(
+        (list) => setSections(byStart(list)),
+        () => {},
+      );
   }, [recordingId]);
   useEffect(() => {
     if (video && voice) return playNarration(video, voice, () => (speaking.current ? null : heard.current));
@@ -160,13 +161,8 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
   };
 
   async function remove(section: NarrationSection) {
+    await bridge().deleteNarrationSection(recordingId, section.id);
     setSections((list) => list.filter(({ id }) => id !== section.id));
-    try {
-      await bridge().deleteNarrationSection(recordingId, section.id);
-    } catch (error) {
-      onStatus(errorMessageOr(error, t('couldNotRemoveNarration')));
-      await read().catch(() => {});
-    }
   }
 
   return { sections, narrating, unsaved, setVoice, start, stop, saveAgain, remove };
@@ -177,6 +173,7 @@ type NarrationState = ReturnType<typeof useNarration>;
 export function NarrationPanel({ narration, player }: { narration: NarrationState; player: CapturePlayerState }) {
   const { t } = useLocale();
   const { sections, narrating, unsaved, start, stop, saveAgain, remove } = narration;
+  const [unwanted, setUnwanted] = useState<NarrationSection | null>(null);
   return (
     <div className="panel-body stack">
       <p className="quiet own-direction">
@@ -216,11 +213,19 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
                 name="trash"
                 label="Remove narration"
                 disabled={narrating}
-                onClick={() => remove(section)}
+                onClick={() => setUnwanted(section)}
               />
             </li>
           ))}
         </ul>
+      )}
+      {unwanted && (
+        <DeleteDialog
+          question={t('deleteNarration')}
+          remove={() => remove(unwanted).then(() => setUnwanted(null))}
+          otherwise={t('couldNotRemoveNarration')}
+          onCancel={() => setUnwanted(null)}
+        />
       )}
     </div>
   );

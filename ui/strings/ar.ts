@@ -461,6 +461,7 @@ export default {
   recordingDamaged: 'لا يمكن تشغيل هذا التسجيل. قد يكون ملفه تالفًا.',
   couldNotLoadText: 'تعذّر تحميل هذا النص.',
   deleteDrawings: 'هل تريد حذف كل الرسوم؟',
+  deleteNarration: 'هل تريد حذف هذا التعليق الصوتي؟',
   showPictureFrom: 'عرض الصورة من {host}',
 
   // Tags

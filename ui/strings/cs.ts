@@ -476,6 +476,7 @@ export default {
   recordingDamaged: 'Tuto nahrávku nelze přehrát. Její soubor může být poškozený.',
   couldNotLoadText: 'Tento text se nepodařilo načíst.',
   deleteDrawings: 'Smazat všechny kresby?',
+  deleteNarration: 'Smazat tento mluvený komentář?',
   showPictureFrom: 'Zobrazit obrázek z {host}',
 
   // Tags

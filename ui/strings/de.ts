@@ -486,6 +486,7 @@ export default {
   recordingDamaged: 'Diese Aufnahme lässt sich nicht abspielen. Vielleicht ist ihre Datei beschädigt.',
   couldNotLoadText: 'Dieser Text konnte nicht geladen werden.',
   deleteDrawings: 'Alle Zeichnungen löschen?',
+  deleteNarration: 'Diesen Sprachkommentar löschen?',
   showPictureFrom: 'Bild von {host} zeigen',
 
   // Tags

@@ -500,6 +500,7 @@ export const en = {
   recordingDamaged: 'This recording cannot be played. Its file may be damaged.',
   couldNotLoadText: 'This text could not be loaded.',
   deleteDrawings: 'Delete all drawings?',
+  deleteNarration: 'Delete this narration?',
   showPictureFrom: 'Show the picture from {host}',
 
   // Tags

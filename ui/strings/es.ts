@@ -480,6 +480,7 @@ export default {
   recordingDamaged: 'Esta grabación no se puede reproducir. Puede que su archivo esté dañado.',
   couldNotLoadText: 'No se pudo cargar este texto.',
   deleteDrawings: '¿Eliminar todos los dibujos?',
+  deleteNarration: '¿Eliminar esta narración?',
   showPictureFrom: 'Mostrar la imagen de {host}',
 
   // Tags

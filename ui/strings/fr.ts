@@ -487,6 +487,7 @@ export default {
   recordingDamaged: 'Impossible de lire cet enregistrement. Son fichier est peut-être endommagé.',
   couldNotLoadText: 'Impossible de charger ce texte.',
   deleteDrawings: 'Supprimer tous les dessins ?',
+  deleteNarration: 'Supprimer ce commentaire audio ?',
   showPictureFrom: 'Afficher l’image de {host}',
 
   // Tags

@@ -486,6 +486,7 @@ export default {
   recordingDamaged: 'Impossibile riprodurre questa registrazione. Il file potrebbe essere danneggiato.',
   couldNotLoadText: 'Impossibile caricare questo testo.',
   deleteDrawings: 'Eliminare tutti i disegni?',
+  deleteNarration: 'Eliminare questo commento vocale?',
   showPictureFrom: 'Mostra l’immagine da {host}',
 
   // Tags

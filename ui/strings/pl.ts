@@ -479,6 +479,7 @@ export default {
   recordingDamaged: 'Nie można odtworzyć tego nagrania. Jego plik może być uszkodzony.',
   couldNotLoadText: 'Nie udało się wczytać tego tekstu.',
   deleteDrawings: 'Usunąć wszystkie rysunki?',
+  deleteNarration: 'Usunąć tę narrację?',
   showPictureFrom: 'Pokaż obraz z {host}',
 
   // Tags

@@ -479,6 +479,7 @@ export default {
   recordingDamaged: 'Эту запись нельзя воспроизвести. Возможно, её файл повреждён.',
   couldNotLoadText: 'Не удалось загрузить этот текст.',
   deleteDrawings: 'Удалить все рисунки?',
+  deleteNarration: 'Удалить эту озвучку?',
   showPictureFrom: 'Показать изображение с {host}',
 
   // Tags

@@ -473,6 +473,7 @@ export default {
   recordingDamaged: 'Bu kayıt oynatılamıyor. Dosyası hasarlı olabilir.',
   couldNotLoadText: 'Bu metin yüklenemedi.',
   deleteDrawings: 'Tüm çizimler silinsin mi?',
+  deleteNarration: 'Bu seslendirme silinsin mi?',
   showPictureFrom: '{host} adresindeki resmi göster',
 
   // Tags

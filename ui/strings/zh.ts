@@ -443,6 +443,7 @@ export default {
   recordingDamaged: '无法播放此录制内容。文件可能已损坏。',
   couldNotLoadText: '无法加载此文本。',
   deleteDrawings: '删除所有绘图？',
+  deleteNarration: '删除这段旁白？',
   showPictureFrom: '显示来自 {host} 的图片',
 
   // Tags
