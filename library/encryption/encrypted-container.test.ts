@@ -120,6 +120,9 @@ test('damage is met only by those who read it, and by nobody else', async () => 
   expect([rest.length, rest.equals(long), onDamage.mock.calls.length]).toEqual([long.length, false, 1]);
   expect(rest.subarray(0, 2 * CHUNK_SIZE).equals(long.subarray(0, 2 * CHUNK_SIZE))).toBe(true);
   await expect(through(createDecryptStream(randomBytes(32), onDamage), bytes)).rejects.toThrow();
+  // A player skips the place, where it would ask for ever for a stream that breaks off.
+  const last = await collected(createPlaintextReadStream(changed, dek, 2 * CHUNK_SIZE, undefined, onDamage));
+  expect(last).toEqual(Buffer.alloc(long.length - 2 * CHUNK_SIZE));
   expect(() => plaintextSize(cut)).toThrow(expect.objectContaining({ code: 'CORRUPT_STREAM' }));
 });
 

@@ -203,24 +203,32 @@ export function createEncryptStream(dek: Buffer, ownerId: string): Transform {
   return stream;
 }
 
+type OnDamage = (error: unknown) => void;
+
+/** Whoever hears of the damage gets zeros in the place of a chunk that does not open. */
+function openedOrZeros(open: () => Buffer[], length: number, onDamage?: OnDamage): Buffer[] {
+  try {
+    return open();
+  } catch (error) {
+    if (!onDamage) throw error;
+    onDamage(error);
+    return [Buffer.alloc(length)];
+  }
+}
+
 /**
  * A file of either layout in, plaintext out. Whoever wants the rest of a film that is damaged in the middle hears of each
  * chunk that does not open, and gets zeros in its place. Until one has opened, the key may be the wrong one.
  */
-export function createDecryptStream(dek: Buffer, onDamage?: (error: unknown) => void): Transform {
+export function createDecryptStream(dek: Buffer, onDamage?: OnDamage): Transform {
   let header: EncryptedFileHeader | null = null;
   let insideChunk = false;
   let hasOpened = false;
   const openChunk = (sealed: Buffer) => {
-    try {
-      const pieces = unseal(dek, sealed.subarray(0, IV_SIZE), sealed.subarray(IV_SIZE));
-      hasOpened = true;
-      return pieces;
-    } catch (error) {
-      if (!hasOpened || !onDamage) throw error;
-      onDamage(error);
-      return [Buffer.alloc(sealed.length - IV_SIZE - TAG_SIZE)];
-    }
+    const open = () => unseal(dek, sealed.subarray(0, IV_SIZE), sealed.subarray(IV_SIZE));
+    const pieces = openedOrZeros(open, sealed.length - IV_SIZE - TAG_SIZE, hasOpened ? onDamage : undefined);
+    hasOpened = true;
+    return pieces;
   };
   const push = (pieces: Buffer[]) => {
     for (const piece of pieces) stream.push(piece);
@@ -298,13 +306,21 @@ export function readPlaintextBuffer(path: string, dek: Buffer, start?: number, e
 
 /**
  * The same range as a stream that reads and decrypts one chunk at a time, as fast as it is consumed. Players first ask
- * for the whole file and then hang up.
+ * for the whole file and then hang up. A stream that fails they ask for again and again; damage they can skip.
  */
-export function createPlaintextReadStream(path: string, dek: Buffer, start?: number, end?: number): Readable {
-  return Readable.from(plaintextPieces(path, dek, wholeRange(start, end)), { objectMode: false });
+export function createPlaintextReadStream(
+  path: string,
+  dek: Buffer,
+  start?: number,
+  end?: number,
+  onDamage?: OnDamage,
+): Readable {
+  return Readable.from(plaintextPieces(path, dek, wholeRange(start, end), onDamage), { objectMode: false });
 }
 
-async function* plaintextPieces(path: string, dek: Buffer, range: { start: number; end: number }) {
+type Range = { start: number; end: number };
+
+async function* plaintextPieces(path: string, dek: Buffer, range: Range, onDamage?: OnDamage) {
   const file = await open(path, 'r');
   try {
     const { size } = await file.stat();
@@ -330,7 +346,10 @@ async function* plaintextPieces(path: string, dek: Buffer, range: { start: numbe
         ahead = readInto(file, buffers[turn % 2 ? 1 : 0], at);
         ahead.catch(() => {}); // heard of when its turn comes, if it does
       }
-      if (chunk.length > 0 && start > range.start) yield* inRange(unsealChunk(dek, sealed), chunk.start, range);
+      if (chunk.length > 0 && start > range.start) {
+        const pieces = openedOrZeros(() => unsealChunk(dek, sealed), chunk.length, onDamage);
+        yield* inRange(pieces, chunk.start, range);
+      }
       if (start > range.end) return;
     }
   } finally {

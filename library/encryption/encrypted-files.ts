@@ -175,8 +175,7 @@ export function createEncryptedFiles(places: KeyPlaces) {
 
   /** The whole file; fails in the end when it does not end as it should. One damaged place costs no more than itself. */
   function createDecryptionStream(path: string, userId: UserId): Readable {
-    const noteDamage = (error: unknown) => console.warn('tavlo: a part of a file is damaged', path, reasonOf(error));
-    return readThrough(path, createDecryptStream(loadDek(path, userId), noteDamage));
+    return readThrough(path, createDecryptStream(loadDek(path, userId), noteDamage(path)));
   }
 
   return {
@@ -199,11 +198,14 @@ export function createEncryptedFiles(places: KeyPlaces) {
       return plaintextSize(path);
     },
     readPlaintextRange: (path: string, userId: UserId, start?: number, end?: number): Readable =>
-      createPlaintextReadStream(path, loadDek(path, userId), start, end),
+      createPlaintextReadStream(path, loadDek(path, userId), start, end, noteDamage(path)),
     readPlainBytes,
     createDecryptionStream,
   };
 }
+
+const noteDamage = (path: string) => (error: unknown) =>
+  console.warn('tavlo: a part of a file is damaged', path, reasonOf(error));
 
 /** Whoever reads the answer also hears of a failure to read the file. */
 function readThrough(path: string, transform: Transform): Transform {

@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { mediaSource } from '../../library/media/media-url';
-import { IconButton } from '../kit';
+import { IconButton, showSnack } from '../kit';
+import { useLocale } from '../locale';
+import { createDamagePass } from './behind-damage';
 import { PreviewImage } from './media-skeleton';
 import { usePlaybackLevels } from './playback-levels';
 import { formatPlayerTime, mediaDuration } from './player-time';
@@ -33,6 +35,9 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
   const [playing, setPlaying] = useState(false);
   const [posterReady, setPosterReady] = useState(!poster);
   const { levels, attach, resume } = usePlaybackLevels();
+  const { t } = useLocale();
+  const [passDamage] = useState(() => createDamagePass(() => showSnack(t('partDamaged'))));
+  const goesOnAt = useRef(0);
 
   return (
     <div className="player-frame">
@@ -50,6 +55,15 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
           }}
           onPause={() => setPlaying(false)}
           onEnded={() => setPlaying(false)}
+          onError={({ currentTarget: media }) => {
+            goesOnAt.current = passDamage(media) ?? 0;
+            if (!goesOnAt.current) setPlaying(false);
+          }}
+          onLoadedMetadata={({ currentTarget: media }) => {
+            if (!goesOnAt.current) return;
+            media.currentTime = goesOnAt.current;
+            if (playing) media.play().catch(() => setPlaying(false));
+          }}
         />
       ) : (
         <PreviewImage src={previewPoster || poster || ''} onLoad={() => setPosterReady(true)} />

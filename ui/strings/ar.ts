@@ -459,6 +459,7 @@ export default {
   recordingMissing: 'ملف هذا التسجيل مفقود.',
   recordingLocked: 'هذا التسجيل مقفل. سيُفتح عندما تُفتح سلسلة المفاتيح في جهازك.',
   recordingDamaged: 'لا يمكن تشغيل هذا التسجيل. قد يكون ملفه تالفًا.',
+  partDamaged: 'يتم تخطي جزء تالف من هذا الفيديو.',
   couldNotLoadText: 'تعذّر تحميل هذا النص.',
   deleteDrawings: 'هل تريد حذف كل الرسوم؟',
   deleteNarration: 'هل تريد حذف هذا التعليق الصوتي؟',

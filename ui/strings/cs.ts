@@ -474,6 +474,7 @@ export default {
   recordingMissing: 'Soubor této nahrávky chybí.',
   recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',
   recordingDamaged: 'Tuto nahrávku nelze přehrát. Její soubor může být poškozený.',
+  partDamaged: 'Poškozená část tohoto videa se vynechává.',
   couldNotLoadText: 'Tento text se nepodařilo načíst.',
   deleteDrawings: 'Smazat všechny kresby?',
   deleteNarration: 'Smazat tento mluvený komentář?',

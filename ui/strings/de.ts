@@ -484,6 +484,7 @@ export default {
   recordingMissing: 'Die Datei dieser Aufnahme fehlt.',
   recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',
   recordingDamaged: 'Diese Aufnahme lässt sich nicht abspielen. Vielleicht ist ihre Datei beschädigt.',
+  partDamaged: 'Ein beschädigter Teil dieses Films wird ausgelassen.',
   couldNotLoadText: 'Dieser Text konnte nicht geladen werden.',
   deleteDrawings: 'Alle Zeichnungen löschen?',
   deleteNarration: 'Diesen Sprachkommentar löschen?',

@@ -498,6 +498,7 @@ export const en = {
   recordingMissing: 'The file of this recording is missing.',
   recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",
   recordingDamaged: 'This recording cannot be played. Its file may be damaged.',
+  partDamaged: 'A damaged part of this film is left out.',
   couldNotLoadText: 'This text could not be loaded.',
   deleteDrawings: 'Delete all drawings?',
   deleteNarration: 'Delete this narration?',

@@ -478,6 +478,7 @@ export default {
   recordingMissing: 'Falta el archivo de esta grabación.',
   recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando el llavero de tu equipo esté abierto.',
   recordingDamaged: 'Esta grabación no se puede reproducir. Puede que su archivo esté dañado.',
+  partDamaged: 'Se omite una parte dañada de este vídeo.',
   couldNotLoadText: 'No se pudo cargar este texto.',
   deleteDrawings: '¿Eliminar todos los dibujos?',
   deleteNarration: '¿Eliminar esta narración?',

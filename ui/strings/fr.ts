@@ -485,6 +485,7 @@ export default {
   recordingLocked:
     'Cet enregistrement est verrouillé. Il s’ouvrira dès que le trousseau de votre ordinateur sera ouvert.',
   recordingDamaged: 'Impossible de lire cet enregistrement. Son fichier est peut-être endommagé.',
+  partDamaged: 'Une partie endommagée de cette vidéo est ignorée.',
   couldNotLoadText: 'Impossible de charger ce texte.',
   deleteDrawings: 'Supprimer tous les dessins ?',
   deleteNarration: 'Supprimer ce commentaire audio ?',

@@ -484,6 +484,7 @@ export default {
   recordingMissing: 'Il file di questa registrazione non si trova.',
   recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',
   recordingDamaged: 'Impossibile riprodurre questa registrazione. Il file potrebbe essere danneggiato.',
+  partDamaged: 'Una parte danneggiata di questo video viene saltata.',
   couldNotLoadText: 'Impossibile caricare questo testo.',
   deleteDrawings: 'Eliminare tutti i disegni?',
   deleteNarration: 'Eliminare questo commento vocale?',

@@ -477,6 +477,7 @@ export default {
   recordingMissing: 'Brakuje pliku tego nagrania.',
   recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy pęk kluczy komputera będzie otwarty.',
   recordingDamaged: 'Nie można odtworzyć tego nagrania. Jego plik może być uszkodzony.',
+  partDamaged: 'Uszkodzony fragment tego filmu jest pomijany.',
   couldNotLoadText: 'Nie udało się wczytać tego tekstu.',
   deleteDrawings: 'Usunąć wszystkie rysunki?',
   deleteNarration: 'Usunąć tę narrację?',

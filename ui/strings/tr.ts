@@ -471,6 +471,7 @@ export default {
   recordingMissing: 'Bu kaydın dosyası bulunamadı.',
   recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',
   recordingDamaged: 'Bu kayıt oynatılamıyor. Dosyası hasarlı olabilir.',
+  partDamaged: 'Bu videonun hasarlı bir bölümü atlanıyor.',
   couldNotLoadText: 'Bu metin yüklenemedi.',
   deleteDrawings: 'Tüm çizimler silinsin mi?',
   deleteNarration: 'Bu seslendirme silinsin mi?',

@@ -441,6 +441,7 @@ export default {
   recordingMissing: '找不到此录制内容的文件。',
   recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可查看。',
   recordingDamaged: '无法播放此录制内容。文件可能已损坏。',
+  partDamaged: '此视频的损坏部分已跳过。',
   couldNotLoadText: '无法加载此文本。',
   deleteDrawings: '删除所有绘图？',
   deleteNarration: '删除这段旁白？',
