@@ -67,6 +67,7 @@ describe('the record button', () => {
     ['on the library', {}, 'capture', 'choose-source'],
     ['on the meetings', { page: 'meeting-editor' }, 'recordMeeting', 'record-meeting'],
     ['during a capture', { capture }, 'recording'],
+    ['while it is paused', { capture: { ...capture, paused: true } }, 'paused'],
     ['with its bar hidden', { capture: { ...capture, barVisible: false } }, 'showBar', 'show-bar'],
     [
       'with its bar hidden, in settings',

@@ -195,8 +195,9 @@ export function recordButton(state: MainWindowState): { label: TextKey; action?:
   const { capture, awayFromLive, page } = state;
   // Elsewhere the next meeting can begin while this one is being finished.
   if (liveShowsProcessing(state)) return { label: 'meetingProcessingButton' };
-  if (capture && awayFromLive) return { label: 'recording', action: 'return-to-capture' };
-  if (capture?.barVisible) return { label: 'recording' };
+  const running = capture?.paused ? 'paused' : 'recording';
+  if (capture && awayFromLive) return { label: running, action: 'return-to-capture' };
+  if (capture?.barVisible) return { label: running };
   if (capture) return { label: 'showBar', action: page === 'settings' ? 'return-to-capture' : 'show-bar' };
   return onMeetingPages(state)
     ? { label: 'recordMeeting', action: 'record-meeting' }

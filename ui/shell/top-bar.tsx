@@ -87,7 +87,7 @@ function RecordButton({ state, onClick }: { state: MainWindowState; onClick: () 
       disabled={!action}
       onClick={onClick}
     >
-      <span className={classNames('lamp', isLive && 'lit')} />
+      <span className={classNames('lamp', isLive && !state.capture?.paused && 'lit')} />
       {t(label)}
     </Button>
   );
