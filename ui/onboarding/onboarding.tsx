@@ -139,7 +139,7 @@ function Ways({ onBack, onContinue, disabled }: { onBack: () => void; onContinue
         {t('onboardBack')}
       </Button>
       {onContinue && (
-        <Button disabled={disabled} onClick={onContinue}>
+        <Button autoFocus disabled={disabled} onClick={onContinue}>
           {t('onboardContinue')}
         </Button>
       )}
