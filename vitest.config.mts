@@ -4,6 +4,8 @@ import { defineConfig } from 'vitest/config';
 const common = {
   testTimeout: 60_000,
   hookTimeout: 120_000,
+  // The usual second is not enough for a page on a busy machine. Who waits goes on as soon as it holds.
+  expect: { poll: { timeout: 15_000 } },
   // Otherwise a line that is written just as a test file ends fails the whole run.
   disableConsoleIntercept: true,
 };

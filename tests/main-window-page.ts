@@ -2,6 +2,7 @@ import { extname } from 'node:path';
 import react from '@vitejs/plugin-react';
 import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
+import { onTestFinished } from 'vitest';
 import { openBrowser } from './browser';
 
 const ADDRESS = 'http://tavlo.localhost';
@@ -57,6 +58,8 @@ export async function openMainWindowPages(browserArgs: string[] = []) {
     async open(answers: Record<string, unknown> = {}, look: Look = {}) {
       const { theme = 'light', lang = 'en', width = 1180, height = 760, firstSteps = false, query: more = '' } = look;
       const context = await browser.newContext({ viewport: { width, height } });
+      // What moves on it would take its time from the pages of the next tests.
+      onTestFinished(() => context.close());
       await context.route(`${ADDRESS}/**`, (route) => {
         const path = new URL(route.request().url()).pathname;
         const file = files.get(path);
