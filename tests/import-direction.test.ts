@@ -82,6 +82,7 @@ test('only platform/ knows the window system', () => {
 /** What lies behind a door, with the modules that may use it. */
 const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['UPDATE recordings', 'library/change-recording.ts'],
+  ['INTO meetings', 'meetings/meeting-records.ts'],
   ['xdg-open', 'platform/linux/desktop/openers.ts'],
   [
     'createServer(',
