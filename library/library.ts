@@ -45,6 +45,7 @@ export function createLibrary(parts: LibraryParts) {
     userId: binding.libraryUserId,
   });
   const recordings = createRecordings({
+    userData,
     catalogue,
     connection,
     settings,

@@ -245,6 +245,7 @@ export function createMeetings(parts: MeetingsParts) {
       finishing.isAtWork(id) || ['processing', 'failed'].includes(readState(folder_path)?.status ?? ''),
   });
   const deleteMeeting = createDeleteMeeting({
+    userData: parts.userData,
     library: settings.current,
     work: library.recordings.work,
     records,
