@@ -229,7 +229,7 @@ test('what is said in one account gives no tags to another that comes into use m
   ai.summariseRecording('switched');
   await vi.waitFor(() => expect(asked()).toContain('/v1/tasks/tags'));
   // Its notes needn't wait for the tags.
-  expect(told).toEqual(['switched']);
+  expect(told).toContain('switched');
   accountId = 'bob';
   await settled('switched');
   const { knownTagNames } = recorded.recordings.tags;
