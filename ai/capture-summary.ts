@@ -123,13 +123,14 @@ export function createCaptureSummaries(parts: Outside) {
   return {
     async fillCaptureSummary(id: string, job?: AiJobContext): Promise<void> {
       const context = libraryContext();
-      const row = await storedRow(id);
-      if (!row || !(row.transcript?.trim() || splitCaptureNotes(row.ai_notes).tail)) return;
       const handle = await aiCall();
       const { tavlo } = handle;
+      const row = await storedRow(id);
+      if (!row || !(row.transcript?.trim() || splitCaptureNotes(row.ai_notes).tail)) return;
       const meta = await metaOf(row);
       requireBound(context);
       const transcript = await tidyTranscript(context, row, meta, tavlo);
+      if (!(await storedRow(id))) return;
       job?.stillAtWork();
       const store = (ai_notes: GivenSummary) => changeRecording(context, id, () => ({ ai_notes }));
       if (!transcript.trim()) {
@@ -162,10 +163,11 @@ export function createCaptureSummaries(parts: Outside) {
     reviseCaptureSummary: (id: string, instruction: string): Promise<string> =>
       inRevisionTurn(id, async () => {
         const context = libraryContext();
+        const { tavlo } = await aiCall();
+        // Only now: what the user has deleted meanwhile is not sent any more.
         const row = await storedRow(id);
         if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
         const { summary } = splitCaptureNotes(row.ai_notes);
-        const { tavlo } = await aiCall();
         requireBound(context);
         const revised = await reviseSummary({ tavlo, summary, instruction });
         const changed = await changeRecording(context, id, ({ ai_notes }) => {

@@ -170,7 +170,7 @@ test('somebody the summary does not know yet gets a name, and the summary is wri
   await expect.poll(() => asked('generateMeetingSummary')).toHaveLength(1);
   expect(await asked('meetingParticipantRename', 'generateMeetingSummary')).toMatchObject([
     ['meetingParticipantRename', expect.any(String), expect.any(String), 'Speaker 3', 'Dana Levin'],
-    ['generateMeetingSummary', expect.any(String), { transcript: '[0:31] Dana Levin: I can do that.' }],
+    ['generateMeetingSummary', expect.any(String), { attendees: ['Dana Levin'] }],
   ]);
   expect(errors).toEqual([]);
 });

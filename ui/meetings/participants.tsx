@@ -147,8 +147,7 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
         await onChanged();
         if (renamed.summaryUpdated) return;
         // The summary doesn't know this person yet.
-        const { transcript, attendees } = renamed.meeting;
-        await bridge().generateMeetingSummary(id, { folder_path, transcript, attendees });
+        await bridge().generateMeetingSummary(id, { folder_path, attendees: renamed.meeting.attendees });
         await onChanged();
       }),
   };
