@@ -46,6 +46,7 @@ import { createOwnedFiles } from '../library/encryption/owned-files';
 import { removeHalfWritten } from '../library/half-written';
 import { createLibrary } from '../library/library';
 import { MEDIA_ROUTE } from '../library/media/media-url';
+import { configure as configureOtherAccounts } from '../library/other-accounts';
 import type { RecordingView } from '../library/recording-view';
 import { configure as configureStorage, setAccountApi } from '../library/storage';
 import { createLive } from '../live/live';
@@ -189,6 +190,7 @@ const ownedFiles = createOwnedFiles({
   accountHome: files.accountDataRoot,
 });
 configureStorage({ copyPlainFile: ownedFiles.copyPlainFile });
+configureOtherAccounts({ libraryUserId: binding.libraryUserId });
 setAccountApi(account);
 
 const showRecording = (view: RecordingView) => bridge.push(state.mainWindow, 'onRecordingUpdated', view);

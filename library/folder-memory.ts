@@ -17,7 +17,7 @@ type KnownFolder = {
 
 /** What changed so lately may go on changing, and some disks count time in steps of two seconds. */
 const SETTLED_AFTER_MS = 10_000;
-const hasSettled = (changedMs: number) => Math.abs(Date.now() - changedMs) > SETTLED_AFTER_MS;
+export const hasSettled = (changedMs: number) => Math.abs(Date.now() - changedMs) > SETTLED_AFTER_MS;
 
 const NOTHING: ReadonlySet<string> = new Set();
 

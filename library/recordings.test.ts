@@ -20,9 +20,11 @@ import { startPostgres } from '../tests/postgres';
 import { NO_HOOKS } from '../tests/recordings-alone';
 import { type Catalogue, createCatalogue } from './catalogue/catalogue';
 import { createCatalogueConnection } from './catalogue/catalogue-connection';
+import { createHeader } from './encryption/encrypted-container';
 import * as ffmpeg from './media/ffmpeg';
 import { mediaUrl } from './media/media-url';
 import { readNarration } from './narration';
+import { configure } from './other-accounts';
 import { createRecordingEdits } from './recording-edits';
 import type { RecordingRow } from './recording-view';
 import { createRecordings, type RecordingHooks } from './recordings';
@@ -75,14 +77,17 @@ beforeEach(async () => {
   catalogue = createCatalogue({ docker: '/nowhere/docker' });
   await startLibrary(settings).connection.openCatalogue();
 });
-afterEach(() => catalogue.close());
+afterEach(() => {
+  configure({ libraryUserId: () => '' });
+  return catalogue.close();
+});
 afterAll(() => {
   for (const folder of folders) rmSync(folder, { recursive: true, force: true });
 });
 
 const inLibrary = (path: string) => join(settings.localBucket, path);
 
-function write(path: string, content = 'x') {
+function write(path: string, content: string | Buffer = 'x') {
   mkdirSync(dirname(inLibrary(path)), { recursive: true });
   writeFileSync(inLibrary(path), content);
   return inLibrary(path);
@@ -367,6 +372,34 @@ test('what lies on a drive that is away is deleted when that is back, and nothin
   await vi.waitFor(() => expect(notes()).toBe('{}'));
   expect(readdirSync(join(drive, 'videos'))).toEqual(['attachments', 'b.json', 'b.mp4']);
   expect(readdirSync(join(drive, 'videos/attachments'))).toEqual(['b.pdf']);
+});
+
+test("what another account has encrypted can't be seen, touched or deleted, whenever it comes", async () => {
+  let userId = 'bob';
+  configure({ libraryUserId: () => userId });
+  const { recordings } = startLibrary(settings);
+  const encrypted = (owner: string) => createHeader(owner).header;
+  write('videos/bobs.mp4', encrypted('bob'));
+  write('videos/plain.mp4');
+  const titles = async () => (await recordings.listRecordings()).map(({ title }) => title).sort();
+  expect(await titles()).toEqual(['bobs', 'plain']);
+
+  const film = write('videos/anns.mp4', encrypted('ann'));
+  const sidecar = write(
+    'videos/anns.json',
+    JSON.stringify({ id: 'anns', title: 'Ann’s', video_key: 'videos/anns.mp4' }),
+  );
+  const texts = ['timeline.json', 'notes.md'].map((name) => write(`AI/anns/${name}`, encrypted('ann')));
+  expect(await titles()).toEqual(['bobs', 'plain']);
+  await expect(recordings.getRecording('anns')).rejects.toThrow('not found');
+  // A row of an earlier version, which had listed it.
+  await addRow({ id: 'anns', video_key: 'videos/anns.mp4', video_path: film });
+  expect(await recordings.playbackUrl('anns')).toBe('');
+  await recordings.deleteRecording('anns');
+  expect([film, sidecar, ...texts].filter(existsSync)).toHaveLength(4);
+
+  userId = 'ann';
+  expect(await titles()).toContain('Ann’s');
 });
 
 test('deleting a recording that only the folder knows removes its files, but none outside the library', async () => {

@@ -8,6 +8,7 @@ import { aiRecordingsFolder, type LibraryPlace, localFile, namesIn, objectKey } 
 import { createLacks } from './lacks';
 import { createMeetingFolders, type MeetingTexts } from './meeting-folders';
 import { newestFirst } from './merge-rows';
+import { isOfAnotherAccount } from './other-accounts';
 import {
   createdFromStampName,
   isLocalFileId,
@@ -208,7 +209,8 @@ export function createLibraryScan(texts: MeetingTexts) {
     await inSlices(mediaIn(settings), (medium) => {
       if (skip(medium.path)) return;
       const facts = folders.factsOf(medium.path);
-      if (facts && !facts.isFolder && facts.size > 0) wanted.push({ medium, facts });
+      if (!facts || facts.isFolder || facts.size === 0 || isOfAnotherAccount(medium.path, facts.changedMs)) return;
+      wanted.push({ medium, facts });
     });
     const pictures = (wanted.length > 0 && given.pictures?.()) || new Map<string, string>();
     const found: { medium: Medium; facts: FileFacts; sidecar: Sidecar }[] = [];
@@ -229,7 +231,8 @@ export function createLibraryScan(texts: MeetingTexts) {
       if (skip(path)) return;
       const facts = folders.factsOf(path);
       const isRecording = ['timeline.json', 'transcript.txt'].some((file) => existsSync(join(path, file)));
-      if (facts?.isFolder && isRecording) rows.push(formAiRecording(path, facts));
+      if (!facts?.isFolder || !isRecording || isOfAnotherAccount(path, facts.changedMs)) return;
+      rows.push(formAiRecording(path, facts));
     });
     for (const { id, video_path } of rows) places.set(id, video_path);
     return newestFirst(rows);

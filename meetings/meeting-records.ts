@@ -20,6 +20,7 @@ import type { MeetingFolders } from '../library/meeting-folders';
 import type { Meeting, MeetingExtras, MeetingRow } from '../library/meeting-row';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
 import { mergeLocalRows, newestFirst } from '../library/merge-rows';
+import { isOfAnotherAccount } from '../library/other-accounts';
 import { textOr } from '../library/scanned-names';
 import { type MeetingRecord, readMeetingMeta, writeMeetingMeta } from '../library/sidecar';
 import { parseTags, type Tags } from '../library/tags';
@@ -150,7 +151,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     const folder = resolve(given);
     const named = folders.metaOf(folder)?.id;
     // Two computers with one catalogue can have two meetings for one name.
-    if (id && named && named !== id) return false;
+    if ((id && named && named !== id) || isOfAnotherAccount(folder)) return false;
     const roots = [meetingsFolder(settings()), ...legacyMeetingRoots()];
     const isLink = lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink();
     if (!isLink && roots.includes(dirname(folder))) return true;
