@@ -23,9 +23,18 @@ const fileOf = (setting: string) => OTHER_FILES[setting] ?? SETTINGS;
 
 const readFiles = (home: string): Stored => Object.assign({}, ...FILES.map((name) => readJsonRecord(join(home, name))));
 
+/**
+ * Earlier versions did not keep the sound of meetings unless somebody said so, and stored that with all else that nobody
+ * had said. Only they have stored as well that the question was still to come.
+ */
+function withSoundKept(stored: Stored): Stored {
+  const { keepAudio: _, meetingKeepConfirmed, ...others } = stored;
+  return meetingKeepConfirmed === false ? others : stored;
+}
+
 /** What the account has set, and below it what could not be stored there yet. */
 export const readAccountSettings = (home: string, notStored: Stored = {}) =>
-  applyPrivacyDefaults({ ...notStored, ...readFiles(home) });
+  applyPrivacyDefaults(withSoundKept({ ...notStored, ...readFiles(home) }));
 
 export function writeAccountSettings(home: string, patch: Stored) {
   const all = Object.entries({ ...readAccountSettings(home), ...patch });

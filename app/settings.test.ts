@@ -109,9 +109,9 @@ test('each setting stays with its owner', () => {
   account = 'bob';
   store.loadSettings();
   expect(store.current()).toEqual({ ...builtIn, darkMode: true });
-  store.saveSettings({ keepAudio: true, darkMode: false });
+  store.saveSettings({ keepAudio: false, darkMode: false });
   account = 'ann';
-  expect(start().current()).toMatchObject({ ...ofAnn, keepAudio: false, darkMode: false });
+  expect(start().current()).toMatchObject({ ...ofAnn, keepAudio: true, darkMode: false });
 });
 
 const earlier = {
@@ -151,6 +151,19 @@ test('what an earlier version kept for the whole computer goes to who used it la
   const { current, supplySettings } = start();
   supplySettings({ platform: {}, workspace: {}, orgId: null });
   expect(current()).toMatchObject({ ...choices, outlookClientId: '' });
+});
+
+test('the sound of meetings is kept until somebody has said that it is not wanted', () => {
+  const stored = { keepAudio: false, keepNotes: false, meetingKeepConfirmed: false };
+  homesOf('ann');
+  account = 'ann';
+  const store = start({ stored });
+  expect(store.current()).toMatchObject({ keepAudio: true, keepNotes: false });
+  store.saveSettings({ keepAudio: false });
+  expect(start().current()).toMatchObject({ keepAudio: false, meetingKeepConfirmed: false });
+
+  homesOf('ann', 'bob');
+  expect(used('bob', { stored: { ...stored, meetingKeepConfirmed: true } }).keepAudio).toBe(false);
 });
 
 test('until an account can be given its earlier settings, they hold for it alone', () => {
