@@ -379,14 +379,21 @@ test('without a keyring, connections outlast a change of settings but not of the
 });
 
 test('the on-device model follows the hosted service, on its word; working offline ends with nobody but the user', async () => {
-  const { settings, session } = await start({ signedIn: 'ann' });
-  const account = { signedInUserId: () => session.user };
+  const { settings, session, signIn, files } = await start({ signedIn: 'ann' });
+  const accounts = { signedInUserId: () => session.user, boundAccountId: files.boundAccountId };
   settings.saveSettings({ localModelEnabled: true, workOffline: true });
-  const sync = (access: { enabled: boolean; signedIn?: boolean } | null) =>
-    createTavloAiSync({ settings, account, readAccess: async () => access }).syncTavloAiFromServer();
+  const sync = (access: { enabled: boolean; signedIn?: boolean } | null, meanwhile = async () => {}) =>
+    createTavloAiSync({
+      ...accounts,
+      settings,
+      readAccess: () => meanwhile().then(() => access),
+    }).syncTavloAiFromServer();
   await sync(null);
   await sync({ enabled: false, signedIn: false });
   expect(settings.current()).toMatchObject({ localModelEnabled: true, workOffline: true });
   await sync({ enabled: false });
   expect(settings.current()).toMatchObject({ localModelEnabled: false, workOffline: true });
+  // What is said of Ann says nothing about Bob.
+  await sync({ enabled: false }, async () => void (await signIn('bob')));
+  expect(settings.current()).toMatchObject({ localModelEnabled: true, workOffline: false });
 });

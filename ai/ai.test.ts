@@ -55,7 +55,7 @@ beforeAll(async () => {
     askedMeetings: async () => [],
     recording: { isLive: () => false, whenOver: async () => {} },
     localName: async () => 'Ann',
-    followAccess: () => {},
+    followAccess: (asked) => asked,
     mainWindow: () => null,
     push: (...event) => void told.push(event[2]),
     showRecording: ({ id }) => void told.push(id),

@@ -44,7 +44,7 @@ type AiParts = {
   askedMeetings: () => Promise<AskMeeting[]>;
   recording: { isLive: () => boolean; whenOver: () => Promise<unknown> };
   /** Lets the settings follow the user's choice about the hosted AI. */
-  followAccess: (access: TavloAiAccess) => void;
+  followAccess: <Access extends TavloAiAccess | null>(asked: Promise<Access>) => Promise<Access>;
   /** What the user is called in transcripts. */
   localName: () => Promise<string>;
   mainWindow: () => PlatformWindow | null;
@@ -153,15 +153,10 @@ export function createAi({ userData, settings, gate, account, library, textModel
         return notes;
       },
       async tavloAiAccess() {
-        const read = await tavloAi.readAccess();
-        if (read) parts.followAccess(read);
+        await parts.followAccess(tavloAi.readAccess());
         return tavloAi.access();
       },
-      async tavloAiOptIn(optIn) {
-        const access = await tavloAi.setOptIn(optIn === true);
-        parts.followAccess(access);
-        return access;
-      },
+      tavloAiOptIn: (optIn) => parts.followAccess(tavloAi.setOptIn(optIn === true)),
       orgInstructionsStatus: orgInstructions.status,
       tavloAiUsage: tavloAi.usage,
     } satisfies RequestHandlers<typeof aiOperations>,

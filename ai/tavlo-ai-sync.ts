@@ -1,4 +1,4 @@
-import type { Account } from '../account/account';
+import { sameAccount } from '../account/same-account';
 import type { SettingsStore } from '../core/settings-values';
 import type { BlockReason } from './ai-gate';
 import { flagsFromTavloAi } from './ai-privacy';
@@ -13,9 +13,8 @@ export type TavloAiAccess = {
   offline?: BlockReason;
 };
 
-type Outside = {
+type Outside = Parameters<typeof sameAccount>[0] & {
   settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
-  account: Pick<Account, 'signedInUserId'>;
   /** A fresh record from the service; null when none was really read, for then nothing is known. */
   readAccess: () => Promise<TavloAiAccess | null>;
 };
@@ -24,7 +23,7 @@ type Outside = {
  * Lets the settings of the on-device model follow the user's choice about the hosted AI service. "Work offline" is not
  * among them: it begins and ends with the user's own click.
  */
-export function createTavloAiSync({ settings, account, readAccess }: Outside) {
+export function createTavloAiSync({ settings, readAccess, ...accounts }: Outside) {
   function syncLocalModelToTavloAi(access: TavloAiAccess) {
     if (access.signedIn === false) return;
     const flags = flagsFromTavloAi(access.enabled);
@@ -34,17 +33,20 @@ export function createTavloAiSync({ settings, account, readAccess }: Outside) {
     settings.saveSettings(flags);
   }
 
+  /** What the service is about to say of one user never becomes a setting of the next. */
+  async function followAccess<Access extends TavloAiAccess | null>(asked: Promise<Access>): Promise<Access> {
+    const unchanged = sameAccount(accounts);
+    const access = await asked;
+    if (access && unchanged()) syncLocalModelToTavloAi(access);
+    return access;
+  }
+
   return {
-    syncLocalModelToTavloAi,
+    followAccess,
     /** Never fails: until the service says otherwise, everything stays as it is. */
     async syncTavloAiFromServer(): Promise<void> {
-      try {
-        const userId = account.signedInUserId();
-        const access = await readAccess();
-        if (access && account.signedInUserId() === userId) syncLocalModelToTavloAi(access);
-      } catch {
-        // The next sign-in or start asks again.
-      }
+      // The next sign-in or start asks again.
+      await followAccess(readAccess()).catch(() => {});
     },
   };
 }

@@ -130,13 +130,13 @@ const settings = createSettingsStore({
   effectiveChatApp: (saved, isChosen) => sendToAi.defaultApp(saved, isChosen),
 });
 
-const sharedByWorkspaces = {
+const sharedByAccounts = {
   settings,
   signedInUserId: account.signedInUserId,
   boundAccountId: files.boundAccountId,
 };
 const connections = createWorkspaceConnections({
-  ...sharedByWorkspaces,
+  ...sharedByAccounts,
   adminFetch: account.adminFetch,
   connected: () => ({
     slack: sharing.slack.connected(),
@@ -145,7 +145,7 @@ const connections = createWorkspaceConnections({
   }),
 });
 const directory = createWorkspaceDirectory({
-  ...sharedByWorkspaces,
+  ...sharedByAccounts,
   accountHome: files.accountDataRoot,
   listWorkspaces: account.listWorkspaces,
   listOrgMembers: account.listOrgMembers,
@@ -299,13 +299,13 @@ const ai = createAi({
   askedMeetings: () => meetings.askedMeetings(),
   recording: recordingUnderWay,
   localName,
-  followAccess: (access) => tavloAi.syncLocalModelToTavloAi(access),
+  followAccess: (asked) => tavloAi.followAccess(asked),
   mainWindow: () => state.mainWindow,
   push: bridge.push,
   showRecording,
   recordingSummarised: (row) => inBackground('tavlo: ad topics', () => ads.classifyRecording(row)),
 });
-const tavloAi = createTavloAiSync({ settings, account, readAccess: ai.readAccess });
+const tavloAi = createTavloAiSync({ ...sharedByAccounts, readAccess: ai.readAccess });
 const sendToAi = createSendToAi({
   platform,
   settings: settings.current,

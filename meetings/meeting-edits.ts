@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { accountChanged, stillBound } from '../account/library-context';
 import { collapseTranscript } from '../ai/collapse-transcript';
 import type { GivenFlags } from '../ai/keep-flags';
 import { keepFlagsOf } from '../ai/keep-flags';
@@ -121,13 +122,15 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
 
     /** The choice also counts for later meetings. While a meeting is processed, its end applies it. */
     async saveMeetingKeep(id: string, choices: KeepChoices): Promise<MeetingView> {
+      const context = records.libraryContext();
       const kept = keepFlagsOf(choices);
-      const meeting = await records.changeMeeting(records.libraryContext(), id, '', (stored) => {
+      const meeting = await records.changeMeeting(context, id, '', (stored) => {
         if (isUnfinished(stored)) return { ...asBits(kept), keepChosen: true };
         if (stored.folder_path) keepOnly(stored.folder_path, kept);
         return { ...asBits(kept), ...keptTexts(kept) };
       });
       if (!meeting) throw meetingNotFound();
+      if (!stillBound(records.libraryContext, context)) throw accountChanged();
       settings.saveSettings({
         keepAudio: kept.keep_audio,
         keepTranscript: kept.keep_transcript,
