@@ -75,6 +75,8 @@ const NOTHING = /^(?:\(none\)|\(none detected\)|none (?:noted|recorded)\.?)$/i;
 const sectionOpenedBy = (line: string) => SECTION_HEADINGS.find(([, heading]) => heading.test(line.trim()))?.[0];
 const isSectionHeading = (line: string) => /^##\s/.test(line.trim());
 
+export const hasSections = (text: Text) => linesOf(text).some(isSectionHeading);
+
 /** A summary of highlights or open questions alone doesn't count: it shows as plain text. */
 export const hasSummarySections = (text: Text) => linesOf(text).some((line) => SECTIONED.test(line));
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { userError } from '../core/user-error';
 import { withLocalFailedNote } from './ai-privacy';
 import { applyKeepFlags } from './keep-flags';
-import { enrichTranscript, reviseSummary } from './meeting-summary';
+import { askForNotes, enrichTranscript, reviseSummary } from './meeting-summary';
 import { createOrgInstructions, enforceCaps, normalise } from './org-instructions';
 import { peopleWithTasks } from './people-in-transcript';
 import { classify, reportIfNeeded } from './processing-failure';
@@ -64,6 +64,17 @@ test.each([
   const summary = '## Summary\n\n- The page is ready.\n- It ships on Friday.';
   const revised = await reviseSummary({ tavlo: async () => answer, summary, instruction: 'Omar is away.' });
   expect(revised).toBe(isTaken ? answer : summary);
+});
+
+test.each([
+  ["I'm sorry, I can't help with that.", false],
+  ['Title: Friday\n\n## Summary\n\n- We ship.', true],
+])('new notes have their headings, or are none: %j is taken: %s', async (answer, isTaken) => {
+  const spoken = { transcript: 'Ann: We ship on Friday.', segments: [], meta: {} };
+  const { title, summary } = await askForNotes('meeting', { ...spoken, tavlo: async () => answer });
+  expect([title, summary]).toEqual(
+    isTaken ? ['Friday', '## Summary\n\n- We ship.\n'] : [null, expect.stringMatching(/^# Meeting\n\n## Highlights/)],
+  );
 });
 
 test.each([
