@@ -2,7 +2,9 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
+import { mediaSource } from '../library/media/media-url';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
+import type { MeetingMedia } from '../meetings/meeting-media';
 import { openComputers } from './computers';
 import { makeMedia } from './media';
 
@@ -95,6 +97,16 @@ test('killed while it records, and again while it transcribes, the program has t
     processing_status: 'failed',
     processing_recovery: ['retry'],
   });
+  const { folder_path: folder } = await meeting(id);
+  expect(isEncryptedFile(join(folder, 'audio.webm'))).toBe(true);
+  expect(readdirSync(join(pc.home, 'data', 'staging'), { recursive: true }).join()).not.toContain('audio.webm');
+  const { media } = await pc.evaluate<MeetingMedia>(`murri.meetingMediaUrl('${id}', '${folder}')`);
+  const address = JSON.stringify(mediaSource(media?.url ?? ''));
+  const lengthSeconds = `new Promise((loaded, failed) => {
+    const player = new Audio(${address});
+    Object.assign(player, { onloadedmetadata: () => loaded(player.duration), onerror: () => failed(player.error) });
+  })`;
+  expect(await pc.evaluate(lengthSeconds)).toBeGreaterThan(5);
 
   await pc.evaluate(`murri.retryMeetingProcessing('${id}')`);
   expect((await meeting(id)).processing_status).toBe('processing');
