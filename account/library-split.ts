@@ -3,7 +3,7 @@ import { disk, type FileSystem, type FolderEntry, isIdOf, libraryDir, safeAccoun
 import type { KnownEntries } from './known-entries';
 
 /** Top-level names that the split never looks at: libraries of other accounts, keys, and what build tools install. */
-export const SKIP_LIBRARY_SPLIT = ['accounts', 'signed-out', 'deks', 'node_modules'];
+export const SKIP_LIBRARY_SPLIT = ['accounts', 'signed-out', 'keys', 'deks', 'node_modules'];
 
 /** Folders whose entries belong to somebody one by one; any other top-level entry moves as a whole. */
 const LIBRARY_UNIT_DIRS = ['Meetings', 'AI', 'shares', 'videos', 'thumbs', 'voice', 'exports'];

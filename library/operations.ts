@@ -4,7 +4,7 @@ import type { CatalogueStatus } from './catalogue/catalogue';
 import type { PushResult } from './catalogue/catalogue-push';
 import type { InitiatedRecovery } from './encryption/encrypted-recovery';
 import type { EncryptionStatus, MigrationStart } from './encryption/encrypted-storage';
-import type { RecoveryState } from './encryption/key-recovery';
+import type { CompletedRecovery, RecoveryState } from './encryption/key-recovery';
 import type { MigrationProgress } from './encryption/storage-migration';
 import type { NarrationSection, NarrationTimes } from './narration';
 import type { RecordingPart } from './recording-file';
@@ -13,7 +13,7 @@ import type { DeletedRecording, RecordingPatch, RecordingShot } from './recordin
 
 export const libraryOperations = {
   encryptedStorageCheckRecovery: request<[], RecoveryState>('encrypted-storage-check-recovery'),
-  encryptedStorageCompleteRecovery: request<[verificationId: string, code: string], { ok: true }>(
+  encryptedStorageCompleteRecovery: request<[verificationId: string, code: string], CompletedRecovery>(
     'encrypted-storage-complete-recovery',
   ),
   encryptedStorageInitiateRecovery: request<[], InitiatedRecovery>('encrypted-storage-initiate-recovery'),

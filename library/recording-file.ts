@@ -16,7 +16,7 @@ export type StoredParts = Partial<
 >;
 
 /** The parts of a library. None of them can be a recording, whatever a damaged row says. */
-const LIBRARY_FOLDERS = ['videos', 'thumbs', 'voice', 'exports', 'Meetings', 'AI', 'accounts', 'signed-out'];
+const LIBRARY_FOLDERS = ['videos', 'thumbs', 'voice', 'exports', 'Meetings', 'AI', 'keys', 'accounts', 'signed-out'];
 
 const MEDIA_NAME = /\.(mp4|m4v|webm|mov|mkv|ogv|mp3|m4a|aac|wav|ogg|opus|flac|jpe?g|png|webp|gif|bmp|avif|heic|svg)$/i;
 const isMediaName = (path: string) => MEDIA_NAME.test(path);

@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -39,7 +40,7 @@ function started(secureStorage = standInStorage('login')) {
   return storage;
 }
 
-const libraryKeys = () => readdirSync(join(library, '.tavlo-keys'));
+const libraryKeys = () => readdirSync(join(library, 'keys'));
 const code = (text: string) => expect.objectContaining({ code: text });
 
 test.each([
@@ -57,7 +58,7 @@ test.each([
     { encrypted: false, reason: 'already_encrypted' },
   ]);
   expect(statSync(film)).toMatchObject({ size: stored, mtime: recorded });
-  expect(readdirSync(library)).toEqual(['.tavlo-keys', 'film.mp4']);
+  expect(readdirSync(library)).toEqual(['film.mp4', 'keys']);
 
   const later = started();
   expect(later.plaintextSize(film, 'ann')).toBe(size);
@@ -167,7 +168,7 @@ test('a file that moves to another account takes its key and the copy of it alon
   mkdirSync(dirname(moved), { recursive: true });
   renameSync(film, moved);
   expect(storage.readPlainBytes(moved, 'bob').toString()).toBe('film');
-  expect(readdirSync(join(library, 'accounts', 'bob', '.tavlo-keys'))).toEqual(copies);
+  expect(readdirSync(join(library, 'accounts', 'bob', 'keys'))).toEqual(copies);
   expect(libraryKeys()).toEqual([]);
   expect(relocateKeys(userDataFolder, library, film, moved)).toBe(false);
 });
@@ -186,9 +187,9 @@ test('a film opens wherever it lies and whatever it is called, and its new libra
   renameSync(`${film}.aside`, other);
   expect(texts()).toEqual([second, first]);
 
-  // As by "select all", which leaves out what is hidden.
+  // The library moves, and its keys stay behind.
   const keys = libraryKeys();
-  rmSync(join(library, '.tavlo-keys'), { recursive: true });
+  rmSync(join(library, 'keys'), { recursive: true });
   renameSync(library, join(userDataFolder, 'elsewhere'));
   library = join(userDataFolder, 'elsewhere');
   [film, other] = ['film.mp4', 'other.mp4'].map((name) => join(library, name)) as [string, string];
@@ -199,9 +200,32 @@ test('a film opens wherever it lies and whatever it is called, and its new libra
 
 test('a damaged copy of a key is renewed from this computer’s while it has one', async () => {
   started().writeEncrypted(film, 'film', 'ann');
-  const copy = join(library, '.tavlo-keys', String(libraryKeys()[0]));
+  const copy = join(library, 'keys', String(libraryKeys()[0]));
   writeFileSync(copy, 'damaged');
   await started().relinkLibraryKeys([library]);
   rmSync(join(userDataFolder, 'deks'), { recursive: true });
   expect(started().readPlainBytes(film, 'ann').toString()).toBe('film');
+});
+
+test('the keys of a library come out where an earlier version has hidden them, and back when they are deleted', async () => {
+  const texts = ['one', 'two', 'three'].map((name) => join(library, `${name}.md`));
+  for (const path of texts) started().writeEncrypted(path, path, 'ann');
+  await started().relinkLibraryKeys([library]);
+  const [shown, hidden] = ['keys', '.tavlo-keys'].map((name) => join(library, name)) as [string, string];
+  const keys = libraryKeys();
+  // An earlier version was used again for a while: both are there, with one key twice.
+  mkdirSync(hidden);
+  for (const name of keys.slice(1)) renameSync(join(shown, name), join(hidden, name));
+  copyFileSync(join(shown, String(keys[0])), join(hidden, String(keys[0])));
+  const deks = join(userDataFolder, 'deks');
+  renameSync(deks, `${deks}.aside`);
+  expect(texts.map((path) => started().readPlainBytes(path, 'ann').toString())).toEqual(texts);
+  renameSync(`${deks}.aside`, deks);
+  await started().relinkLibraryKeys([library]);
+  expect([libraryKeys(), readdirSync(hidden)]).toEqual([keys, [keys[0]]]);
+
+  for (const folder of [shown, hidden]) rmSync(folder, { recursive: true });
+  started().writeEncrypted(join(library, 'new.md'), 'new', 'ann');
+  await started().relinkLibraryKeys([library]);
+  expect(libraryKeys()).toEqual(expect.arrayContaining(keys));
 });

@@ -152,14 +152,18 @@ export function createEncryptedStorage(outside: Outside) {
 
   // --- Keys ----------------------------------------------------------------------------------------------------------
 
-  /** Brings back the keys of a library that was moved or comes from another computer. Runs in the background. */
-  async function relinkLibraryKeys(): Promise<void> {
+  /**
+   * Brings back the keys of a library that was moved or comes from another computer. Runs in the background. Answers how
+   * many recordings and meetings came without their keys.
+   */
+  async function relinkLibraryKeys(): Promise<number> {
     const { accountId, folder } = libraryContext();
-    if (!isEnabled()) return;
+    if (!isEnabled()) return 0;
     try {
-      await storage.relinkLibraryKeys([folder, ...olderMeetingFolders()].filter(Boolean), accountId);
+      return await storage.relinkLibraryKeys([folder, ...olderMeetingFolders()].filter(Boolean), accountId);
     } catch (error) {
       console.error('tavlo: keys of the library could not be linked again', error);
+      return 0;
     }
   }
 
@@ -170,7 +174,7 @@ export function createEncryptedStorage(outside: Outside) {
     relinkLibraryKeys,
     onRecovered() {
       start();
-      void relinkLibraryKeys();
+      return relinkLibraryKeys();
     },
   });
 

@@ -1,5 +1,15 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+} from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { accountDirectory } from '../../account/account-home';
 import { encryptionReady } from '../../account/secret-file';
@@ -21,8 +31,8 @@ import { EncryptionError, reasonOf } from './encryption-error';
  *     user data/deks/<hash of path>.bin     data key of the file at that path
  *     user data/deks/<hash of path>.bin.old the one before, while the file's content is being replaced
  *     user data/deks/<nonce>.bin            the same data key again, named by the nonce in the header of its file
- *     library/.tavlo-keys/<nonce>           and once more, for the next computer
- *     library/.tavlo-keys/master-<hash>     a replaced master key, wrapped under the present one of its account
+ *     library/keys/<nonce>                  and once more, for the next computer
+ *     library/keys/master-<hash>            a replaced master key, wrapped under the present one of its account
  *
  * What lies in the user-data folder is encrypted by this computer's keyring besides, and any master key of this
  * computer may open it. What lies in the library goes where the library goes, and opens with the key of its own account
@@ -195,13 +205,36 @@ function relocateDek(userDataFolder: string, oldPath: string, newPath: string): 
 
 // --- Keys that travel with a library --------------------------------------------------------------------------------
 
-const TRAVELLING_KEYS = '.tavlo-keys';
+/**
+ * In a library. The first one is seen, so that whoever copies all that they see takes it along; earlier versions had the
+ * hidden one.
+ */
+const TRAVELLING_KEYS = ['keys', '.tavlo-keys'];
+
+const travellingKeys = (libraryFolder: string) =>
+  libraryFolder ? TRAVELLING_KEYS.map((name) => join(libraryFolder, name)) : [];
 
 /** Where keys of files lie: those of this computer, and the copies in a library. */
 export const keyFolders = (libraryFolder: string, userDataFolder: string) => [
-  join(libraryFolder, TRAVELLING_KEYS),
+  ...travellingKeys(libraryFolder),
   dekFolder(userDataFolder),
 ];
+
+/** Brings out the keys that an earlier version has hidden. What cannot be moved, or has a namesake, is read where it is. */
+export function showLibraryKeys(libraryFolder: string): void {
+  const [shown = '', hidden = ''] = travellingKeys(libraryFolder);
+  if (!existsSync(hidden)) return;
+  try {
+    mkdirSync(shown, { recursive: true, mode: 0o700 });
+    const taken = new Set(namesIn(shown));
+    const names = namesIn(hidden);
+    const moving = names.filter((name) => !taken.has(name));
+    for (const name of moving) renameSync(join(hidden, name), join(shown, name));
+    if (moving.length === names.length) rmdirSync(hidden);
+  } catch (error) {
+    console.warn('tavlo: the keys of a library stay hidden', error);
+  }
+}
 
 /** The name of a file's key copy, or empty text when the file is not encrypted. */
 export function libraryKeyName(path: string): string {
@@ -212,23 +245,23 @@ export function libraryKeyName(path: string): string {
   }
 }
 
-function libraryKeyPath(libraryFolder: string, name: string): string {
-  return join(libraryFolder, TRAVELLING_KEYS, name);
-}
+const libraryKeyPaths = (libraryFolder: string, name: string) =>
+  name ? travellingKeys(libraryFolder).map((folder) => join(folder, name)) : [];
 
-export function readLibraryKey(libraryFolder: string, name: string): string | null {
-  const path = libraryKeyPath(libraryFolder, name);
-  return libraryFolder && name && existsSync(path) ? readFileSync(path, 'utf8') : null;
+export function readLibraryKeys(libraryFolder: string, name: string): string[] {
+  return libraryKeyPaths(libraryFolder, name)
+    .filter((path) => existsSync(path))
+    .map((path) => readFileSync(path, 'utf8'));
 }
 
 /** These copies are a second line of defence: without one a file still opens on this computer. */
 export function keepLibraryKey(libraryFolder: string, name: string, wrappedKey: string): boolean {
-  if (!libraryFolder) return false;
+  const [folder] = travellingKeys(libraryFolder);
+  if (!folder) return false;
   try {
-    const folder = join(libraryFolder, TRAVELLING_KEYS);
     // Only in a library that is there: made in an empty mount point, they would hide when the drive is back.
     if (!existsSync(folder)) mkdirSync(folder, { mode: 0o700 });
-    writeStateFileSync(libraryKeyPath(libraryFolder, name), wrappedKey);
+    writeStateFileSync(join(folder, name), wrappedKey);
     return true;
   } catch (error) {
     console.warn('tavlo: the library copy of a key could not be written', error);
@@ -237,9 +270,8 @@ export function keepLibraryKey(libraryFolder: string, name: string, wrappedKey: 
 }
 
 export function dropLibraryKey(libraryFolder: string, name: string): void {
-  if (!libraryFolder || !name) return;
   try {
-    rmSync(libraryKeyPath(libraryFolder, name), { force: true });
+    for (const path of libraryKeyPaths(libraryFolder, name)) rmSync(path, { force: true });
   } catch (error) {
     console.warn('tavlo: the library copy of an old key could not be removed', error);
   }
@@ -248,8 +280,12 @@ export function dropLibraryKey(libraryFolder: string, name: string): void {
 /** Under which name a library keeps a master key that was replaced. */
 export const libraryMasterKeyName = (key: Buffer) => `master-${fingerprintOf(key)}`;
 
+export const libraryKeyNames = (libraryFolder: string): string[] => [
+  ...new Set(travellingKeys(libraryFolder).flatMap(namesIn)),
+];
+
 export function libraryMasterKeyNames(libraryFolder: string): string[] {
-  return namesIn(join(libraryFolder, TRAVELLING_KEYS)).filter((name) => /^master-[0-9a-f]+$/.test(name));
+  return libraryKeyNames(libraryFolder).filter((name) => /^master-[0-9a-f]+$/.test(name));
 }
 
 function libraryFolderOf(libraryRoot: string, path: string): string {
@@ -264,12 +300,16 @@ function libraryFolderOf(libraryRoot: string, path: string): string {
  */
 export function relocateKeys(userDataFolder: string, libraryRoot: string, oldPath: string, newPath: string): boolean {
   const name = libraryKeyName(existsSync(oldPath) ? oldPath : newPath);
-  const [from, to] = [oldPath, newPath].map((path) => libraryKeyPath(libraryFolderOf(libraryRoot, path), name));
-  // The copy first: on a new computer it is the only key there is, and the file stays where it cannot be moved.
-  const hasCopy = name !== '' && from !== undefined && to !== undefined && from !== to && existsSync(from);
-  if (hasCopy) {
+  const copiesOf = (path: string) => libraryKeyPaths(libraryFolderOf(libraryRoot, path), name);
+  const targets = copiesOf(newPath);
+  // The copies first: on a new computer they are the only keys there are, and the file stays where they cannot be moved.
+  let hasCopy = false;
+  for (const [index, from] of copiesOf(oldPath).entries()) {
+    const to = targets[index];
+    if (!to || from === to || !existsSync(from)) continue;
     mkdirSync(dirname(to), { recursive: true, mode: 0o700 });
     renameSync(from, to);
+    hasCopy = true;
   }
   return relocateDek(userDataFolder, oldPath, newPath) || hasCopy;
 }

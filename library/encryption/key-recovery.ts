@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Account } from '../../account/account';
 import { accountChanged } from '../../account/library-context';
+import { withTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import { KEY_SIZE } from './data-keys';
 import type { EncryptedFiles } from './encrypted-files';
@@ -12,13 +13,19 @@ type Outside = {
   account: Pick<Account, 'signedInUserId' | 'adminFetch'>;
   isEnabled: (accountId: string) => boolean;
   /** Wraps all keys of the account's library under its present master key. */
-  relinkLibraryKeys: () => Promise<void>;
-  /** A recovered key is in use. */
-  onRecovered: () => void;
+  relinkLibraryKeys: () => Promise<unknown>;
+  /** A recovered key is in use. Answers how many recordings and meetings still lack their own. */
+  onRecovered: () => Promise<number>;
 };
 
 /** `coversThisComputer`: what the service keeps opens the recordings that are made here. */
 export type RecoveryState = recovery.RecoveryAvailability & { coversThisComputer: boolean };
+
+/** `keyless`: how many recordings and meetings still can't be opened, since their keys did not come with the library. */
+export type CompletedRecovery = { ok: true; keyless: number };
+
+/** On a hard disk, looking through years of recordings takes longer than anybody waits. */
+const COUNTING_LIMIT_MS = 30_000;
 
 /**
  * Gives the account's master key to the account service and gets it back.
@@ -109,7 +116,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
 
     initiateRecovery: (accountId: string) => recovery.initiateRecovery(requestsFor(accountId), accountId),
 
-    async completeRecovery(accountId: string, verificationId: string, code: string): Promise<{ ok: true }> {
+    async completeRecovery(accountId: string, verificationId: string, code: string): Promise<CompletedRecovery> {
       // The service releases the key once: find out first whether it can be kept.
       storage.checkKeysCanBeKept();
       await recovery.recoverMEKOnNewMachine(requestsFor(accountId), accountId, code, verificationId, async (key) => {
@@ -121,10 +128,10 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
           throw error;
         }
       });
-      onRecovered();
+      const keyless = withTimeout(onRecovered(), COUNTING_LIMIT_MS);
       recoverySetupStarted = '';
       await ensureEncryptionRecovery();
-      return { ok: true };
+      return { ok: true, keyless: (await keyless) ?? 0 };
     },
   };
 }

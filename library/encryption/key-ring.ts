@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { readAhead } from '../../core/read-ahead';
 import type { SecureStorage } from '../../platform';
 import { deserializeWrappedDek, generateDek, KEY_SIZE, serializeWrappedDek, unwrapDek, wrapDek } from './data-keys';
@@ -15,13 +15,15 @@ import {
   itemIdFromPath,
   keepLibraryKey,
   libraryKeyName,
+  libraryKeyNames,
   libraryMasterKeyName,
   libraryMasterKeyNames,
   loadOwnerWrappedDek,
   masterKeyPath,
   ownerWrappedDekPath,
-  readLibraryKey,
+  readLibraryKeys,
   requireSecureStorage,
+  showLibraryKeys,
   storeOwnerWrappedDek,
   writeKeyFile,
 } from './key-files';
@@ -78,18 +80,17 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   const openOrNull = (wrapped: string | null, accountId: string) =>
     wrapped ? orNull(() => openWrapped(wrapped, accountId)) : null;
 
+  const openFirst = (copies: string[], accountId: string) =>
+    openOrNull(copies.find((copy) => openOrNull(copy, accountId)) ?? null, accountId);
+
   /**
    * The key that the content itself names, whatever the file is called by now and wherever its library lies. The copies
-   * of this computer also serve a library that was moved without its hidden folder.
+   * of this computer also serve a library that was moved without its keys.
    */
   function dekByContent(name: string, library: string, accountId: string): Buffer | null {
     if (!name) return null;
-    return (
-      openOrNull(
-        orNull(() => load(name)),
-        accountId,
-      ) ?? openOrNull(readLibraryKey(library, name), accountId)
-    );
+    const here = orNull(() => load(name));
+    return openOrNull(here, accountId) ?? openFirst(readLibraryKeys(library, name), accountId);
   }
 
   function dekOf(path: string, accountId: string): Buffer {
@@ -182,55 +183,66 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   /**
    * Brings the copies of each data key in step, all under the present master key of the file's account. Files from
    * another computer get the key that their library brought along, and the library gets what it lacks. One file per turn
-   * of the event loop, which also takes in live media.
+   * of the event loop, which also takes in live media. Answers how many recordings and meetings came without their keys.
    */
-  async function relinkLibraryKeys(folders: string[], accountId = '') {
+  async function relinkLibraryKeys(folders: string[], accountId = ''): Promise<number> {
     const library = libraryFolder();
+    showLibraryKeys(library);
     exchangeMasterKeys(library, accountId);
     const keys = [...new Set([...masterKeys.allFor(accountId)].map(fingerprintOf))].join(' ');
-    if (linked.isLinked(library, keys)) return;
-    for (const folder of folders) for await (const path of filesBelow(folder)) relink(path, library);
-    if (existsSync(library)) await linked.note(library, keys);
+    if (linked.isLinked(library, keys, libraryKeyNames(library).length)) return 0;
+    const keyless = new Set<string>();
+    for (const folder of folders) {
+      for await (const path of filesBelow(folder)) {
+        if (!relink(path, library)) keyless.add(recordingOf(library, path));
+      }
+    }
+    keyless.delete('');
+    if (existsSync(library)) await linked.note(library, keys, libraryKeyNames(library).length);
+    return keyless.size;
   }
 
   /** A replaced master key still opens older copies of the library, here and on the next computer. */
   function exchangeMasterKeys(library: string, accountId: string) {
     for (const name of libraryMasterKeyNames(library)) {
-      const key = orNull(() => openWrapped(readLibraryKey(library, name) ?? '', accountId));
+      const key = openFirst(readLibraryKeys(library, name), accountId);
       if (key?.length === KEY_SIZE) masterKeys.addBrought(key);
     }
     const present = masterKeys.present(accountId);
     if (!present) return;
     for (const former of masterKeys.formerOf(accountId)) {
       const name = libraryMasterKeyName(former);
-      if (!holds(readLibraryKey(library, name), former, present)) {
+      if (!readLibraryKeys(library, name).some((copy) => holds(copy, former, present))) {
         keepLibraryKey(library, name, wrapUnder(present, former));
       }
     }
   }
 
-  function relink(path: string, library: string) {
+  /** False for a file without any key, whether it opens here or not. */
+  function relink(path: string, library: string): boolean {
     const header = encryptedHeader(path);
-    if (!header) return;
+    if (!header) return true;
     const { ownerId } = header;
     const name = header.iv.toString('hex');
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
     const [ofPath, here] = [itemId, name].map((id) => orNull(() => load(id))) as [string | null, string | null];
-    const copy = readLibraryKey(library, name);
+    const copies = readLibraryKeys(library, name);
+    const copy = copies.find((one) => openOrNull(one, ownerId)) ?? null;
     // The copies are named by the very content. The key of the path may be that of an earlier file there.
     const byPath = () => {
       const dek = openOrNull(ofPath, ownerId);
       return dek && opensContent(path, dek) ? dek : null;
     };
     const dek = openOrNull(copy, ownerId) ?? openOrNull(here, ownerId) ?? byPath();
-    if (!dek) return;
+    if (!dek) return copies.length > 0;
     const present = masterKeys.present(ownerId);
     if (present) {
       if (!holds(ofPath, dek, present)) store(itemId, wrapUnder(present, dek));
       if (!holds(here, dek, present)) keepHere(name, wrapUnder(present, dek));
-      if (!holds(copy, dek, present)) keepLibraryKey(library, name, wrapUnder(present, dek));
+      if (!copies.some((one) => holds(one, dek, present))) keepLibraryKey(library, name, wrapUnder(present, dek));
     } else if (copy && !openOrNull(ofPath, ownerId)?.equals(dek)) store(itemId, copy);
+    return true;
   }
 
   return {
@@ -238,7 +250,10 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     isOpen: masterKeys.isOpen,
     isUsable: masterKeys.isUsable,
     masterKey: masterKeys.keyOf,
-    adoptMasterKey: masterKeys.adopt,
+    adoptMasterKey(key: Buffer, accountId?: string) {
+      masterKeys.adopt(key, accountId);
+      linked.forgetAll();
+    },
     /** Throws when a new master key could not be kept here. */
     checkKeysCanBeKept() {
       requireSecureStorage(secureStorage);
@@ -268,6 +283,12 @@ function encryptedHeader(path: string) {
     const header = readHeaderBytes(path);
     return hasMagic(header) ? parseHeader(header) : null;
   });
+}
+
+/** Which recording or meeting a file of a library belongs to; empty text for what only goes with one. */
+function recordingOf(library: string, path: string): string {
+  const [folder = '', name = ''] = relative(library, path).split(sep);
+  return ['thumbs', 'voice', 'exports', 'shares', '..'].includes(folder) ? '' : join(folder, name);
 }
 
 function opensContent(path: string, dek: Buffer): boolean {

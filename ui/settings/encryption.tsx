@@ -3,7 +3,7 @@ import { bridge } from '../bridge';
 import { Button, Field, showSnack } from '../kit';
 import { useAction } from '../use-action';
 import { SettingsCard } from './card';
-import { encryptionLine, migrationLine, migrationRefusal, recoveryLine } from './texts';
+import { encryptionLine, migrationLine, migrationRefusal, recoveredLine, recoveryLine } from './texts';
 
 /** Encryption of the library, and the way back to it on a new computer. */
 export function EncryptionCard() {
@@ -60,8 +60,8 @@ export function EncryptionCard() {
     setRecoveryState('Enter the code from your email.');
   };
   const confirmCode = async () => {
-    await bridge().encryptedStorageCompleteRecovery(verificationId, emailCode);
-    setRecoveryState('Recovery finished. This device can open your encrypted files.');
+    const { keyless } = await bridge().encryptedStorageCompleteRecovery(verificationId, emailCode);
+    setRecoveryState(recoveredLine(keyless));
     setVerificationId('');
     setEmailCode('');
   };

@@ -28,6 +28,14 @@ export function migrationRefusal(start: MigrationStart): string {
   }[start.reason];
 }
 
+/** `keyless`: how many recordings came to this computer without their keys. */
+export function recoveredLine(keyless: number): string {
+  if (!keyless) return 'Recovery finished. This device can open your encrypted files.';
+  const which =
+    keyless === 1 ? '1 recording that came without its key' : `${keyless} recordings that came without their keys`;
+  return `Recovery finished, except for ${which}. Copy the folder "keys" from your old library into this one. Earlier versions called it ".tavlo-keys" and hid it.`;
+}
+
 export function recoveryLine({ available, coversThisComputer }: Partial<RecoveryState>): string {
   if (!available) return 'Recovery is not saved yet.';
   const saved = 'Recovery is saved for this account.';
