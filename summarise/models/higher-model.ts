@@ -14,7 +14,7 @@ const OS_APP_ALLOWANCE_BYTES = 3 * GIB;
 const DISK_SPARE_BYTES = 2 * GIB;
 
 /** The offer of a larger model to a strong machine, as windows know it. */
-export type HigherModelOffer = { show: boolean; downloading: boolean; progress: number; error: string };
+export type HigherModelOffer = { show: boolean; bytes: number; downloading: boolean; progress: number; error: string };
 
 /** `done` comes with the end of a download, `error` with its failure. */
 export type HigherModelProgress = { progress: number; done?: true; error?: string };
@@ -74,8 +74,9 @@ export function createHigherModelOffer({ settings, models, chooseModel, probe, f
   async function state(): Promise<HigherModelOffer> {
     const machine = await startProbe();
     const isWanted = !settings.current().higherModelDeclined && !models.isPresent(HIGHER_MODEL_ID) && !downloading;
-    const fits = machine !== null && objections(machine, models.get(HIGHER_MODEL_ID)).length === 0;
-    return { show: isWanted && fits, downloading, progress, error };
+    const model = models.get(HIGHER_MODEL_ID);
+    const fits = machine !== null && objections(machine, model).length === 0;
+    return { show: isWanted && fits, bytes: model.bytes, downloading, progress, error };
   }
 
   async function download() {

@@ -115,7 +115,7 @@ test('what is drawn on a moment is in the exported frames as the editor shows it
   const shown = await seen(await page.locator('.capture-frame').screenshot());
 
   await page.getByRole('button', { name: 'Export' }).click();
-  await page.getByText('Exported to the bucket.').waitFor();
+  await page.getByText('Exported.').waitFor();
   const path = (await stored())?.export_path ?? '';
   const exported = await seen(frameAt(path, '1.8'));
   const different = shown.filter((grey, i) => Math.abs(grey - (exported[i] ?? 0)) > 80).length;
@@ -160,7 +160,7 @@ test('an export sounds as the player does, and one that found no room is saved a
   await page.getByRole('button', { name: 'Export' }).click();
   await page.getByText('The disk is full.').waitFor();
   await page.getByRole('button', { name: 'Export' }).click();
-  await page.getByText('Exported to the bucket.').waitFor();
+  await page.getByText('Exported.').waitFor();
   const path = (await stored())?.export_path ?? '';
   expect(loudness(path, '-t', '1.5')).toBeLessThan(-70);
   expect(loudness(path, '-ss', '2.7')).toBeGreaterThan(-40);
@@ -210,7 +210,7 @@ test('an export that ends on a later visit takes no drawing away', async () => {
   await drawShape(page, [0.1, 0.2], [0.2, 0.6]);
   await comeBack();
   // Told on the page or, if it ended between two visits, beside it.
-  await page.getByText('Exported to the bucket.').first().waitFor();
+  await page.getByText('Exported.').first().waitFor();
   await drawShape(page, [0.5, 0.2], [0.6, 0.6]);
   await soon(async () => (await drawings()).length).toBe(2);
 });

@@ -202,8 +202,8 @@ function createExportDesk() {
     if (!view) throw new Error(FAILED);
     unsaved = null;
     onSaved(view);
-    if (![...watchers.values()].includes(id)) showSnack(t('exportedBucket'));
-    return t('exportedBucket');
+    if (![...watchers.values()].includes(id)) showSnack(t('exported'));
+    return t('exported');
   }
 
   return {

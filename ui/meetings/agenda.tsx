@@ -8,6 +8,7 @@ import { errorMessageOr } from '../error-text';
 import { Button, ChoiceRow } from '../kit';
 import { useLocale } from '../locale';
 import { loadPeopleDirectory, mergeNameLists, type PeopleDirectoryEntry } from '../people/people-directory';
+import { isPlaceholderTitle } from '../shell/processing-card';
 import type { ScreenProps } from '../shell/screens';
 import { useNow } from '../use-now';
 import { groupMeetingsByDay } from './agenda-days';
@@ -244,6 +245,8 @@ function AutoRecord({ mode, run, onSaved }: AutoRecordProps) {
 }
 
 const PARTS = ['audio', 'transcript', 'notes', 'summary'] as const;
+/** What goes with "audio" is the recording, and so a film as well. */
+const partName = (part: (typeof PARTS)[number]) => (part === 'audio' ? 'keepRecording' : part);
 
 type KeepPanelProps = {
   meeting: MeetingView;
@@ -255,7 +258,7 @@ type KeepPanelProps = {
 
 /** Asked once, after the first meeting. */
 function KeepPanel({ meeting, title, run, onSaved }: KeepPanelProps) {
-  const { t } = useLocale();
+  const { t, locale } = useLocale();
   const [saving, setSaving] = useState(false);
   const [kept, setKept] = useState({
     audio: meeting.keep_audio,
@@ -270,10 +273,19 @@ function KeepPanel({ meeting, title, run, onSaved }: KeepPanelProps) {
     await run(async () => onSaved(await bridge().saveMeetingKeep(meeting.id, choices)), t('couldNotSaveKeep'));
     setSaving(false);
   };
+  const unwanted = PARTS.filter((part) => !kept[part]).map((part) => t(partName(part)));
   return (
     <section className="keep-panel">
       <h2>{t('whatKeep')}</h2>
-      <p>{t('keepUncheck', { title })}</p>
+      <p>
+        {!isPlaceholderTitle(title) && (
+          <>
+            <bdi>{title}</bdi>
+            {' — '}
+          </>
+        )}
+        {t('keepUncheck')}
+      </p>
       <div className="row">
         {PARTS.map((part) => (
           <label key={part} className="check">
@@ -282,10 +294,13 @@ function KeepPanel({ meeting, title, run, onSaved }: KeepPanelProps) {
               checked={kept[part]}
               onChange={({ target }) => setKept({ ...kept, [part]: target.checked })}
             />
-            {t(part)}
+            {t(partName(part))}
           </label>
         ))}
         <span className="spacer" />
+        {unwanted.length > 0 && (
+          <b role="status">{t('keepDeletes', { parts: new Intl.ListFormat(locale).format(unwanted) })}</b>
+        )}
         <Button disabled={saving} onClick={save}>
           {t(saving ? 'saving' : 'keepSelected')}
         </Button>

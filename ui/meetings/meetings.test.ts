@@ -121,6 +121,25 @@ test('a meeting is deleted once its user has said so, also one that can’t be p
   expect(errors).toEqual([]);
 });
 
+test('after the first meeting the user reads what will be deleted as long as its box is empty', async () => {
+  const { page, push, asked } = await openAgenda();
+  await page.evaluate(() => {
+    standIn.answers.getSettings = { meetingKeepConfirmed: false };
+  });
+  const kept = { keep_audio: false, keep_transcript: true, keep_notes: true, keep_summary: true };
+  await push('onMeetingFinished', { id: 'first', title: 'Meeting', ...kept });
+  const panel = page.locator('.keep-panel');
+  await panel.getByText('Will be deleted: Recording', { exact: true }).waitFor();
+  await panel.getByLabel('Notes').uncheck();
+  await panel.getByText('Will be deleted: Recording and Notes', { exact: true }).waitFor();
+  await panel.getByLabel('Recording').check();
+  await panel.getByLabel('Notes').check();
+  expect(await panel.getByText('Will be deleted').count()).toBe(0);
+  await panel.getByRole('button', { name: 'Keep selected' }).click();
+  const everything = { keepAudio: true, keepTranscript: true, keepNotes: true, keepSummary: true };
+  await expect.poll(() => asked('saveMeetingKeep')).toEqual([['saveMeetingKeep', 'first', everything]]);
+});
+
 test('a note that could not be saved stays in sight and goes with the next one, and none waits for the AI', async () => {
   const { page, asked, errors } = await openAgenda();
   await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();

@@ -43,6 +43,24 @@ test('the first steps ask for what recording needs, say why a sign-in failed, an
   expect(errors).toEqual([]);
 });
 
+test('a computer without microphone and camera says so, and records all the same', async () => {
+  const noDevices = () =>
+    Object.assign(navigator.mediaDevices, {
+      enumerateDevices: async () => [],
+      getUserMedia: () => Promise.reject(new DOMException('Requested device not found', 'NotFoundError')),
+    });
+  const { page } = await pages.open(
+    { cameraAccess: 'unknown' },
+    { firstSteps: true, prepare: async (opened) => void (await opened.addInitScript(noDevices)) },
+  );
+  await page.getByRole('button', { name: 'Show me' }).click();
+  await page.getByText('No microphone found. You can record without one.').waitFor();
+  await page.getByRole('button', { name: 'Allow' }).last().click();
+  await page.getByText('No camera found.').waitFor();
+  expect(await page.getByText('to continue').count()).toBe(0);
+  expect(await page.getByRole('button', { name: 'Continue' }).isEnabled()).toBe(true);
+});
+
 test('no question about a meeting comes between the first steps, and a recording made with a key ends them', async () => {
   const { page, push, requests } = await pages.open({}, { firstSteps: true });
   const [recording] = await page.evaluate(() => (standIn.answers.listRecordings as () => Promise<object[]>)());

@@ -109,7 +109,7 @@ function AllowRecording({ permissions, onBack, onContinue }: AllowRecordingProps
     <Card step="permissions" title="onboardPermissionsTitle">
       <p className="quiet">{t('onboardPermissionsBodyDesktop')}</p>
       <PermissionRows permissions={permissions} />
-      <p className="quiet">{t('onboardPermissionsLaterDesktop')}</p>
+      {!permissions.ready && <p className="quiet">{t('onboardPermissionsLaterDesktop')}</p>}
       <Ways onBack={onBack} onContinue={onContinue} disabled={!permissions.ready} />
     </Card>
   );

@@ -6,7 +6,8 @@ import { Button, Icon, type IconName } from '../kit';
 import { useLocale } from '../locale';
 import { isLive, stopTracks } from '../recorder/media-tracks';
 
-type PermissionState = 'idle' | 'asking' | 'granted' | 'denied';
+/** `missing`: there is no such device. */
+type PermissionState = 'idle' | 'asking' | 'granted' | 'denied' | 'missing';
 type Permissions = Record<'screen' | 'microphone' | 'camera', PermissionState>;
 
 /** What the system says, as the first steps see it. Everything but a clear answer still has to be asked. */
@@ -27,8 +28,8 @@ async function requestDevicePermission(kind: 'audio' | 'video'): Promise<Permiss
     const delivers = stream.getTracks().some(isLive);
     stopTracks(stream);
     return delivers ? 'granted' : 'denied';
-  } catch {
-    return 'denied';
+  } catch (error) {
+    return (error as Error).name === 'NotFoundError' ? 'missing' : 'denied';
   }
 }
 
@@ -41,7 +42,6 @@ async function hasMicrophone() {
 /** What may be recorded. It is looked at when its step opens, and when the user comes back from the system's settings. */
 export function usePermissions(stepOpen: boolean) {
   const [states, setStates] = useState<Permissions>({ screen: 'idle', microphone: 'idle', camera: 'idle' });
-  const [microphoneExists, setMicrophoneExists] = useState(true);
   const [set] = useState(() => (changes: Partial<Permissions>) => setStates((known) => ({ ...known, ...changes })));
   const latest = useRef(states);
   latest.current = states;
@@ -60,8 +60,10 @@ export function usePermissions(stepOpen: boolean) {
     const known: PermissionState[] = ['granted', 'denied'];
     void learn('screen', screenAccess(), known);
     void learn('camera', bridge().cameraAccess(), known);
-    void learn('microphone', bridge().microphoneAccess(), known);
-    void hasMicrophone().then((exists) => isOpen && setMicrophoneExists(exists));
+    void hasMicrophone().then((exists) => {
+      if (exists) return learn('microphone', bridge().microphoneAccess(), known);
+      if (isOpen) set({ microphone: 'missing' });
+    });
 
     const lookAgain = () => {
       if (document.hidden) return;
@@ -81,7 +83,7 @@ export function usePermissions(stepOpen: boolean) {
   };
   return {
     states,
-    ready: permissionsReady(states.screen, microphoneExists ? states.microphone : 'granted'),
+    ready: permissionsReady(states.screen, states.microphone),
     askScreen: () => void ask('screen', () => screenAccess().then(permissionState)),
     askMicrophone: () => void ask('microphone', () => requestDevicePermission('audio')),
     askCamera: () => void ask('camera', () => requestDevicePermission('video')),
@@ -97,7 +99,7 @@ function inSettings(state: PermissionState, openSettings: () => Promise<unknown>
 export function PermissionRows({ permissions }: { permissions: ReturnType<typeof usePermissions> }) {
   const { t } = useLocale();
   const { states, askScreen, askMicrophone, askCamera } = permissions;
-  const again = bridge().platform === 'darwin' ? t('onboardOpenSettings') : t('onboardAllow');
+  const again = bridge().platform === 'darwin' ? t('onboardOpenSettings') : undefined;
   const murri = bridge();
   return (
     <div>
@@ -118,6 +120,7 @@ export function PermissionRows({ permissions }: { permissions: ReturnType<typeof
         badge={t('onboardNeeded')}
         needed
         state={states.microphone}
+        missing={t('onboardNoMic')}
         onAllow={askMicrophone}
       />
       <PermissionRow
@@ -126,6 +129,7 @@ export function PermissionRows({ permissions }: { permissions: ReturnType<typeof
         help={t('onboardCameraHelp')}
         badge={t('onboardOptional')}
         state={states.camera}
+        missing={t('onboardNoCamera')}
         deniedLabel={again}
         onAllow={inSettings(states.camera, murri.openCameraSettings, askCamera)}
       />
@@ -140,12 +144,15 @@ type PermissionRowProps = {
   badge: string;
   needed?: boolean;
   state: PermissionState;
+  /** What is said where there is no such device. */
+  missing?: string;
   /** What the button says after a refusal. */
   deniedLabel?: string;
   onAllow: () => void;
 };
 
-function PermissionRow({ icon, title, help, badge, needed, state, deniedLabel, onAllow }: PermissionRowProps) {
+function PermissionRow(props: PermissionRowProps) {
+  const { icon, title, help, badge, needed, state, missing, deniedLabel, onAllow } = props;
   const { t } = useLocale();
   return (
     <div className="permission-row">
@@ -155,7 +162,7 @@ function PermissionRow({ icon, title, help, badge, needed, state, deniedLabel, o
           <b>{title}</b>
           <span className={needed ? 'pill info' : 'pill'}>{badge}</span>
         </div>
-        <p className="quiet">{help}</p>
+        <p className="quiet">{state === 'missing' ? missing : help}</p>
         {state === 'denied' && !deniedLabel && <p className="error">{t('onboardNotYet')}</p>}
       </div>
       {state === 'granted' ? (

@@ -9,7 +9,8 @@ import { CLICK_CIRCLE_COLOURS, clickCircleColour, normalizeQuality } from './rul
 
 const QUALITY_NOTES = { compact: 'compactNote', balanced: 'balancedNote', sharp: 'sharpNote' } as const;
 const KEPT = {
-  keepAudio: 'audio',
+  // Of a meeting with a film, that goes as well.
+  keepAudio: 'keepRecording',
   keepTranscript: 'transcript',
   keepNotes: 'notes',
   keepSummary: 'summary',

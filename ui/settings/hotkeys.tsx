@@ -52,7 +52,8 @@ export function HotkeysCard({ settings, onSave }: HotkeysCardProps) {
       title={t('hotkeys')}
       help={
         <>
-          {t(status?.onlyInFront ? 'hotkeysOnlyInFront' : 'hotkeysHelp')} {t('hotkeyPausedHelp')}
+          {t(status?.onlyInFront ? 'hotkeysOnlyInFront' : 'hotkeysHelp')} {platform === 'darwin' && t('hotkeysHelpMac')}{' '}
+          {t('hotkeyPausedHelp')}
         </>
       }
     >

@@ -73,13 +73,13 @@ test('beside a built-in model a download replaces the other, and one download wa
 });
 
 test('the larger model is offered once, and its download ends in a sentence or in silence', async () => {
-  const offer = { show: true, downloading: false, progress: 0, error: '' };
+  const offer = { show: true, bytes: 5_761_057_728, downloading: false, progress: 0, error: '' };
   const { page, push, errors } = await pages.open({
     higherModelOffer: offer,
     higherModelAccept: { ...offer, show: false, downloading: true },
   });
   const banner = page.locator('.banner');
-  await banner.getByText('This computer can run the higher-quality model. Want it?').waitFor();
+  await banner.getByText('a larger model for better summaries offline (5.8 GB). Want it?').waitFor();
   await banner.getByRole('button', { name: 'Yes' }).click();
   await push('onHigherModelProgress', { progress: 0.5 });
   await banner.getByText('Downloading the higher-quality model… 50%').waitFor();
@@ -106,7 +106,7 @@ test('searching by meaning stays as it was when the choice could not be saved', 
 test('the news that on-device AI has failed leads to the switch of Tavlo AI, which other settings follow', async () => {
   const { page, push, requests, errors } = await pages.open({
     // Once it shows, the other banners are there, too.
-    higherModelOffer: { show: true, downloading: false, progress: 0, error: '' },
+    higherModelOffer: { show: true, bytes: 5e9, downloading: false, progress: 0, error: '' },
     tavloAiAccess: { enabled: false, reason: 'off' },
     tavloAiOptIn: { enabled: true, reason: 'opt_in' },
     tavloAiUsage: { signedIn: true, allowance: 3, used: 2 },
@@ -120,9 +120,9 @@ test('the news that on-device AI has failed leads to the switch of Tavlo AI, whi
   await page.evaluate(() => {
     standIn.answers.getSettings = { workOffline: true };
   });
-  await card.getByRole('button', { name: 'Turn on Tavlo AI' }).click();
+  await card.getByRole('button', { name: 'Tavlo AI add-on', pressed: false }).click();
   await page.getByText("67% of this month's Tavlo AI used").waitFor();
-  await card.getByRole('button', { name: 'Turn off Tavlo AI', pressed: true }).waitFor();
+  await card.getByRole('button', { name: 'Tavlo AI add-on', pressed: true }).waitFor();
   expect(await requests('tavloAiOptIn')).toEqual([[true]]);
   await page.getByRole('button', { name: 'Work offline', pressed: true }).waitFor();
   expect(errors).toEqual([]);

@@ -55,6 +55,7 @@ export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardP
       <TavloAiPrivacyCard
         signedIn={signedIn}
         access={signedIn ? access : null}
+        offline={settings.workOffline}
         turnedOn={turnedOn}
         busy={busy}
         onToggle={optIn}
@@ -71,13 +72,14 @@ export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardP
 type PrivacyCardProps = {
   signedIn: boolean;
   access: TavloAiAccess | null;
+  offline: boolean;
   /** By the user, just now. Before that it can be on by itself. */
   turnedOn: boolean;
   busy: boolean;
   onToggle: (wanted: boolean) => void;
 };
 
-function TavloAiPrivacyCard({ signedIn, access, turnedOn, busy, onToggle }: PrivacyCardProps) {
+function TavloAiPrivacyCard({ signedIn, access, offline, turnedOn, busy, onToggle }: PrivacyCardProps) {
   const { t } = useLocale();
   const isOn = access?.enabled ?? true;
   const isTeams = isOn && access?.reason === 'team';
@@ -87,7 +89,7 @@ function TavloAiPrivacyCard({ signedIn, access, turnedOn, busy, onToggle }: Priv
     <SettingsCard
       id="tavlo-ai"
       title={t('tavloAiPrivacyTitle')}
-      help={t(isOn ? 'tavloAiLocalDefault' : 'tavloAiLocalOff')}
+      help={t(!isOn ? 'tavloAiLocalOff' : offline ? 'tavloAiOffline' : 'tavloAiLocalDefault')}
     >
       <div>
         <div className="setting-row">
@@ -99,7 +101,8 @@ function TavloAiPrivacyCard({ signedIn, access, turnedOn, busy, onToggle }: Priv
           </div>
           {signedIn && !isTeams && (
             <Toggle
-              label={t(optedIn ? 'tavloAiTurnOff' : 'tavloAiTurnOn')}
+              bare
+              label={t('tavloAiOptInTitle')}
               on={optedIn}
               disabled={busy || !access}
               onClick={() => onToggle(!optedIn)}

@@ -65,7 +65,7 @@ function ProcessingBanner({ state, mainWindow }: BannersProps) {
       </p>
       {!state.capture && (
         <Button variant="ghost" onClick={mainWindow.by(showProcessing)}>
-          {t('showBar')}
+          {t('showProgress')}
         </Button>
       )}
     </div>

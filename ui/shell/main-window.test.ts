@@ -104,7 +104,7 @@ test('a meeting from its first note to a second try after it failed', async () =
   expect(await banner.locator('p').textContent()).toBe('Enhancing transcript from recording…');
   await push('onRecorderStatus', { phase: 'summary', meetingId: 'meeting-0', title: 'Design review' });
   await expect.poll(() => banner.locator('p').textContent()).toBe('Generating summary and title… — Design review');
-  await banner.getByRole('button', { name: 'Show bar' }).click();
+  await banner.getByRole('button', { name: 'Show progress' }).click();
 
   await push('onMeetingUpdated', {
     ...meeting,

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { LocalAiFailedNotice } from '../../ai/ai-privacy';
 import type { HigherModelOffer } from '../../summarise/models/higher-model';
 import { bridge } from '../bridge';
+import { formatBytes } from '../format';
 import { Button } from '../kit';
 import { type TextKey, useLocale } from '../locale';
 import { downloadProblem, modelName, percentOf, useOnDeviceStatus, useWorkStatus } from '../on-device-models';
@@ -13,7 +14,7 @@ export function HigherModelOfferBanner() {
     () => bridge().higherModelOffer(),
     (tell) =>
       bridge().onHigherModelProgress(({ progress, done, error = '' }) =>
-        tell({ show: false, downloading: !done && !error, progress, error }),
+        tell({ show: false, bytes: 0, downloading: !done && !error, progress, error }),
       ),
   );
   const [closed, setClosed] = useState(false);
@@ -43,7 +44,7 @@ export function HigherModelOfferBanner() {
   if (!offer.show) return null;
 
   const accept = () => {
-    setOffer({ show: false, downloading: true, progress: 0, error: '' });
+    setOffer({ ...offer, show: false, downloading: true });
     bridge().higherModelAccept().then(setOffer, close);
   };
   const decline = () => {
@@ -54,7 +55,7 @@ export function HigherModelOfferBanner() {
   };
   return (
     <div className="banner" role="status">
-      <p>{t(bridge().platform === 'darwin' ? 'higherModelOffer' : 'higherModelOfferHere')}</p>
+      <p>{t('higherModelOffer', { size: formatBytes(offer.bytes) })}</p>
       <Button onClick={accept}>{t('higherModelYes')}</Button>
       <Button variant="ghost" onClick={decline}>
         {t('higherModelNo')}

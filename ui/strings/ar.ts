@@ -23,6 +23,7 @@ export default {
   recordMeeting: 'تسجيل الاجتماع',
   recording: 'التسجيل',
   showBar: 'إظهار الشريط',
+  showProgress: 'عرض التقدم',
   sync: 'مزامنة',
   syncTitle: 'إرسال عناصر الفهرس الحالية إلى السحابة',
   settings: 'الإعدادات',
@@ -81,8 +82,7 @@ export default {
   switchWorkspaceCurrent: 'تبديل مساحة العمل، الحالية: {name}',
 
   // Offers of better models
-  higherModelOffer: 'يمكن لجهاز Mac لديك تشغيل النموذج الأعلى جودة. هل تريده؟',
-  higherModelOfferHere: 'يمكن لهذا الكمبيوتر تشغيل النموذج الأعلى جودة. هل تريده؟',
+  higherModelOffer: 'يمكن لهذا الكمبيوتر تشغيل نموذج أكبر لملخصات أفضل دون اتصال ({size}). هل تريده؟',
   higherModelYes: 'نعم',
   higherModelNo: 'لا، شكرًا',
   higherModelDownloading: 'جارٍ تنزيل النموذج الأعلى جودة… {percent}%',
@@ -170,6 +170,7 @@ export default {
     'الإضافات الأخيرة إلى تعليمات مؤسستك على وشك بلوغ الحد الأقصى. ادمجها في التعليمات الرئيسية لإفساح المجال.',
   defaultKeep: 'ما يُحتفظ به تلقائيًا',
   defaultKeepHelp: 'يسألك Tavlo مرة واحدة عمّا تريد الاحتفاظ به. بعد ذلك تسري هذه الاختيارات على كل الاجتماعات.',
+  keepRecording: 'التسجيل',
   audio: 'الصوت',
   transcript: 'النص المفرّغ',
   notes: 'الملاحظات',
@@ -278,11 +279,12 @@ export default {
   searchModelToggle: 'البحث بالمعنى',
   searchModelOfflineNote: 'العمل دون اتصال مفعّل. يأتي التنزيل من Hugging Face، ثم تبقى عمليات البحث على هذا الكمبيوتر.',
   tavloAiPrivacyTitle: 'أين يعمل الذكاء الاصطناعي لديك',
-  tavloAiLocalDefault: 'يمكن لـ Tavlo AI إنشاء الملخصات على هذا الجهاز. يبقى الصوت على هذا الجهاز ولا يُرسل إلى Tavlo.',
+  tavloAiLocalDefault:
+    'يكتب Tavlo AI الملخصات والعناوين والوسوم من نصوصك المفرّغة التي تُرسل إليه. يبقى الصوت والصورة على هذا الجهاز.',
+  tavloAiOffline: 'العمل دون اتصال مفعّل: تُكتب الملخصات على هذا الجهاز، ولا يُرسل شيء إلى Tavlo AI.',
   tavloAiLocalOff: 'Tavlo AI متوقف. فعّله لإنشاء الملخصات. يبقى الصوت على هذا الجهاز. لا يُرسل أي شيء إلى أي مكان.',
   tavloAiOptInTitle: 'إضافة Tavlo AI',
   tavloAiOptInRetention: 'تبقى الملخصات على جهازك. في الفرق، تحتفظ بها مؤسستك.',
-  tavloAiTurnOff: 'إيقاف Tavlo AI',
   tavloAiOnSolo: 'Tavlo AI مفعّل لأنك فعّلته.',
   tavloAiOnTeam: 'Tavlo AI مفعّل لفريقك. فعّله مسؤول مؤسستك.',
   tavloAiOptInSaved: 'حُفظت إعدادات Tavlo AI.',
@@ -313,8 +315,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: 'اختصارات لوحة المفاتيح',
-  hotkeysHelp:
-    'تعمل الاختصارات أثناء تشغيل Tavlo في الخلفية. على Mac، يحل الاختصار الافتراضي لتسجيل الشاشة السريع (Cmd+Shift+H) محل اختصار الانتقال إلى المجلد الرئيسي في Finder ما دام Tavlo مفتوحًا.',
+  hotkeysHelp: 'تعمل الاختصارات أثناء تشغيل Tavlo في الخلفية.',
+  hotkeysHelpMac:
+    'على Mac، يحل الاختصار الافتراضي لتسجيل الشاشة السريع (Cmd+Shift+H) محل اختصار الانتقال إلى المجلد الرئيسي في Finder ما دام Tavlo مفتوحًا.',
   hotkeyQuickCapture: 'تسجيل سريع للشاشة',
   hotkeyShowBar: 'إظهار شريط التسجيل أو إخفاؤه',
   hotkeyPauseResume: 'إيقاف مؤقت أو استئناف',
@@ -374,6 +377,8 @@ export default {
   onboardAllow: 'سماح',
   onboardAllowed: 'مسموح',
   onboardNotYet: 'ليس بعد',
+  onboardNoMic: 'لم يُعثر على ميكروفون. يمكنك التسجيل دونه.',
+  onboardNoCamera: 'لم يُعثر على كاميرا.',
   onboardOpenSettings: 'فتح الإعدادات',
   onboardOptional: 'اختياري',
   onboardWelcomeBodyDesktop:
@@ -389,7 +394,7 @@ export default {
   onboardSetupScreens:
     'عند اختيار شاشة، يُسجَّل كل ما يظهر عليها. عند اختيار نافذة، تُسجَّل تلك النافذة وحدها، ولن تظهر بقية شاشاتك.',
   onboardSetupAi:
-    'يلتقط «التسجيل للذكاء الاصطناعي» لقطة شاشة كل بضع ثوانٍ. يمكنك إرسال النص المفرّغ ولقطات الشاشة هذه إلى الذكاء الاصطناعي، وشرح ما فعلته بتفصيل أكبر.',
+    'يلتقط «التسجيل للذكاء الاصطناعي» لقطة شاشة كل بضع ثوانٍ. يمكنك إرسال الملخص ولقطات الشاشة هذه إلى الذكاء الاصطناعي، وشرح ما فعلته بتفصيل أكبر.',
 
   // Referral link and credits
   referralLinkTitle: 'رابط الإحالة الخاص بك',
@@ -454,7 +459,7 @@ export default {
   noNarrationCaptured: 'لم يُسجَّل أي تعليق صوتي.',
   couldNotSaveNarration: 'تعذّر حفظ التعليق الصوتي.',
   couldNotRemoveNarration: 'تعذّرت إزالة التعليق الصوتي.',
-  exportedBucket: 'تم التصدير إلى حاوية التخزين.',
+  exported: 'تم التصدير. عند المشاركة في محادثة تُرسل هذه النسخة.',
   exportingAt: 'جارٍ التصدير: {time}',
   recordingMissing: 'ملف هذا التسجيل مفقود.',
   recordingLocked: 'هذا التسجيل مقفل. سيُفتح عندما تُفتح سلسلة المفاتيح في جهازك.',
@@ -534,7 +539,8 @@ export default {
   autoRecordHelp:
     'عند اكتشاف اجتماع، يعرض Tavlo إشعارًا من النظام يقترح بدء التسجيل. خيار «الصوت» للتفريغ النصي فقط؛ وخيار «الفيديو» يسجّل شاشة الاجتماع أيضًا. يمكنك الانضمام إلى اجتماع من التقويم بدءًا من 5 دقائق قبل موعده وحتى نهايته.',
   whatKeep: 'بماذا يحتفظ Tavlo؟',
-  keepUncheck: 'أُنشئ كل شيء لاجتماع {title}. ألغِ تحديد ما لا تريد إبقاءه على القرص.',
+  keepUncheck: 'ألغِ تحديد ما لا تريد إبقاءه على القرص. يسري ذلك على الاجتماعات اللاحقة أيضًا.',
+  keepDeletes: 'سيُحذف: {parts}',
   keepSelected: 'الاحتفاظ بالمحدد',
   connectCalendarAgenda: 'اربط تقويمًا من الإعدادات لعرض الاجتماعات في جدول المواعيد هذا.',
   noMeetingsRange: 'لا توجد اجتماعات في الأسبوع الماضي أو الأسبوع القادم.',
@@ -616,7 +622,7 @@ export default {
   showOnScreenBar: 'إظهار الشريط على الشاشة',
   liveMirrorConsole: 'عرض مباشر للتسجيل. استخدم الشريط على الشاشة للإيقاف المؤقت أو الرسم أو الإيقاف.',
   liveMirror: 'عرض مباشر للتسجيل.',
-  hideBar: 'إخفاء الشريط من الشاشة (يستمر التسجيل)',
+  hideBar: 'إخفاء هذا الشريط. يستمر التسجيل حتى توقفه من نافذة Tavlo.',
   recordingKept: 'تسجيلك محفوظ بأمان على هذا الكمبيوتر. إذا أغلقت هذه النافذة، فسيضيفه Tavlo إلى مكتبتك لاحقًا.',
   systemSoundMissing: 'صوت الكمبيوتر غير متاح. يستمر التسجيل بدونه.',
   renameLater: 'يمكنك تغيير اسمه في التطبيق',

@@ -23,6 +23,7 @@ export default {
   recordMeeting: 'Nahrát schůzku',
   recording: 'Nahrávání',
   showBar: 'Zobrazit panel',
+  showProgress: 'Zobrazit průběh',
   sync: 'Synchronizovat',
   syncTitle: 'Odeslat stávající položky do cloudu',
   settings: 'Nastavení',
@@ -82,8 +83,7 @@ export default {
   switchWorkspaceCurrent: 'Přepnout pracovní prostor, aktuální: {name}',
 
   // Offers of better models
-  higherModelOffer: 'Váš Mac zvládne kvalitnější model. Chcete ho?',
-  higherModelOfferHere: 'Tento počítač zvládne kvalitnější model. Chcete ho?',
+  higherModelOffer: 'Tento počítač zvládne větší model pro lepší souhrny offline ({size}). Chcete ho?',
   higherModelYes: 'Ano',
   higherModelNo: 'Ne, děkuji',
   higherModelDownloading: 'Stahuje se kvalitnější model… {percent} %',
@@ -173,6 +173,7 @@ export default {
     'Poslední dodatky k pokynům vaší organizace už téměř zaplnily limit. Začleňte je do hlavních pokynů, aby se uvolnilo místo.',
   defaultKeep: 'Co standardně ponechat',
   defaultKeepHelp: 'Tavlo se jednou zeptá, co má ponechat. Tato volba pak platí pro každou schůzku.',
+  keepRecording: 'Nahrávka',
   audio: 'Zvuk',
   transcript: 'Přepis',
   notes: 'Poznámky',
@@ -287,12 +288,12 @@ export default {
     'Práce offline je zapnutá. Model se stáhne z Hugging Face, samotné hledání pak zůstává v tomto počítači.',
   tavloAiPrivacyTitle: 'Kde běží vaše AI',
   tavloAiLocalDefault:
-    'Tavlo AI může vytvářet souhrny v tomto zařízení. Zvuk zůstává v tomto zařízení a do Tavlo se neodesílá.',
+    'Tavlo AI píše souhrny, názvy a štítky z vašich přepisů, které se mu odesílají. Zvuk a obraz zůstávají v tomto zařízení.',
+  tavloAiOffline: 'Práce offline je zapnutá: souhrny vznikají v tomto zařízení a do Tavlo AI se nic neodesílá.',
   tavloAiLocalOff:
     'Funkce Tavlo AI je vypnutá. Zapněte ji, pokud chcete vytvářet souhrny. Zvuk zůstává v tomto zařízení. Nic se nikam neodesílá.',
   tavloAiOptInTitle: 'Doplněk Tavlo AI',
   tavloAiOptInRetention: 'Souhrny zůstávají ve vašem zařízení. V týmu je uchovává vaše organizace.',
-  tavloAiTurnOff: 'Vypnout Tavlo AI',
   tavloAiOnSolo: 'Funkce Tavlo AI je zapnutá, protože jste si ji zapnuli.',
   tavloAiOnTeam: 'Funkce Tavlo AI je pro váš tým zapnutá. Zapnul ji správce vaší organizace.',
   tavloAiOptInSaved: 'Nastavení Tavlo AI bylo uloženo.',
@@ -323,8 +324,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: 'Klávesové zkratky',
-  hotkeysHelp:
-    'Zkratky fungují, když Tavlo běží na pozadí. Na Macu nahrazuje výchozí zkratka rychlé nahrávky (Cmd+Shift+H) zkratku Finderu pro domovskou složku, dokud je Tavlo otevřené.',
+  hotkeysHelp: 'Zkratky fungují, když Tavlo běží na pozadí.',
+  hotkeysHelpMac:
+    'Na Macu nahrazuje výchozí zkratka rychlé nahrávky (Cmd+Shift+H) zkratku Finderu pro domovskou složku, dokud je Tavlo otevřené.',
   hotkeyQuickCapture: 'Rychlá nahrávka',
   hotkeyShowBar: 'Zobrazit nebo skrýt panel nahrávání',
   hotkeyPauseResume: 'Pozastavit nebo pokračovat',
@@ -385,6 +387,8 @@ export default {
   onboardAllow: 'Povolit',
   onboardAllowed: 'Povoleno',
   onboardNotYet: 'Zatím ne',
+  onboardNoMic: 'Nenalezen žádný mikrofon. Nahrávat můžete i bez něj.',
+  onboardNoCamera: 'Nenalezena žádná kamera.',
   onboardOpenSettings: 'Otevřít Nastavení',
   onboardOptional: 'Nepovinné',
   onboardWelcomeBodyDesktop:
@@ -401,7 +405,7 @@ export default {
   onboardSetupScreens:
     'Nahrávka obrazovky zachytí vše, co na ní je. Nahrávka okna zachytí jen toto okno, takže zbytek obrazovek vidět nebude.',
   onboardSetupAi:
-    'Možnost „Nahrát pro AI“ pořídí každých několik sekund snímek obrazovky. Přepis a tyto snímky můžete odeslat do AI a podrobněji vysvětlit, co jste dělali.',
+    'Možnost „Nahrát pro AI“ pořídí každých několik sekund snímek obrazovky. Souhrn a tyto snímky můžete odeslat do AI a podrobněji vysvětlit, co jste dělali.',
 
   // Referral link and credits
   referralLinkTitle: 'Váš doporučující odkaz',
@@ -469,7 +473,7 @@ export default {
   noNarrationCaptured: 'Žádný mluvený komentář se nenahrál.',
   couldNotSaveNarration: 'Tento mluvený komentář se nepodařilo uložit.',
   couldNotRemoveNarration: 'Tento mluvený komentář se nepodařilo odebrat.',
-  exportedBucket: 'Exportováno do bucketu.',
+  exported: 'Exportováno. Při sdílení v chatu se odešle tato verze.',
   exportingAt: 'Exportuje se: {time}',
   recordingMissing: 'Soubor této nahrávky chybí.',
   recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',
@@ -549,7 +553,8 @@ export default {
   autoRecordHelp:
     'Když Tavlo rozpozná schůzku, zobrazí systémové oznámení s dotazem, zda spustit nahrávání. „Zvuk“ slouží jen pro přepis, „Video“ nahrává i obrazovku schůzky. Ke schůzce z kalendáře se můžete připojit od 5 minut před začátkem až do jejího konce.',
   whatKeep: 'Co má Tavlo ponechat?',
-  keepUncheck: 'Pro schůzku „{title}“ bylo vytvořeno vše. Zrušte zaškrtnutí u toho, co na disku nechcete.',
+  keepUncheck: 'Zrušte zaškrtnutí u toho, co na disku nechcete. Platí to i pro další schůzky.',
+  keepDeletes: 'Bude smazáno: {parts}',
   keepSelected: 'Ponechat vybrané',
   connectCalendarAgenda: 'Připojte v Nastavení kalendář a schůzky se zobrazí tady.',
   noMeetingsRange: 'Za poslední týden ani v příštím týdnu žádné schůzky.',
@@ -631,7 +636,7 @@ export default {
   showOnScreenBar: 'Zobrazit panel na obrazovce',
   liveMirrorConsole: 'Živý náhled nahrávky. Pozastavit, kreslit a zastavit můžete na panelu na obrazovce.',
   liveMirror: 'Živý náhled nahrávky.',
-  hideBar: 'Skrýt panel na obrazovce (nahrávání pokračuje)',
+  hideBar: 'Skrýt tento panel. Nahrávání pokračuje, dokud ho nezastavíte v okně Tavlo.',
   recordingKept: 'Nahrávka je v bezpečí na tomto počítači. Pokud okno zavřete, Tavlo ji do knihovny přidá později.',
   systemSoundMissing: 'Zvuk počítače není dostupný. Nahrávání pokračuje bez něj.',
   renameLater: 'Přejmenovat ji můžete v aplikaci',

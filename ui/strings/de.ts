@@ -23,6 +23,7 @@ export default {
   recordMeeting: 'Meeting aufnehmen',
   recording: 'Aufnahme',
   showBar: 'Leiste einblenden',
+  showProgress: 'Fortschritt anzeigen',
   sync: 'Synchronisieren',
   syncTitle: 'Vorhandene Einträge in die Cloud übertragen',
   settings: 'Einstellungen',
@@ -83,8 +84,8 @@ export default {
   switchWorkspaceCurrent: 'Arbeitsbereich wechseln, aktuell {name}',
 
   // Offers of better models
-  higherModelOffer: 'Auf Ihrem Mac läuft auch das Modell mit höherer Qualität. Möchten Sie es verwenden?',
-  higherModelOfferHere: 'Auf diesem Computer läuft auch das Modell mit höherer Qualität. Möchten Sie es verwenden?',
+  higherModelOffer:
+    'Auf diesem Computer läuft auch ein größeres Modell für bessere Zusammenfassungen ohne Internet ({size}). Möchten Sie es?',
   higherModelYes: 'Ja',
   higherModelNo: 'Nein danke',
   higherModelDownloading: 'Modell mit höherer Qualität wird geladen … {percent} %',
@@ -177,6 +178,7 @@ export default {
     'Für neue Ergänzungen zu den Anweisungen Ihrer Organisation ist kaum noch Platz. Übernehmen Sie die bisherigen in die Hauptanweisungen, um Platz zu schaffen.',
   defaultKeep: 'Standardmäßig behalten',
   defaultKeepHelp: 'Tavlo fragt einmal, was behalten werden soll. Danach gilt diese Auswahl für jedes Meeting.',
+  keepRecording: 'Aufnahme',
   audio: 'Audio',
   transcript: 'Transkript',
   notes: 'Notizen',
@@ -293,13 +295,14 @@ export default {
     '„Offline arbeiten“ ist eingeschaltet. Der Download kommt von Hugging Face; die Suche bleibt danach auf diesem Computer.',
   tavloAiPrivacyTitle: 'Wo Ihre KI läuft',
   tavloAiLocalDefault:
-    'Tavlo AI kann auf diesem Gerät zusammenfassen. Der Ton bleibt auf diesem Gerät und wird nicht an Tavlo gesendet.',
+    'Tavlo AI schreibt Zusammenfassungen, Titel und Schlagwörter aus Ihren Transkripten, die dafür gesendet werden. Ton und Bild bleiben auf diesem Gerät.',
+  tavloAiOffline:
+    '„Offline arbeiten“ ist eingeschaltet: Zusammenfassungen entstehen auf diesem Gerät, und an Tavlo AI wird nichts gesendet.',
   tavloAiLocalOff:
     'Tavlo AI ist aus. Schalten Sie es ein, um Zusammenfassungen zu erhalten. Der Ton bleibt auf diesem Gerät. Es wird nichts gesendet.',
   tavloAiOptInTitle: 'Zusatzoption Tavlo AI',
   tavloAiOptInRetention:
     'Zusammenfassungen bleiben auf Ihrem Gerät. Im Team werden sie von Ihrer Organisation aufbewahrt.',
-  tavloAiTurnOff: 'Tavlo AI ausschalten',
   tavloAiOnSolo: 'Tavlo AI ist an, weil Sie es eingeschaltet haben.',
   tavloAiOnTeam: 'Tavlo AI ist für Ihr Team an. Die Administration Ihrer Organisation hat es eingeschaltet.',
   tavloAiOptInSaved: 'Die Einstellungen für Tavlo AI wurden gespeichert.',
@@ -331,8 +334,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: 'Tastenkürzel',
-  hotkeysHelp:
-    'Tastenkürzel funktionieren, solange Tavlo im Hintergrund läuft. Auf dem Mac ersetzt das voreingestellte Kürzel der Schnellaufnahme (Cmd+Shift+H) den Finder-Befehl für den Benutzerordner, solange Tavlo geöffnet ist.',
+  hotkeysHelp: 'Tastenkürzel funktionieren, solange Tavlo im Hintergrund läuft.',
+  hotkeysHelpMac:
+    'Auf dem Mac ersetzt das voreingestellte Kürzel der Schnellaufnahme (Cmd+Shift+H) den Finder-Befehl für den Benutzerordner, solange Tavlo geöffnet ist.',
   hotkeyQuickCapture: 'Schnellaufnahme',
   hotkeyShowBar: 'Aufnahmeleiste ein- oder ausblenden',
   hotkeyPauseResume: 'Pausieren oder fortsetzen',
@@ -394,6 +398,8 @@ export default {
   onboardAllow: 'Erlauben',
   onboardAllowed: 'Erlaubt',
   onboardNotYet: 'Noch nicht',
+  onboardNoMic: 'Kein Mikrofon gefunden. Sie können auch ohne aufnehmen.',
+  onboardNoCamera: 'Keine Kamera gefunden.',
   onboardOpenSettings: 'Einstellungen öffnen',
   onboardOptional: 'Optional',
   onboardWelcomeBodyDesktop:
@@ -410,7 +416,7 @@ export default {
   onboardSetupScreens:
     'Wählen Sie einen Bildschirm, wird alles darauf aufgenommen. Wählen Sie ein Fenster, wird nur dieses Fenster aufgenommen; der Rest bleibt unsichtbar.',
   onboardSetupAi:
-    '„Für KI aufnehmen“ macht alle paar Sekunden einen Screenshot. Sie können das Transkript und diese Screenshots an eine KI senden und genauer erklären, was Sie getan haben.',
+    '„Für KI aufnehmen“ macht alle paar Sekunden einen Screenshot. Sie können die Zusammenfassung und diese Screenshots an eine KI senden und genauer erklären, was Sie getan haben.',
 
   // Referral link and credits
   referralLinkTitle: 'Ihr Empfehlungslink',
@@ -479,7 +485,7 @@ export default {
   noNarrationCaptured: 'Es wurde kein Sprachkommentar aufgenommen.',
   couldNotSaveNarration: 'Der Sprachkommentar konnte nicht gespeichert werden.',
   couldNotRemoveNarration: 'Der Sprachkommentar konnte nicht entfernt werden.',
-  exportedBucket: 'In den Bucket exportiert.',
+  exported: 'Exportiert. Beim Teilen in einem Chat wird diese Fassung gesendet.',
   exportingAt: 'Export: {time}',
   recordingMissing: 'Die Datei dieser Aufnahme fehlt.',
   recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',
@@ -561,7 +567,8 @@ export default {
     'Wenn ein Meeting erkannt wird, fragt Tavlo Sie mit einer Systemmitteilung, ob die Aufnahme starten soll. „Audio“ dient nur der Transkription; „Video“ nimmt auch den Bildschirm des Meetings auf. An einem Meeting aus dem Kalender können Sie ab 5 Minuten vor Beginn bis zum Ende teilnehmen.',
   whatKeep: 'Was soll Tavlo behalten?',
   keepUncheck:
-    'Für „{title}“ wurde alles erstellt. Entfernen Sie das Häkchen bei allem, was nicht auf der Festplatte bleiben soll.',
+    'Entfernen Sie das Häkchen bei allem, was nicht auf der Festplatte bleiben soll. Das gilt auch für spätere Meetings.',
+  keepDeletes: 'Wird gelöscht: {parts}',
   keepSelected: 'Auswahl behalten',
   connectCalendarAgenda: 'Verbinden Sie in den Einstellungen einen Kalender, um Ihre Meetings hier zu sehen.',
   noMeetingsRange: 'Keine Meetings in der vergangenen und der kommenden Woche.',
@@ -650,7 +657,7 @@ export default {
   liveMirrorConsole:
     'Live-Ansicht der Aufnahme. Mit der Leiste auf dem Bildschirm können Sie pausieren, zeichnen oder stoppen.',
   liveMirror: 'Live-Ansicht der Aufnahme.',
-  hideBar: 'Leiste auf dem Bildschirm ausblenden (die Aufnahme läuft weiter)',
+  hideBar: 'Leiste ausblenden. Die Aufnahme läuft weiter, bis Sie sie im Tavlo-Fenster beenden.',
   recordingKept:
     'Ihre Aufnahme ist auf diesem Computer sicher. Wenn Sie hier schließen, holt Tavlo sie später in Ihre Bibliothek.',
   systemSoundMissing: 'Der Ton des Computers ist nicht verfügbar. Die Aufnahme läuft ohne ihn weiter.',

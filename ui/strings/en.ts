@@ -47,6 +47,7 @@ export const en = {
   recordMeeting: 'Record meeting',
   recording: 'Recording',
   showBar: 'Show bar',
+  showProgress: 'Show progress',
   sync: 'Sync',
   syncTitle: 'Push existing records to the cloud',
   settings: 'Settings',
@@ -106,8 +107,7 @@ export const en = {
   switchWorkspaceCurrent: 'Switch workspace, current {name}',
 
   // Offers of better models
-  higherModelOffer: 'Your Mac can run the higher-quality model. Want it?',
-  higherModelOfferHere: 'This computer can run the higher-quality model. Want it?',
+  higherModelOffer: 'This computer can run a larger model for better summaries offline ({size}). Want it?',
   higherModelYes: 'Yes',
   higherModelNo: 'No thanks',
   higherModelDownloading: 'Downloading the higher-quality model… {percent}%',
@@ -199,6 +199,7 @@ export const en = {
     "Recent additions to your organisation's instructions are nearly full. Fold them into the main instructions to make room.",
   defaultKeep: 'Default keep',
   defaultKeepHelp: 'Tavlo asks once what to keep. After that, these choices apply to every meeting.',
+  keepRecording: 'Recording',
   audio: 'Audio',
   transcript: 'Transcript',
   notes: 'Notes',
@@ -313,11 +314,12 @@ export const en = {
   searchModelOfflineNote:
     'Work offline is on. The download comes from Hugging Face; searching afterwards stays on this computer.',
   tavloAiPrivacyTitle: 'Where your AI runs',
-  tavloAiLocalDefault: 'Tavlo AI can summarise on this device. Audio stays on this device and is not sent to Tavlo.',
+  tavloAiLocalDefault:
+    'Tavlo AI writes summaries, titles and tags from your transcripts, which are sent to it. Sound and picture stay on this device.',
+  tavloAiOffline: 'Work offline is on: summaries are written on this device, and nothing is sent to Tavlo AI.',
   tavloAiLocalOff: 'Tavlo AI is off. Turn it on to summarise. Audio stays on this device. Nothing is sent anywhere.',
   tavloAiOptInTitle: 'Tavlo AI add-on',
   tavloAiOptInRetention: 'Summaries stay on your device. In a team, your organisation keeps them.',
-  tavloAiTurnOff: 'Turn off Tavlo AI',
   tavloAiOnSolo: 'Tavlo AI is on because you turned it on.',
   tavloAiOnTeam: "Tavlo AI is on for your team. Your organisation's admin turned it on.",
   tavloAiOptInSaved: 'Tavlo AI settings saved.',
@@ -349,8 +351,9 @@ export const en = {
 
   // Settings: hotkeys
   hotkeys: 'Hotkeys',
-  hotkeysHelp:
-    "Shortcuts work while Tavlo is running in the background. On Mac, the default Quick capture combo (Cmd+Shift+H) overrides Finder's Go to Home while Tavlo is open.",
+  hotkeysHelp: 'Shortcuts work while Tavlo is running in the background.',
+  hotkeysHelpMac:
+    "On Mac, the default Quick capture combo (Cmd+Shift+H) overrides Finder's Go to Home while Tavlo is open.",
   hotkeyQuickCapture: 'Quick capture',
   hotkeyShowBar: 'Show or hide recording bar',
   hotkeyPauseResume: 'Pause or resume',
@@ -411,6 +414,8 @@ export const en = {
   onboardAllow: 'Allow',
   onboardAllowed: 'Allowed',
   onboardNotYet: 'Not yet',
+  onboardNoMic: 'No microphone found. You can record without one.',
+  onboardNoCamera: 'No camera found.',
   onboardOpenSettings: 'Open Settings',
   onboardOptional: 'Optional',
   onboardWelcomeBodyDesktop:
@@ -426,7 +431,7 @@ export const en = {
   onboardSetupScreens:
     'A screen records the whole display. A window records only that window, so you will not see the rest of your screens.',
   onboardSetupAi:
-    'Record for AI takes a screenshot every few seconds. You can send the transcript and those screenshots to AI, and explain what you did in more detail.',
+    'Record for AI takes a screenshot every few seconds. You can send the summary and those screenshots to AI, and explain what you did in more detail.',
 
   // Referral link and credits
   referralLinkTitle: 'Your referral link',
@@ -493,7 +498,7 @@ export const en = {
   noNarrationCaptured: 'No narration was captured.',
   couldNotSaveNarration: 'Could not save that narration.',
   couldNotRemoveNarration: 'Could not remove that narration.',
-  exportedBucket: 'Exported to the bucket.',
+  exported: 'Exported. Sharing it in a chat sends this version.',
   exportingAt: 'Exporting {time}',
   recordingMissing: 'The file of this recording is missing.',
   recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",
@@ -574,7 +579,8 @@ export const en = {
   autoRecordHelp:
     'When a meeting is detected, Tavlo shows a system notification asking to start recording. Audio is transcription only; Video also captures the meeting screen. Join opens 5 minutes before a calendar meeting until it ends.',
   whatKeep: 'What should Tavlo keep?',
-  keepUncheck: 'Everything was generated for {title}. Uncheck anything you do not want on disk.',
+  keepUncheck: 'Uncheck anything you do not want on disk. This goes for later meetings, too.',
+  keepDeletes: 'Will be deleted: {parts}',
   keepSelected: 'Keep selected',
   connectCalendarAgenda: 'Connect Calendar in Settings to pull meetings into this agenda.',
   noMeetingsRange: 'No meetings in the last week or the next week.',
@@ -659,7 +665,7 @@ export const en = {
   showOnScreenBar: 'Show on-screen bar',
   liveMirrorConsole: 'Live mirror of the take. Use the on-screen console to pause, draw, or stop.',
   liveMirror: 'Live mirror of the take.',
-  hideBar: 'Hide on-screen bar (the recording goes on)',
+  hideBar: 'Hide this bar. The recording goes on until you stop it in the Tavlo window.',
   recordingKept:
     'What you recorded is safe on this computer. If you close this, Tavlo brings it into your library later.',
   systemSoundMissing: 'The sound of the computer is not available. The recording goes on without it.',

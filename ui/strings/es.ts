@@ -23,6 +23,7 @@ export default {
   recordMeeting: 'Grabar reunión',
   recording: 'Grabación',
   showBar: 'Mostrar barra',
+  showProgress: 'Ver el progreso',
   sync: 'Sincronizar',
   syncTitle: 'Enviar los registros existentes a la nube',
   settings: 'Ajustes',
@@ -83,8 +84,8 @@ export default {
   switchWorkspaceCurrent: 'Cambiar de espacio de trabajo; actual: {name}',
 
   // Offers of better models
-  higherModelOffer: 'Tu Mac puede usar el modelo de mayor calidad. ¿Lo quieres?',
-  higherModelOfferHere: 'Este ordenador puede usar el modelo de mayor calidad. ¿Lo quieres?',
+  higherModelOffer:
+    'Este ordenador puede usar un modelo mayor para hacer mejores resúmenes sin conexión ({size}). ¿Lo quieres?',
   higherModelYes: 'Sí',
   higherModelNo: 'No, gracias',
   higherModelDownloading: 'Descargando el modelo de mayor calidad… {percent} %',
@@ -176,6 +177,7 @@ export default {
   defaultKeep: 'Qué conservar por defecto',
   defaultKeepHelp:
     'Tavlo pregunta una sola vez qué debe conservar. Después, esa elección se aplica a todas las reuniones.',
+  keepRecording: 'Grabación',
   audio: 'Audio',
   transcript: 'Transcripción',
   notes: 'Notas',
@@ -292,12 +294,13 @@ export default {
     '«Trabajar sin conexión» está activado. La descarga procede de Hugging Face; después, las búsquedas se quedan en este ordenador.',
   tavloAiPrivacyTitle: 'Dónde se ejecuta tu IA',
   tavloAiLocalDefault:
-    'Tavlo AI puede hacer resúmenes en este dispositivo. El audio se queda en este dispositivo y no se envía a Tavlo.',
+    'Tavlo AI escribe resúmenes, títulos y etiquetas a partir de tus transcripciones, que se le envían. El sonido y la imagen se quedan en este dispositivo.',
+  tavloAiOffline:
+    '«Trabajar sin conexión» está activado: los resúmenes se escriben en este dispositivo y no se envía nada a Tavlo AI.',
   tavloAiLocalOff:
     'Tavlo AI está desactivado. Actívalo para obtener resúmenes. El audio se queda en este dispositivo. No se envía nada a ningún sitio.',
   tavloAiOptInTitle: 'Complemento Tavlo AI',
   tavloAiOptInRetention: 'Los resúmenes se quedan en tu dispositivo. En un equipo, los conserva tu organización.',
-  tavloAiTurnOff: 'Desactivar Tavlo AI',
   tavloAiOnSolo: 'Tavlo AI está activado porque tú lo activaste.',
   tavloAiOnTeam: 'Tavlo AI está activado para tu equipo. Lo activó la administración de tu organización.',
   tavloAiOptInSaved: 'Se han guardado los ajustes de Tavlo AI.',
@@ -328,8 +331,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: 'Atajos de teclado',
-  hotkeysHelp:
-    'Los atajos funcionan mientras Tavlo está abierto en segundo plano. En Mac, el atajo predeterminado de la grabación rápida (Cmd+Shift+H) sustituye al del Finder para ir a la carpeta de inicio mientras Tavlo está abierto.',
+  hotkeysHelp: 'Los atajos funcionan mientras Tavlo está abierto en segundo plano.',
+  hotkeysHelpMac:
+    'En Mac, el atajo predeterminado de la grabación rápida (Cmd+Shift+H) sustituye al del Finder para ir a la carpeta de inicio mientras Tavlo está abierto.',
   hotkeyQuickCapture: 'Grabación rápida',
   hotkeyShowBar: 'Mostrar u ocultar la barra de grabación',
   hotkeyPauseResume: 'Pausar o reanudar',
@@ -389,6 +393,8 @@ export default {
   onboardAllow: 'Permitir',
   onboardAllowed: 'Permitido',
   onboardNotYet: 'Todavía no',
+  onboardNoMic: 'No se ha encontrado ningún micrófono. Puedes grabar sin él.',
+  onboardNoCamera: 'No se ha encontrado ninguna cámara.',
   onboardOpenSettings: 'Abrir los ajustes',
   onboardOptional: 'Opcional',
   onboardWelcomeBodyDesktop:
@@ -405,7 +411,7 @@ export default {
   onboardSetupScreens:
     'Si eliges una pantalla, se graba todo lo que aparece en ella. Si eliges una ventana, se graba solo esa ventana y no se ve el resto.',
   onboardSetupAi:
-    '«Grabar para la IA» hace una captura de pantalla cada pocos segundos. Puedes enviar la transcripción y esas capturas de pantalla a la IA y explicar con más detalle lo que has hecho.',
+    '«Grabar para la IA» hace una captura de pantalla cada pocos segundos. Puedes enviar el resumen y esas capturas de pantalla a la IA y explicar con más detalle lo que has hecho.',
 
   // Referral link and credits
   referralLinkTitle: 'Tu enlace de recomendación',
@@ -473,7 +479,7 @@ export default {
   noNarrationCaptured: 'No se ha grabado ninguna narración.',
   couldNotSaveNarration: 'No se ha podido guardar la narración.',
   couldNotRemoveNarration: 'No se ha podido quitar la narración.',
-  exportedBucket: 'Exportado al bucket.',
+  exported: 'Exportado. Al compartir en un chat se envía esta versión.',
   exportingAt: 'Exportando: {time}',
   recordingMissing: 'Falta el archivo de esta grabación.',
   recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando el llavero de tu equipo esté abierto.',
@@ -554,7 +560,8 @@ export default {
   autoRecordHelp:
     'Cuando se detecta una reunión, Tavlo muestra una notificación del sistema para proponerte empezar a grabar. «Audio» sirve solo para la transcripción; «Vídeo» graba también la pantalla de la reunión. Puedes unirte a una reunión del calendario desde 5 minutos antes hasta que termine.',
   whatKeep: '¿Qué debe conservar Tavlo?',
-  keepUncheck: 'Se ha generado todo para «{title}». Desmarca lo que no quieras tener en el disco.',
+  keepUncheck: 'Desmarca lo que no quieras tener en el disco. Esto vale también para las próximas reuniones.',
+  keepDeletes: 'Se eliminará: {parts}',
   keepSelected: 'Conservar la selección',
   connectCalendarAgenda: 'Conecta un calendario en Ajustes para ver aquí tus reuniones.',
   noMeetingsRange: 'No hay reuniones en la última semana ni en la próxima.',
@@ -638,7 +645,7 @@ export default {
   showOnScreenBar: 'Mostrar la barra en pantalla',
   liveMirrorConsole: 'Vista en directo de la grabación. Usa la barra en pantalla para pausar, dibujar o detener.',
   liveMirror: 'Vista en directo de la grabación.',
-  hideBar: 'Ocultar la barra en pantalla (la grabación continúa)',
+  hideBar: 'Ocultar esta barra. La grabación continúa hasta que la detengas en la ventana de Tavlo.',
   recordingKept: 'Tu grabación está a salvo en este equipo. Si cierras, Tavlo la añadirá más tarde a tu biblioteca.',
   systemSoundMissing: 'El sonido del equipo no está disponible. La grabación continúa sin él.',
   renameLater: 'Puedes cambiarle el nombre en la aplicación',

@@ -24,6 +24,7 @@ export default {
   recordMeeting: 'Enregistrer la réunion',
   recording: 'Enregistrement',
   showBar: 'Afficher la barre',
+  showProgress: 'Afficher la progression',
   sync: 'Synchroniser',
   syncTitle: 'Envoyer les fiches existantes vers le cloud',
   settings: 'Paramètres',
@@ -83,8 +84,8 @@ export default {
   switchWorkspaceCurrent: 'Changer d’espace de travail, actuel : {name}',
 
   // Offers of better models
-  higherModelOffer: 'Votre Mac peut faire tourner le modèle de qualité supérieure. Voulez-vous l’installer ?',
-  higherModelOfferHere: 'Cet ordinateur peut faire tourner le modèle de qualité supérieure. Voulez-vous l’installer ?',
+  higherModelOffer:
+    'Cet ordinateur peut faire tourner un modèle plus grand, pour de meilleurs résumés hors ligne ({size}). Voulez-vous l’installer ?',
   higherModelYes: 'Oui',
   higherModelNo: 'Non merci',
   higherModelDownloading: 'Téléchargement du modèle de qualité supérieure… {percent} %',
@@ -176,6 +177,7 @@ export default {
   defaultKeep: 'Éléments conservés par défaut',
   defaultKeepHelp:
     'Tavlo vous demande une seule fois ce qu’il faut conserver. Ces choix s’appliquent ensuite à toutes les réunions.',
+  keepRecording: 'Enregistrement',
   audio: 'Audio',
   transcript: 'Transcription',
   notes: 'Notes',
@@ -292,13 +294,14 @@ export default {
     'Le mode hors ligne est activé. Le téléchargement provient de Hugging Face ; les recherches restent ensuite sur cet ordinateur.',
   tavloAiPrivacyTitle: 'Où votre IA s’exécute',
   tavloAiLocalDefault:
-    'Tavlo AI peut rédiger des résumés sur cet appareil. Le son reste sur cet appareil et n’est pas envoyé à Tavlo.',
+    'Tavlo AI rédige les résumés, titres et tags à partir de vos transcriptions, qui lui sont envoyées. Le son et l’image restent sur cet appareil.',
+  tavloAiOffline:
+    'Le mode hors ligne est activé : les résumés sont rédigés sur cet appareil et rien n’est envoyé à Tavlo AI.',
   tavloAiLocalOff:
     'Tavlo AI est désactivé. Activez-le pour obtenir des résumés. Le son reste sur cet appareil. Rien n’est envoyé.',
   tavloAiOptInTitle: 'Option Tavlo AI',
   tavloAiOptInRetention:
     'Les résumés restent sur votre appareil. Dans une équipe, c’est votre organisation qui les conserve.',
-  tavloAiTurnOff: 'Désactiver Tavlo AI',
   tavloAiOnSolo: 'Tavlo AI est activé parce que vous l’avez activé.',
   tavloAiOnTeam: 'Tavlo AI est activé pour votre équipe par l’administrateur de votre organisation.',
   tavloAiOptInSaved: 'Paramètres de Tavlo AI sauvegardés.',
@@ -330,8 +333,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: 'Raccourcis clavier',
-  hotkeysHelp:
-    'Les raccourcis fonctionnent tant que Tavlo tourne en arrière-plan. Sur Mac, le raccourci par défaut de la capture rapide (Cmd+Maj+H) remplace « Départ » du Finder tant que Tavlo est ouvert.',
+  hotkeysHelp: 'Les raccourcis fonctionnent tant que Tavlo tourne en arrière-plan.',
+  hotkeysHelpMac:
+    'Sur Mac, le raccourci par défaut de la capture rapide (Cmd+Maj+H) remplace « Départ » du Finder tant que Tavlo est ouvert.',
   hotkeyQuickCapture: 'Capture rapide',
   hotkeyShowBar: 'Afficher ou masquer la barre d’enregistrement',
   hotkeyPauseResume: 'Mettre en pause ou reprendre',
@@ -393,6 +397,8 @@ export default {
   onboardAllow: 'Autoriser',
   onboardAllowed: 'Autorisé',
   onboardNotYet: 'Pas encore',
+  onboardNoMic: 'Aucun microphone trouvé. Vous pouvez enregistrer sans.',
+  onboardNoCamera: 'Aucune caméra trouvée.',
   onboardOpenSettings: 'Ouvrir les réglages',
   onboardOptional: 'Facultatif',
   onboardWelcomeBodyDesktop:
@@ -410,7 +416,7 @@ export default {
   onboardSetupScreens:
     'Un écran enregistre tout ce qui s’affiche dessus. Une fenêtre n’enregistre qu’elle-même : le reste de vos écrans n’apparaît pas.',
   onboardSetupAi:
-    '« Enregistrer pour l’IA » prend une capture d’écran toutes les quelques secondes. Vous pouvez envoyer la transcription et ces captures d’écran à l’IA, et expliquer plus en détail ce que vous avez fait.',
+    '« Enregistrer pour l’IA » prend une capture d’écran toutes les quelques secondes. Vous pouvez envoyer le résumé et ces captures d’écran à l’IA, et expliquer plus en détail ce que vous avez fait.',
 
   // Referral link and credits
   referralLinkTitle: 'Votre lien de parrainage',
@@ -479,7 +485,7 @@ export default {
   noNarrationCaptured: 'Aucun commentaire audio n’a été enregistré.',
   couldNotSaveNarration: 'Impossible de sauvegarder ce commentaire audio.',
   couldNotRemoveNarration: 'Impossible de retirer ce commentaire audio.',
-  exportedBucket: 'Exporté dans le bucket.',
+  exported: 'Exporté. Le partage dans une discussion envoie cette version.',
   exportingAt: 'Exportation : {time}',
   recordingMissing: 'Le fichier de cet enregistrement est introuvable.',
   recordingLocked:
@@ -561,7 +567,8 @@ export default {
   autoRecordHelp:
     'Lorsqu’une réunion est détectée, Tavlo affiche une notification système qui propose de lancer l’enregistrement. « Audio » ne sert qu’à la transcription ; « Vidéo » capture aussi l’écran de la réunion. Vous pouvez rejoindre une réunion de l’agenda de 5 minutes avant son début jusqu’à sa fin.',
   whatKeep: 'Que doit conserver Tavlo ?',
-  keepUncheck: 'Tout a été généré pour {title}. Décochez ce que vous ne voulez pas garder sur le disque.',
+  keepUncheck: 'Décochez ce que vous ne voulez pas garder sur le disque. Cela vaut aussi pour les réunions suivantes.',
+  keepDeletes: 'Sera supprimé : {parts}',
   keepSelected: 'Conserver la sélection',
   connectCalendarAgenda: 'Connectez un agenda dans les paramètres pour afficher vos réunions ici.',
   noMeetingsRange: 'Aucune réunion la semaine passée ni la semaine à venir.',
@@ -647,7 +654,7 @@ export default {
   liveMirrorConsole:
     'Aperçu en direct de l’enregistrement. Utilisez la barre à l’écran pour mettre en pause, dessiner ou arrêter.',
   liveMirror: 'Aperçu en direct de l’enregistrement.',
-  hideBar: 'Masquer la barre à l’écran (l’enregistrement continue)',
+  hideBar: 'Masquer cette barre. L’enregistrement continue jusqu’à ce que vous l’arrêtiez dans la fenêtre de Tavlo.',
   recordingKept:
     'Votre enregistrement est en sécurité sur cet ordinateur. Si vous fermez, Tavlo l’ajoutera plus tard à votre bibliothèque.',
   systemSoundMissing: 'Le son de l’ordinateur n’est pas disponible. L’enregistrement continue sans lui.',

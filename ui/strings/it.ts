@@ -24,6 +24,7 @@ export default {
   recordMeeting: 'Registra riunione',
   recording: 'Registrazione',
   showBar: 'Mostra barra',
+  showProgress: 'Mostra avanzamento',
   sync: 'Sincronizza',
   syncTitle: 'Invia al cloud le voci esistenti',
   settings: 'Impostazioni',
@@ -83,8 +84,8 @@ export default {
   switchWorkspaceCurrent: 'Cambia area di lavoro, attuale: {name}',
 
   // Offers of better models
-  higherModelOffer: 'Il tuo Mac può usare il modello di qualità superiore. Lo vuoi?',
-  higherModelOfferHere: 'Questo computer può usare il modello di qualità superiore. Lo vuoi?',
+  higherModelOffer:
+    'Questo computer può usare un modello più grande, per riepiloghi migliori offline ({size}). Lo vuoi?',
   higherModelYes: 'Sì',
   higherModelNo: 'No, grazie',
   higherModelDownloading: 'Download del modello di qualità superiore… {percent}%',
@@ -178,6 +179,7 @@ export default {
   defaultKeep: 'Cosa conservare di solito',
   defaultKeepHelp:
     'Tavlo chiede una sola volta che cosa conservare. Da quel momento la scelta vale per tutte le riunioni.',
+  keepRecording: 'Registrazione',
   audio: 'Audio',
   transcript: 'Trascrizione',
   notes: 'Note',
@@ -294,12 +296,13 @@ export default {
     '“Lavora offline” è attivo. Il download arriva da Hugging Face; le ricerche successive restano su questo computer.',
   tavloAiPrivacyTitle: 'Dove funziona la tua IA',
   tavloAiLocalDefault:
-    'Tavlo AI può creare riepiloghi su questo dispositivo. L’audio resta su questo dispositivo e non viene inviato a Tavlo.',
+    'Tavlo AI scrive riepiloghi, titoli e tag a partire dalle tue trascrizioni, che gli vengono inviate. Audio e video restano su questo dispositivo.',
+  tavloAiOffline:
+    '“Lavora offline” è attivo: i riepiloghi vengono scritti su questo dispositivo e nulla viene inviato a Tavlo AI.',
   tavloAiLocalOff:
     'Tavlo AI è disattivato. Attivalo per avere i riepiloghi. L’audio resta su questo dispositivo. Non viene inviato nulla.',
   tavloAiOptInTitle: 'Componente aggiuntivo Tavlo AI',
   tavloAiOptInRetention: 'I riepiloghi restano sul tuo dispositivo. In un team li conserva la tua organizzazione.',
-  tavloAiTurnOff: 'Disattiva Tavlo AI',
   tavloAiOnSolo: 'Tavlo AI è attivo perché lo hai attivato tu.',
   tavloAiOnTeam: 'Tavlo AI è attivo per il tuo team. Lo ha attivato l’amministrazione della tua organizzazione.',
   tavloAiOptInSaved: 'Impostazioni di Tavlo AI salvate.',
@@ -330,8 +333,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: 'Scorciatoie da tastiera',
-  hotkeysHelp:
-    'Le scorciatoie funzionano mentre Tavlo è in esecuzione in background. Su Mac, finché Tavlo è aperto, la combinazione predefinita della registrazione rapida (Cmd+Shift+H) sostituisce quella del Finder per andare alla cartella Inizio.',
+  hotkeysHelp: 'Le scorciatoie funzionano mentre Tavlo è in esecuzione in background.',
+  hotkeysHelpMac:
+    'Su Mac, finché Tavlo è aperto, la combinazione predefinita della registrazione rapida (Cmd+Shift+H) sostituisce quella del Finder per andare alla cartella Inizio.',
   hotkeyQuickCapture: 'Registrazione rapida',
   hotkeyShowBar: 'Mostra o nascondi la barra di registrazione',
   hotkeyPauseResume: 'Metti in pausa o riprendi',
@@ -393,6 +397,8 @@ export default {
   onboardAllow: 'Consenti',
   onboardAllowed: 'Consentito',
   onboardNotYet: 'Non ancora',
+  onboardNoMic: 'Nessun microfono trovato. Puoi registrare anche senza.',
+  onboardNoCamera: 'Nessuna fotocamera trovata.',
   onboardOpenSettings: 'Apri Impostazioni',
   onboardOptional: 'Facoltativo',
   onboardWelcomeBodyDesktop:
@@ -410,7 +416,7 @@ export default {
   onboardSetupScreens:
     'Se scegli uno schermo, viene registrato tutto ciò che mostra. Se scegli una finestra, viene registrata solo quella e il resto non si vede.',
   onboardSetupAi:
-    '“Registra per l’IA” fa uno screenshot ogni pochi secondi. Puoi inviare all’IA la trascrizione e gli screenshot, e spiegare più nel dettaglio che cosa hai fatto.',
+    '“Registra per l’IA” fa uno screenshot ogni pochi secondi. Puoi inviare all’IA il riepilogo e gli screenshot, e spiegare più nel dettaglio che cosa hai fatto.',
 
   // Referral link and credits
   referralLinkTitle: 'Il tuo link di invito',
@@ -479,7 +485,7 @@ export default {
   noNarrationCaptured: 'Non è stato registrato nessun commento vocale.',
   couldNotSaveNarration: 'Impossibile salvare il commento vocale.',
   couldNotRemoveNarration: 'Impossibile rimuovere il commento vocale.',
-  exportedBucket: 'Esportato nel bucket.',
+  exported: 'Esportato. Condividendo in una chat si invia questa versione.',
   exportingAt: 'Esportazione: {time}',
   recordingMissing: 'Il file di questa registrazione non si trova.',
   recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',
@@ -560,7 +566,8 @@ export default {
   autoRecordHelp:
     'Quando viene rilevata una riunione, Tavlo mostra una notifica di sistema che ti propone di registrare. “Audio” serve solo alla trascrizione; “Video” registra anche lo schermo della riunione. Puoi partecipare a una riunione del calendario da 5 minuti prima dell’inizio fino alla fine.',
   whatKeep: 'Che cosa deve conservare Tavlo?',
-  keepUncheck: 'Per “{title}” è stato creato tutto. Deseleziona ciò che non vuoi tenere su disco.',
+  keepUncheck: 'Deseleziona ciò che non vuoi tenere su disco. Vale anche per le riunioni successive.',
+  keepDeletes: 'Verrà eliminato: {parts}',
   keepSelected: 'Conserva la selezione',
   connectCalendarAgenda: 'Connetti un calendario nelle impostazioni per vedere qui le tue riunioni.',
   noMeetingsRange: 'Nessuna riunione nell’ultima settimana né nella prossima.',
@@ -644,7 +651,7 @@ export default {
   liveMirrorConsole:
     'Anteprima in diretta della registrazione. Usa la barra sullo schermo per mettere in pausa, disegnare o interrompere.',
   liveMirror: 'Anteprima in diretta della registrazione.',
-  hideBar: 'Nascondi la barra sullo schermo (la registrazione continua)',
+  hideBar: 'Nascondi questa barra. La registrazione continua finché non la fermi nella finestra di Tavlo.',
   recordingKept:
     'La tua registrazione è al sicuro su questo computer. Se chiudi, Tavlo la aggiungerà più tardi alla tua libreria.',
   systemSoundMissing: 'L’audio del computer non è disponibile. La registrazione continua senza.',

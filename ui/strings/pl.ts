@@ -23,6 +23,7 @@ export default {
   recordMeeting: 'Nagraj spotkanie',
   recording: 'Nagrywanie',
   showBar: 'Pokaż pasek',
+  showProgress: 'Pokaż postęp',
   sync: 'Synchronizuj',
   syncTitle: 'Wyślij istniejące wpisy do chmury',
   settings: 'Ustawienia',
@@ -83,8 +84,8 @@ export default {
   switchWorkspaceCurrent: 'Przełącz przestrzeń roboczą, bieżąca: {name}',
 
   // Offers of better models
-  higherModelOffer: 'Na tym Macu może działać model wyższej jakości. Chcesz go pobrać?',
-  higherModelOfferHere: 'Na tym komputerze może działać model wyższej jakości. Chcesz go pobrać?',
+  higherModelOffer:
+    'Na tym komputerze może działać większy model do lepszych podsumowań offline ({size}). Chcesz go pobrać?',
   higherModelYes: 'Tak',
   higherModelNo: 'Nie, dziękuję',
   higherModelDownloading: 'Pobieranie modelu wyższej jakości… {percent}%',
@@ -175,6 +176,7 @@ export default {
     'Ostatnie dopiski do instrukcji Twojej organizacji niemal wypełniły limit. Włącz je do głównych instrukcji, aby zrobić miejsce.',
   defaultKeep: 'Co zachowywać domyślnie',
   defaultKeepHelp: 'Tavlo pyta raz, co zachować. Potem te ustawienia dotyczą każdego spotkania.',
+  keepRecording: 'Nagranie',
   audio: 'Audio',
   transcript: 'Transkrypcja',
   notes: 'Notatki',
@@ -291,12 +293,13 @@ export default {
     'Praca offline jest włączona. Model zostanie pobrany z Hugging Face, a samo wyszukiwanie odbywa się już na tym komputerze.',
   tavloAiPrivacyTitle: 'Gdzie działa Twoje AI',
   tavloAiLocalDefault:
-    'Tavlo AI może tworzyć podsumowania na tym urządzeniu. Dźwięk zostaje na tym urządzeniu i nie jest wysyłany do Tavlo.',
+    'Tavlo AI tworzy podsumowania, tytuły i tagi z transkrypcji, które są do niego wysyłane. Dźwięk i obraz zostają na tym urządzeniu.',
+  tavloAiOffline:
+    'Praca offline jest włączona: podsumowania powstają na tym urządzeniu i nic nie jest wysyłane do Tavlo AI.',
   tavloAiLocalOff:
     'Tavlo AI jest wyłączone. Włącz je, aby tworzyć podsumowania. Dźwięk zostaje na tym urządzeniu. Nic nie jest nigdzie wysyłane.',
   tavloAiOptInTitle: 'Dodatek Tavlo AI',
   tavloAiOptInRetention: 'Podsumowania zostają na Twoim urządzeniu. W zespole przechowuje je Twoja organizacja.',
-  tavloAiTurnOff: 'Wyłącz Tavlo AI',
   tavloAiOnSolo: 'Tavlo AI jest włączone zgodnie z Twoim wyborem.',
   tavloAiOnTeam: 'Tavlo AI jest włączone dla Twojego zespołu przez administratora organizacji.',
   tavloAiOptInSaved: 'Zapisano ustawienia Tavlo AI.',
@@ -327,8 +330,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: 'Skróty klawiszowe',
-  hotkeysHelp:
-    'Skróty działają, gdy Tavlo jest uruchomione w tle. Na Macu domyślny skrót szybkiego nagrania (Cmd+Shift+H) zastępuje skrót Findera do folderu domowego, dopóki Tavlo jest otwarte.',
+  hotkeysHelp: 'Skróty działają, gdy Tavlo jest uruchomione w tle.',
+  hotkeysHelpMac:
+    'Na Macu domyślny skrót szybkiego nagrania (Cmd+Shift+H) zastępuje skrót Findera do folderu domowego, dopóki Tavlo jest otwarte.',
   hotkeyQuickCapture: 'Szybkie nagranie',
   hotkeyShowBar: 'Pokaż lub ukryj pasek nagrywania',
   hotkeyPauseResume: 'Wstrzymaj lub wznów',
@@ -389,6 +393,8 @@ export default {
   onboardAllow: 'Zezwól',
   onboardAllowed: 'Dozwolone',
   onboardNotYet: 'Jeszcze nie',
+  onboardNoMic: 'Nie znaleziono mikrofonu. Możesz nagrywać bez niego.',
+  onboardNoCamera: 'Nie znaleziono kamery.',
   onboardOpenSettings: 'Otwórz Ustawienia',
   onboardOptional: 'Opcjonalne',
   onboardWelcomeBodyDesktop:
@@ -405,7 +411,7 @@ export default {
   onboardSetupScreens:
     'Nagranie ekranu obejmuje wszystko, co na nim widać. Nagranie okna obejmuje tylko to okno, więc reszty ekranów nie będzie widać.',
   onboardSetupAi:
-    '„Nagraj dla AI” co kilka sekund robi zrzut ekranu. Transkrypcję i te zrzuty możesz wysłać do AI i dokładniej wyjaśnić, co zostało zrobione.',
+    '„Nagraj dla AI” co kilka sekund robi zrzut ekranu. Podsumowanie i te zrzuty możesz wysłać do AI i dokładniej wyjaśnić, co zostało zrobione.',
 
   // Referral link and credits
   referralLinkTitle: 'Twój link polecający',
@@ -472,7 +478,7 @@ export default {
   noNarrationCaptured: 'Nie nagrano żadnej narracji.',
   couldNotSaveNarration: 'Nie udało się zapisać tej narracji.',
   couldNotRemoveNarration: 'Nie udało się usunąć tej narracji.',
-  exportedBucket: 'Wyeksportowano do bucketu.',
+  exported: 'Wyeksportowano. Udostępnienie na czacie wysyła tę wersję.',
   exportingAt: 'Eksportowanie: {time}',
   recordingMissing: 'Brakuje pliku tego nagrania.',
   recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy pęk kluczy komputera będzie otwarty.',
@@ -552,7 +558,8 @@ export default {
   autoRecordHelp:
     'Po wykryciu spotkania Tavlo wyświetla powiadomienie systemowe z pytaniem, czy zacząć nagrywanie. „Audio” służy tylko do transkrypcji, a „Wideo” nagrywa też ekran spotkania. Do spotkania z kalendarza można dołączyć od 5 minut przed rozpoczęciem aż do jego końca.',
   whatKeep: 'Co Tavlo ma zachować?',
-  keepUncheck: 'Wszystko zostało utworzone dla spotkania „{title}”. Odznacz to, czego nie chcesz trzymać na dysku.',
+  keepUncheck: 'Odznacz to, czego nie chcesz trzymać na dysku. Dotyczy to także następnych spotkań.',
+  keepDeletes: 'Zostanie usunięte: {parts}',
   keepSelected: 'Zachowaj zaznaczone',
   connectCalendarAgenda: 'Połącz kalendarz w Ustawieniach, aby zobaczyć tu swoje spotkania.',
   noMeetingsRange: 'Brak spotkań w ostatnim i w najbliższym tygodniu.',
@@ -635,7 +642,7 @@ export default {
   showOnScreenBar: 'Pokaż pasek na ekranie',
   liveMirrorConsole: 'Podgląd nagrania na żywo. Wstrzymasz, zatrzymasz i zaczniesz rysować na pasku na ekranie.',
   liveMirror: 'Podgląd nagrania na żywo.',
-  hideBar: 'Ukryj pasek na ekranie (nagrywanie trwa)',
+  hideBar: 'Ukryj ten pasek. Nagrywanie trwa, dopóki nie zatrzymasz go w oknie Tavlo.',
   recordingKept:
     'Nagranie jest bezpieczne na tym komputerze. Jeśli zamkniesz to okno, Tavlo doda je później do biblioteki.',
   systemSoundMissing: 'Dźwięk komputera jest niedostępny. Nagrywanie trwa bez niego.',

@@ -23,6 +23,7 @@ export default {
   recordMeeting: 'Toplantıyı kayda al',
   recording: 'Kayıt',
   showBar: 'Çubuğu göster',
+  showProgress: 'İlerlemeyi göster',
   sync: 'Eşitle',
   syncTitle: 'Mevcut katalog girdilerini buluta gönder',
   settings: 'Ayarlar',
@@ -82,8 +83,8 @@ export default {
   switchWorkspaceCurrent: 'Çalışma alanını değiştir, şu anki: {name}',
 
   // Offers of better models
-  higherModelOffer: 'Mac’iniz daha yüksek kaliteli modeli çalıştırabilir. İster misiniz?',
-  higherModelOfferHere: 'Bu bilgisayar daha yüksek kaliteli modeli çalıştırabilir. İster misiniz?',
+  higherModelOffer:
+    'Bu bilgisayar, çevrimdışıyken daha iyi özetler için daha büyük bir modeli çalıştırabilir ({size}). İster misiniz?',
   higherModelYes: 'Evet',
   higherModelNo: 'Hayır, teşekkürler',
   higherModelDownloading: 'Daha yüksek kaliteli model indiriliyor… %{percent}',
@@ -172,6 +173,7 @@ export default {
     'Kuruluşunuzun yönergelerine yapılan son eklemeler için yer neredeyse doldu. Yer açmak için bunları ana yönergelere katın.',
   defaultKeep: 'Varsayılan olarak saklanacaklar',
   defaultKeepHelp: 'Tavlo neyin saklanacağını bir kez sorar. Sonrasında bu seçimler tüm toplantılar için geçerli olur.',
+  keepRecording: 'Kayıt',
   audio: 'Ses',
   transcript: 'Transkript',
   notes: 'Notlar',
@@ -286,11 +288,12 @@ export default {
   searchModelOfflineNote:
     'Çevrimdışı çalışma açık. Model Hugging Face’ten indirilir; sonraki aramalar bu bilgisayarda kalır.',
   tavloAiPrivacyTitle: 'Yapay zekânızın çalıştığı yer',
-  tavloAiLocalDefault: 'Tavlo AI bu cihazda özet çıkarabilir. Ses bu cihazda kalır ve Tavlo’ya gönderilmez.',
+  tavloAiLocalDefault:
+    'Tavlo AI; özetleri, başlıkları ve etiketleri kendisine gönderilen transkriptlerinizden yazar. Ses ve görüntü bu cihazda kalır.',
+  tavloAiOffline: 'Çevrimdışı çalışma açık: özetler bu cihazda yazılır ve Tavlo AI’a hiçbir şey gönderilmez.',
   tavloAiLocalOff: 'Tavlo AI kapalı. Özet çıkarmak için açın. Ses bu cihazda kalır. Hiçbir yere bir şey gönderilmez.',
   tavloAiOptInTitle: 'Tavlo AI eklentisi',
   tavloAiOptInRetention: 'Özetler cihazınızda kalır. Ekiplerde özetleri kuruluşunuz saklar.',
-  tavloAiTurnOff: 'Tavlo AI’ı kapat',
   tavloAiOnSolo: 'Tavlo AI, siz açtığınız için açık.',
   tavloAiOnTeam: 'Tavlo AI ekibiniz için açık. Kuruluşunuzun yöneticisi açtı.',
   tavloAiOptInSaved: 'Tavlo AI ayarları kaydedildi.',
@@ -321,8 +324,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: 'Klavye kısayolları',
-  hotkeysHelp:
-    'Kısayollar, Tavlo arka planda açıkken çalışır. Mac’te hızlı ekran kaydının varsayılan kısayolu (Cmd+Shift+H), Tavlo açıkken Finder’daki ana klasöre gitme kısayolunun yerine geçer.',
+  hotkeysHelp: 'Kısayollar, Tavlo arka planda açıkken çalışır.',
+  hotkeysHelpMac:
+    'Mac’te hızlı ekran kaydının varsayılan kısayolu (Cmd+Shift+H), Tavlo açıkken Finder’daki ana klasöre gitme kısayolunun yerine geçer.',
   hotkeyQuickCapture: 'Hızlı ekran kaydı',
   hotkeyShowBar: 'Kayıt çubuğunu göster veya gizle',
   hotkeyPauseResume: 'Duraklat veya sürdür',
@@ -383,6 +387,8 @@ export default {
   onboardAllow: 'İzin ver',
   onboardAllowed: 'İzin verildi',
   onboardNotYet: 'Henüz değil',
+  onboardNoMic: 'Mikrofon bulunamadı. Mikrofonsuz da kayıt yapabilirsiniz.',
+  onboardNoCamera: 'Kamera bulunamadı.',
   onboardOpenSettings: 'Ayarları aç',
   onboardOptional: 'İsteğe bağlı',
   onboardWelcomeBodyDesktop:
@@ -398,7 +404,7 @@ export default {
   onboardSetupScreens:
     'Ekran seçerseniz görüntünün tamamı kayda alınır. Pencere seçerseniz yalnızca o pencere kayda alınır; ekranlarınızın geri kalanı görünmez.',
   onboardSetupAi:
-    '“Yapay zekâ için kayıt” birkaç saniyede bir ekran görüntüsü alır. Transkripti ve bu ekran görüntülerini yapay zekâya gönderip yaptıklarınızı daha ayrıntılı anlatabilirsiniz.',
+    '“Yapay zekâ için kayıt” birkaç saniyede bir ekran görüntüsü alır. Özeti ve bu ekran görüntülerini yapay zekâya gönderip yaptıklarınızı daha ayrıntılı anlatabilirsiniz.',
 
   // Referral link and credits
   referralLinkTitle: 'Tavsiye bağlantınız',
@@ -466,7 +472,7 @@ export default {
   noNarrationCaptured: 'Seslendirme kayda alınmadı.',
   couldNotSaveNarration: 'Seslendirme kaydedilemedi.',
   couldNotRemoveNarration: 'Seslendirme kaldırılamadı.',
-  exportedBucket: 'Bulut deposuna aktarıldı.',
+  exported: 'Dışa aktarıldı. Sohbette paylaşınca bu sürüm gönderilir.',
   exportingAt: 'Dışa aktarılıyor: {time}',
   recordingMissing: 'Bu kaydın dosyası bulunamadı.',
   recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',
@@ -546,7 +552,8 @@ export default {
   autoRecordHelp:
     'Bir toplantı algılandığında Tavlo, kaydı başlatmayı öneren bir sistem bildirimi gösterir. “Ses” yalnızca transkript içindir; “Video” toplantı ekranını da kayda alır. Takvimdeki bir toplantıya, başlamadan 5 dakika öncesinden bitişine kadar katılabilirsiniz.',
   whatKeep: 'Tavlo neleri saklasın?',
-  keepUncheck: '{title} için her şey oluşturuldu. Diskte kalmasını istemediklerinizin işaretini kaldırın.',
+  keepUncheck: 'Diskte kalmasını istemediklerinizin işaretini kaldırın. Bu, sonraki toplantılar için de geçerlidir.',
+  keepDeletes: 'Silinecek: {parts}',
   keepSelected: 'Seçilenleri sakla',
   connectCalendarAgenda: 'Toplantıları bu ajandada görmek için Ayarlar’dan bir takvim bağlayın.',
   noMeetingsRange: 'Geçen hafta ve gelecek hafta toplantı yok.',
@@ -629,7 +636,7 @@ export default {
   showOnScreenBar: 'Ekrandaki çubuğu göster',
   liveMirrorConsole: 'Kaydın canlı görüntüsü. Duraklatmak, çizim yapmak veya durdurmak için ekrandaki çubuğu kullanın.',
   liveMirror: 'Kaydın canlı görüntüsü.',
-  hideBar: 'Ekrandaki çubuğu gizle (kayıt devam eder)',
+  hideBar: 'Bu çubuğu gizle. Kayıt, siz Tavlo penceresinden durdurana kadar sürer.',
   recordingKept: 'Kaydınız bu bilgisayarda güvende. Kapatırsanız Tavlo onu daha sonra kitaplığınıza ekler.',
   systemSoundMissing: 'Bilgisayarın sesi kullanılamıyor. Kayıt onsuz devam ediyor.',
   renameLater: 'Adını uygulamada değiştirebilirsiniz',

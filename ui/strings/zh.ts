@@ -23,6 +23,7 @@ export default {
   recordMeeting: '录制会议',
   recording: '录制',
   showBar: '显示控制条',
+  showProgress: '查看进度',
   sync: '同步',
   syncTitle: '将现有目录条目推送到云端',
   settings: '设置',
@@ -81,8 +82,7 @@ export default {
   switchWorkspaceCurrent: '切换工作区，当前为 {name}',
 
   // Offers of better models
-  higherModelOffer: '你的 Mac 可以运行更高质量的模型。要使用吗？',
-  higherModelOfferHere: '这台电脑可以运行更高质量的模型。要使用吗？',
+  higherModelOffer: '这台电脑可以运行更大的模型，离线时生成更好的摘要（{size}）。要使用吗？',
   higherModelYes: '好的',
   higherModelNo: '不用了',
   higherModelDownloading: '正在下载更高质量的模型… {percent}%',
@@ -164,6 +164,7 @@ export default {
   orgInstructionsAdditionsFull: '组织指令的近期补充内容即将达到上限。请将它们并入主要指令，以腾出空间。',
   defaultKeep: '默认保留内容',
   defaultKeepHelp: 'Tavlo 只会询问一次要保留哪些内容。之后，这些选择适用于所有会议。',
+  keepRecording: '录制内容',
   audio: '音频',
   transcript: '文字记录',
   notes: '笔记',
@@ -268,11 +269,11 @@ export default {
   searchModelToggle: '按含义搜索',
   searchModelOfflineNote: '离线工作已开启。模型从 Hugging Face 下载；之后的搜索只在这台电脑上进行。',
   tavloAiPrivacyTitle: 'AI 在哪里运行',
-  tavloAiLocalDefault: 'Tavlo AI 可以在这台设备上生成摘要。音频留在这台设备上，不会发送给 Tavlo。',
+  tavloAiLocalDefault: 'Tavlo AI 根据发送给它的文字记录撰写摘要、标题和标签。声音和画面留在这台设备上。',
+  tavloAiOffline: '离线工作已开启：摘要在这台设备上撰写，不会向 Tavlo AI 发送任何内容。',
   tavloAiLocalOff: 'Tavlo AI 已关闭。开启后即可生成摘要。音频留在这台设备上，不会发送到任何地方。',
   tavloAiOptInTitle: 'Tavlo AI 附加功能',
   tavloAiOptInRetention: '摘要留在你的设备上。在团队中，摘要由组织保管。',
-  tavloAiTurnOff: '关闭 Tavlo AI',
   tavloAiOnSolo: '你已开启 Tavlo AI。',
   tavloAiOnTeam: '组织管理员已为你的团队开启 Tavlo AI。',
   tavloAiOptInSaved: 'Tavlo AI 设置已保存。',
@@ -301,8 +302,9 @@ export default {
 
   // Settings: hotkeys
   hotkeys: '快捷键',
-  hotkeysHelp:
-    'Tavlo 在后台运行时，快捷键仍然有效。在 Mac 上，Tavlo 打开期间，快速录屏的默认快捷键（Cmd+Shift+H）会取代 Finder 中前往个人文件夹的快捷键。',
+  hotkeysHelp: 'Tavlo 在后台运行时，快捷键仍然有效。',
+  hotkeysHelpMac:
+    '在 Mac 上，Tavlo 打开期间，快速录屏的默认快捷键（Cmd+Shift+H）会取代 Finder 中前往个人文件夹的快捷键。',
   hotkeyQuickCapture: '快速录屏',
   hotkeyShowBar: '显示或隐藏录制控制条',
   hotkeyPauseResume: '暂停或继续',
@@ -360,6 +362,8 @@ export default {
   onboardAllow: '允许',
   onboardAllowed: '已允许',
   onboardNotYet: '尚未允许',
+  onboardNoMic: '未找到麦克风。没有麦克风也可以录制。',
+  onboardNoCamera: '未找到摄像头。',
   onboardOpenSettings: '打开设置',
   onboardOptional: '可选',
   onboardWelcomeBodyDesktop:
@@ -372,7 +376,7 @@ export default {
   onboardConnected: '已连接',
   onboardSetupTitle: '屏幕、窗口和 AI',
   onboardSetupScreens: '选择屏幕会录制整个画面。选择窗口只录制该窗口，不会出现屏幕上的其他内容。',
-  onboardSetupAi: '“为 AI 录制”每隔几秒截取一张图。你可以将文字记录和这些截图发送给 AI，并更详细地说明你做了什么。',
+  onboardSetupAi: '“为 AI 录制”每隔几秒截取一张图。你可以将摘要和这些截图发送给 AI，并更详细地说明你做了什么。',
 
   // Referral link and credits
   referralLinkTitle: '你的推荐链接',
@@ -436,7 +440,7 @@ export default {
   noNarrationCaptured: '没有录到旁白。',
   couldNotSaveNarration: '无法保存这段旁白。',
   couldNotRemoveNarration: '无法移除这段旁白。',
-  exportedBucket: '已导出到存储桶。',
+  exported: '已导出。分享到聊天时会发送这个版本。',
   exportingAt: '正在导出 {time}',
   recordingMissing: '找不到此录制内容的文件。',
   recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可查看。',
@@ -516,7 +520,8 @@ export default {
   autoRecordHelp:
     '检测到会议时，Tavlo 会显示系统通知，询问是否开始录制。“音频”仅用于转写；“视频”还会录制会议画面。日历中的会议从开始前 5 分钟到结束均可加入。',
   whatKeep: 'Tavlo 应保留哪些内容？',
-  keepUncheck: '已为 {title} 生成全部内容。取消勾选不想留在磁盘上的内容。',
+  keepUncheck: '取消勾选不想留在磁盘上的内容。这也适用于以后的会议。',
+  keepDeletes: '将删除：{parts}',
   keepSelected: '保留所选内容',
   connectCalendarAgenda: '在“设置”中连接日历，即可在此日程中查看会议。',
   noMeetingsRange: '过去一周和未来一周都没有会议。',
@@ -597,7 +602,7 @@ export default {
   showOnScreenBar: '显示屏幕控制条',
   liveMirrorConsole: '本次录制的实时画面。使用屏幕控制条暂停、绘画或停止。',
   liveMirror: '本次录制的实时画面。',
-  hideBar: '隐藏屏幕控制条（录制会继续）',
+  hideBar: '隐藏此控制条。录制会继续，直到你在 Tavlo 窗口中停止。',
   recordingKept: '你的录制内容已安全保留在这台电脑上。如果关闭，Tavlo 稍后会将其加入你的资料库。',
   systemSoundMissing: '电脑声音不可用。录制将在没有电脑声音的情况下继续。',
   renameLater: '你可以稍后在应用中重命名',
