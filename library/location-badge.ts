@@ -3,8 +3,6 @@ type ExpiringLink = { expires_at?: string | null; expiresAt?: string | null };
 
 export type LocationBadge = { online: boolean; label: string; storageMode: string };
 
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
-
 /** Where a recording can be seen: only a share link that still works makes it more than a file on this device. */
 export function locationBadge({
   storageMode,
@@ -29,10 +27,8 @@ function activeShareLinks<Link extends ExpiringLink>(links: Link[], now = Date.n
   return links.filter((link) => expiryOf(link) > now);
 }
 
-/** The day in UTC, such as `3 Feb 2025`. */
-function formatUntil(timeMs: number): string {
-  const date = new Date(timeMs);
-  return `${date.getUTCDate()} ${MONTHS[date.getUTCMonth()]} ${date.getUTCFullYear()}`;
-}
+/** The day in UTC, in the same form as the other dates of a recording. */
+const formatUntil = (timeMs: number) =>
+  new Date(timeMs).toLocaleDateString(undefined, { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' });
 
 const expiryOf = (link: ExpiringLink) => Date.parse(link.expiresAt || link.expires_at || '');

@@ -144,7 +144,7 @@ export function createEncryptedFiles(places: KeyPlaces) {
     if (!isEnabled(ownerId)) {
       throw new EncryptionError(
         'ENCRYPTION_UNAVAILABLE',
-        'Cannot save: encrypted storage unavailable. On Linux, install and configure libsecret.',
+        'Cannot save: encrypted storage unavailable. On Linux, it needs libsecret and a default keyring that is open.',
       );
     }
     const key = keys.getOrCreateDek(path, ownerId);

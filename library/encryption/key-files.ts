@@ -84,7 +84,7 @@ export function requireSecureStorage(secureStorage: SecureStorage | null | undef
   if (!encryptionReady(secureStorage)) {
     throw new EncryptionError(
       'KEYCHAIN_UNAVAILABLE',
-      'OS keychain encryption is not available. On Linux, install and configure libsecret.',
+      'OS keychain encryption is not available. On Linux, it needs libsecret and a default keyring that is open.',
     );
   }
 }
