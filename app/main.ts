@@ -388,6 +388,7 @@ const calendars = createCalendars({
 });
 const detection = createDetection({
   userData,
+  accountHome: files.accountDataRoot,
   platform,
   state,
   settings: settings.current,

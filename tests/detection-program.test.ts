@@ -53,7 +53,7 @@ test('meetings of the calendar and open calls are offered, and only a yes record
   await pc.until(isAsked);
   await pc.photograph(join(PHOTOS, 'meeting-prompt.png'), 'meeting-prompt');
   expect(notifications.shown.map(({ title, body }) => [title, body])).toEqual([
-    ['Google Meet detected', 'Start recording Design review?'],
+    ['On your calendar now', 'Start recording Design review?'],
   ]);
   await pc.click('Not for this meeting', 'meeting-prompt');
   await eventually(() => notifications.closed.length);

@@ -1,7 +1,11 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMeetingDetection } from './detect-meetings';
 import { buildSignals } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
+import { createPutAside } from './put-aside';
 
 const SECOND = 1_000;
 const settings = { meetingDetect: true, meetingAutoRecord: 'off' as 'off' | 'audio' | 'video' };
@@ -11,21 +15,28 @@ let answers: PromptAnswers;
 let windows: string[];
 let windowsKnown: boolean;
 let recorderIsUp: boolean;
+let recordsMeeting: boolean;
+let home: string;
 let unlocked: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
   Object.assign(settings, { meetingDetect: true, meetingAutoRecord: 'off' });
-  [windows, windowsKnown, recorderIsUp, unlocked] = [[], true, false, true];
+  [windows, windowsKnown, recorderIsUp, recordsMeeting, unlocked] = [[], true, false, false, true];
+  home = mkdtempSync(join(tmpdir(), 'tavlo-detection-'));
   asked.mockReset();
   record.mockReset();
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(home, { recursive: true });
+});
 
 function startDetection() {
   const detection = createMeetingDetection({
     settings: () => settings,
     recorderIsUp: () => recorderIsUp,
+    recordsMeeting: () => recordsMeeting,
     mayAsk: () => true,
     isUnlocked: () => unlocked,
     refreshUnlock: async () => {},
@@ -41,6 +52,7 @@ function startDetection() {
       return { close: () => given.dismiss() };
     },
     record,
+    putAside: createPutAside({ accountHome: () => home, now: Date.now }),
     now: Date.now,
   });
   detection.start();
@@ -166,5 +178,34 @@ test('nobody is asked about the meeting that they have just recorded', async () 
   await pass(59 * 60);
   expect(asked).toHaveBeenCalledOnce();
   await pass(2 * 60);
+  expect(asked).toHaveBeenCalledTimes(2);
+});
+
+test('the next start does not ask about a meeting that was recorded or declined, and on the next day it does', async () => {
+  const restart = async () => {
+    // That sets the clock back.
+    const now = Date.now();
+    vi.clearAllTimers();
+    vi.setSystemTime(now);
+    startDetection();
+    await pass(60);
+  };
+  windows = ['Meet - abc-defg-hij - Google Chrome'];
+  // By the user's own button, without a question.
+  [recorderIsUp, recordsMeeting] = [true, true];
+  const { closeMeetingPrompt } = startDetection();
+  await pass(60);
+  [recorderIsUp, recordsMeeting] = [false, false];
+  closeMeetingPrompt();
+  await restart();
+  expect(asked).not.toHaveBeenCalled();
+
+  windows = ['Meet - xyz-wxyz-xyz - Google Chrome'];
+  await restart();
+  expect(asked).toHaveBeenCalledOnce();
+  answers.disable();
+  await restart();
+  expect(asked).toHaveBeenCalledOnce();
+  await pass(24 * 60 * 60);
   expect(asked).toHaveBeenCalledTimes(2);
 });

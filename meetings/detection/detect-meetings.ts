@@ -1,8 +1,9 @@
 import type { Settings } from '../../core/settings-values';
 import type { FoundSignals } from './find-signals';
-import { type MeetingSignal, type Suppression, suppressionFrom } from './meeting-signals';
+import type { MeetingSignal } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
-import { PRESENT, promptStillPresent, shouldPrompt, snoozeUntil, trackPromptPresence } from './prompt-rules';
+import { PRESENT, promptStillPresent, restUntil, shouldPrompt, snoozeUntil, trackPromptPresence } from './prompt-rules';
+import type { PutAside } from './put-aside';
 
 const LOOK_EVERY_MS = 15_000;
 /** A question about a meeting that is over is a nuisance, so then we look more often. */
@@ -12,6 +13,7 @@ type Outside = {
   settings: () => Pick<Settings, 'meetingDetect' | 'meetingAutoRecord'>;
   /** Whether a recorder is open, about to open, or records. */
   recorderIsUp: () => boolean;
+  recordsMeeting: () => boolean;
   mayAsk: () => boolean;
   isUnlocked: () => boolean;
   /** Asks the account service whether the program is still locked. */
@@ -21,22 +23,19 @@ type Outside = {
   ask: (signal: MeetingSignal, answers: PromptAnswers) => { close(): void } | null;
   /** Answers whether a recorder has opened. */
   record: (signal: MeetingSignal) => Promise<boolean>;
+  putAside: PutAside;
   now: () => number;
 };
 
 type Prompt = { signal: MeetingSignal; close(): void };
 
-/**
- * Looks for meetings while nothing is recorded, and asks about one at a time. What the user doesn't want to be asked
- * about is remembered until the program ends.
- */
+/** Looks for meetings while nothing is recorded, and asks about one at a time. */
 export function createMeetingDetection(outside: Outside) {
-  const { settings, recorderIsUp, isUnlocked, findSignals, now } = outside;
-  let suppressions: Suppression[] = [];
+  const { settings, recorderIsUp, isUnlocked, findSignals, putAside, now } = outside;
   let prompt: Prompt | null = null;
   let starting = false;
-  /** The meeting that the open recorder is for. Its rest begins when that closes. */
-  let recorded: { signal: MeetingSignal; rest: Suppression } | null = null;
+  /** What the open recorder is for: all that went on when it began. The rest from it begins when that closes. */
+  let recorded: MeetingSignal[] | null = null;
 
   function mayAsk(): boolean {
     const { meetingDetect, meetingAutoRecord } = settings();
@@ -44,17 +43,21 @@ export function createMeetingDetection(outside: Outside) {
     return wanted && !prompt && !starting && !recorderIsUp() && outside.mayAsk();
   }
 
+  function restFromRecorded() {
+    for (const signal of recorded ?? []) putAside.add(signal, restUntil(signal, now()));
+    recorded = null;
+  }
+
   async function look() {
-    if (!recorderIsUp()) recorded = null;
-    if (recorded) recorded.rest.until = snoozeUntil(recorded.signal, now());
+    if (outside.recordsMeeting()) recorded ??= (await findSignals()).signals;
+    else if (!recorderIsUp()) restFromRecorded();
     if (!mayAsk()) return;
     if (!isUnlocked()) await outside.refreshUnlock();
     if (!isUnlocked()) return;
-    suppressions = suppressions.filter(({ until }) => until === null || until > now());
     const { signals } = await findSignals();
     // Looking can take seconds, in which a recorder may have opened.
     if (!mayAsk() || !isUnlocked()) return;
-    const found = signals.find((signal) => shouldPrompt(signal, suppressions, now()));
+    const found = signals.find((signal) => shouldPrompt(signal, putAside.all(), now()));
     if (found) askAbout(found);
   }
 
@@ -62,17 +65,19 @@ export function createMeetingDetection(outside: Outside) {
     const end = () => {
       if (prompt?.signal === signal) prompt = null;
     };
-    const putAside = (until: number | null) => {
-      end();
-      suppressions.push(suppressionFrom(signal, until));
-    };
     const shown = outside.ask(signal, {
       start() {
         end();
         void record(signal);
       },
-      dismiss: () => putAside(snoozeUntil(signal, now())),
-      disable: () => putAside(null),
+      dismiss() {
+        end();
+        putAside.snooze(signal, snoozeUntil(signal, now()));
+      },
+      disable() {
+        end();
+        putAside.add(signal, null);
+      },
     });
     if (!shown) return;
     prompt = { signal, close: shown.close };
@@ -82,9 +87,7 @@ export function createMeetingDetection(outside: Outside) {
   async function record(signal: MeetingSignal) {
     starting = true;
     try {
-      if (!(await outside.record(signal))) return;
-      recorded = { signal, rest: suppressionFrom(signal, snoozeUntil(signal, now())) };
-      suppressions.push(recorded.rest);
+      if (await outside.record(signal)) recorded = [signal];
     } finally {
       starting = false;
     }
@@ -123,6 +126,9 @@ export function createMeetingDetection(outside: Outside) {
     },
 
     /** The program is locked or quits: the question goes, which counts as "Not now". */
-    closeMeetingPrompt: () => prompt?.close(),
+    closeMeetingPrompt() {
+      prompt?.close();
+      restFromRecorded();
+    },
   };
 }

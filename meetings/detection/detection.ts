@@ -15,11 +15,13 @@ import { createFindSignals } from './find-signals';
 import { createKnownEvents } from './known-events';
 import { createPromptPanel } from './prompt-panel';
 import { promptTexts } from './prompt-texts';
+import { createPutAside } from './put-aside';
 import { createRecordFromPrompt } from './record-from-prompt';
 
 type DetectionParts = {
   platform: Pick<Platform, 'name' | 'capture' | 'windows' | 'displays' | 'notifications' | 'openers'>;
   userData: string;
+  accountHome: () => string;
   state: { appUnlocked: boolean; quitting: boolean };
   settings: () => Settings;
   calendars: Calendars;
@@ -41,6 +43,7 @@ export function createDetection(parts: DetectionParts) {
   const detection = createMeetingDetection({
     settings,
     recorderIsUp: captures.recorderIsUp,
+    recordsMeeting: () => captures.store.running.findLiveSession()?.session.kind === 'meeting',
     mayAsk: () => !state.quitting && !inFirstSteps,
     isUnlocked: () => state.appUnlocked,
     refreshUnlock: parts.refreshUnlock,
@@ -57,6 +60,7 @@ export function createDetection(parts: DetectionParts) {
       notifications,
       iconPath,
     }),
+    putAside: createPutAside({ accountHome: parts.accountHome, now }),
     now,
   });
 

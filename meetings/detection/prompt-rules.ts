@@ -14,6 +14,9 @@ export const shouldPrompt = (signal: MeetingSignal, suppressions: readonly Suppr
 /** Until when "Not now" holds. Nobody goes on asking about a meeting in a room. */
 export const snoozeUntil = ({ physical }: MeetingSignal, now: number) => (physical ? null : now + SNOOZE_MS);
 
+/** Until when nobody asks about a meeting that was recorded until now. */
+export const restUntil = ({ end }: MeetingSignal, now: number) => Math.max(now + SNOOZE_MS, Date.parse(end) || 0);
+
 /** A question about a call window needs that window; one about a calendar event anything that speaks for the event. */
 export function promptStillPresent(prompted: MeetingSignal, signals: MeetingSignal[]): boolean {
   const record = suppressionFrom(prompted, null);

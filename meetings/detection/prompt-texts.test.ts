@@ -23,6 +23,7 @@ const TEAMS = 'https://teams.microsoft.com/l/x';
 test.each([
   ['en-GB', { app: 'zoom', joinUrl: TEAMS }, 'Microsoft Teams detected', 'Start recording Budget $& plan?'],
   ['fr_FR', { app: 'whatsapp', title: 'Voice call' }, 'Appel WhatsApp détecté', 'Démarrer l’enregistrement ?'],
+  ['en', { source: 'calendar', app: 'zoom' }, 'On your calendar now', 'Start recording Budget $& plan?'],
   ['de', { app: 'webex' }, 'Meeting detected', 'Start recording Budget $& plan?'],
 ] as const)('in %s a meeting is asked about in its words', (locale, given, title, body) => {
   expect(promptTexts(signal(given), locale)).toEqual({ title, body });

@@ -6,6 +6,7 @@ import type { MeetingSignal } from './meeting-signals';
 
 const ENGLISH = {
   detected: 'Meeting detected',
+  planned: 'On your calendar now',
   meet: 'Google Meet detected',
   zoom: 'Zoom detected',
   teams: 'Microsoft Teams detected',
@@ -18,6 +19,7 @@ const TEXTS: Record<string, typeof ENGLISH> = {
   en: ENGLISH,
   fr: {
     detected: 'Réunion détectée',
+    planned: 'Dans votre agenda en ce moment',
     meet: 'Google Meet détecté',
     zoom: 'Zoom détecté',
     teams: 'Microsoft Teams détecté',
@@ -63,7 +65,8 @@ export function promptTexts(signal: MeetingSignal, locale: string): { title: str
   const texts = TEXTS[locale.toLowerCase().split(/[-_]/)[0] ?? ''] ?? ENGLISH;
   const name = cleanMeetingName(signal.title);
   return {
-    title: texts[serviceOf(signal) ?? 'detected'],
+    // Nobody knows yet whether the call is open.
+    title: texts[signal.source === 'calendar' ? 'planned' : (serviceOf(signal) ?? 'detected')],
     // A function, as in a plain text "$&" and the like would have a meaning of their own.
     body: name ? texts.questionNamed.replace('{name}', () => name) : texts.question,
   };

@@ -1,0 +1,46 @@
+import { mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { readJsonRecord, writeStateFileSync } from '../../core/state-file';
+import { type MeetingSignal, type Suppression, suppressionFrom } from './meeting-signals';
+
+const DAY_MS = 24 * 60 * 60_000;
+
+type Outside = { accountHome: () => string; now: () => number };
+
+/**
+ * The meetings that the user is not to be asked about. Those that can be told from others are known to the next start
+ * as well, by their links and ids alone; a call of which only the program is known must not silence it for so long.
+ */
+export function createPutAside({ accountHome, now }: Outside) {
+  let ofThisRun: Suppression[] = [];
+  const path = () => join(accountHome(), 'meetings-put-aside.json');
+  const isCurrent = ({ until }: Suppression) => until === null || until > now();
+  const stored = () => ((readJsonRecord(path())?.meetings ?? []) as Suppression[]).filter(isCurrent);
+
+  return {
+    all(): Suppression[] {
+      ofThisRun = ofThisRun.filter(isCurrent);
+      return [...ofThisRun, ...stored()];
+    },
+    /** "Not now": the next start may ask again. */
+    snooze(signal: MeetingSignal, until: number | null) {
+      ofThisRun.push(suppressionFrom(signal, until));
+    },
+    add(signal: MeetingSignal, until: number | null) {
+      const record = suppressionFrom(signal, until);
+      ofThisRun.push(record);
+      const { calendarKey, meetCode, joinUrl } = record;
+      if (!calendarKey && !meetCode && !joinUrl) return;
+      const names = { calendarKey, meetCode, joinUrl, app: '', windowKey: '', key: '' };
+      const meetings = [...stored(), { ...names, until: until ?? now() + DAY_MS }];
+      try {
+        mkdirSync(dirname(path()), { recursive: true, mode: 0o700 });
+        writeStateFileSync(path(), JSON.stringify({ meetings }));
+      } catch (error) {
+        console.warn('tavlo: a meeting that was put aside could not be noted', error);
+      }
+    },
+  };
+}
+
+export type PutAside = ReturnType<typeof createPutAside>;
