@@ -95,7 +95,7 @@ export function signUpPage(onward: Onward, { email, fullName, referral }: SignUp
       <label>Your name<input name="fullName" autocomplete="name" required value="${fullName}" autofocus></label>
       <label>Email<input name="email" type="email" autocomplete="username" required value="${email}"></label>
       <label>Password<input name="password" type="password" autocomplete="new-password" minlength="8" required></label>
-      ${birthFields(null, null)}
+      ${birthFields(null, null)}<p class="quiet">Optional. Only adults see ads.</p>
       <button class="primary full">Create account</button></form>${googleButton(onward)}`,
     error,
     html`Already have an account? <a href="${withOnward('/login', onward)}">Sign in</a>`,

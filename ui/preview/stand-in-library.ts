@@ -1,5 +1,6 @@
 import type { RecordingView } from '../../library/recording-view';
 import type { DeletedRecording } from '../../library/recordings';
+import film from './sample-film.webm';
 import { SAMPLES, samplePicture } from './samples';
 import type { standInBridge } from './stand-in-bridge';
 
@@ -36,7 +37,7 @@ function sampleRecording(i: number): RecordingView {
     size_bytes: 4_000_000,
     annotations: [],
     shared_with: Array.from({ length: shared }, () => PERSON),
-    location_label: online ? 'Online until 18 Mar' : 'On this device',
+    location_label: online ? 'Online until Mar 18, 2026' : 'On this device',
   };
 }
 
@@ -45,7 +46,8 @@ export function fillLibrary({ answers }: ReturnType<typeof standInBridge>, count
   let recordings = Array.from({ length: count }, (_, i) => sampleRecording(i));
   Object.assign(answers, {
     listRecordings: () => recordings,
-    playbackUrl: (id: string) => samplePicture(SAMPLES[Number(id.slice(5)) % SAMPLES.length]?.colours ?? []),
+    playbackUrl: (id: string, kind: string) =>
+      kind === 'thumb' ? samplePicture(SAMPLES[Number(id.slice(5)) % SAMPLES.length]?.colours ?? []) : film,
     reviseCaptureSummary: () => '',
     loadAiNotes: () => '## Summary\n\n- The release is ready but for one chart.\n',
     updateRecording: (id: string, patch: Partial<RecordingView>) => {
