@@ -17,6 +17,7 @@ import {
   onMeetingPages,
   openMeeting,
   recordingChanged,
+  shownMeeting,
 } from './main-window-state';
 import { isProcessingCard } from './processing-card';
 import { Screen } from './screen';
@@ -104,7 +105,7 @@ function Application({ state, mainWindow }: PartProps) {
             label={t('meetingAskTab')}
             pressed={onMeetingPages(state) && state.askOpen}
             onClick={onMeetingPages(state) ? () => mainWindow.set({ askOpen: !mainWindow.state().askOpen }) : undefined}
-            meetingId={state.openMeeting?.id}
+            meetingId={shownMeeting(state)?.id}
             onOpenMeeting={mainWindow.openMeetingWithId}
           />
         </div>

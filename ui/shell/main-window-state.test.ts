@@ -27,10 +27,12 @@ import {
   type MainWindowState,
   meetingDeleted,
   NEW_CAPTURE,
+  openMeeting,
   recordButton,
   recordingChanged,
   recordPressed,
   START,
+  shownMeeting,
   showProcessing,
 } from './main-window-state';
 import type { ProcessingCardState } from './processing-card';
@@ -250,6 +252,14 @@ test('getting the focus during a capture changes neither page nor transcript', (
     (now) => goTo(now, 'meetings'),
   );
   expect(stateAfter(state, captureStarts())).toEqual(state);
+});
+
+test('only a meeting whose page is to be seen counts for questions', () => {
+  const opened = (state: MainWindowState) => openMeeting(state, meeting('a'));
+  const shownAfter = (...news: Parameters<typeof stateAfter>[1][]) => shownMeeting(stateAfter(IN, opened, ...news));
+  expect(shownAfter()).toMatchObject({ id: 'a' });
+  expect(shownAfter((state) => goTo(state, 'meetings'))).toBeNull();
+  expect(shownAfter(captureStarts())).toBeNull();
 });
 
 test('an error of the recorder is shown once, however often its status repeats it', () => {

@@ -160,6 +160,10 @@ export const onMeetingPages = ({ page }: MainWindowState) => page === 'meetings'
 export const livePageShown = ({ capture, held, awayFromLive }: MainWindowState) =>
   Boolean(capture ?? held) && !awayFromLive;
 
+/** The meeting whose page is to be seen. The one that was opened last stays known beyond that. */
+export const shownMeeting = (state: MainWindowState) =>
+  state.page === 'meeting-editor' && !livePageShown(state) ? state.openMeeting : null;
+
 /** A meeting has been stopped, and its recorder is still there. */
 const isSavingMeeting = ({ meeting, phase }: RunningCapture) => meeting && PROCESSING_PHASES.includes(phase);
 
