@@ -5,7 +5,7 @@ import { AdSlot } from '../ads/ad-slot';
 import { bridge } from '../bridge';
 import { DeleteDialog } from '../delete-dialog';
 import { errorMessageOr } from '../error-text';
-import { Button, ChoiceRow } from '../kit';
+import { Button, ChoiceRow, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { loadPeopleDirectory, mergeNameLists, type PeopleDirectoryEntry } from '../people/people-directory';
 import { isPlaceholderTitle } from '../shell/processing-card';
@@ -44,6 +44,11 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
     props.onDeleted(id);
     setUnwanted(null);
     void reload();
+    // The meeting goes all the same, but its user has read that its link goes as well.
+    const links = await bridge()
+      .listShareLinks(id)
+      .catch(() => []);
+    if (links.length > 0) showSnack(t('onlineLinkLeft'));
   };
   const now = useNow();
   const days = useMemo(() => (data ? groupMeetingsByDay(data.events, data.past, now) : []), [data, now]);

@@ -115,9 +115,11 @@ test('a meeting is deleted once its user has said so, also one that can’t be p
 
   // The second click was beside the question, and has closed it.
   await bin.click();
+  await page.evaluate(() => Object.assign(standIn.answers, { listShareLinks: [{ id: 'link' }] }));
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(() => places.count()).toBe(before - 1);
   expect(await asked('deleteMeeting')).toEqual([['deleteMeeting', 'meeting-1']]);
+  await page.getByText('The online link could not be revoked yet.').waitFor();
   expect(errors).toEqual([]);
 });
 

@@ -122,6 +122,7 @@ export function holdMeetings({ answers }: ReturnType<typeof standInBridge>, coun
       meetings = meetings.filter((meeting) => meeting.id !== id);
       return true;
     },
+    listShareLinks: [],
     meetingMediaUrl: {
       media: { url: 'murri://media/?path=%2Flibrary%2Fsound.webm', kind: 'audio' },
       shots: [0, 1, 2].map((i) => ({ url: samplePicture(SAMPLES[i]?.colours ?? []), name: `${i}.png` })),

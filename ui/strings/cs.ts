@@ -437,6 +437,7 @@ export default {
     'Smazat „{name}“? Nahrávka se odstraní z tohoto zařízení a její online odkaz ke sdílení přestane platit.',
   deletedFromDevice: 'Nahrávka „{name}“ byla smazána z tohoto zařízení.',
   onlineLinkRevoked: 'Online odkaz byl zneplatněn.',
+  onlineLinkLeft: 'Online odkaz se zatím nepodařilo zneplatnit. Tavlo to zkouší dál.',
   olderShareLeft:
     'Starší sdílení nemělo ID správce, takže stránka s nahrávkou může zůstat dostupná, dokud nevyprší její platnost.',
   loading: 'Načítá se…',

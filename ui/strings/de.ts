@@ -448,6 +448,7 @@ export default {
     '„{name}“ löschen? Die Aufnahme wird von diesem Gerät entfernt und ihr Freigabelink im Internet wird widerrufen.',
   deletedFromDevice: '„{name}“ wurde von diesem Gerät gelöscht.',
   onlineLinkRevoked: 'Der Online-Link wurde widerrufen.',
+  onlineLinkLeft: 'Der Online-Link konnte noch nicht widerrufen werden. Tavlo versucht es weiter.',
   olderShareLeft:
     'Eine ältere Freigabe hatte keine Admin-ID. Ihre Wiedergabeseite bleibt deshalb möglicherweise bis zum Ablauf erreichbar.',
   loading: 'Wird geladen …',

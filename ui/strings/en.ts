@@ -462,6 +462,7 @@ export const en = {
   deleteRecordingBody: 'Delete {name}? This removes it from this device and revokes its online share link.',
   deletedFromDevice: 'Deleted {name} from this device.',
   onlineLinkRevoked: 'The online link was revoked.',
+  onlineLinkLeft: 'The online link could not be revoked yet. Tavlo keeps trying.',
   olderShareLeft: 'An older share had no admin id, so the watch page may stay up until it expires.',
   loading: 'Loading…',
   couldNotRevokeRetry: 'Could not revoke the online share. Retry to try again.',

@@ -443,6 +443,7 @@ export default {
     '¿Eliminar «{name}»? Se quitará de este dispositivo y se revocará su enlace en línea para compartir.',
   deletedFromDevice: '«{name}» se ha eliminado de este dispositivo.',
   onlineLinkRevoked: 'Se ha revocado el enlace en línea.',
+  onlineLinkLeft: 'Aún no se ha podido revocar el enlace en línea. Tavlo lo seguirá intentando.',
   olderShareLeft:
     'Un enlace compartido antiguo no tenía identificador de administración, así que su página de visualización puede seguir disponible hasta que caduque.',
   loading: 'Cargando…',

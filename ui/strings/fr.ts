@@ -448,6 +448,7 @@ export default {
     'Supprimer {name} ? L’enregistrement sera effacé de cet appareil et son lien de partage en ligne sera révoqué.',
   deletedFromDevice: '{name} a été supprimé de cet appareil.',
   onlineLinkRevoked: 'Le lien en ligne a été révoqué.',
+  onlineLinkLeft: 'Le lien en ligne n’a pas encore pu être révoqué. Tavlo continue d’essayer.',
   olderShareLeft:
     'Un ancien partage n’avait pas d’identifiant d’administration : sa page de visionnage peut rester en ligne jusqu’à son expiration.',
   loading: 'Chargement…',

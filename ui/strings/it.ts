@@ -448,6 +448,7 @@ export default {
     'Eliminare “{name}”? La registrazione verrà rimossa da questo dispositivo e il suo link di condivisione online sarà revocato.',
   deletedFromDevice: '“{name}” è stato eliminato da questo dispositivo.',
   onlineLinkRevoked: 'Il link online è stato revocato.',
+  onlineLinkLeft: 'Non è stato ancora possibile revocare il link online. Tavlo continua a provare.',
   olderShareLeft:
     'Una vecchia condivisione non aveva un ID di amministrazione, quindi la sua pagina di visione potrebbe restare online fino alla scadenza.',
   loading: 'Caricamento…',

@@ -442,6 +442,7 @@ export default {
     'Usunąć „{name}”? Nagranie zniknie z tego urządzenia, a jego link do udostępniania online zostanie unieważniony.',
   deletedFromDevice: 'Usunięto „{name}” z tego urządzenia.',
   onlineLinkRevoked: 'Link online został unieważniony.',
+  onlineLinkLeft: 'Nie udało się jeszcze unieważnić linku online. Tavlo próbuje dalej.',
   olderShareLeft:
     'Starsze udostępnienie nie miało identyfikatora administratora, więc strona z nagraniem może działać, aż wygaśnie.',
   loading: 'Wczytywanie…',

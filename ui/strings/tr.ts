@@ -436,6 +436,7 @@ export default {
     '{name} silinsin mi? Kayıt bu cihazdan kaldırılır ve çevrimiçi paylaşım bağlantısı iptal edilir.',
   deletedFromDevice: '{name} bu cihazdan silindi.',
   onlineLinkRevoked: 'Çevrimiçi bağlantı iptal edildi.',
+  onlineLinkLeft: 'Çevrimiçi bağlantı henüz iptal edilemedi. Tavlo denemeyi sürdürüyor.',
   olderShareLeft:
     'Eski bir paylaşımın yönetici kimliği yoktu. Bu yüzden izleme sayfası, süresi dolana kadar açık kalabilir.',
   loading: 'Yükleniyor…',

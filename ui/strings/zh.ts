@@ -405,6 +405,7 @@ export default {
   deleteRecordingBody: '要删除 {name} 吗？它会从这台设备中移除，其在线分享链接也会被撤销。',
   deletedFromDevice: '已从这台设备中删除 {name}。',
   onlineLinkRevoked: '在线链接已撤销。',
+  onlineLinkLeft: '在线链接暂时无法撤销。Tavlo 会继续尝试。',
   olderShareLeft: '较早的一次分享没有管理 ID，因此观看页面在到期前可能仍可访问。',
   loading: '正在加载…',
   couldNotRevokeRetry: '无法撤销在线分享。请重试。',
