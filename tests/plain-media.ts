@@ -7,6 +7,7 @@ export function servePlainMedia(folder: string, library = folder) {
     folders: () => ({ library, libraryRoot: library, videos: folder, userData: folder }),
     encryption: {
       isEnabled: () => false,
+      keyringIsOpen: () => false,
       plaintextSize: () => 0,
       readPlaintextRange: () => {
         throw new Error('Nothing here is encrypted.');

@@ -64,11 +64,14 @@ export function createEncryptedFiles(places: KeyPlaces) {
   /** Whether files can be encrypted for the account; without one, for whoever uses the key of the user-data folder. */
   const isEnabled = (accountId = '') => keys.isUsable(accountId);
 
+  /** Then nothing can be encrypted only where the master key was made with another keyring. It can be recovered. */
+  const keyringIsOpen = () => encryptionReady(places.secureStorage);
+
   function status(accountId?: string): StorageStatus {
     const reason = isEnabled(accountId) ? null : 'no_master_key';
     return {
       enabled: isEnabled(accountId),
-      available: encryptionReady(places.secureStorage),
+      available: keyringIsOpen(),
       reason: keys.isOpen() ? reason : 'not_initialized',
     };
   }
@@ -182,6 +185,7 @@ export function createEncryptedFiles(places: KeyPlaces) {
     init,
     status,
     isEnabled,
+    keyringIsOpen,
     isEncrypted: isEncryptedFile,
     /** The account's key, for the escrow with the account service. */
     masterKey: (accountId = '') => keys.masterKey(accountId),

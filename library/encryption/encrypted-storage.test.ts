@@ -153,7 +153,7 @@ test('without a keyring files are written and copied plain, and ciphertext never
 
   const off = computer('office', undefined, null);
   expect(off.start()).toMatchObject({ ok: false, code: 'KEYCHAIN_UNAVAILABLE' });
-  expect(off.storage.status()).toEqual({ initialized: false, enabled: false, migrationStatus: null });
+  expect(off.storage.status()).toEqual({ initialized: false, enabled: false, available: false, migrationStatus: null });
   expect(off.storage.isEncrypted(film)).toBe(false);
   expect(off.storage.startMigration()).toEqual({ started: false, reason: 'encryption_not_enabled' });
   const notes = join(library, 'Meetings', 'notes.md');

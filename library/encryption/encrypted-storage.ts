@@ -15,7 +15,7 @@ import { createKeyRecovery } from './key-recovery';
 import { createStorageMigration, type MigrationProgress, type MigrationStatus } from './storage-migration';
 
 export type EncryptionStatus =
-  | { initialized: false; enabled: false; migrationStatus: null }
+  | { initialized: false; enabled: false; available: boolean; migrationStatus: null }
   | ({ initialized: true; migrationStatus: MigrationStatus | null } & StorageStatus);
 
 type EncryptionStart =
@@ -88,7 +88,8 @@ export function createEncryptedStorage(outside: Outside) {
   }
 
   function status(): EncryptionStatus {
-    if (!initialized) return { initialized: false, enabled: false, migrationStatus: null };
+    if (!initialized)
+      return { initialized: false, enabled: false, available: storage.keyringIsOpen(), migrationStatus: null };
     return { initialized: true, ...storage.status(libraryContext().accountId), migrationStatus: migration.getStatus() };
   }
 
@@ -183,6 +184,7 @@ export function createEncryptedStorage(outside: Outside) {
     openAgain,
     status,
     isEnabled,
+    keyringIsOpen: storage.keyringIsOpen,
     isEncrypted,
     startMigration,
     async encryptFile(

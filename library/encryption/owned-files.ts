@@ -16,7 +16,13 @@ const OTHER_KEY =
 type Outside = {
   encryptedStorage: Pick<
     EncryptedStorage,
-    'isEnabled' | 'encryptFile' | 'readPlainBytes' | 'plaintextSize' | 'writeOwnedText' | 'copyPlainFile'
+    | 'isEnabled'
+    | 'keyringIsOpen'
+    | 'encryptFile'
+    | 'readPlainBytes'
+    | 'plaintextSize'
+    | 'writeOwnedText'
+    | 'copyPlainFile'
   >;
   /** Whose library is in use; empty when nobody is signed in. */
   libraryUserId: () => string;
@@ -68,7 +74,7 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome 
     try {
       encryptedStorage.plaintextSize(path, userId);
     } catch (error) {
-      throw userError('RECORDING_LOCKED', encryptedStorage.isEnabled() ? OTHER_KEY : LOCKED, error);
+      throw userError('RECORDING_LOCKED', encryptedStorage.keyringIsOpen() ? OTHER_KEY : LOCKED, error);
     }
   }
 

@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -57,7 +66,7 @@ beforeAll(async () => {
       videos: '',
       userData: inFolder('user-data'),
     }),
-    encryption: { ...encryption, isEnabled: () => keyring !== null },
+    encryption: { ...encryption, isEnabled: () => keyring === 'keyring', keyringIsOpen: () => keyring !== null },
     signedInUserId: () => userId,
     askUserId,
     pictures: createPictures(),
@@ -135,7 +144,15 @@ test('an encrypted file is for its owner, and the account service is not asked w
   // Its bytes would pass for a damaged film.
   keyring = null;
   expect(await get(path)).toMatchObject({ status: 423, body: Buffer.from('Locked') });
+  // Whoever reads that it is missing deletes it.
+  keyring = 'of another computer';
+  expect(await get(path)).toMatchObject({ status: 424 });
   keyring = 'keyring';
+  renameSync(inFolder('user-data/deks'), inFolder('user-data/aside'));
+  renameSync(inFolder('root/account/keys'), inFolder('root/aside'));
+  expect(await get(path)).toMatchObject({ status: 424 });
+  renameSync(inFolder('user-data/aside'), inFolder('user-data/deks'));
+  renameSync(inFolder('root/aside'), inFolder('root/account/keys'));
 });
 
 test.each([

@@ -22,6 +22,7 @@ type Outside = {
   folders: () => MediaFolders;
   encryption: {
     isEnabled: () => boolean;
+    keyringIsOpen: () => boolean;
     /** Both fail unless the user owns the file. */
     plaintextSize: (path: string, userId: string) => number;
     readPlaintextRange: (path: string, userId: string, start: number, end: number) => Readable;
@@ -53,6 +54,9 @@ const DECRYPTED_TYPES: Record<string, string> = {
 };
 
 const MEDIA_NAME = /\.(mp4|m4v|webm|mov|mkv|ogv|mp3|m4a|aac|wav|ogg|opus|flac|jpe?g|png|webp|gif|bmp|avif|heic|svg)$/i;
+
+/** How a file fails for which this computer has no key. */
+const WITHOUT_KEY = ['OWNER_DEK_NOT_FOUND', 'OWNER_DEK_LOAD_FAILED', 'DEK_UNWRAP_FAILED', 'NOT_INITIALIZED'];
 
 const typeIn = (types: Record<string, string>, path: string) =>
   types[extname(path).toLowerCase()] ?? 'application/octet-stream';
@@ -91,6 +95,10 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
     return isPrivate(target) || !(isBelow || MEDIA_NAME.test(target));
   }
 
+  /** The file is there, and opens with the keyring or else once its key has been recovered. */
+  const refuseWithoutKey = () =>
+    encryption.keyringIsOpen() ? refuse(424, 'Key is on another computer') : refuse(423, 'Locked');
+
   async function serveDecrypted(request: MediaRequest, path: string): Promise<OriginAnswer> {
     try {
       const userId = signedInUserId() || (await askUserId());
@@ -98,7 +106,8 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
       const spec = buildRangeSpec(request, encryption.plaintextSize(path, userId), contentTypeForPath(path));
       return answerWith(spec, () => encryption.readPlaintextRange(path, userId, spec.start, spec.end));
     } catch (error) {
-      const code = codeOf(error);
+      const code = codeOf(error) ?? '';
+      if (WITHOUT_KEY.includes(code)) return refuseWithoutKey();
       if (code !== 'ACCOUNT_MISMATCH') log('Decryption error:', error);
       const isRefusal = code === 'ACCOUNT_MISMATCH' || code === 'NOT_AUTHENTICATED';
       return isRefusal ? refuse(403, 'Forbidden') : refuse(500, 'Internal error');
@@ -114,7 +123,7 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
     const preview = width && (await previews.enqueue(() => buildImagePreviewResponse(path, width, pictures)));
     if (preview) return preview;
     // Without a keyring nobody can open it, and its bytes would only look like a damaged film.
-    if (isEncryptedFile(path)) return encryption.isEnabled() ? serveDecrypted(request, path) : refuse(423, 'Locked');
+    if (isEncryptedFile(path)) return encryption.isEnabled() ? serveDecrypted(request, path) : refuseWithoutKey();
     const spec = buildMediaResponse(request, path);
     return answerWith(spec, () => streamBody(path, spec));
   }

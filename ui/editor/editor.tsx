@@ -33,7 +33,7 @@ export const CaptureEditor = (props: CaptureEditorProps) => <OneCapture key={pro
 
 type Panel = 'notes' | 'prose' | 'narration';
 
-function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEditorProps) {
+function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }: CaptureEditorProps) {
   const { t } = useLocale();
   const [recording, keeper] = useOpenRecording(given, onChange);
   const [panel, setPanel] = useState<Panel>('notes');
@@ -118,6 +118,7 @@ function OneCapture({ recording: given, onChange, onBack, exportRef }: CaptureEd
           <CapturePlayer
             recording={recording}
             player={player}
+            onRecover={onRecover}
             poster={isAiFolder(recording) ? shots[0]?.url : undefined}
           >
             {player.hasPicture && <DrawLayer player={player} annotations={annotations} />}

@@ -19,12 +19,13 @@ import { followVideo, settleScrubFrame } from './player-sync';
 const PLAYBACK_SPEEDS = [0.5, 0.75, 1, 1.25, 1.5, 2];
 
 /** Why there is nothing to see. */
-type Failure = 'recordingMissing' | 'recordingLocked' | 'recordingDamaged';
+type Failure = 'recordingMissing' | 'recordingLocked' | 'recordingNotRecovered' | 'recordingDamaged';
 
 /** Asks for a single byte, as a player never tells what it was answered. */
 async function failureOf(url: string): Promise<Failure> {
   const answer = await fetch(mediaSource(url), { headers: { Range: 'bytes=0-0' } }).catch(() => null);
   if (answer?.status === 423) return 'recordingLocked';
+  if (answer?.status === 424) return 'recordingNotRecovered';
   return answer?.ok ? 'recordingDamaged' : 'recordingMissing';
 }
 
@@ -37,7 +38,7 @@ type Played = 'video' | 'export';
 function useSource({ id, video_path, video_key }: RecordingView, played: Played) {
   const [source, setSource] = useState<{ url: string | null; failure?: Failure }>({ url: null });
   const [attempt, setAttempt] = useState(0);
-  const isLocked = source.failure === 'recordingLocked';
+  const isLocked = source.failure === 'recordingLocked' || source.failure === 'recordingNotRecovered';
   // When the keyring opens, the saved sign-in is read again, and windows hear of the account.
   useEffect(
     () => (isLocked ? bridge().onAccountStatus(() => setAttempt((before) => before + 1)) : undefined),
@@ -160,13 +161,15 @@ export type CapturePlayerState = ReturnType<typeof useCapturePlayer>;
 type CapturePlayerProps = {
   recording: RecordingView;
   player: CapturePlayerState;
+  /** Leads to where keys are recovered. */
+  onRecover: () => void;
   /** Shown as long as there is no other picture. */
   poster?: string;
   /** What lies over the picture. */
   children?: ReactNode;
 };
 
-export function CapturePlayer({ recording, player, poster, children }: CapturePlayerProps) {
+export function CapturePlayer({ recording, player, onRecover, poster, children }: CapturePlayerProps) {
   const { url, failure, voiceoverUrl, clock, video, duration, seek } = player;
   const { giveUp, setVideo, setLength, playing, setPlaying, setIsSound } = player.own;
   const { t } = useLocale();
@@ -253,6 +256,11 @@ export function CapturePlayer({ recording, player, poster, children }: CapturePl
           <div className="no-picture" role="status">
             <Icon name={failure ? 'hide' : 'speaker'} size={24} />
             {failure && <p>{t(failure)}</p>}
+            {failure === 'recordingNotRecovered' && (
+              <Button variant="ghost" lang="en" onClick={onRecover}>
+                Recover on this device
+              </Button>
+            )}
           </div>
         )}
         {children}

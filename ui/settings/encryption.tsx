@@ -68,6 +68,7 @@ export function EncryptionCard() {
 
   return (
     <SettingsCard
+      id="encryption"
       lang="en"
       title="Encryption"
       help="Recordings from the phone are encrypted on this computer after they arrive. The phone and its cloud copy stay readable."

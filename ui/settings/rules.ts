@@ -11,12 +11,12 @@ export const SETTINGS_TABS = ['account', 'general', 'miscellaneous'] as const;
 export type SettingsTab = (typeof SETTINGS_TABS)[number];
 
 /** Cards of the settings page that other screens lead to, by their element ids. */
-export type SettingsAnchor = 'tavlo-ai' | 'on-device-ai' | 'tavlo-velmo-ads-settings';
+export type SettingsAnchor = 'tavlo-ai' | 'on-device-ai' | 'encryption' | 'tavlo-velmo-ads-settings';
 
 export const SETTINGS_ANCHOR_EVENT = 'tavlo-settings-anchor';
 
 export const tabOfCard = (card: string): SettingsTab =>
-  card === 'tavlo-velmo-ads-settings' ? 'miscellaneous' : 'account';
+  ['encryption', 'tavlo-velmo-ads-settings'].includes(card) ? 'miscellaneous' : 'account';
 
 let awaited: string | null = null;
 

@@ -12,7 +12,11 @@ test.each([
     'Encryption is on. Migration not finished (15 files).',
   ],
   [{ enabled: true, migrationStatus: { started: false, completed: false, processed: 0 } }, 'Encryption is on.'],
-  [{ enabled: false, migrationStatus: null }, 'Encryption is off.'],
+  [{ enabled: false, available: false, migrationStatus: null }, 'Encryption is off.'],
+  [
+    { enabled: false, available: true, migrationStatus: null },
+    'Encryption is off: its key was made with another keyring. "Recover on this device" brings it back.',
+  ],
 ])('%j reads as "%s"', (status, line) => {
   expect(encryptionLine(status as EncryptionStatus)).toBe(line);
 });

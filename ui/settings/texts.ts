@@ -6,7 +6,10 @@ import { DEFAULT_SITE, siteOrDefault } from '../links';
 import type { Translate } from '../locale';
 
 /** What the encryption card says about the files on this computer; it speaks English in every language. */
-export function encryptionLine({ enabled, migrationStatus: migration }: EncryptionStatus) {
+export function encryptionLine({ enabled, available, migrationStatus: migration }: EncryptionStatus) {
+  if (!enabled && available) {
+    return 'Encryption is off: its key was made with another keyring. "Recover on this device" brings it back.';
+  }
   const state = `Encryption is ${enabled ? 'on' : 'off'}.`;
   if (!migration?.started) return state;
   // Files that were encrypted already count as well, as they do while the work runs.

@@ -201,6 +201,7 @@ function Pane({ state, mainWindow }: PartProps) {
             recording={recording}
             onChange={mainWindow.by(recordingChanged)}
             onBack={() => go('library')}
+            onRecover={() => mainWindow.openSettingsCard('encryption')}
           />
         )}
         {page === 'meeting-editor' && meeting && account && (

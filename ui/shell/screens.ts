@@ -18,7 +18,7 @@ type AdAudience = { completedCaptures: number; ageStatus: AgeStatus; recording: 
 export type ScreenProps = {
   library: AdAudience & { refresh: number; query: string; onOpen: RecordingTaker };
   libraryList: { refresh: number; query: string; onOpen: RecordingTaker };
-  editor: { recording: RecordingView; onChange: RecordingTaker; onBack: () => void };
+  editor: { recording: RecordingView; onChange: RecordingTaker; onBack: () => void; onRecover: () => void };
   meetings: AdAudience & {
     refresh: number;
     pendingKeep: MeetingView | null;

@@ -464,6 +464,7 @@ export default {
   exportingAt: 'جارٍ التصدير: {time}',
   recordingMissing: 'ملف هذا التسجيل مفقود.',
   recordingLocked: 'هذا التسجيل مقفل. سيُفتح عندما تُفتح سلسلة المفاتيح في جهازك.',
+  recordingNotRecovered: 'شُفّر هذا التسجيل على جهاز كمبيوتر آخر. يمكنك استعادته على هذا الجهاز.',
   recordingDamaged: 'لا يمكن تشغيل هذا التسجيل. قد يكون ملفه تالفًا.',
   partDamaged: 'يتم تخطي جزء تالف من هذا الفيديو.',
   couldNotLoadText: 'تعذّر تحميل هذا النص.',

@@ -478,6 +478,7 @@ export default {
   exportingAt: 'Exportuje se: {time}',
   recordingMissing: 'Soubor této nahrávky chybí.',
   recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',
+  recordingNotRecovered: 'Tato nahrávka byla zašifrována na jiném počítači. Na tomto ji můžete obnovit.',
   recordingDamaged: 'Tuto nahrávku nelze přehrát. Její soubor může být poškozený.',
   partDamaged: 'Poškozená část tohoto videa se vynechává.',
   couldNotLoadText: 'Tento text se nepodařilo načíst.',

@@ -490,6 +490,8 @@ export default {
   exportingAt: 'Export: {time}',
   recordingMissing: 'Die Datei dieser Aufnahme fehlt.',
   recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',
+  recordingNotRecovered:
+    'Diese Aufnahme wurde auf einem anderen Computer verschlüsselt. Sie können sie auf diesem wiederherstellen.',
   recordingDamaged: 'Diese Aufnahme lässt sich nicht abspielen. Vielleicht ist ihre Datei beschädigt.',
   partDamaged: 'Ein beschädigter Teil dieses Films wird ausgelassen.',
   couldNotLoadText: 'Dieser Text konnte nicht geladen werden.',

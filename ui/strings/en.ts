@@ -503,6 +503,7 @@ export const en = {
   exportingAt: 'Exporting {time}',
   recordingMissing: 'The file of this recording is missing.',
   recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",
+  recordingNotRecovered: 'This recording was encrypted on another computer. You can recover it on this one.',
   recordingDamaged: 'This recording cannot be played. Its file may be damaged.',
   partDamaged: 'A damaged part of this film is left out.',
   couldNotLoadText: 'This text could not be loaded.',

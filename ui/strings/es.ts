@@ -484,6 +484,7 @@ export default {
   exportingAt: 'Exportando: {time}',
   recordingMissing: 'Falta el archivo de esta grabación.',
   recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando el llavero de tu equipo esté abierto.',
+  recordingNotRecovered: 'Esta grabación se cifró en otro equipo. Puedes recuperarla en este.',
   recordingDamaged: 'Esta grabación no se puede reproducir. Puede que su archivo esté dañado.',
   partDamaged: 'Se omite una parte dañada de este vídeo.',
   couldNotLoadText: 'No se pudo cargar este texto.',

@@ -491,6 +491,8 @@ export default {
   recordingMissing: 'Le fichier de cet enregistrement est introuvable.',
   recordingLocked:
     'Cet enregistrement est verrouillé. Il s’ouvrira dès que le trousseau de votre ordinateur sera ouvert.',
+  recordingNotRecovered:
+    'Cet enregistrement a été chiffré sur un autre ordinateur. Vous pouvez le récupérer sur celui-ci.',
   recordingDamaged: 'Impossible de lire cet enregistrement. Son fichier est peut-être endommagé.',
   partDamaged: 'Une partie endommagée de cette vidéo est ignorée.',
   couldNotLoadText: 'Impossible de charger ce texte.',

@@ -490,6 +490,7 @@ export default {
   exportingAt: 'Esportazione: {time}',
   recordingMissing: 'Il file di questa registrazione non si trova.',
   recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',
+  recordingNotRecovered: 'Questa registrazione è stata crittografata su un altro computer. Puoi recuperarla su questo.',
   recordingDamaged: 'Impossibile riprodurre questa registrazione. Il file potrebbe essere danneggiato.',
   partDamaged: 'Una parte danneggiata di questo video viene saltata.',
   couldNotLoadText: 'Impossibile caricare questo testo.',

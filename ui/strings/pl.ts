@@ -483,6 +483,7 @@ export default {
   exportingAt: 'Eksportowanie: {time}',
   recordingMissing: 'Brakuje pliku tego nagrania.',
   recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy pęk kluczy komputera będzie otwarty.',
+  recordingNotRecovered: 'To nagranie zaszyfrowano na innym komputerze. Możesz je odzyskać na tym.',
   recordingDamaged: 'Nie można odtworzyć tego nagrania. Jego plik może być uszkodzony.',
   partDamaged: 'Uszkodzony fragment tego filmu jest pomijany.',
   couldNotLoadText: 'Nie udało się wczytać tego tekstu.',

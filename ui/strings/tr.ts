@@ -477,6 +477,7 @@ export default {
   exportingAt: 'Dışa aktarılıyor: {time}',
   recordingMissing: 'Bu kaydın dosyası bulunamadı.',
   recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',
+  recordingNotRecovered: 'Bu kayıt başka bir bilgisayarda şifrelendi. Onu bu bilgisayarda kurtarabilirsiniz.',
   recordingDamaged: 'Bu kayıt oynatılamıyor. Dosyası hasarlı olabilir.',
   partDamaged: 'Bu videonun hasarlı bir bölümü atlanıyor.',
   couldNotLoadText: 'Bu metin yüklenemedi.',

@@ -445,6 +445,7 @@ export default {
   exportingAt: '正在导出 {time}',
   recordingMissing: '找不到此录制内容的文件。',
   recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可查看。',
+  recordingNotRecovered: '此录制内容是在另一台电脑上加密的。你可以在这台电脑上恢复它。',
   recordingDamaged: '无法播放此录制内容。文件可能已损坏。',
   partDamaged: '此视频的损坏部分已跳过。',
   couldNotLoadText: '无法加载此文本。',
