@@ -22,7 +22,7 @@ type LiveCaptureProps = ScreenProps['liveCapture'];
 
 /** The page of a running capture, and of the meeting that is being finished after it. */
 export function LiveCaptureView(props: LiveCaptureProps) {
-  const { meeting, processing, barVisible, paused, phase, desktopAsks, notice } = props;
+  const { meeting, processing, barVisible, paused, phase, label, desktopAsks, notice } = props;
   const { t } = useLocale();
   return (
     <div className="page live-capture">
@@ -30,8 +30,8 @@ export function LiveCaptureView(props: LiveCaptureProps) {
         <ProcessingHead {...props} />
       ) : (
         <h1>
-          <span className={classNames('lamp', !paused && !desktopAsks && 'lit')} />
-          {t(paused ? 'paused' : 'recording')}
+          <span className={classNames('lamp', label === 'recording' && 'lit')} />
+          {t(label)}
         </h1>
       )}
       {!processing && notice && (

@@ -70,6 +70,8 @@ describe('the record button', () => {
     ['on the meetings', { page: 'meeting-editor' }, 'recordMeeting', 'record-meeting'],
     ['during a capture', { capture }, 'recording'],
     ['while it is paused', { capture: { ...capture, paused: true } }, 'paused'],
+    ['before it has begun', { capture: { ...capture, phase: 'countdown' } }, 'starting'],
+    ['when it could not begin', { capture: { ...capture, phase: 'error' } }, 'notRecording'],
     ['with its bar hidden', { capture: { ...capture, barVisible: false } }, 'showBar', 'show-bar'],
     [
       'with its bar hidden, in settings',

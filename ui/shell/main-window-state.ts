@@ -164,6 +164,15 @@ export const livePageShown = ({ capture, held, awayFromLive }: MainWindowState) 
 export const shownMeeting = (state: MainWindowState) =>
   state.page === 'meeting-editor' && !livePageShown(state) ? state.openMeeting : null;
 
+const STARTING = ['boot', 'countdown', 'preparing'];
+
+/** What becomes of the running capture. A page that is loaded anew meanwhile hears of its phase only later. */
+export function captureLabel({ phase, paused }: RunningCapture): TextKey {
+  if (phase === 'error') return 'notRecording';
+  if (STARTING.includes(phase)) return 'starting';
+  return paused ? 'paused' : 'recording';
+}
+
 /** A meeting has been stopped, and its recorder is still there. */
 const isSavingMeeting = ({ meeting, phase }: RunningCapture) => meeting && PROCESSING_PHASES.includes(phase);
 
@@ -179,6 +188,7 @@ export function livePage(state: MainWindowState) {
   const isProcessing = liveShowsProcessing(state);
   return {
     ...shown,
+    label: captureLabel(shown),
     notice: shown.loss || shown.notice || shown.captionLoss,
     /** The meeting is over, and being finished. The phase is then that of the work. */
     processing: isProcessing,
@@ -199,9 +209,8 @@ export function recordButton(state: MainWindowState): { label: TextKey; action?:
   const { capture, awayFromLive, page } = state;
   // Elsewhere the next meeting can begin while this one is being finished.
   if (liveShowsProcessing(state)) return { label: 'meetingProcessingButton' };
-  const running = capture?.paused ? 'paused' : 'recording';
-  if (capture && awayFromLive) return { label: running, action: 'return-to-capture' };
-  if (capture?.barVisible) return { label: running };
+  if (capture && awayFromLive) return { label: captureLabel(capture), action: 'return-to-capture' };
+  if (capture?.barVisible) return { label: captureLabel(capture) };
   if (capture) return { label: 'showBar', action: page === 'settings' ? 'return-to-capture' : 'show-bar' };
   return onMeetingPages(state)
     ? { label: 'recordMeeting', action: 'record-meeting' }

@@ -1,7 +1,14 @@
 import { BrandMark, Button, classNames, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import type { MainWindow } from './main-window';
-import { goTo, liveShowsProcessing, type MainWindowState, onMeetingPages, recordButton } from './main-window-state';
+import {
+  captureLabel,
+  goTo,
+  liveShowsProcessing,
+  type MainWindowState,
+  onMeetingPages,
+  recordButton,
+} from './main-window-state';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
 type TopBarProps = { state: MainWindowState; mainWindow: MainWindow };
@@ -79,6 +86,7 @@ function RecordButton({ state, onClick }: { state: MainWindowState; onClick: () 
   const { label, action } = recordButton(state);
   const busy = liveShowsProcessing(state);
   const isLive = state.capture !== null && !busy;
+  const isRecording = state.capture && captureLabel(state.capture) === 'recording';
   return (
     <Button
       variant="record"
@@ -87,7 +95,7 @@ function RecordButton({ state, onClick }: { state: MainWindowState; onClick: () 
       disabled={!action}
       onClick={onClick}
     >
-      <span className={classNames('lamp', isLive && !state.capture?.paused && 'lit')} />
+      <span className={classNames('lamp', isLive && isRecording && 'lit')} />
       {t(label)}
     </Button>
   );

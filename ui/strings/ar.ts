@@ -22,6 +22,7 @@ export default {
   capture: 'تسجيل الشاشة',
   recordMeeting: 'تسجيل الاجتماع',
   recording: 'التسجيل',
+  notRecording: 'لا يجري التسجيل',
   showBar: 'إظهار الشريط',
   showProgress: 'عرض التقدم',
   sync: 'مزامنة',

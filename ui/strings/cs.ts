@@ -22,6 +22,7 @@ export default {
   capture: 'Nahrát obrazovku',
   recordMeeting: 'Nahrát schůzku',
   recording: 'Nahrávání',
+  notRecording: 'Nenahrává se',
   showBar: 'Zobrazit panel',
   showProgress: 'Zobrazit průběh',
   sync: 'Synchronizovat',

@@ -22,6 +22,7 @@ export default {
   capture: 'Aufnehmen',
   recordMeeting: 'Meeting aufnehmen',
   recording: 'Aufnahme',
+  notRecording: 'Keine Aufnahme',
   showBar: 'Leiste einblenden',
   showProgress: 'Fortschritt anzeigen',
   sync: 'Synchronisieren',

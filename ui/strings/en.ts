@@ -46,6 +46,7 @@ export const en = {
   capture: 'Capture',
   recordMeeting: 'Record meeting',
   recording: 'Recording',
+  notRecording: 'Not recording',
   showBar: 'Show bar',
   showProgress: 'Show progress',
   sync: 'Sync',

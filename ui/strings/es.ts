@@ -22,6 +22,7 @@ export default {
   capture: 'Grabar',
   recordMeeting: 'Grabar reunión',
   recording: 'Grabación',
+  notRecording: 'Sin grabar',
   showBar: 'Mostrar barra',
   showProgress: 'Ver el progreso',
   sync: 'Sincronizar',

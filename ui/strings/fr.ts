@@ -23,6 +23,7 @@ export default {
   capture: 'Capturer',
   recordMeeting: 'Enregistrer la réunion',
   recording: 'Enregistrement',
+  notRecording: 'Pas d’enregistrement',
   showBar: 'Afficher la barre',
   showProgress: 'Afficher la progression',
   sync: 'Synchroniser',

@@ -23,6 +23,7 @@ export default {
   capture: 'Registra',
   recordMeeting: 'Registra riunione',
   recording: 'Registrazione',
+  notRecording: 'Nessuna registrazione in corso',
   showBar: 'Mostra barra',
   showProgress: 'Mostra avanzamento',
   sync: 'Sincronizza',

@@ -22,6 +22,7 @@ export default {
   capture: 'Nagraj ekran',
   recordMeeting: 'Nagraj spotkanie',
   recording: 'Nagrywanie',
+  notRecording: 'Nie nagrywa',
   showBar: 'Pokaż pasek',
   showProgress: 'Pokaż postęp',
   sync: 'Synchronizuj',

@@ -23,6 +23,7 @@ export default {
   capture: 'Записать экран',
   recordMeeting: 'Записать встречу',
   recording: 'Запись',
+  notRecording: 'Запись не идёт',
   showBar: 'Показать панель',
   showProgress: 'Показать ход работы',
   sync: 'Синхронизировать',

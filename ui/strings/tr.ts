@@ -22,6 +22,7 @@ export default {
   capture: 'Ekran kaydı al',
   recordMeeting: 'Toplantıyı kayda al',
   recording: 'Kayıt',
+  notRecording: 'Kayıt yapılmıyor',
   showBar: 'Çubuğu göster',
   showProgress: 'İlerlemeyi göster',
   sync: 'Eşitle',
