@@ -199,6 +199,21 @@ test('a meeting on the drive of an earlier library is deleted there when that is
   await vi.waitFor(() => expect(existsSync(there)).toBe(false));
 });
 
+test('the sound of a meeting that came without its text, as from a phone, can be transcribed', async () => {
+  const { title, folder: folder_path } = here.meetings.placeFor('On the way');
+  mkdirSync(folder_path, { recursive: true });
+  writeFileSync(join(folder_path, 'audio.wav'), talk);
+  const created_at = '2026-03-04T09:00:00.000Z';
+  const came = { id: 'mtg_1', title, created_at, folder_path, duration_ms: 6000, mime_type: 'audio/wav' };
+  await here.meetings.createMeeting(here.meetings.records.libraryContext(), { ...came, notes: 'Mine.' });
+  await here.ask.retryMeetingProcessing('mtg_1');
+  const done = await settled('mtg_1');
+  expect(done).toMatchObject({ processing_status: 'ready', created_at, notes: expect.stringContaining('Mine.') });
+  expect(done.transcript).toContain('Dana will send the report on Friday.');
+  expect(done.summary).toContain('Dana will send the report');
+  expect(existsSync(join(folder_path, 'audio.wav'))).toBe(true);
+}, 90_000);
+
 test('a recording completes the notes that were taken for its calendar event', async () => {
   const event = { title: 'Design review', calendarEventId: 'event', calendarProvider: 'outlook' };
   const [notes, twice] = await Promise.all([here.ask.createMeetingNotes(event), here.ask.createMeetingNotes(event)]);

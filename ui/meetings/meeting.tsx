@@ -191,6 +191,10 @@ function Notes({ meeting, keeper, summary, when, processing, names }: NotesProps
   const { t } = useLocale();
   const { notes, busy, error, ...edits } = useMeetingNotes(meeting, keeper);
   const showsSummary = !processing && meeting.summary !== null && (!isMeetingNotes(meeting) || summary.trim() !== '');
+  const hasTranscript = Boolean(meeting.transcript?.trim());
+  // One that came from elsewhere, such as a phone, has never been processed.
+  const lacksTranscript =
+    !processing && meeting.transcript === '' && meeting.duration_ms > 0 && meeting.processing_status !== 'ready';
   return (
     <NoteThread
       summary={processing ? '' : summary}
@@ -200,17 +204,23 @@ function Notes({ meeting, keeper, summary, when, processing, names }: NotesProps
       participantNames={names}
       notes={notes}
       busy={busy || processing}
-      error={error}
+      error={error || (lacksTranscript && meeting.processing_error) || ''}
       showComposer={!processing && meeting.notes !== null}
       composerLeading={
         <ComposerPlusMenu label={t('attachFile')} disabled={busy || processing} onAttach={edits.attach} />
       }
       composerAddon={
-        meeting.transcript?.trim() && (
+        hasTranscript ? (
           <Button variant="ghost" disabled={busy} aria-busy={edits.regenerating} onClick={edits.regenerate}>
             {edits.regenerating && <span className="spinner" />}
             {t(edits.regenerating ? 'regeneratingSummary' : 'regenerateSummary')}
           </Button>
+        ) : (
+          lacksTranscript && (
+            <Button variant="ghost" disabled={busy} onClick={edits.transcribe}>
+              {t('transcribe')}
+            </Button>
+          )
         )
       }
       onCommitSummary={edits.commitSummary}
@@ -301,6 +311,8 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
         },
         t('couldNotSaveSummary'),
       ),
+    /** From here on the meeting itself tells how far that is. */
+    transcribe: () => void attempt(() => bridge().retryMeetingProcessing(id), t('meetingProcessingFailed')),
     commitSummary: (summary: string) =>
       attempt(
         () =>

@@ -171,6 +171,21 @@ test('a note that could not be saved stays in sight and goes with the next one, 
   expect(errors).toEqual([]);
 });
 
+test('a meeting that came without its text can be transcribed on its page', async () => {
+  const { page, asked, errors } = await openAgenda();
+  await page.evaluate(async () => {
+    const { getMeeting } = standIn.answers as { getMeeting: (id: string) => object };
+    const fromPhone = { transcript: '', summary: '', processing_status: undefined };
+    standIn.answers.getMeeting = (id: string) => ({ ...getMeeting(id), ...fromPhone });
+    standIn.answers.retryMeetingProcessing = () => Promise.reject(new Error('The drive is away.'));
+  });
+  await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();
+  await page.getByRole('button', { name: 'Transcribe' }).click();
+  await page.getByText('The drive is away.').waitFor();
+  expect(await asked('retryMeetingProcessing')).toHaveLength(1);
+  expect(errors).toEqual([]);
+});
+
 test('somebody the summary does not know yet gets a name, and the summary is written anew', async () => {
   const { page, asked, errors } = await openAgenda();
   await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();
