@@ -193,7 +193,7 @@ test('a meeting on the drive of an earlier library is deleted there when that is
   await here.catalogue.run('UPDATE meetings SET folder_path = ?', [there]);
   renameSync(drive, `${drive}-away`);
   expect(await here.ask.deleteMeeting(id)).toBe(true);
-  await vi.waitFor(() => expect(console.warn).toHaveBeenCalled());
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalledWith(expect.any(String), id, expect.any(Error)));
   renameSync(`${drive}-away`, drive);
   here.recordings.work.resume();
   await vi.waitFor(() => expect(existsSync(there)).toBe(false));
