@@ -52,7 +52,9 @@ export function createSlackApi({ environment }: { environment: Environment }) {
 
 const readAnswer = async (response: Promise<Response>) => ((await (await response).json()) ?? {}) as Refusal;
 
-function refusedBySlack({ error = 'slack_error', needed, response_metadata }: Refusal): UserError {
+function refusedBySlack({ error, needed, response_metadata }: Refusal): UserError {
+  // Slack itself is in trouble.
+  if (!error) return userError('slack_error', 'Slack could not do that. Try again in a moment.');
   const { messages } = response_metadata ?? {};
   const reasons = Array.isArray(messages) ? messages.filter((message) => typeof message === 'string') : [];
   return userError(error, [error, ...(needed ? [`needed ${needed}`] : []), ...reasons].join(': '));

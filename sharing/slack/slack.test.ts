@@ -114,6 +114,9 @@ test('somebody gets a recording as a message from the user, and it is remembered
   expect(copies()).toEqual([]);
   expect(await ledger().sharedWithFor('film')).toMatchObject([{ name: 'Noa', via: 'slack' }]);
 
+  services.disturb({ path: '/api/conversations.open', status: 500, answer: {}, times: 1 });
+  await expect(slack.share()).rejects.toThrow('Slack could not do that.');
+
   slack.requests.slackDisconnect();
   expect(filesOf(slack.userData).filter((path) => /slack-(token|user|identity)/.test(path))).toEqual([]);
 });
