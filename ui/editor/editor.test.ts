@@ -420,7 +420,7 @@ test('a film with a damaged place goes on behind it, and says so once', async ()
   });
   await page.getByRole('button', { name: 'Play', exact: true }).click();
   await page.getByText('A damaged part of this film is left out.').waitFor();
-  await soon(() => time(page)).toMatch(/0:(09|1\d) \/ 0:12/);
+  await page.waitForFunction(() => document.querySelector('video')?.ended);
   await dragTo(page, 0.45);
   await soon(() => page.evaluate(() => document.querySelector('video')?.seeking)).toBe(false);
   expect(await page.locator('.no-picture').count()).toBe(0);

@@ -199,7 +199,8 @@ export function CapturePlayer({ recording, player, onRecover, poster, children }
     if (media.videoWidth) setSize({ width: media.videoWidth, height: media.videoHeight });
     // Another version of the same recording goes on where the one before was, without a look at its beginning.
     if (clock.time() > 0) media.currentTime = clock.time();
-    if (playing) media.play().catch(() => setPlaying(false));
+    // One that fails at the next damaged place is opened once more, and that ends this wish to play.
+    if (playing) media.play().catch(({ name }) => name !== 'AbortError' && setPlaying(false));
   };
   const failed = ({ currentTarget: media }: { currentTarget: HTMLVideoElement }) => {
     const goesOnAt = passDamage(media);

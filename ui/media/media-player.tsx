@@ -62,7 +62,8 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
           onLoadedMetadata={({ currentTarget: media }) => {
             if (!goesOnAt.current) return;
             media.currentTime = goesOnAt.current;
-            if (playing) media.play().catch(() => setPlaying(false));
+            // The next try ends this one.
+            if (playing) media.play().catch(({ name }) => name !== 'AbortError' && setPlaying(false));
           }}
         />
       ) : (
