@@ -345,7 +345,6 @@ const captures = createCaptures({
   requireUnlocked: () => unlock.requireUnlocked(),
   library: {
     catalogue,
-    connection,
     recordings: library.recordings,
     libraryContext: binding.libraryContext,
     protectAtRest: ownedFiles.protectAtRest,

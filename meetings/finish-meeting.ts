@@ -94,7 +94,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     if (!sessions.has(job.sessionId)) {
       // Another account was in use since.
       markProcessing(folder);
-      const session = openAgain(meeting, meetingMediaIn(folder), pending.load(id));
+      const session = openAgain(hold.context, meeting, meetingMediaIn(folder), pending.load(id));
       Object.assign(job, { sessionId: id, session });
     }
     try {
@@ -145,8 +145,8 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   // --- Failures -----------------------------------------------------------------------------------------------------
 
   /** Without a final transcript the meeting has at least what was written down while it ran. */
-  async function keepDraft({ id, folder }: { id: string; folder: string }) {
-    await records.changeMeeting(records.libraryContext(), id, folder, ({ transcript_draft, transcript }) =>
+  async function keepDraft(context: LibraryContext, { id, folder }: { id: string; folder: string }) {
+    await records.changeMeeting(context, id, folder, ({ transcript_draft, transcript }) =>
       transcript_draft ? { transcript: `${transcript}\n` } : null,
     );
   }
@@ -171,7 +171,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     // Nobody knows when the next try comes.
     if (stash) await parts.settled.storing(() => parts.protectMedia(stash.folder));
     try {
-      if (stash) await keepDraft(stash);
+      if (stash) await keepDraft(session.context, stash);
       if (listed) {
         markFailed(listed.folder, { error: failure.message, recovery: failure.actions });
         await show(listed.id, listed.folder);
@@ -228,17 +228,20 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   // --- Trying again -------------------------------------------------------------------------------------------------
 
   /** A session for a meeting that has everything in its folder. */
-  function openAgain(meeting: Meeting, media: string, job: PendingMeetingJob | null): MeetingSession {
-    const session = sessionFromMeeting(meeting, media, job);
+  function openAgain(context: LibraryContext, meeting: Meeting, media: string, job: PendingMeetingJob | null) {
+    const session = sessionFromMeeting(context, meeting, media, job);
     if (job?.live_work_dir) live.restoreLive(session, job.live_work_dir);
     sessions.set(meeting.id, session);
     return session;
   }
 
   /** One after the other, so that two clicks open no meeting twice. */
-  const retry = (id: string): Promise<MeetingView> => inTurn(() => retryNow(id));
+  function retry(id: string): Promise<MeetingView> {
+    const context = records.libraryContext();
+    return inTurn(() => retryNow(context, id));
+  }
 
-  async function retryNow(id: string): Promise<MeetingView> {
+  async function retryNow(context: LibraryContext, id: string): Promise<MeetingView> {
     const isReady = ({ folder_path: folder = '' }: PendingMeetingJob) => readState(folder)?.status === 'ready';
     const job = id ? pending.load(id) : (pending.list().findLast((known) => !isReady(known)) ?? null);
     const meetingId = id || job?.id;
@@ -264,7 +267,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       throw userError('MEETING_EXPIRED', STAGING_EXPIRED);
     }
     markProcessing(meeting.folder_path);
-    const reopened = openAgain(meeting, media, pending.load(meetingId));
+    const reopened = openAgain(context, meeting, media, pending.load(meetingId));
     return finish(meetingId, reopened, { ...job?.meta, id: meetingId });
   }
 

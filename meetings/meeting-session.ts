@@ -1,4 +1,5 @@
 import { basename, join } from 'node:path';
+import type { LibraryContext } from '../account/library-context';
 import { isOfKind, resolveMeetingSession } from '../capture/running/find-capture';
 import type { MeetingFacts, MeetingSession, SessionMap } from '../capture/running/running-capture';
 import type { Asking, RunningCaptures } from '../capture/running/running-captures';
@@ -118,10 +119,16 @@ export const mediaNameOf = ({ media, video }: MeetingSession) =>
   basename(media) || (video ? 'video.webm' : 'audio.webm');
 
 /** A session that processes a stored meeting once more, in the meeting's own folder. */
-export function sessionFromMeeting(meeting: Meeting, media: string, job: PendingMeetingJob | null): MeetingSession {
+export function sessionFromMeeting(
+  context: LibraryContext,
+  meeting: Meeting,
+  media: string,
+  job: PendingMeetingJob | null,
+): MeetingSession {
   const { id, folder_path: folder } = meeting;
   return {
     kind: 'meeting',
+    context,
     closing: true,
     listed: { id, folder, userNotes: '' },
     meetingStash: { id, folder },

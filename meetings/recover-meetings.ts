@@ -48,7 +48,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
   let underWay: { id: string; session: MeetingSession } | null = null;
 
   /** What the recorder has just left is known better than its files tell. */
-  async function sessionOf({ id, dir, meta, media }: StagedMeeting): Promise<MeetingSession> {
+  async function sessionOf({ id, dir, meta, media }: StagedMeeting, context: LibraryContext): Promise<MeetingSession> {
     const left = openMeeting(sessions, id);
     if (left) return left;
     // The program can have ended between the record of the meeting and the note of it here.
@@ -56,6 +56,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     const startedAt = Date.parse(meta.startedAt ?? '') || statOf(dir)?.birthtimeMs || Date.now();
     return {
       kind: 'meeting',
+      context,
       closing: true,
       dir,
       media,
@@ -78,9 +79,9 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     };
   }
 
-  async function recover(entry: StagedMeeting) {
+  async function recover(entry: StagedMeeting, context: LibraryContext) {
     const { id, media } = entry;
-    const session = await sessionOf(entry);
+    const session = await sessionOf(entry, context);
     underWay = { id, session };
     const timing = session.timing ?? entry.timing;
     const reportedMs = reportedLiveMs(timing);
@@ -96,7 +97,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     console.log('tavlo: recovered an interrupted meeting', id);
   }
 
-  async function settle(entry: StagedMeeting) {
+  async function settle(entry: StagedMeeting, context: LibraryContext) {
     const { dir, meta, media } = entry;
     if (meta.stash) {
       const { id, folder } = meta.stash;
@@ -106,7 +107,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       if (media && meetingMediaIn(folder)) await rm(media, { force: true });
       return;
     }
-    if (media) return recover(entry);
+    if (media) return recover(entry, context);
     const isOld = Date.now() - (statOf(dir)?.mtimeMs ?? 0) >= EMPTY_LIMIT_MS;
     if (isOld && !existsSync(join(dir, 'live-transcript.txt'))) await staging.remove(dir);
   }
@@ -125,7 +126,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       if (wanted && ![entry.id, entry.meta.listed?.id].includes(wanted)) continue;
       if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId) || !isLeft(entry.id)) continue;
       await parts.settled
-        .storing(() => settle(entry))
+        .storing(() => settle(entry, context))
         .finally(() => {
           underWay = null;
         })

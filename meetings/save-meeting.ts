@@ -83,7 +83,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
 
   /** Puts the meeting on the list, or brings its record up to date with what came since. */
   async function storeRecord(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<Meeting> {
-    const context = records.libraryContext();
+    const { context } = session;
     const eventId = request.calendarEventId || session.calendarEventId;
     const prior = await priorOf(session, eventId);
     const source = usableTitle(request.title?.trim() || session.titleHint);

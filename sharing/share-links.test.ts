@@ -47,6 +47,7 @@ beforeAll(async () => {
   );
   links = createShareLinks({
     ...library.library,
+    catalogue: library.catalogue,
     account,
     settings: () => ({ ...settings, localBucket: join(folder, 'library') }),
     findMeeting: async () => meeting,

@@ -55,7 +55,6 @@ export async function openRecordings({ folder, library, accountId = () => 'ann',
   });
   const inLibrary: CaptureLibrary = {
     catalogue,
-    connection,
     recordings,
     libraryContext,
     protectAtRest: async () => {},

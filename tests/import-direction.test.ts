@@ -81,7 +81,9 @@ test('only platform/ knows the window system', () => {
 
 /** What lies behind a door, with the modules that may use it. */
 const BEHIND_DOORS: [text: string, ...users: string[]][] = [
+  ['INTO recordings', 'library/change-recording.ts'],
   ['UPDATE recordings', 'library/change-recording.ts'],
+  ['DELETE FROM recordings', 'library/change-recording.ts'],
   ['INTO meetings', 'meetings/meeting-records.ts'],
   ['xdg-open', 'platform/linux/desktop/openers.ts'],
   [

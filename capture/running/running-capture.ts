@@ -1,3 +1,4 @@
+import type { LibraryContext } from '../../account/library-context';
 import type { SpeechRange } from '../../speech/speech-ranges';
 import type { CaptureRow } from '../saving/move-into-library';
 import type { TimingCheckpoint } from './screen-staging';
@@ -16,6 +17,8 @@ export type NoteShot = {
 
 /** What the main process keeps of every running capture. */
 export type SessionBasis = {
+  /** Whose capture it is. */
+  context: LibraryContext;
   /** The staging folder. A meeting that is tried again works in its library folder instead. */
   dir: string;
   /** The file that pieces of media are added to. */

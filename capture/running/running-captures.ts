@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { open as openFile, writeFile } from 'node:fs/promises';
+import type { LibraryContext } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
 import { userError } from '../../core/user-error';
 import type { LiveTranscription } from '../../live/live-capture';
@@ -43,7 +44,7 @@ export type SessionCaptions = Pick<LiveTranscription, 'dropLive' | 'releaseLiveH
 type Outside = {
   staging: Pick<Staging, 'create' | 'remove'>;
   /** Whose library is in use. */
-  libraryContext: () => { accountId: string };
+  libraryContext: () => LibraryContext;
   /** To the recorder's windows and the main window. */
   state: Pick<RecorderState, 'recorder'>;
   relay: Pick<RecorderRelay, 'broadcastRecorderStatus'>;
@@ -88,9 +89,10 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
     prepare: (begun: Begun, id: string) => Promise<Session>,
   ): Promise<FoundSession<Session>> {
     const id = randomUUID();
-    const dir = await folders.create(kind, id, libraryContext().accountId);
+    const context = libraryContext();
+    const dir = await folders.create(kind, id, context.accountId);
     try {
-      const nothingYet = { writes: Promise.resolve(), micSpeech: [], userNotes: '', noteShots: [] };
+      const nothingYet = { context, writes: Promise.resolve(), micSpeech: [], userNotes: '', noteShots: [] };
       const session = await prepare({ dir, recorder: asking.recorder, ...nothingYet }, id);
       if (asking.recorder !== recorder || asking.window?.isDestroyed()) {
         throw userError('RECORDER_GONE', 'The recorder is not ready. Close it and start again.');

@@ -18,7 +18,7 @@ import type { CaptureNotes } from './capture-notes';
 import type { LibraryMoves } from './move-into-library';
 import type { AfterCapture } from './save-capture';
 
-type StagedAiCapture = Pick<CaptureSession, 'dir' | 'micSpeech' | 'noteShots'> & {
+type StagedAiCapture = Pick<CaptureSession, 'context' | 'dir' | 'micSpeech' | 'noteShots'> & {
   id: string;
   title: string;
   durationMs: number;
@@ -39,8 +39,8 @@ type Outside = {
   staging: Pick<Staging, 'remove'>;
   notes: Pick<CaptureNotes, 'moveNotes'>;
   after: Pick<AfterCapture, 'settleAiFolder'>;
-  moves: Pick<LibraryMoves, 'storedRow' | 'insertRow' | 'isTaken'>;
-  recordings: Pick<Recordings, 'tags'>;
+  moves: Pick<LibraryMoves, 'storedRow' | 'isTaken'>;
+  recordings: Pick<Recordings, 'tags' | 'addRecording'>;
   settings: () => StorageSettings;
   /** Encrypted where that is on. */
   writeOwnedText: (path: string, text: string) => void;
@@ -98,7 +98,7 @@ export function createAiFolders(parts: Outside) {
   return {
     /** Answers the folder. What the capture has staged stays where it is. */
     async addAiFolder(capture: StagedAiCapture): Promise<string> {
-      const { id, dir, durationMs, width, height, quality, shots, recovered } = capture;
+      const { id, dir, context, durationMs, width, height, quality, shots, recovered } = capture;
       const before = await moves.storedRow(id).catch(() => null);
       if (before?.video_path) return before.video_path;
       const title = cleanTitle(capture.title);
@@ -110,7 +110,7 @@ export function createAiFolders(parts: Outside) {
         for (const { file, name } of shots) await secondName(file, join(folder, name));
         writeOwnedText(join(folder, 'transcript.txt'), `${text}\n`);
         await writeTimeline(folder, { durationMs, recovered, shots, notes: text });
-        await moves.insertRow({
+        await recordings.addRecording(context, {
           id,
           title,
           created_at: new Date().toISOString(),

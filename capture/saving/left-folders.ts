@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { stillBound } from '../../account/library-context';
+import { type LibraryContext, stillBound } from '../../account/library-context';
 import { mayRecover } from '../running/capture-fate';
 import type { CaptureSession } from '../running/running-capture';
 import type { RunningCaptures } from '../running/running-captures';
@@ -10,14 +10,17 @@ type Outside = {
   staging: Pick<Staging, 'roots'>;
   running: Pick<RunningCaptures, 'sessions'>;
   /** Whose library is in use. */
-  libraryContext: () => { accountId: string };
+  libraryContext: () => LibraryContext;
 };
+
+/** `session`: what is still known of the capture. */
+export type Left = { context: LibraryContext; session: CaptureSession | undefined };
 
 /** The staging folders that nobody records into any more, as far as they belong to the account in use. */
 export async function* leftFolders<Entry extends { id: string; dir: string }>(
   { staging, running, libraryContext }: Outside,
   list: (root: string) => Entry[],
-): AsyncGenerator<Entry & { session: CaptureSession | undefined }> {
+): AsyncGenerator<Entry & Left> {
   const context = libraryContext();
   for (const entry of staging.roots().flatMap(list)) {
     // Between two folders the user may have changed; the rest is then for the next time.
@@ -25,6 +28,6 @@ export async function* leftFolders<Entry extends { id: string; dir: string }>(
     if (!stillBound(libraryContext, context)) return;
     if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId)) continue;
     const session = running.sessions.get(entry.id);
-    if (mayRecover(session)) yield { ...entry, session };
+    if (mayRecover(session)) yield { ...entry, context, session };
   }
 }

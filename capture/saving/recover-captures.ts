@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { LibraryContext } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { ensureSeekableMedia, probeDurationMs } from '../../library/media/media-tools';
@@ -25,7 +26,7 @@ import {
 } from '../running/screen-staging';
 import type { Staging } from '../running/staging-folder';
 import { type CaptureNotes, noteShotsIn } from './capture-notes';
-import { leftFolders } from './left-folders';
+import { type Left, leftFolders } from './left-folders';
 import {
   type CaptureRow,
   forgetMoveRecord,
@@ -42,9 +43,9 @@ type Outside = {
   settled: Pick<CapturesSettled, 'storing'>;
   moves: LibraryMoves;
   notes: Pick<CaptureNotes, 'moveNotes'>;
-  recordings: Pick<Recordings, 'mapRecording'>;
+  recordings: Pick<Recordings, 'mapRecording' | 'addRecording'>;
   /** Whose library is in use. */
-  libraryContext: () => { accountId: string };
+  libraryContext: () => LibraryContext;
   state: Pick<RecorderState, 'mainWindow'>;
   bridge: { push: CapturePush };
   recorderIsUp: () => boolean;
@@ -55,7 +56,7 @@ export type CaptureRecovery = ReturnType<typeof createCaptureRecovery>;
 
 /** `quietly`: the recordings only turn up in the library. */
 type How = { quietly?: boolean };
-type LeftCapture = StagingEntry & { session?: CaptureSession };
+type LeftCapture = StagingEntry & Left;
 
 /** Brings into the library what interrupted captures have left in their staging folders. */
 export function createCaptureRecovery(parts: Outside) {
@@ -89,9 +90,9 @@ export function createCaptureRecovery(parts: Outside) {
     return { video, row };
   }
 
-  async function moveNotes({ id, dir, session }: LeftCapture, video: string) {
+  async function moveNotes({ id, dir, context, session }: LeftCapture, video: string) {
     const typed = session?.userNotes ?? (await readFile(liveNotesPath(dir), 'utf8').catch(() => ''));
-    await notes.moveNotes(id, { dir, noteShots: await noteShotsIn(dir, id) }, dirname(video), () => typed);
+    await notes.moveNotes(id, { context, dir, noteShots: await noteShotsIn(dir, id) }, dirname(video), () => typed);
   }
 
   async function moveIn(entry: LeftCapture, begun: MoveRecord | null): Promise<CaptureRow | null> {
@@ -106,7 +107,7 @@ export function createCaptureRecovery(parts: Outside) {
     const row = entry.usable || begun ? await moveIn(entry, begun) : null;
     if (!row) return null;
     try {
-      await moves.insertRow(row);
+      await recordings.addRecording(entry.context, row);
     } catch (error) {
       // In the library it would be a recording without a row until the next start, and could be deleted as such. But a
       // database that does not answer may have stored the row: then the record of the move tells how to go on.

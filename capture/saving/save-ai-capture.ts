@@ -51,6 +51,7 @@ export function createSaveAiCapture({ staging, running, saveOnce, folders, news,
     const capture = {
       id,
       dir,
+      context: session.context,
       title: request.title || 'AI capture',
       durationMs,
       width: request.width || session.width || 0,
