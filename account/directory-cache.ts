@@ -19,7 +19,7 @@ type DirectoryParts = {
   accountHome: () => string;
   boundAccountId: () => string;
   signedInUserId: () => string;
-  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  settings: Pick<SettingsStore, 'current' | 'forAccount'>;
 } & Pick<AccountApi, 'listWorkspaces' | 'listOrgMembers'>;
 
 export type WorkspaceDirectory = ReturnType<typeof createWorkspaceDirectory>;
@@ -70,7 +70,7 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
     writeDirectoryCache();
     const preferred = preferredOrganization(organizations);
     if (preferred && !settings.current().activeWorkspaceOrgId) {
-      settings.saveSettings({ activeWorkspaceOrgId: preferred.id });
+      settings.forAccount().save({ activeWorkspaceOrgId: preferred.id });
     }
   }
 

@@ -13,7 +13,7 @@ import type { accountOperations } from './operations';
 type UnlockParts = {
   account: Pick<Account, 'status' | 'hasCachedSession' | 'signedInUserId' | 'pushCompletedCaptures'>;
   binding: Pick<Binding, 'isBound' | 'onLibraryMismatch'>;
-  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   state: AccountState;
   bridge: { push: Push<typeof accountOperations, PlatformWindow> };
   closeMeetingPrompt: () => unknown;
@@ -36,7 +36,7 @@ export function createUnlock(parts: UnlockParts) {
 
   function saveCompletedCaptures(completedCaptures: number) {
     try {
-      settings.saveSettings({ completedCaptures });
+      settings.forAccount().save({ completedCaptures });
     } catch (error) {
       log('tavlo: completed captures', error);
     }

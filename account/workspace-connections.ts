@@ -25,7 +25,7 @@ export type AppliedConnections =
 
 type WorkspaceConnectionParts = {
   adminFetch: AdminFetch;
-  settings: Pick<SettingsStore, 'current' | 'supplySettings'>;
+  settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   /** Whose answers the account service gives; empty until a session is in memory. */
   signedInUserId: () => string;
   /** Whose files are in use. */
@@ -97,6 +97,7 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
     clearTimeout(retry);
     try {
       const unchanged = sameAccount(parts);
+      const account = settings.forAccount();
       let asked: string | null;
       let found: Told;
       do {
@@ -107,7 +108,7 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
       } while (settings.current().activeWorkspaceOrgId !== asked);
       const isIncomplete = !found.platform || (asked && !found.workspace);
       if (isIncomplete && signedInUserId()) retryLater();
-      const saved = settings.supplySettings({ ...found, orgId: found.orgId ?? asked });
+      const saved = account.supply({ ...found, orgId: found.orgId ?? asked });
       publishAppConnections();
       return { ...found, settings: saved };
     } catch (error) {

@@ -7,7 +7,7 @@ import type { WorkspaceConnections } from './workspace-connections';
 type Parts = {
   directory: Pick<WorkspaceDirectory, 'workspaceList' | 'activeOrgMembers'>;
   connections: Pick<WorkspaceConnections, 'applyWorkspaceConnectionsQuiet'>;
-  settings: Pick<SettingsStore, 'saveSettings' | 'publicSettings'>;
+  settings: Pick<SettingsStore, 'forAccount' | 'publicSettings'>;
 };
 
 export function workspaceRequests({ directory, connections, settings }: Parts) {
@@ -15,7 +15,7 @@ export function workspaceRequests({ directory, connections, settings }: Parts) {
     workspaceList: () => directory.workspaceList(),
     workspaceMembers: async () => (await directory.activeOrgMembers()).members,
     workspaceSetActive: async (orgId) => {
-      const saved = settings.saveSettings({ activeWorkspaceOrgId: orgId || null });
+      const saved = settings.forAccount().save({ activeWorkspaceOrgId: orgId || null });
       await connections.applyWorkspaceConnectionsQuiet();
       return saved;
     },

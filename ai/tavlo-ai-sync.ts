@@ -14,7 +14,7 @@ export type TavloAiAccess = {
 };
 
 type Outside = Parameters<typeof sameAccount>[0] & {
-  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   /** A fresh record from the service; null when none was really read, for then nothing is known. */
   readAccess: () => Promise<TavloAiAccess | null>;
 };
@@ -30,7 +30,7 @@ export function createTavloAiSync({ settings, readAccess, ...accounts }: Outside
     const { localModelEnabled, builtInLocalModel } = settings.current();
     if (flags.localModelEnabled === localModelEnabled && flags.builtInLocalModel === builtInLocalModel) return;
     // Without a local model, working offline would leave no AI at all.
-    settings.saveSettings(flags);
+    settings.forAccount().save(flags);
   }
 
   /** What the service is about to say of one user never becomes a setting of the next. */

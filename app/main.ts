@@ -576,7 +576,6 @@ bridge.handle(
     settings,
     dialogs: platform.dialogs,
     testCatalogue: (postgresUrl) => catalogue.test({ kind: 'postgres', postgresUrl }),
-    boundAccountId: files.boundAccountId,
     reconnectCatalogue: connection.connectDatabase,
     startCrashReports: () => startCrashReports({ release: version }),
     publishAppConnections: connections.publishAppConnections,

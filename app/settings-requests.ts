@@ -1,4 +1,3 @@
-import { accountChanged } from '../account/library-context';
 import type { RequestHandlers } from '../core/operation';
 import type { Settings, SettingsStore } from '../core/settings-values';
 import type { Dialogs, PlatformWindow } from '../platform';
@@ -13,7 +12,6 @@ type Parts = {
   startCrashReports: () => unknown;
   publishAppConnections: () => unknown;
   applyPhoneReceiver: (on: boolean) => unknown;
-  boundAccountId: () => string;
   applyGlobalHotkeys: () => unknown;
   refreshTrayMenu: () => unknown;
   adConsentChanged: () => unknown;
@@ -25,16 +23,14 @@ export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
 
     setSettings: async (patch) => {
       const given: Partial<Settings> = typeof patch === 'object' && patch !== null ? patch : {};
+      const account = settings.forAccount();
       const next = { ...settings.current(), ...given };
       const switchesCatalogue = Boolean(given.database) || 'postgresUrl' in given;
       if (switchesCatalogue && next.database === 'postgres') {
         // A database that does not answer must not become the one that the next start depends on.
-        const account = dependents.boundAccountId();
         await dependents.testCatalogue(next.postgresUrl);
-        // Nobody gets the database of whoever has asked.
-        if (dependents.boundAccountId() !== account) throw accountChanged();
       }
-      const { secretStorageError } = settings.saveSettings(given);
+      const { secretStorageError } = account.save(given);
       if (switchesCatalogue) await dependents.reconnectCatalogue();
       dependents.startCrashReports();
       dependents.publishAppConnections();

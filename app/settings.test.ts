@@ -106,8 +106,12 @@ test('each setting stays with its owner', () => {
     s3SecretSet: true,
   } as const;
   store.saveSettings({ ...ofAnn, s3Secret: 'secret', darkMode: true });
+  const asAnn = store.forAccount();
   account = 'bob';
   store.loadSettings();
+  // What has waited since Ann asked for it comes too late.
+  expect(() => asAnn.save({ keepTranscript: false })).toThrow('account has changed');
+  expect(() => asAnn.supply({ workspace: { s3Bucket: 'team' }, orgId: 'org-of-ann' })).toThrow('account has changed');
   expect(store.current()).toEqual({ ...builtIn, darkMode: true });
   store.saveSettings({ keepAudio: false, darkMode: false });
   account = 'ann';
@@ -148,8 +152,8 @@ test('what an earlier version kept for the whole computer goes to who used it la
   expect(used('cleo')).toMatchObject({ ...nothing, workOffline: true });
   expect(used('ann')).toMatchObject({ ...nothing, ...catalogue, workOffline: true });
   expect(used('bob')).toMatchObject({ ...choices, s3Secret: 'secret', database: 'sqlite' });
-  const { current, supplySettings } = start();
-  supplySettings({ platform: {}, workspace: {}, orgId: null });
+  const { current, forAccount } = start();
+  forAccount().supply({ platform: {}, workspace: {}, orgId: null });
   expect(current()).toMatchObject({ ...choices, outlookClientId: '' });
 });
 
@@ -313,7 +317,7 @@ test('client ids come from the workspace while an account is bound, not from the
   const entered = store.saveSettings({ slackClientId: '1.2', summaryModel: 'mine', activeWorkspaceOrgId: 'org' });
   expect(entered).toMatchObject({ slackClientId: '', summaryModel: 'mine' });
   expect(readFileSync(join(accountHome(), 'workspace.json'), 'utf8')).toBe('{"activeWorkspaceOrgId":"org"}');
-  expect(store.supplySettings({ workspace: { slackClientId: '1.2' }, orgId: 'org' }).slackClientId).toBe('1.2');
+  expect(store.forAccount().supply({ workspace: { slackClientId: '1.2' }, orgId: 'org' }).slackClientId).toBe('1.2');
 });
 
 test('the environment fills empty values, and new addresses of a build are not held back by stored ones', () => {
@@ -340,7 +344,6 @@ test('a switch to a database that does not answer changes nothing', async () => 
   const { setSettings } = settingsRequests({
     settings,
     dialogs: { chooseFolder: async () => null },
-    boundAccountId: () => 'ann',
     testCatalogue: (url) => Promise.reject(new Error(`No answer from ${url}`)),
     reconnectCatalogue,
     startCrashReports: nothing,

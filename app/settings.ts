@@ -9,6 +9,7 @@ import {
   suppliedByPlatform,
   withoutOwnAccess,
 } from '../account/connections-patch';
+import { accountChanged } from '../account/library-context';
 import {
   CONNECTION_SECRET_FILES,
   rememberSessionS3Secret,
@@ -20,6 +21,7 @@ import type { SessionHooks } from '../account/session-store';
 import { persistShape } from '../core/hotkeys';
 import { makeFolder, makeFolderAgain, PRIVATE } from '../core/make-folder';
 import type {
+  AccountSaver,
   ConnectionSecrets,
   PublicSettings,
   SavedSettings,
@@ -324,6 +326,23 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
     return saveSettings({ activeWorkspaceOrgId: orgId });
   }
 
+  function forAccount(): AccountSaver {
+    const account = hooks.boundAccountId();
+    function requireBound() {
+      if (hooks.boundAccountId() !== account) throw accountChanged();
+    }
+    return {
+      save(given) {
+        requireBound();
+        return saveSettings(given);
+      },
+      supply(given) {
+        requireBound();
+        return supplySettings(given);
+      },
+    };
+  }
+
   function checkNewRoot(root: string) {
     if (!isAbsolute(root)) throw unusableLibrary(root);
     const folder = hooks.libraryFolder(root);
@@ -366,7 +385,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
     current,
     loadSettings,
     saveSettings,
-    supplySettings,
+    forAccount,
     publicSettings,
     libraryRoot: () => libraryRoot,
   };

@@ -145,16 +145,24 @@ export type Supplied = {
   orgId: string | null;
 };
 
+/** Saves nothing any more once another account is in use. */
+export type AccountSaver = {
+  /** What the user has set. */
+  save: (given: SettingsPatch) => SavedSettings;
+  /** A part that is left out stays as it was. The workspace becomes the active one. */
+  supply: (given: Supplied) => PublicSettings;
+};
+
 /** What the rest of the program needs of the one settings object. */
 export type SettingsStore = {
   /** The present settings object. A save replaces it, so ask again rather than keep it. */
   current: () => Settings;
   /** Reads everything afresh, secrets included. */
   loadSettings: () => PublicSettings;
-  /** What the user has set. */
-  saveSettings: (given: SettingsPatch) => SavedSettings;
-  /** A part that is left out stays as it was. The workspace becomes the active one. */
-  supplySettings: (given: Supplied) => PublicSettings;
+  /** What the user has set for the whole computer. */
+  saveSettings: (given: Partial<ComputerSettings>) => SavedSettings;
+  /** For what belongs to the account in use now. To ask for before anything is awaited. */
+  forAccount: () => AccountSaver;
   /** The view for the windows: no secret, and no account's folder below the library root. */
   publicSettings: () => PublicSettings;
   /** The folder that the user chose; the bound account's library lies in it or below it. */

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { accountChanged, stillBound } from '../account/library-context';
 import { collapseTranscript } from '../ai/collapse-transcript';
 import type { GivenFlags } from '../ai/keep-flags';
 import { keepFlagsOf } from '../ai/keep-flags';
@@ -44,7 +43,7 @@ export const meetingNotFound = () => userError('NO_MEETING', 'Meeting not found.
 
 type Outside = {
   records: MeetingRecords;
-  settings: Pick<SettingsStore, 'saveSettings'>;
+  settings: Pick<SettingsStore, 'forAccount'>;
   tags: Pick<Tags, 'tagsToStore'>;
   placeFor: (title: string) => { title: string; folder: string };
   /** Whether the recording is still needed to write the texts. */
@@ -123,6 +122,7 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
     /** The choice also counts for later meetings. While a meeting is processed, its end applies it. */
     async saveMeetingKeep(id: string, choices: KeepChoices): Promise<MeetingView> {
       const context = records.libraryContext();
+      const account = settings.forAccount();
       const kept = keepFlagsOf(choices);
       const meeting = await records.changeMeeting(context, id, '', (stored) => {
         if (isUnfinished(stored)) return { ...asBits(kept), keepChosen: true };
@@ -130,8 +130,7 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
         return { ...asBits(kept), ...keptTexts(kept) };
       });
       if (!meeting) throw meetingNotFound();
-      if (!stillBound(records.libraryContext, context)) throw accountChanged();
-      settings.saveSettings({
+      account.save({
         keepAudio: kept.keep_audio,
         keepTranscript: kept.keep_transcript,
         keepNotes: kept.keep_notes,

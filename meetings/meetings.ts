@@ -59,7 +59,7 @@ export type CallNeighbours = {
 
 type MeetingsParts = {
   userData: string;
-  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   account: Pick<Account, 'statusSoon' | 'reportGrowthEvent'>;
   binding: Pick<Binding, 'libraryContext' | 'legacyMeetingRoots'>;
   directory: Pick<WorkspaceDirectory, 'activeOrgMembers'>;

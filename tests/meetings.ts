@@ -94,10 +94,13 @@ export async function startMeetings(places: Places, { beforeSummary, ...given }:
     userData: places.folder,
     settings: {
       current,
-      saveSettings(given) {
-        settings = { ...settings, ...given };
-        return settings as never;
-      },
+      forAccount: () => ({
+        save(given) {
+          settings = { ...settings, ...given };
+          return settings as never;
+        },
+        supply: () => settings as never,
+      }),
     },
     account: {
       statusSoon: async () => ({ signedIn: true, configured: true, displayName: 'Ann Lee' }),
