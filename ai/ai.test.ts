@@ -131,6 +131,13 @@ test('a note of the user can change the summary, and stays what it is', async ()
   settings.workOffline = true;
   expect(await revise('Priya will call.')).toBe(both);
   expect(told).toContain('noted');
+
+  settings.workOffline = false;
+  const late = [revise('Omar will call.'), revise('Ann will call.')];
+  accountId = 'bob';
+  await Promise.all(late.map((one) => expect(one).rejects.toMatchObject({ code: 'ACCOUNT_CHANGED' })));
+  accountId = 'ann';
+  expect((await stored('noted'))?.ai_notes).toBe(both);
 });
 
 test('a summary that the user writes in the meantime is the one that stays', async () => {

@@ -147,7 +147,8 @@ export function createSlackConnection(outside: Outside) {
   /** The token to share with. Who has none yet signs in on the way. */
   async function ensureSlack(): Promise<string> {
     if (userToken() || !slackApp().ready) return slackShareToken();
-    await finishSignIn(libraryContext(), await signInForCode());
+    const began = libraryContext();
+    await finishSignIn(began, await signInForCode());
     return slackShareToken();
   }
 

@@ -89,8 +89,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
   }
 
   /** The files to paste. They stay after the answer: the clipboard only names them. */
-  async function prepare(row: RecordingRow, as: WhatsAppKind, signal: AbortSignal) {
-    const began = libraryContext();
+  async function prepare(began: LibraryContext, row: RecordingRow, as: WhatsAppKind, signal: AbortSignal) {
     const source = await copySource({ ...settings() }, row);
     const baseName = `share-wa-${safeFileId(row.id)}${as === 'document' ? '-doc' : ''}`;
     const key = row[`${source.part}_key`] ?? '';
@@ -110,7 +109,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
       }
       signal.throwIfAborted();
       if (!made.paths.some((path) => resolve(path) === resolve(source.path))) await rm(source.path, { force: true });
-      return { ...made, began };
+      return made;
     } catch (error) {
       await removePrepared(baseName);
       await rm(source.path, { force: true });
@@ -127,10 +126,11 @@ export function createWhatsApp(parts: WhatsAppParts) {
 
   async function whatsappShare(request: WhatsAppShare, signal: AbortSignal): Promise<WhatsAppShareResult> {
     const { recordingId, note = '', phone: given = '' } = request;
+    const began = libraryContext();
     const as: WhatsAppKind = request.as === 'document' ? 'document' : 'video';
     const row = await recordings.recordingRowById(recordingId);
     if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
-    const { paths, losslessRemux, began } = await prepare(row, as, signal);
+    const { paths, losslessRemux } = await prepare(began, row, as, signal);
 
     const phone = formatChatId(given);
     const caption = [note.trim(), row.title ? `Tavlo: ${row.title}` : 'Shared from Tavlo'].filter(Boolean).join('\n\n');
