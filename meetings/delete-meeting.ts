@@ -41,7 +41,7 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
       .catch((error) => console.warn('tavlo: the links of a deleted meeting could not be revoked', error));
     await parts.work.whileDeleting(id, async () => {
       await finishing.forget(id);
-      await records.deleteMeeting(context, id, meeting.folder_path);
+      await records.removeMeeting(context, id, meeting.folder_path);
     });
     if (isOutOfReach(meeting.folder_path)) void deletions.start({ id, folder: meeting.folder_path });
     return true;

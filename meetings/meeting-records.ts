@@ -364,7 +364,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   }
 
   /** In its turn, so that no edit under way brings the meeting back. */
-  const deleteMeeting = (context: LibraryContext, id: string, folder: string): Promise<void> =>
+  const removeMeeting = (context: LibraryContext, id: string, folder: string): Promise<void> =>
     inTurn(id, async () => {
       requireBound(context);
       await removeFolder(id, folder);
@@ -442,7 +442,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     createMeeting,
     changeMeeting,
     removeFolder,
-    deleteMeeting,
+    removeMeeting,
     mapMeeting,
 
     async listMeetings(): Promise<ListedMeeting[]> {

@@ -86,7 +86,7 @@ test('what waits behind another summary sends nothing of a meeting that was dele
     summaries.generateMeetingSummary('review', { folder_path, attendees: ['Omar Odeh'] }),
   ];
   await vi.waitFor(() => expect(summarise).toHaveBeenCalled());
-  await records.deleteMeeting(records.libraryContext(), 'review', folder_path);
+  await records.removeMeeting(records.libraryContext(), 'review', folder_path);
   answer();
   for (const { status } of await Promise.allSettled(asked)) expect(status).toBe('rejected');
   expect(summarise).toHaveBeenCalledOnce();

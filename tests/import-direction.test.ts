@@ -84,7 +84,9 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['INTO recordings', 'library/change-recording.ts'],
   ['UPDATE recordings', 'library/change-recording.ts'],
   ['DELETE FROM recordings', 'library/change-recording.ts'],
+  ['removeRecording(', 'library/recordings.ts', 'sharing/phone/import-phone-file.ts'],
   ['INTO meetings', 'meetings/meeting-records.ts'],
+  ['removeMeeting(', 'meetings/delete-meeting.ts'],
   ['xdg-open', 'platform/linux/desktop/openers.ts'],
   [
     'createServer(',
