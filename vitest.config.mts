@@ -10,8 +10,8 @@ const common = {
   disableConsoleIntercept: true,
 };
 /**
- * Recordings run in real time, sign-in comes back to a fixed port, and the transcriber crawls where others want its
- * cores: these have the machine to themselves.
+ * Recordings run in real time, and the transcriber crawls where others want its cores: these have the machine to
+ * themselves, two at a time. Each brings its own display, sound server and ports.
  */
 const alone = [
   'tests/*program.test.ts',
@@ -39,7 +39,7 @@ export default defineConfig({
           ...common,
           name: 'alone',
           include: alone,
-          maxWorkers: 1,
+          maxWorkers: 2,
           sequence: { groupOrder: 1 },
         },
       },

@@ -33,7 +33,8 @@ export function createAccount({
   packaged = false,
   askUser = async () => false,
   keyringIsLocked = () => false,
-  returnPort = RETURN_PORT,
+  // A program under test leaves the usual one to the others.
+  returnPort = Number(environment.TAVLO_RETURN_PORT) || RETURN_PORT,
   now = Date.now,
   log = console.error,
   ...waits

@@ -5,6 +5,7 @@ import { environmentFor, startLocalServices } from '../tools/services';
 import { openBrowser } from './browser';
 import { giveTo, removeFolder, startBus } from './desktop';
 import { openTestDisplay } from './display';
+import { freePort } from './free-port';
 import { programIn } from './program';
 import type { WaylandDesktop } from './wayland-desktop';
 
@@ -44,6 +45,7 @@ export async function openComputers() {
       const program = programIn(
         {
           ...environmentFor(services),
+          TAVLO_RETURN_PORT: String(await freePort()),
           ...environment,
           DISPLAY: display.name,
           DBUS_SESSION_BUS_ADDRESS: bus.environment.DBUS_SESSION_BUS_ADDRESS,
