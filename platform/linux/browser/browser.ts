@@ -6,6 +6,7 @@ import { userError } from '../../../core/user-error';
 import { type BrowserSetup, browserEnvironment, browserFlags, prepareProfile } from './browser-setup';
 import { createDevToolsPipe, type DevToolsEvent, type DevToolsPipe } from './devtools-pipe';
 import type { InstalledBrowser } from './find-browser';
+import { tellRunningBrowser } from './running-browser';
 
 const FAILED = 'The browser that draws the windows of Tavlo did not start.';
 const SNAP_FAILED = `${FAILED} It is a Chromium from the Snap Store: with Google Chrome installed, Tavlo uses that one.`;
@@ -19,7 +20,7 @@ export type Browser = {
   /** One command of the DevTools protocol. */
   send: DevToolsPipe['send'];
   /** Opens one more program window on an address. */
-  open(address: string): void;
+  open(address: string): Promise<void>;
   /** Ends the browser; settles when its processes are gone. */
   end(): Promise<void>;
   /** The same for exits that cannot wait: it returns when they are gone. */
@@ -43,8 +44,9 @@ export type BrowserOptions = {
 export function startBrowser({ installed, profileFolder, setup, ...options }: BrowserOptions): Browser {
   prepareProfile(profileFolder);
   const flags = [`--user-data-dir=${profileFolder}`, ...browserFlags(setup), ...options.flags];
+  const flagsFor = (address: string) => [...flags, '--remote-debugging-pipe', `--app=${address}`];
   const run = (address: string) =>
-    spawn(installed.program, [...flags, '--remote-debugging-pipe', `--app=${address}`], {
+    spawn(installed.program, flagsFor(address), {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env: browserEnvironment(setup),
       // A group of its own, so that its end takes all its processes along.
@@ -86,14 +88,19 @@ export function startBrowser({ installed, profileFolder, setup, ...options }: Br
     }
   }
 
+  const isLeaving = () => state === 'ending' || state === 'ended';
+
   return {
     started: untilStarted(),
     send: pipe.send,
 
-    open(address) {
-      if (state === 'ending' || state === 'ended') return;
-      // The second start finds the first one by its profile, hands the address over and ends. When the first one has
-      // just gone, the second takes its place instead; so it hangs on a pipe of ours as well, and ends with us.
+    async open(address) {
+      if (isLeaving()) return;
+      if (await tellRunningBrowser(profileFolder, [installed.program, ...flagsFor(address)])) return;
+      if (isLeaving()) return;
+      // Where it can't be told, as a snap, a second start does it: that finds the first one by its profile, hands the
+      // address over and ends. When the first one has just gone, the second takes its place instead; so it hangs on a
+      // pipe of ours as well, and ends with us.
       const messenger = run(address);
       for (const end of messenger.stdio) end?.on('error', () => {});
       messenger.on('error', (error) => options.log('tavlo: browser window', error));

@@ -214,8 +214,8 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
       // The first one is the window that the browser opens as it starts.
       if (!first) {
         // A clock that was years behind at the start has been put right by now.
-        giveSecret().catch(() => {});
-        browser.open(page.address);
+        const renewed = giveSecret().catch(() => {});
+        void renewed.then(() => browser.open(page.address));
       }
       first = null;
       await untilOpen(page);
