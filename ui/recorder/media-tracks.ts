@@ -2,6 +2,8 @@
 
 type Unsubscribe = () => void;
 
+const ASK_EVERY_MS = 1000;
+
 export function stopTracks(stream: MediaStream | null | undefined) {
   for (const track of stream?.getTracks() ?? []) track.stop();
 }
@@ -21,10 +23,18 @@ export function watchTrackEnd(track: MediaStreamTrack, ended: () => unknown): Un
   };
 }
 
+/**
+ * The browser hears of plugs by itself. What the sound server alone knows, such as a Bluetooth headset, it finds only
+ * when it is asked for its devices.
+ */
 export function watchDeviceChanges(changed: () => void): Unsubscribe {
   const devices = globalThis.navigator?.mediaDevices;
   devices?.addEventListener('devicechange', changed);
-  return () => devices?.removeEventListener('devicechange', changed);
+  const asking = setInterval(() => void devices?.enumerateDevices().catch(() => {}), ASK_EVERY_MS);
+  return () => {
+    clearInterval(asking);
+    devices?.removeEventListener('devicechange', changed);
+  };
 }
 
 /** What a capture has opened. Once it is over, whatever opens late is closed at once. */

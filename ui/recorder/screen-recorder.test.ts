@@ -206,7 +206,7 @@ test('system sound that opens late is heard from then on', async () => {
   expect(loudness(file, '-ss', String(lengthsOf(file).sound - 1))).toBeGreaterThan(-20);
 }, 120_000);
 
-test('a microphone that delivers nothing but zeros is opened anew, and heard as soon as it works', async () => {
+test('a microphone that delivers nothing but zeros, or is gone, is opened anew and heard as soon as it works', async () => {
   const recorder = await openRecorder({ mic: true });
   await wait(1_000);
   const mute = (on: boolean) => execFileSync('pactl', ['set-source-mute', 'desk', on ? '1' : '0']);
@@ -214,8 +214,15 @@ test('a microphone that delivers nothing but zeros is opened anew, and heard as 
   expect(await eventually(() => gaps.length > 1, 30_000)).toBe(true);
   mute(false);
   await wait(1_500);
+
+  // Of what only the sound server has done, as with Bluetooth, the browser hears when it is asked.
+  execFileSync('pactl', ['unload-module', 'module-remap-source']);
+  expect(await eventually(() => gaps.length === 3, 10_000)).toBe(true);
+  execFileSync('pactl', ['load-module', 'module-remap-source', 'source_name=desk', 'master=room.monitor']);
+  expect(await eventually(() => gaps.length === 4, 10_000)).toBe(true);
+  await wait(1_500);
   const file = await stop(recorder);
-  expect(gaps).toEqual(['drop', 'restore']);
+  expect(gaps).toEqual(['drop', 'restore', 'drop', 'restore']);
   expect(stage.statuses.map(({ notice }) => notice)).toContain('Microphone disconnected');
   expect(lastStatus()?.notice).toBe('');
   expect(loudness(file, '-ss', String(lengthsOf(file).sound - 0.5))).toBeGreaterThan(-40);
