@@ -443,6 +443,31 @@ describe('a damaged file', () => {
     expect(told[0]).toMatch(/tags of \d of them could not be read/);
     await db.close();
   });
+
+  test('of which a whole table is lost is replaced soon, and what is written meanwhile waits for the new one', async () => {
+    const path = newFile();
+    const db = createCatalogue(outside);
+    await db.open({ sqlitePath: path, schemaSql });
+    await db.run("INSERT INTO meetings (id) VALUES ('meeting')");
+    const add = 'INSERT INTO recordings (id, transcript) VALUES (?, ?)';
+    await db.transaction(Array.from({ length: 300 }, (_, id) => [add, [`${id}`, 'word '.repeat(900)]]));
+    const root = await db.get<{ page: number }>("SELECT rootpage AS page FROM sqlite_master WHERE name = 'recordings'");
+    await db.close();
+    const start = ((root?.page ?? 0) - 1) * 4096;
+    writeFileSync(path, readFileSync(path).fill('Z', start, start + 900));
+
+    await db.open({ sqlitePath: path, schemaSql });
+    const reading = db.all('SELECT transcript FROM recordings');
+    await new Promise(setImmediate);
+    await db.run("INSERT INTO recordings (id) VALUES ('new')");
+    await reading;
+    expect(await db.all('SELECT id FROM recordings UNION SELECT id FROM meetings')).toEqual([
+      { id: 'meeting' },
+      { id: 'new' },
+    ]);
+    expect(told).toEqual([expect.stringContaining('tags of 300 of them could not be read')]);
+    await db.close();
+  });
 });
 
 test('another program that holds the catalogue holds up nobody but who asks for it', async () => {

@@ -70,6 +70,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   let writes = 0;
   /** Openings and closings wait for each other; two at once would leave one database open for ever. */
   const inTurn = oneAfterAnother();
+  /** Settles when the damaged file is replaced that somebody has come upon. */
+  let mending: Promise<void> | null = null;
 
   async function openFile(path: string): Promise<CatalogueEngine> {
     const file = await openEmbedded(path).catch((error) => {
@@ -156,16 +158,29 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   /** Damage shows only when somebody comes upon it. */
   async function mendIfDamaged(open: CatalogueEngine, error: unknown) {
     if (open.kind !== 'sqlite' || !isDamaged(error)) throw error;
-    await inTurn(async () => {
+    const turn = inTurn(async () => {
       // Many come upon it at once.
       if (engine !== open) return;
       console.error('tavlo: the catalogue is damaged', error);
       await closeNow();
       engine = await replaceDamaged(openedFile);
     });
+    const end = turn.catch(() => {});
+    mending = end;
+    await turn.finally(() => {
+      if (mending === end) mending = null;
+    });
+  }
+
+  /** Whoever asks while a damaged file is replaced waits for the new one. */
+  async function whenMended(): Promise<void> {
+    const file = openedFile;
+    await mending;
+    if (openedFile !== file) throw catalogueClosed();
   }
 
   async function using<Result>(work: (open: CatalogueEngine) => Promise<Result>): Promise<Result> {
+    if (mending) await whenMended();
     const [open, file] = [opened(), openedFile];
     try {
       return await work(open);
@@ -187,11 +202,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
   function opened(): CatalogueEngine {
     if (engine) return engine;
-    throw userError('CATALOGUE_CLOSED', 'The library database is not open.');
+    throw catalogueClosed();
   }
 
   /** Counted before and after, so that nobody takes an answer from in between for the newest. */
   async function writing(work: (open: CatalogueEngine) => Promise<void>): Promise<void> {
+    if (mending) await whenMended();
     opened();
     writes += 1;
     await using(work).finally(() => {
@@ -254,6 +270,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       columns: string;
       values?: CatalogueParameter[];
     }): AsyncGenerator<Values[]> {
+      if (mending) await whenMended();
       const open = opened();
       try {
         yield* open.pages({ ...read, values: storedValues(values) }) as AsyncIterable<Values[]>;
@@ -303,6 +320,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     },
   };
 }
+
+const catalogueClosed = () => userError('CATALOGUE_CLOSED', 'The library database is not open.');
 
 const rescuedPath = (path: string) => `${path}.rescued`;
 

@@ -3,11 +3,13 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { PRESERVED_SUFFIX } from '../../core/state-file';
 import type { CatalogueEngine, CatalogueRow, StoredValue } from './catalogue-engine';
 import { columnNames } from './catalogue-migrations';
-import { CATALOGUE_KEYS, CATALOGUE_TABLES, insertSql } from './catalogue-push';
+import { CATALOGUE_KEYS, CATALOGUE_TABLES, type CatalogueTable, insertSql } from './catalogue-push';
 
 const ROWS_AT_ONCE = 100;
 /** Where damage hides how many rows there are. */
 const MOST_ROWS = 100_000;
+/** After so many numbers without a row there are hardly any more. */
+const MOST_MISSING = 5_000;
 
 type Statement = [sql: string, values: StoredValue[]];
 
@@ -32,6 +34,15 @@ export function setAside(path: string): string {
 export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngine): Promise<number> {
   let lacking = 0;
   const lost: [table: string, key: string][] = [];
+  let found: Statement[] = [];
+  const store = async () => {
+    const statements = found;
+    found = [];
+    // What says the same twice is of no use, and must not cost the others.
+    await whole.transaction(statements).catch(async () => {
+      for (const [sql, values] of statements) await whole.run(sql, values).catch(() => {});
+    });
+  };
   for (const table of CATALOGUE_TABLES) {
     const known = await columnNames(whole, table);
     const columns = (await columnNames(damaged, table).catch(() => [])).filter((name) => known.includes(name));
@@ -41,15 +52,11 @@ export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngin
       if (!isWhole && ['recordings', 'meetings'].includes(table)) lacking += 1;
       if (row[CATALOGUE_KEYS[table]] === undefined) continue;
       if (!isWhole) lost.push([table, String(row[CATALOGUE_KEYS[table]])]);
-      // What lacks its key, or says the same twice, is of no use.
-      await whole
-        .run(
-          insertSql(table, present),
-          present.map((name) => row[name] as StoredValue),
-        )
-        .catch(() => {});
+      found.push([insertSql(table, present), present.map((name) => row[name] as StoredValue)]);
+      if (found.length === ROWS_AT_ONCE) await store();
     }
   }
+  await store();
   await takeNotes(damaged, whole, lost);
   return lacking;
 }
@@ -87,38 +94,35 @@ async function takeNotes(damaged: CatalogueEngine, whole: CatalogueEngine, lost:
   ]);
 }
 
-async function* readableRows(damaged: CatalogueEngine, table: string, columns: string[]) {
-  const select = `SELECT rowid AS rowid, ${columns} FROM ${table} WHERE rowid`;
-  const counted = await damaged.get(`SELECT max(rowid) AS last FROM ${table}`, []).catch(() => null);
-  const end = counted ? Number(counted.last ?? 0) : MOST_ROWS;
-  for (let last = 0; last < end; ) {
-    await nextTurn();
-    const rows = await damaged.all(`${select} > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`, [last]).catch(() => null);
-    if (rows?.length === 0) return;
-    for (const row of rows ?? []) yield { row, isWhole: true };
-    if (rows) {
-      last = Number(rows.at(-1)?.rowid);
-      continue;
-    }
-    for (const until = Math.min(end, last + ROWS_AT_ONCE); last < until; ) {
-      last += 1;
-      const row = await damaged.get(`${select} = ?`, [last]).catch(() => undefined);
-      if (row) yield { row, isWhole: true };
-      else if (row === undefined) {
-        const rest = await readableColumns(damaged, table, columns, last);
-        // Where nobody can tell how many there are, most of these numbers never had a row.
-        if (counted || Object.keys(rest).length > 0) yield { row: rest, isWhole: false };
+async function* readableRows(damaged: CatalogueEngine, table: CatalogueTable, columns: string[]) {
+  const { numbers, areRows } = await rowNumbers(damaged, table);
+  let missing = 0;
+  for (const [index, number] of numbers.entries()) {
+    if (index % ROWS_AT_ONCE === 0) await nextTurn();
+    const read = (what: string) =>
+      damaged.get(`SELECT ${what} FROM ${table} WHERE rowid = ?`, [number]).catch(() => undefined);
+    const row = await read(String(columns));
+    missing = row ? 0 : missing + 1;
+    if (row) yield { row, isWhole: true };
+    else if (row === undefined) {
+      const rest: CatalogueRow = {};
+      // Mostly a long text is damaged, and title and tags are not. Without its key all of the row is.
+      if (await read(CATALOGUE_KEYS[table])) {
+        missing = 0;
+        for (const column of columns) Object.assign(rest, await read(column));
       }
+      if (areRows || missing === 0) yield { row: rest, isWhole: false };
     }
+    if (!areRows && missing === MOST_MISSING) return;
   }
 }
 
-/** Mostly a long text is damaged, and title and tags are not. */
-async function readableColumns(damaged: CatalogueEngine, table: string, columns: string[], rowid: number) {
-  const row: CatalogueRow = {};
-  for (const column of columns) {
-    const found = await damaged.get(`SELECT ${column} FROM ${table} WHERE rowid = ?`, [rowid]).catch(() => null);
-    if (found) row[column] = found[column];
-  }
-  return row;
+/** The numbers of its rows stand in the index of its keys as well, which lies elsewhere in the file. */
+async function rowNumbers(damaged: CatalogueEngine, table: CatalogueTable) {
+  const byKey = `SELECT rowid AS number FROM ${table} ORDER BY ${CATALOGUE_KEYS[table]}`;
+  const indexed = await damaged.all(byKey, []).catch(() => null);
+  if (indexed) return { numbers: indexed.map(({ number }) => Number(number)).sort((a, b) => a - b), areRows: true };
+  const counted = await damaged.get(`SELECT max(rowid) AS last FROM ${table}`, []).catch(() => null);
+  const length = counted ? Number(counted.last ?? 0) : MOST_ROWS;
+  return { numbers: Array.from({ length }, (_, index) => index + 1), areRows: counted !== null };
 }
