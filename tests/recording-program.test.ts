@@ -9,6 +9,7 @@ import { openComputerWithSound } from './computer-with-sound';
 import { coloursAt, loudness } from './media';
 
 const ON_THE_LINE = [600, 200] as const;
+const ON_THE_UNDONE_LINE = [600, 260] as const;
 /** With more or less of the red around it: a video is less exact about colours than about light. */
 const BLUE = /f$/;
 
@@ -63,9 +64,15 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   await pc.click('Snapshot', 'overlay');
   await pc.click('Draw', 'overlay');
   await pc.until(() => pc.evaluate('!!document.querySelector(".drawing-surface")', 'overlay'));
-  const line = [300, 500, 700].flatMap((x) => ['mousemove', x, 200, 'sleep', 0.1]);
-  const steps = ['mousemove', 200, 200, 'sleep', 0.3, 'mousedown', 1, ...line, 'mouseup', 1, 'sleep', 0.5];
-  await promisify(execFile)('xdotool', steps.map(String));
+  const draw = (y: number) => {
+    const line = [300, 500, 700].flatMap((x) => ['mousemove', x, y, 'sleep', 0.1]);
+    const steps = ['mousemove', 200, y, 'sleep', 0.3, 'mousedown', 1, ...line, 'mouseup', 1, 'sleep', 0.5];
+    return promisify(execFile)('xdotool', steps.map(String));
+  };
+  await draw(ON_THE_LINE[1]);
+  await draw(ON_THE_UNDONE_LINE[1]);
+  await pc.evaluate(`murri.sendStroke({ type: 'undo' })`, 'overlay');
+  await wait(1_000);
   await pc.click('Stop recording', 'overlay');
   await pc.click('Export');
 
@@ -76,6 +83,11 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   // The countdown stood there until a moment before.
   expect(coloursAt(video, [560, 400])).toEqual(['f00']);
   expect(coloursAt(video, ON_THE_LINE).at(-1)).toMatch(BLUE);
+  // What is below it comes back at once, and not the black of a window without anything in it.
+  const undone = coloursAt(video, ON_THE_UNDONE_LINE);
+  expect(undone).toContainEqual(expect.stringMatching(BLUE));
+  expect(undone).not.toContain('000');
+  expect(undone.at(-1)).toBe('f00');
   expect(loudness(video)).toBeGreaterThan(-40);
 
   await pc.until(async () => (await recordings())[0]?.export_key, 60_000);

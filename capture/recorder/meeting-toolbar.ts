@@ -71,19 +71,24 @@ export function recordingTrayExtras({ live, concealed, barVisible, paused }: Rec
 // --- Its place --------------------------------------------------------------------------------------------------------
 
 const PIN_EVERY_MS = 700;
+const OPENED_WIDTH = 640;
 
 export type ToolbarSize = { fill: true; interactive?: boolean } | { fill?: false; width?: number; height?: number };
 
+/** Opened, it stands in the middle. Closed, it ends earlier on the right: the buttons stay under the pointer. */
 const aboveBottom = (area: Rectangle, { width, height }: Pick<Rectangle, 'width' | 'height'>): Rectangle =>
   roundRectangle({
-    x: area.x + (area.width - width) / 2,
+    x: area.x + Math.max(0, area.width - Math.max(width, OPENED_WIDTH)) / 2,
     y: area.y + area.height - height - BAR_FROM_BOTTOM,
     width,
     height,
   });
 
 /** Where the bar goes when its page asks for a size. */
-export function meetingBarBounds(area: Rectangle, { width = 640, height = 136 }: { width?: number; height?: number }) {
+export function meetingBarBounds(
+  area: Rectangle,
+  { width = OPENED_WIDTH, height = 136 }: { width?: number; height?: number },
+) {
   return aboveBottom(area, {
     width: Math.min(Math.round(width), Math.max(160, area.width - 48)),
     height: Math.min(Math.round(height), Math.max(56, area.height - 48)),

@@ -135,6 +135,8 @@ function drawnBoxes(
 
   /** `covered` is the drawn box around the element: what lies inside it is seen anyway. */
   function walk(element: Element, covered: Edges | null) {
+    // It only fills the places where something was until now, for as long as the window still shows them.
+    if (element.hasAttribute('data-behind')) return;
     const style = getComputedStyle(element);
     if (style.display === 'none' || Number(style.opacity) < 0.02) return;
     const rect = element.getBoundingClientRect();

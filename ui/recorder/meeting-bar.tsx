@@ -52,13 +52,24 @@ export function MeetingBar() {
         <BrandMark size="meeting" />
         {state.phase === 'starting' && <Starting />}
         {state.phase === 'saving' && <Waiting text={t('saving')} />}
-        {state.phase === 'recording' && (
-          <Running state={state} control={control} config={state.collapsed || asking ? null : control.config()} />
-        )}
+        {state.phase === 'recording' && <Running state={state} control={control} />}
         {asking && state.phase !== 'saving' ? (
           <Discarding control={control} onKeep={() => setAsking(false)} />
         ) : (
           <Controls state={state} control={control} onDiscard={() => setAsking(true)} />
+        )}
+        {state.phase === 'recording' && !asking && (
+          <>
+            {!state.collapsed && <About config={control.config()} />}
+            <IconButton
+              className="fold"
+              variant="bare"
+              iconSize={24}
+              name={state.collapsed ? 'arrow' : 'arrowLeft'}
+              label={state.collapsed ? 'Expand' : 'Collapse'}
+              onClick={() => control.collapse(!state.collapsed)}
+            />
+          </>
         )}
       </div>
       {notice && <p className="bar-notice">{notice}</p>}
@@ -90,19 +101,23 @@ function Waiting({ text, slowly = false }: { text: string; slowly?: boolean }) {
 
 type PartProps = { state: MeetingRecorderState; control: MeetingRecorderControl };
 
-function Running({ state, control, config }: PartProps & { config: RecorderConfig | null }) {
-  const about = config && `${config.meetingVideo ? 'Video' : 'Audio'} · ${config.title || 'Meeting'}`;
+function Running({ state, control }: PartProps) {
   return (
     <>
       <span className={classNames('lamp', !state.paused && 'lit')} />
       <VoiceWave levels={control.levels} live={!state.paused} everyMs={100} />
       <span className="time">{formatClock(state.elapsed)}</span>
-      {about && (
-        <span className="quiet" title={about}>
-          {about}
-        </span>
-      )}
     </>
+  );
+}
+
+function About({ config }: { config: RecorderConfig | null }) {
+  const about = config && `${config.meetingVideo ? 'Video' : 'Audio'} · ${config.title || 'Meeting'}`;
+  if (!about) return null;
+  return (
+    <span className="quiet" title={about}>
+      {about}
+    </span>
   );
 }
 
@@ -146,12 +161,6 @@ function Controls({ state: { phase, paused, collapsed }, control, onDiscard }: P
             .catch(() => {})
         }
       />
-      <IconButton
-        {...bare}
-        name={collapsed ? 'arrow' : 'arrowLeft'}
-        label={collapsed ? 'Expand' : 'Collapse'}
-        onClick={() => control.collapse(!collapsed)}
-      />
       {!collapsed && (
         <>
           <IconButton
@@ -165,10 +174,10 @@ function Controls({ state: { phase, paused, collapsed }, control, onDiscard }: P
             {...bare}
             name="snapshot"
             label="Snapshot"
-            title="Snapshot this window into notes"
+            title="Snapshot into notes"
             onClick={() => void control.takeNoteSnapshot()}
           />
-          <IconButton {...bare} name="trash" label="Cancel" onClick={onDiscard} />
+          <IconButton {...bare} name="trash" label="Cancel" title={t('deleteRecording')} onClick={onDiscard} />
         </>
       )}
     </div>

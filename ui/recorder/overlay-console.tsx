@@ -76,12 +76,6 @@ export function OverlayConsole(props: OverlayConsoleProps) {
           <span className={classNames('lamp', !paused && 'lit')} />
           <VoiceWave levels={levels} live={!paused} everyMs={100} />
           <span className="time">{formatClock(status.elapsed ?? 0)}</span>
-          {!collapsed && <span className="quiet">{paused ? 'Paused' : 'Recording'}</span>}
-          {notice && (
-            <span className="console-notice" title={notice}>
-              {notice}
-            </span>
-          )}
           <div className="row">
             <IconButton
               name="stop"
@@ -109,13 +103,6 @@ export function OverlayConsole(props: OverlayConsoleProps) {
                 onClick={() => murri.sendRecorderControl('draw', { on: !drawing })}
               />
             )}
-            <IconButton
-              name={collapsed ? 'arrow' : 'arrowLeft'}
-              iconSize={24}
-              variant="bare"
-              label={collapsed ? 'Expand' : 'Collapse'}
-              onClick={() => props.onCollapse(!collapsed)}
-            />
             {!collapsed && (
               <>
                 <IconButton
@@ -130,12 +117,26 @@ export function OverlayConsole(props: OverlayConsoleProps) {
                   iconSize={24}
                   variant="bare"
                   label="Snapshot"
-                  title="Snapshot this window into notes"
+                  title="Snapshot into notes"
                   onClick={() => murri.sendRecorderControl('note-shot')}
                 />
               </>
             )}
           </div>
+          {!collapsed && <span className="quiet">{paused ? 'Paused' : 'Recording'}</span>}
+          {notice && (
+            <span className="console-notice" title={notice}>
+              {notice}
+            </span>
+          )}
+          <IconButton
+            className="fold"
+            name={collapsed ? 'arrow' : 'arrowLeft'}
+            iconSize={24}
+            variant="bare"
+            label={collapsed ? 'Expand' : 'Collapse'}
+            onClick={() => props.onCollapse(!collapsed)}
+          />
         </div>
         {!floating && !collapsed && shots}
         {error && (

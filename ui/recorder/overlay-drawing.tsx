@@ -33,10 +33,15 @@ export function useDrawing(elapsed: number) {
   const [showFor, setShowFor] = useState(5000);
   /** Own choices that are still on their way back; by then a newer one may count. */
   const underWay = useRef(0);
+  /** Strokes that are on their way to the main process and back. */
+  const sent = useRef<Stroke[]>([]);
 
   useEffect(() => {
     const subscriptions = [
-      murri.onStroke((message) => setStrokes((before) => strokesAfter(before, message))),
+      murri.onStroke((message) => {
+        if (message.type === 'commit') sent.current = sent.current.filter(({ id }) => id !== message.stroke.id);
+        setStrokes((before) => strokesAfter(before, message));
+      }),
       murri.onToolState((given) => {
         underWay.current = Math.max(0, underWay.current - 1);
         if (underWay.current === 0) setTool(given);
@@ -53,6 +58,11 @@ export function useDrawing(elapsed: number) {
     tool,
     showFor,
     setShowFor,
+    sent,
+    commit(stroke: Stroke) {
+      sent.current.push(stroke);
+      murri.sendStroke({ type: 'commit', stroke });
+    },
     choose(change: Partial<ToolState>) {
       const next = { ...tool, ...change, size: STROKE_SIZE };
       setTool(next);
@@ -91,23 +101,35 @@ function hatching(context: CanvasRenderingContext2D): CanvasPattern | null {
   return context.createPattern(tile.transferToImageBitmap(), 'repeat');
 }
 
+function copyTo(copy: HTMLCanvasElement, picture: HTMLCanvasElement) {
+  // A new size empties it.
+  Object.assign(copy, { width: picture.width, height: picture.height });
+  copy.getContext('2d')?.drawImage(picture, 0, 0);
+}
+
 /** Covers the display and takes the pen. */
 export function DrawingSurface({ drawing }: { drawing: Drawing }) {
   const murri = bridge();
   const canvas = useRef<HTMLCanvasElement>(null);
+  const behind = useRef<HTMLCanvasElement>(null);
   const underWay = useRef<Stroke | null>(null);
-  const { strokes, elapsed, tool, showFor } = drawing;
+  const painted = useRef<Stroke[]>([]);
+  const { strokes, sent, elapsed, tool, showFor } = drawing;
 
   const paint = useCallback(() => {
     const element = canvas.current;
     // Its pixels are read again and again where a window can only be see-through pixel by pixel.
     const context = element?.getContext('2d', { willReadFrequently: true });
     if (!element || !context) return;
-    context.clearRect(0, 0, element.width, element.height);
-    const shown = visibleAnnotations(strokes, elapsed);
+    const isIn = (list: readonly Stroke[], { id }: Stroke) => list.some((stroke) => stroke.id === id);
+    const shown = [...visibleAnnotations(strokes, elapsed), ...sent.current];
     if (underWay.current) shown.push(underWay.current);
+    // The window learns a little later that there is nothing any more, and would show black until then.
+    if (behind.current && painted.current.some((stroke) => !isIn(shown, stroke))) copyTo(behind.current, element);
+    painted.current = shown;
+    context.clearRect(0, 0, element.width, element.height);
     drawOnScreen(context, shown);
-  }, [strokes, elapsed]);
+  }, [strokes, sent, elapsed]);
 
   useLayoutEffect(() => {
     const fill = () => {
@@ -128,42 +150,45 @@ export function DrawingSurface({ drawing }: { drawing: Drawing }) {
   };
 
   return (
-    <canvas
-      ref={canvas}
-      className="drawing-surface"
-      onPointerDown={(event) => {
-        if (event.button !== 0) return;
-        const point = pointOf(event.currentTarget, event);
-        if (tool.tool === 'eraser') {
-          murri.sendStroke({ type: 'erase', point });
-          return;
-        }
-        event.currentTarget.setPointerCapture(event.pointerId);
-        const { color, size } = tool;
-        const id = crypto.randomUUID();
-        underWay.current = { id, tool: tool.tool, color, size, points: [point], startMs: elapsed, durationMs: 0 };
-        paint();
-      }}
-      onPointerMove={(event) => {
-        if (!underWay.current) return;
-        // One event stands for all moves since the last frame; without them, curves would have corners.
-        const moves = event.nativeEvent.getCoalescedEvents();
-        for (const move of moves.length > 0 ? moves : [event]) {
-          underWay.current.points.push(pointOf(event.currentTarget, move));
-        }
-        paint();
-      }}
-      onPointerUp={() => {
-        const stroke = underWay.current;
-        if (!stroke) return;
-        underWay.current = null;
-        murri.sendStroke({ type: 'commit', stroke: { ...stroke, startMs: elapsed, durationMs: showFor } });
-      }}
-      onPointerCancel={() => {
-        underWay.current = null;
-        paint();
-      }}
-    />
+    <>
+      <canvas ref={behind} className="drawing-surface" data-behind />
+      <canvas
+        ref={canvas}
+        className="drawing-surface"
+        onPointerDown={(event) => {
+          if (event.button !== 0) return;
+          const point = pointOf(event.currentTarget, event);
+          if (tool.tool === 'eraser') {
+            murri.sendStroke({ type: 'erase', point });
+            return;
+          }
+          event.currentTarget.setPointerCapture(event.pointerId);
+          const { color, size } = tool;
+          const id = crypto.randomUUID();
+          underWay.current = { id, tool: tool.tool, color, size, points: [point], startMs: elapsed, durationMs: 0 };
+          paint();
+        }}
+        onPointerMove={(event) => {
+          if (!underWay.current) return;
+          // One event stands for all moves since the last frame; without them, curves would have corners.
+          const moves = event.nativeEvent.getCoalescedEvents();
+          for (const move of moves.length > 0 ? moves : [event]) {
+            underWay.current.points.push(pointOf(event.currentTarget, move));
+          }
+          paint();
+        }}
+        onPointerUp={() => {
+          const stroke = underWay.current;
+          if (!stroke) return;
+          underWay.current = null;
+          drawing.commit({ ...stroke, startMs: elapsed, durationMs: showFor });
+        }}
+        onPointerCancel={() => {
+          underWay.current = null;
+          paint();
+        }}
+      />
+    </>
   );
 }
 

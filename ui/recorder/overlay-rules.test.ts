@@ -33,13 +33,14 @@ test('only the recorder decides what is shown, and its news do not hide an error
 
 const page = { width: 1440, height: 900 };
 test.each([
-  ['over a narrow bar', placeBarNearRegion({ x: 360, y: 810, width: 440, height: 72 }, false, page), [360, 810, 440]],
+  ['opened', placeBarNearRegion({ x: 360, y: 810, width: 440, height: 72 }, false, page), [360, 810, 720]],
+  ['closed', placeBarNearRegion({ x: 360, y: 810, width: 720, height: 72 }, true, page), [360, 810, 440]],
   [
     'over nearly the whole page',
     placeBarNearRegion({ x: 0, y: 0, width: 1300, height: 90 }, true, page),
-    [500, 810, 440],
+    [360, 810, 440],
   ],
-  ['at the edge', placeBarNearRegion({ x: 1300, y: 880, width: 140, height: 20 }, true, page), [1152, 820, 280]],
+  ['at the edge', placeBarNearRegion({ x: 1300, y: 880, width: 140, height: 20 }, true, page), [992, 820, 440]],
   ['dragged past the corner', clampRect({ x: -30, y: 2000, width: 440, height: 72 }, page), [8, 820, 440]],
 ])('the console while drawing, %s', (_name, place, expected) => {
   expect([place?.x, place?.y, place?.width]).toEqual(expected);

@@ -8,7 +8,6 @@ const CONSOLE_HEIGHT = 72;
 const AI_DOCK_HEIGHT = 52;
 const COLLAPSED_WIDTH = 440;
 const EXPANDED_WIDTH = 720;
-const NARROWEST_WIDTH = 280;
 const FROM_BOTTOM = 18;
 const MARGIN = 8;
 const NEARLY_ALL = 0.85;
@@ -79,20 +78,17 @@ export function clampRect(rectangle: Rectangle, bounds: Size, margin = MARGIN): 
   };
 }
 
-/** While the user draws, the console stays where the recording bar was. */
+/** While the user draws, the console stays where the recording bar was. It grows to the right: "Stop" never moves. */
 export function placeBarNearRegion(region: Rectangle | null, collapsed: boolean, page: Size): Rectangle | null {
   if (!region || page.width < 1 || page.height < 1) return null;
-  const width = Math.min(
-    collapsed ? COLLAPSED_WIDTH : EXPANDED_WIDTH,
-    Math.max(NARROWEST_WIDTH, region.width),
-    page.width - 2 * MARGIN,
-  );
-  const size = { width, height: CONSOLE_HEIGHT };
+  const size = { width: collapsed ? COLLAPSED_WIDTH : EXPANDED_WIDTH, height: CONSOLE_HEIGHT };
   if (region.width > NEARLY_ALL * page.width || region.height > NEARLY_ALL * page.height) {
-    return clampRect({ x: (page.width - width) / 2, y: page.height - CONSOLE_HEIGHT - FROM_BOTTOM, ...size }, page);
+    return clampRect(
+      { x: (page.width - EXPANDED_WIDTH) / 2, y: page.height - CONSOLE_HEIGHT - FROM_BOTTOM, ...size },
+      page,
+    );
   }
-  const x = region.x + Math.max(0, region.width - width) / 2;
-  return clampRect({ x, y: region.y + region.height - CONSOLE_HEIGHT, ...size }, page);
+  return clampRect({ x: region.x, y: region.y + region.height - CONSOLE_HEIGHT, ...size }, page);
 }
 
 /** The typed interval of automatic screenshots; null when it is none. */
