@@ -302,13 +302,14 @@ function KeepPanel({ meeting, title, run, onSaved }: KeepPanelProps) {
             {t(partName(part))}
           </label>
         ))}
-        <span className="spacer" />
-        {unwanted.length > 0 && (
-          <b role="status">{t('keepDeletes', { parts: new Intl.ListFormat(locale).format(unwanted) })}</b>
-        )}
-        <Button disabled={saving} onClick={save}>
-          {t(saving ? 'saving' : 'keepSelected')}
-        </Button>
+        <div className="row">
+          {unwanted.length > 0 && (
+            <b role="status">{t('keepDeletes', { parts: new Intl.ListFormat(locale).format(unwanted) })}</b>
+          )}
+          <Button disabled={saving} onClick={save}>
+            {t(saving ? 'saving' : 'keepSelected')}
+          </Button>
+        </div>
       </div>
     </section>
   );

@@ -71,7 +71,7 @@ export function EncryptionCard() {
       id="encryption"
       lang="en"
       title="Encryption"
-      help="Recordings from the phone are encrypted on this computer after they arrive. The phone and its cloud copy stay readable."
+      help="Recordings are encrypted on this computer. What the phone has recorded stays readable there and in its cloud."
     >
       <div className="encryption-state" role="status">
         {[statusLine, progressLine, recoveryState].filter(Boolean).map((line) => (
