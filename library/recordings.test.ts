@@ -342,7 +342,10 @@ test('deleting takes all files and rows along, or nothing when a share link stay
   reachable = true;
   // It would come back with its drive.
   renameSync(settings.localBucket, `${settings.localBucket}-away`);
-  await expect(recordings.deleteRecording('a')).rejects.toMatchObject({ code: 'LIBRARY_AWAY' });
+  for (const path of ['/old/library/videos/a.mp4', video]) {
+    await catalogue.run('UPDATE recordings SET video_path = ?', [path]);
+    await expect(recordings.deleteRecording('a')).rejects.toMatchObject({ code: 'LIBRARY_AWAY' });
+  }
   renameSync(`${settings.localBucket}-away`, settings.localBucket);
   expect(await recordings.deleteRecording('a')).toEqual({ ok: true, local: true, onlineRevoked: 1, unregistered: 0 });
   expect(['videos/note-shots', 'thumbs'].flatMap((name) => readdirSync(inLibrary(name)))).toEqual([]);

@@ -147,7 +147,8 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     const context = libraryContext();
     const before = await recordingRowById(id);
     if (before) {
-      requireReach(settings(), before.video_path || localFile(settings(), before.video_key));
+      // The library may have moved to that drive since.
+      for (const path of [before.video_path, localFile(settings(), before.video_key)]) requireReach(settings(), path);
       if (views.isElsewhere(before)) {
         throw userError('ON_ANOTHER_COMPUTER', 'This recording is on another computer. Delete it there.');
       }
