@@ -213,6 +213,9 @@ test('the keys of a library come out where an earlier version has hidden them, a
   await started().relinkLibraryKeys([library]);
   const [shown, hidden] = ['keys', '.tavlo-keys'].map((name) => join(library, name)) as [string, string];
   const keys = libraryKeys();
+  renameSync(shown, hidden);
+  await started().relinkLibraryKeys([library]);
+  expect([libraryKeys(), existsSync(hidden)]).toEqual([keys, false]);
   // An earlier version was used again for a while: both are there, with one key twice.
   mkdirSync(hidden);
   for (const name of keys.slice(1)) renameSync(join(shown, name), join(hidden, name));

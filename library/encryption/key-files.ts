@@ -225,7 +225,10 @@ export function showLibraryKeys(libraryFolder: string): void {
   const [shown = '', hidden = ''] = travellingKeys(libraryFolder);
   if (!existsSync(hidden)) return;
   try {
-    mkdirSync(shown, { recursive: true, mode: 0o700 });
+    if (!existsSync(shown)) {
+      renameSync(hidden, shown);
+      return;
+    }
     const taken = new Set(namesIn(shown));
     const names = namesIn(hidden);
     const moving = names.filter((name) => !taken.has(name));
