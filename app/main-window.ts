@@ -10,6 +10,7 @@ const REVEAL_AT_LATEST_MS = 2500;
 /** After a login the panel with the tray icons may come later than we do. */
 const TRAY_COMES_WITHIN_MS = 20_000;
 const TYPING_ENDS_MS = 300;
+const SAVED_WITHIN_MS = 2_000;
 
 type MainWindowParts = {
   platform: PlatformName;
@@ -129,15 +130,18 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     syncMainRecorderUi();
   }
 
-  /** Fields save what was typed when they lose the focus. */
+  /** Fields save what was typed when they lose the focus. Others hear of it (`ui/when-typing-ends.ts`). */
   async function finishTyping() {
-    const leaveField = `(() => {
+    const leaveField = `(async () => {
       const field = document.activeElement?.closest('input, textarea, [contenteditable=true]');
       field?.blur();
+      const saving = [];
+      window.dispatchEvent(new CustomEvent('tavlo-typing-ends', { detail: saving }));
+      await Promise.all(saving);
       return Boolean(field);
     })()`;
     const leaving = state.mainWindow?.evaluate(leaveField).catch(() => false);
-    if (leaving && (await withTimeout(leaving, TYPING_ENDS_MS))) await wait(TYPING_ENDS_MS);
+    if (leaving && (await withTimeout(leaving, SAVED_WITHIN_MS))) await wait(TYPING_ENDS_MS);
   }
 
   function applyNativeTheme() {

@@ -303,6 +303,30 @@ test('notes join what is stored meanwhile, and an unsaved one returns to its fie
   expect(errors).toEqual([]);
 });
 
+test('a note that nobody has sent is kept when the page goes, or the program ends', async () => {
+  const { page, stored } = await openTake('Left');
+  const typed = (text: string) => page.getByRole('textbox', { name: 'Add a note or action…' }).fill(text);
+  const notes = async () => (await stored())?.ai_notes ?? '';
+  await typed('Ask Dana');
+  await page.evaluate(async () => {
+    const saving: Promise<unknown>[] = [];
+    window.dispatchEvent(new CustomEvent('tavlo-typing-ends', { detail: saving }));
+    await Promise.all(saving);
+  });
+  expect(await notes()).toContain('Ask Dana');
+  await typed('Call Bo');
+  await page.getByRole('button', { name: 'Captures' }).click();
+  await soon(notes).toContain('Call Bo');
+
+  // What can't be stored stays in sight.
+  await page.getByRole('button', { name: 'Left', exact: true }).first().click();
+  await typed('Pay Eve');
+  await page.evaluate('standIn.answers.saveAiNotes = null');
+  await page.getByRole('button', { name: 'Captures' }).click();
+  await page.getByText('Could not add that note. “Pay Eve”').waitFor();
+  expect((await notes()).match(/Ask Dana|Call Bo/g)).toHaveLength(2);
+});
+
 test('what is said is written down when the user asks, plays from each paragraph, and gets its names', async () => {
   const { page, push, errors, id, stored } = await openTake('Spoken');
   const text = '[0:00] Other: The budget\n\n[0:02] You: Other plans\n\n[0:03] Other: Friday';

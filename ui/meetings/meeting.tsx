@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import {
   appendUserNote,
   isMeetingNotes,
@@ -237,6 +237,13 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
   const [error, setError] = useState('');
   /** Notes that could not be saved. They stay in sight, and the next change takes them along. */
   const [unsaved, setUnsaved] = useState<((notes: string) => string)[]>([]);
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
   const { id, folder_path } = meeting;
 
   const notes = useMemo(() => {
@@ -289,9 +296,12 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
     regenerating: doing === 'summary',
     error,
     async addNote(note: string) {
-      const saved = await alone('note', () => saveNote(note), t('couldNotAddNote'));
+      const save = () => saveNote(note);
+      // Whoever leaves the page while a summary is written can't wait for that.
+      const saved = await (doing ? attempt(save, t('couldNotAddNote')) : alone('note', save, t('couldNotAddNote')));
       // AI may take minutes, in which the next note can be written.
       if (saved && isRevisableNote(note)) void attempt(() => revise(note), t('couldNotSaveSummary'));
+      return saved || isOpen.current;
     },
     attach: () =>
       void alone(

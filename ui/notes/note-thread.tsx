@@ -3,10 +3,11 @@ import { flushSync } from 'react-dom';
 import { hasSummarySections, parseSummarySections, type UserNote } from '../../ai/notes-document';
 import { afterPress } from '../after-press';
 import { formatDateTime, formatDay } from '../format';
-import { Button, classNames, Icon, IconButton } from '../kit';
+import { Button, classNames, Icon, IconButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { LiveLines } from '../transcript/live-lines';
 import { useNow } from '../use-now';
+import { whenTypingEnds } from '../when-typing-ends';
 import { MarkdownEditor } from './markdown-editor';
 import { NoteLine, NoteMarkdown } from './note-markdown';
 import { readActionItem, withoutRemarks } from './note-text';
@@ -170,22 +171,26 @@ type NextNoteProps = Omit<NoteComposerProps, 'draft' | 'setDraft' | 'onSubmit'> 
   Pick<NoteThreadProps, 'onAddNote' | 'isEnding'>;
 
 /**
- * A composer with its text, which is cleared as soon as it is sent and comes back when the note could not be saved. The
- * text lies here, so that typing doesn't draw the thread anew.
+ * A composer with its text, which is cleared as soon as it is sent and comes back when the note could not be saved. What
+ * is begun counts as written when the page goes. The text lies here, so that typing doesn't draw the thread anew.
  */
 export function NextNote({ onAddNote, isEnding, ...rest }: NextNoteProps) {
+  const { t } = useLocale();
   const [draft, setDraft] = useState('');
-  const sendBegun = useRef(() => {});
-  sendBegun.current = () => {
-    if (isEnding !== undefined && draft.trim()) onAddNote?.(draft.trim());
+  const sendBegun = useRef(async () => {});
+  sendBegun.current = async () => {
+    const note = draft.trim();
+    if (!note) return;
+    setDraft('');
+    // It has no field any more to come back to.
+    if ((await onAddNote?.(note)) === false) showSnack(`${t('couldNotAddNote')} “${note}”`, 0);
   };
   useEffect(() => {
-    if (!isEnding) return;
-    sendBegun.current();
-    setDraft('');
+    if (isEnding) void sendBegun.current();
   }, [isEnding]);
   // Before the page goes that takes it.
-  useLayoutEffect(() => () => sendBegun.current(), []);
+  useLayoutEffect(() => () => void sendBegun.current(), []);
+  useEffect(() => whenTypingEnds(() => sendBegun.current()), []);
 
   const submit = async (text: string) => {
     const note = text.trim();
