@@ -256,6 +256,12 @@ test('getting the focus during a capture changes neither page nor transcript', (
   expect(stateAfter(state, captureStarts())).toEqual(state);
 });
 
+test('whoever has a meeting transcribed on its page stays there', () => {
+  const pageWhile = (meetingId: string) =>
+    stateAfter(IN, (state) => openMeeting(state, meeting('a')), reports({ phase: 'notes', meetingId })).page;
+  expect([pageWhile('a'), pageWhile('b')]).toEqual(['meeting-editor', 'meetings']);
+});
+
 test('only a meeting whose page is to be seen counts for questions', () => {
   const opened = (state: MainWindowState) => openMeeting(state, meeting('a'));
   const shownAfter = (...news: Parameters<typeof stateAfter>[1][]) => shownMeeting(stateAfter(IN, opened, ...news));

@@ -284,11 +284,16 @@ export function showProcessing(state: MainWindowState): Change {
   return { ...backToCapture(state), held };
 }
 
-/** Applies an action to the processing card. The first card of a meeting opens the agenda, where it lies. */
+/**
+ * Applies an action to the processing card. The first card of a meeting opens the agenda, where it lies, unless the page
+ * of that meeting shows how far it is.
+ */
 export function dispatchProcessing(state: MainWindowState, action: CardAction): Change {
   const processing = meetingProcessingReducer(state.processing, action);
   if (processing === state.processing) return {};
   const first = !state.processing && isProcessingCard(processing);
   if (!first || state.capture || state.held) return { processing };
-  return { processing, page: state.page === 'settings' ? 'settings' : 'meetings' };
+  const { meetingId } = processing;
+  const stays = state.page === 'settings' || (meetingId && shownMeeting(state)?.id === meetingId);
+  return { processing, page: stays ? state.page : 'meetings' };
 }
