@@ -2,7 +2,7 @@ import { extname } from 'node:path';
 import react from '@vitejs/plugin-react';
 import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import { openBrowser } from './browser';
 
 const ADDRESS = 'http://tavlo.localhost';
@@ -39,6 +39,8 @@ export type StandIn = {
 const PAGE = 'preview/page.html';
 
 async function buildPage() {
+  // Vitest's own value would give the slow development build of React.
+  vi.stubEnv('NODE_ENV', 'production');
   const built = await build({
     configFile: false,
     root: 'ui',
@@ -46,6 +48,7 @@ async function buildPage() {
     plugins: [react()],
     build: { write: false, minify: false, rolldownOptions: { input: `ui/${PAGE}` } },
   });
+  vi.unstubAllEnvs();
   const outputs = [built].flat().flatMap((result) => ('output' in result ? result.output : []));
   return new Map(outputs.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source]));
 }

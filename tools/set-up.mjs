@@ -141,7 +141,8 @@ function headersBesideNode() {
 
 async function installNpmPackages() {
   if (hasNpmPackages()) return;
-  // Some packages compile a native part, which fails in odd ways when half an earlier installation lies around.
+  // Some packages compile a native part, on all cores if told so. It fails in odd ways when half an earlier installation
+  // lies around.
   const words = ['ci', '--no-audit', '--no-fund', '--no-progress', '--loglevel=error'];
   await install('npm packages (about 1 GB)', 'npm', words, { ...headersBesideNode(), ...process.env });
 }
