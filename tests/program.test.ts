@@ -32,9 +32,20 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
   };
   const renewals = () => services.calls.filter(({ path }) => path === '/auth/refresh').length;
 
+  const typeNote = async (text: string) => {
+    await until(() => evaluate(`!!document.querySelector('.composer [contenteditable=true]')`));
+    await evaluate(`{
+      document.querySelector('.composer [contenteditable=true]').focus();
+      document.execCommand('insertText', false, '${text}');
+    }`);
+  };
+  const isNoted = (text: string) =>
+    until(() => evaluate(`murri.loadAiNotes('film').then((all) => all.includes('${text}'))`));
+
   const ways = { restart: 'murri.restart()', quit: 'murri.quit()', 'the computer shuts down': '' };
   for (const [way, request] of Object.entries(ways)) {
     await click(title);
+    await typeNote(`Noted before ${way}`);
     await until(() => evaluate(`!!document.querySelector('.page-head .editable-title')`));
     await evaluate(`document.querySelector('.page-head .editable-title').click()`);
     await until(() => evaluate(`!!document.querySelector('.page-head input.editable-title')`));
@@ -52,9 +63,14 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
 
     ended = program.start();
     await shows(title);
+    await isNoted(`Noted before ${way}`);
     // The old one works only once.
     expect(await askWithNewSignIn()).toMatchObject({ code: expect.any(String) });
   }
+  await click(title);
+  await typeNote('Noted on the way out');
+  await click('Captures');
+  await isNoted('Noted on the way out');
 }, 180_000);
 
 test('a new user signs up in the browser, comes back offline, and finds everything as it was', async () => {
