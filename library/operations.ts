@@ -2,6 +2,7 @@ import { request, subscription } from '../core/operation';
 import type { PostedFile } from '../core/posted-file';
 import type { CatalogueStatus } from './catalogue/catalogue';
 import type { PushResult } from './catalogue/catalogue-push';
+import type { ExportContent } from './current-export';
 import type { InitiatedRecovery } from './encryption/encrypted-recovery';
 import type { EncryptionStatus, MigrationStart } from './encryption/encrypted-storage';
 import type { CompletedRecovery, RecoveryState } from './encryption/key-recovery';
@@ -42,9 +43,9 @@ export const libraryOperations = {
   listNarration: request<[recordingId: string], NarrationSection[]>('list-narration'),
   saveAnnotations: request<[recordingId: string, annotations: RecordingAnnotation[]], true>('save-annotations'),
   saveExport: request<
-    [recordingId: string, video: Blob, type: string],
+    [recordingId: string, video: Blob, type: string, content: ExportContent],
     RecordingView | null,
-    [recordingId: string, video: PostedFile, type: string]
+    [recordingId: string, video: PostedFile, type: string, content: ExportContent]
   >('save-export'),
   saveNarrationSection: request<
     [recordingId: string, section: NarrationTimes, clip: Blob],

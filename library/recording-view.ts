@@ -25,6 +25,8 @@ export type RecordingRow = {
   mix_original: number | null;
   export_key?: string | null;
   export_path?: string | null;
+  /** A fingerprint of what was drawn and spoken when the export began. Those of earlier versions have none. */
+  export_made_of?: string | null;
   transcript?: string | null;
   ai_notes?: string | null;
   /** Who wrote the summary in them, and a fingerprint of what it said then. */

@@ -75,7 +75,7 @@ type AnnotationRow = Omit<RecordingAnnotation, 'points' | 'startMs' | 'durationM
 type LinkRow = { recording_id: string; expires_at: string | null };
 
 /** What a view shows that lies in other tables. */
-type Extras = { annotations?: AnnotationRow[]; links?: LinkRow[]; sharedWith?: SharedWithEntry[] };
+type Extras = { annotations?: ReturnType<typeof shownAnnotation>[]; links?: LinkRow[]; sharedWith?: SharedWithEntry[] };
 
 /** One list for all recordings that have nothing to put into it. */
 const NONE: never[] = [];
@@ -177,7 +177,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
       has_transcript: Boolean(row.has_transcript ?? row.transcript?.trim()),
       has_ai_notes: Boolean(row.has_ai_notes ?? row.ai_notes?.trim()),
       size_bytes: size,
-      annotations: annotations ? annotations.map(shownAnnotation) : null,
+      annotations: annotations ?? null,
       shared_with: sharedWith,
       location_label: locationBadge({
         storageMode: row.storage_mode,
@@ -193,13 +193,18 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     return news.size === 0 ? views : views.map((view) => ({ ...view, ...news.get(view.id) }));
   }
 
+  async function annotationsOf(id: string) {
+    const sql = 'SELECT * FROM annotations WHERE recording_id = ? ORDER BY start_ms';
+    return (await catalogueAll<AnnotationRow>(sql, [id])).map(shownAnnotation);
+  }
+
   async function mapRecording(row: RecordingRow): Promise<RecordingView>;
   async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null>;
   async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null> {
     if (!row) return null;
     const [known, annotations, links, sharedWith] = await Promise.all([
       withFiles(row),
-      catalogueAll<AnnotationRow>('SELECT * FROM annotations WHERE recording_id = ? ORDER BY start_ms', [row.id]),
+      annotationsOf(row.id),
       catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links WHERE recording_id = ?', [row.id]),
       hooks.sharedWithFor(row.id).catch(() => []),
     ]);
@@ -316,7 +321,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     return withPending(await listStored());
   }
 
-  return { recordingFile, isElsewhere, mapRecording, recordingRowById, listRecordings };
+  return { recordingFile, isElsewhere, annotationsOf, mapRecording, recordingRowById, listRecordings };
 }
 
 function shownAnnotation(row: AnnotationRow) {

@@ -544,11 +544,12 @@ test('an edited video and a voice-over belong to their recording, whatever its i
   const { recordings, edits } = startLibrary(settings);
   await addRow({ id: '../a' });
   await addRow({ id: 'take', mime_type: 'murri/ai-folder' });
-  const exported = await edits.saveExport('../a', posted('video'), 'video/webm;codecs=vp9');
+  const content = { annotations: [], narration: [], voiceover_key: '', mix_original: true };
+  const exported = await edits.saveExport('../a', posted('video'), 'video/webm;codecs=vp9', content);
   expect(exported).toMatchObject({ mime_type: 'video/webm;codecs=vp9' });
   expect(exported?.export_key).toMatch(/^exports\/id-[0-9a-f]{32}\.webm$/);
   expect(await recordings.playbackUrl('../a', 'export')).toBe(mediaUrl(exported?.export_path ?? ''));
-  expect(await edits.saveExport('take', posted('video'), 'video/mp4')).toMatchObject({
+  expect(await edits.saveExport('take', posted('video'), 'video/mp4', content)).toMatchObject({
     mime_type: 'murri/ai-folder',
     export_key: 'exports/take.mp4',
   });
@@ -559,6 +560,6 @@ test('an edited video and a voice-over belong to their recording, whatever its i
   const path = join(newFolder(), 'private.txt');
   writeFileSync(path, 'private');
   const written = { path, size: 7, type: 'video/mp4' } as never;
-  await expect(edits.saveExport('take', written, 'video/mp4')).rejects.toThrow('did not post');
+  await expect(edits.saveExport('take', written, 'video/mp4', content)).rejects.toThrow('did not post');
   expect(readFileSync(path, 'utf8')).toBe('private');
 });

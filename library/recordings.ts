@@ -8,10 +8,11 @@ import type { Catalogue } from './catalogue/catalogue';
 import type { CatalogueConnection } from './catalogue/catalogue-connection';
 import { createCatalogueReads } from './catalogue/catalogue-reads';
 import { createStoredRecordings, type GivenSummary, type RecordingChange, type SignedNotes } from './change-recording';
+import { contentMark, type RowToShare } from './current-export';
 import { localFile, namesIn, objectKey } from './folders';
 import { mediaUrl } from './media/media-url';
 import { cleanTitle, freeBaseName } from './naming';
-import { narrationStore } from './narration';
+import { listNarration, narrationStore } from './narration';
 import { createNotedJobs } from './noted-jobs';
 import { isTakenByAnother, knownPlaceOf, type RecordingPart, type StoredParts } from './recording-file';
 import { isAiFolderMime, type RecordingRow, type RecordingView, type SharedWithEntry } from './recording-view';
@@ -100,6 +101,20 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     const row = await recordingRowById(id);
     if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
     return row;
+  }
+
+  /** Whether an export shows what the recording is now. Nobody shows or sends one that holds what was erased since. */
+  async function isExportCurrent(row: RecordingRow): Promise<boolean> {
+    // Nobody can tell what is in those of earlier versions. They have no sound, either.
+    if (!row.export_made_of) return false;
+    const video = recordingFile(row);
+    const content = {
+      annotations: await views.annotationsOf(row.id),
+      narration: video ? await listNarration(video) : [],
+      voiceover_key: row.voiceover_key ?? '',
+      mix_original: Boolean(row.mix_original),
+    };
+    return row.export_made_of === contentMark(content);
   }
 
   // --- Changing -----------------------------------------------------------------------------------------------------
@@ -192,9 +207,16 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
 
     getRecording: async (id: string): Promise<RecordingView> => mapRecording(await requireRow(id)),
 
-    /** An address that a page can play; empty text when the file is gone. */
+    /** A recording that is to be sent to others. */
+    async rowToShare(id: string): Promise<RowToShare> {
+      const row = await requireRow(id);
+      return { ...row, hasCurrentExport: await isExportCurrent(row) };
+    },
+
+    /** An address that a page can play; empty text when the file is gone, or the export out of date. */
     async playbackUrl(id: string, part: RecordingPart = 'video'): Promise<string> {
       const row = await requireRow(id);
+      if (part === 'export' && !(await isExportCurrent(row))) return '';
       const target = await playbackTarget(settings(), row, PARTS.includes(part) ? part : 'video');
       return target?.kind === 'file' ? mediaUrl(target.path) : (target?.url ?? '');
     },

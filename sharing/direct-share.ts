@@ -1,12 +1,12 @@
 import { type LibraryContext, stillBound } from '../account/library-context';
 import type { Settings } from '../core/settings-values';
-import { type UserError, userError } from '../core/user-error';
+import type { UserError } from '../core/user-error';
 import type { Recordings } from '../library/recordings';
 import { fileNameFor } from './file-names';
 import { type PlainCopy, withPlainCopy } from './recording-copy';
 
 type Outside = {
-  recordings: Pick<Recordings, 'recordingRowById'>;
+  recordings: Pick<Recordings, 'rowToShare'>;
   settings: () => Settings;
   libraryContext: () => LibraryContext;
   notConnected: () => UserError;
@@ -35,8 +35,7 @@ export function createDirectShare({ recordings, settings, libraryContext, notCon
   return async function share<Sent>({ recordingId, signal, send, remember }: Share<Sent>): Promise<Sent> {
     const began = libraryContext();
     const place = { ...settings() };
-    const row = await recordings.recordingRowById(recordingId);
-    if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
+    const row = await recordings.rowToShare(recordingId);
 
     const beforeSending = () => {
       signal.throwIfAborted();

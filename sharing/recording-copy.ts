@@ -3,7 +3,7 @@ import { rm, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { type UserError, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
-import { ffmpegBin, probeMedia } from '../library/media/media-tools';
+import type { RowToShare } from '../library/current-export';
 import { fileOf } from '../library/recording-file';
 import type { RecordingRow } from '../library/recording-view';
 import { safeFileId } from '../library/safe-file-id';
@@ -16,12 +16,8 @@ type SharedPart = 'export' | 'video';
 const notHere = (cause?: unknown) => userError('NOT_ON_THIS_DEVICE', 'This recording file is not on this PC.', cause);
 
 /** The files of a recording that others may get, the wanted one first: an edited export goes before what was filmed. */
-export async function sharedParts(settings: StorageSettings, row: RecordingRow): Promise<SharedPart[]> {
-  const exported = fileOf(settings, row, 'export');
-  // Those of earlier versions have no sound, which nobody would expect who gets one.
-  const hasSound = exported !== '' && (await probeMedia(ffmpegBin(), exported)).hasAudio;
-  return hasSound ? ['export', 'video'] : ['video'];
-}
+export const sharedParts = (settings: StorageSettings, row: RowToShare): SharedPart[] =>
+  row.hasCurrentExport && fileOf(settings, row, 'export') ? ['export', 'video'] : ['video'];
 
 /** One of them, where it lies now. The path is empty for a file that is still online, from earlier versions. */
 export async function findShared(settings: StorageSettings, row: RecordingRow, part: SharedPart) {
@@ -46,10 +42,10 @@ export const copyShared = (target: PlaybackTarget, destination: string) =>
 /** Lends a recording's file in plain form, as others are to get it. It is gone afterwards. */
 export async function withPlainCopy<Result>(
   settings: StorageSettings,
-  row: RecordingRow,
+  row: RowToShare,
   use: (copy: PlainCopy) => Promise<Result>,
 ): Promise<Result> {
-  const [part = 'video'] = await sharedParts(settings, row);
+  const [part = 'video'] = sharedParts(settings, row);
   const { extension = '', copyTo } = await findShared(settings, row, part);
   const ending = extension || '.mp4';
   const path = join(workingFolder(), `share-${safeFileId(row.id)}-${randomUUID()}${ending}`);

@@ -85,6 +85,7 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['UPDATE recordings', 'library/change-recording.ts'],
   ['DELETE FROM recordings', 'library/change-recording.ts'],
   ['removeRecording(', 'library/recordings.ts', 'sharing/phone/import-phone-file.ts'],
+  ["row, 'export')", 'sharing/recording-copy.ts'],
   ['INTO meetings', 'meetings/meeting-records.ts'],
   ['removeMeeting(', 'meetings/delete-meeting.ts'],
   ['xdg-open', 'platform/linux/desktop/openers.ts'],

@@ -19,6 +19,7 @@ const ADDED_COLUMNS: [table: string, column: string, type: string][] = [
   ['share_links', 'viewer_emails', 'TEXT'],
   ['share_links', 'storage_source', 'TEXT'],
   ['recordings', 'summary_by', 'TEXT'],
+  ['recordings', 'export_made_of', 'TEXT'],
 ];
 
 const OPTIONAL_TABLES = ['slack_shares'];

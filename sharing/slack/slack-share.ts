@@ -29,7 +29,7 @@ type Outside = {
   connection: SlackConnection;
   people: SlackPeople;
   catalogue: Pick<Catalogue, 'run'>;
-  recordings: Pick<Recordings, 'recordingRowById'>;
+  recordings: Pick<Recordings, 'rowToShare'>;
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   settings: () => Settings;
   libraryContext: () => LibraryContext;

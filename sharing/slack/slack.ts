@@ -22,7 +22,7 @@ export type SlackParts = {
   accountHome: () => string;
   libraryContext: () => LibraryContext;
   catalogue: Pick<Catalogue, 'run'>;
-  recordings: Pick<Recordings, 'recordingRowById'>;
+  recordings: Pick<Recordings, 'rowToShare'>;
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   underWay: SharesUnderWay;
   openInBrowser: (address: string) => Promise<unknown>;

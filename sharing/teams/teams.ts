@@ -25,7 +25,7 @@ export type TeamsParts = {
   secrets: Pick<SecretFiles, 'writeJsonSecret'>;
   libraryContext: () => LibraryContext;
   catalogue: Pick<Catalogue, 'run'>;
-  recordings: Pick<Recordings, 'recordingRowById'>;
+  recordings: Pick<Recordings, 'rowToShare'>;
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   underWay: SharesUnderWay;
   openInBrowser: (address: string) => unknown;

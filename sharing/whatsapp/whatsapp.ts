@@ -11,8 +11,8 @@ import type { Settings } from '../../core/settings-values';
 import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
+import type { RowToShare } from '../../library/current-export';
 import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
-import type { RecordingRow } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
 import { safeFileId } from '../../library/safe-file-id';
 import type { sharingOperations } from '../operations';
@@ -42,7 +42,7 @@ type WhatsAppParts = {
   copyFiles: (paths: string[]) => Promise<void>;
   settings: () => Settings;
   libraryContext: () => LibraryContext;
-  recordings: Pick<Recordings, 'recordingRowById'>;
+  recordings: Pick<Recordings, 'rowToShare'>;
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   underWay: SharesUnderWay;
 };
@@ -66,9 +66,9 @@ export function createWhatsApp(parts: WhatsAppParts) {
   }
 
   /** The first file of the recording that is there, in plain form: an export can be gone, and the film not. */
-  async function copySource(place: Settings, row: RecordingRow) {
+  async function copySource(place: Settings, row: RowToShare) {
     let failure: unknown = userError(...told.recordingMissing);
-    for (const part of await sharedParts(place, row)) {
+    for (const part of sharedParts(place, row)) {
       try {
         const shared = await findShared(place, row, part);
         const path = join(folder(), `share-wa-src-${safeFileId(row.id)}-${part}${shared.extension || '.webm'}`);
@@ -89,7 +89,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
   }
 
   /** The files to paste. They stay after the answer: the clipboard only names them. */
-  async function prepare(began: LibraryContext, row: RecordingRow, as: WhatsAppKind, signal: AbortSignal) {
+  async function prepare(began: LibraryContext, row: RowToShare, as: WhatsAppKind, signal: AbortSignal) {
     const source = await copySource({ ...settings() }, row);
     const baseName = `share-wa-${safeFileId(row.id)}${as === 'document' ? '-doc' : ''}`;
     const key = row[`${source.part}_key`] ?? '';
@@ -97,6 +97,8 @@ export function createWhatsApp(parts: WhatsAppParts) {
       source.part,
       key,
       row.export_key ?? '',
+      // Every export of a recording has the same name.
+      row.export_made_of ?? '',
       row.created_at ?? '',
       as === 'document' ? 'doc' : 'video',
     ].join(':');
@@ -128,8 +130,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     const { recordingId, note = '', phone: given = '' } = request;
     const began = libraryContext();
     const as: WhatsAppKind = request.as === 'document' ? 'document' : 'video';
-    const row = await recordings.recordingRowById(recordingId);
-    if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
+    const row = await recordings.rowToShare(recordingId);
     const { paths, losslessRemux } = await prepare(began, row, as, signal);
 
     const phone = formatChatId(given);

@@ -133,6 +133,7 @@ test('what is drawn on a moment is in the exported frames as the editor shows it
   await page.mouse.click(...(await onPicture(page, 0.15, 0.55)));
   await soon(annotations).toEqual(drawn.slice(0, 1));
   await soon(played).toContain('videos%2F');
+  await soon(() => page.getByText('Exported.').count()).toBe(0);
   expect(await time(page)).toBe('0:01 / 0:04');
   expect(errors).toEqual([]);
 });
@@ -148,11 +149,11 @@ test('an export sounds as the player does, and one that found no room is saved a
       await window.murri?.saveNarrationSection(take, times, await (await fetch(`data:;base64,${spoken}`)).blob());
       const { saveExport } = standIn.answers as { saveExport: (...sent: unknown[]) => unknown };
       const tried: unknown[] = [];
-      standIn.answers.saveExport = (recording: string, video: Blob, type: string) => {
+      standIn.answers.saveExport = (recording: string, video: Blob, ...more: unknown[]) => {
         tried.push(video);
         if (tried.length === 1) throw new Error('The disk is full.');
         if (video !== tried[0]) throw new Error('It was recorded once more.');
-        return saveExport(recording, video, type);
+        return saveExport(recording, video, ...more);
       };
     },
     [id, clip] as const,
@@ -210,7 +211,7 @@ test('an export that ends on a later visit takes no drawing away', async () => {
   await drawShape(page, [0.1, 0.2], [0.2, 0.6]);
   await comeBack();
   // Told on the page or, if it ended between two visits, beside it.
-  await page.getByText('Exported.').first().waitFor();
+  await page.getByText('Exported, but you have changed').first().waitFor();
   await drawShape(page, [0.5, 0.2], [0.6, 0.6]);
   await soon(async () => (await drawings()).length).toBe(2);
 });

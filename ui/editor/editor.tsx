@@ -45,8 +45,12 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   const player = useCapturePlayer(recording);
   // biome-ignore lint/correctness/useExhaustiveDependencies: shown once, when it is made
   useEffect(() => {
-    if (exporting.isSaved) player.showExport();
-  }, [exporting.isSaved]);
+    if (exporting.isCurrent) player.showExport();
+  }, [exporting.isCurrent]);
+  // Whoever changes the recording sees the capture again, and the export is no longer what others get.
+  useEffect(() => {
+    if (!player.isExport) setStatus((now) => (now === t('exported') ? '' : now));
+  }, [player.isExport, t]);
   const annotations = useCaptureAnnotations(recording, keeper, player);
   const narration = useNarration({ recordingId: recording.id, player, onStatus: setStatus });
   const suggestedTags = useSuggestedTags(recording);

@@ -166,7 +166,7 @@ type Order = {
 
 /** One export at a time. It goes on while the user looks at other pages, so it belongs to none of them. */
 function createExportDesk() {
-  let state = { recordingId: '', status: '', running: false, isSaved: false };
+  let state = { recordingId: '', status: '', running: false, isCurrent: false };
   /** The last export, for as long as it could not be saved: it may have taken an hour. */
   let unsaved: { of: string; video: Blob } | null = null;
   /** Who looks on, each with the recording whose page it is. */
@@ -176,7 +176,7 @@ function createExportDesk() {
     for (const watcher of watchers.keys()) watcher();
   };
 
-  async function exportOne({ recording, t, onSaved }: Order) {
+  async function exportOne({ recording, t, onSaved }: Order): Promise<'' | 'exported' | 'exportedBefore'> {
     const { id, quality, voiceover_key, mix_original: mixOriginal } = recording;
     const drawings = recording.annotations ?? (await bridge().getRecording(id)).annotations ?? [];
     const [{ userId }, url, voiceoverUrl, narration] = await Promise.all([
@@ -186,6 +186,7 @@ function createExportDesk() {
       bridge().listNarration(id),
     ]);
     const beside = { voiceoverUrl, mixOriginal, narration };
+    const content = { annotations: drawings, narration, voiceover_key, mix_original: mixOriginal };
     const onTime = (seconds: number) => {
       const status = t('exportingAt', { time: formatClock(seconds * 1000) });
       if (status !== state.status) take({ status });
@@ -198,25 +199,26 @@ function createExportDesk() {
     const { video } = unsaved;
     // Another account may have been bound meanwhile, with a library of its own.
     if ((await bridge().accountStatus()).userId !== userId) return '';
-    const view = await bridge().saveExport(id, video, video.type);
+    const view = await bridge().saveExport(id, video, video.type, content);
     if (!view) throw new Error(FAILED);
     unsaved = null;
     onSaved(view);
-    if (![...watchers.values()].includes(id)) showSnack(t('exported'));
-    return t('exported');
+    const result = (await bridge().playbackUrl(id, 'export')) ? 'exported' : 'exportedBefore';
+    if (![...watchers.values()].includes(id)) showSnack(t(result));
+    return result;
   }
 
   return {
     async start(order: Order) {
       if (state.running) return;
-      take({ recordingId: order.recording.id, status: order.t('exporting'), running: true, isSaved: false });
-      let status = '';
+      take({ recordingId: order.recording.id, status: order.t('exporting'), running: true, isCurrent: false });
+      let result: Awaited<ReturnType<typeof exportOne>> = '';
       try {
-        status = await exportOne(order);
+        result = await exportOne(order);
       } catch (error) {
         showSnack(errorMessageOr(error, FAILED));
       }
-      take({ status, running: false, isSaved: status !== '' });
+      take({ status: result && order.t(result), running: false, isCurrent: result === 'exported' });
     },
     state: () => state,
     watch(watcher: () => void, recordingId: string) {
@@ -224,7 +226,7 @@ function createExportDesk() {
       return () => {
         watchers.delete(watcher);
         // The result is news only for the page that saw it happen.
-        if (!state.running) state = { ...state, status: '', isSaved: false };
+        if (!state.running) state = { ...state, status: '', isCurrent: false };
       };
     },
   };
@@ -240,7 +242,7 @@ export function useCaptureExport(recordingId: string) {
     start: desk.start,
     running: state.running,
     status: state.recordingId === recordingId ? state.status : '',
-    /** The page has seen it come to its end. */
-    isSaved: state.recordingId === recordingId && state.isSaved,
+    /** The page has seen it come to its end, and nothing was changed meanwhile. */
+    isCurrent: state.recordingId === recordingId && state.isCurrent,
   };
 }

@@ -162,6 +162,7 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
 
   async function remove(section: NarrationSection) {
     await bridge().deleteNarrationSection(recordingId, section.id);
+    showCapture();
     setSections((list) => list.filter(({ id }) => id !== section.id));
   }
 

@@ -476,6 +476,7 @@ export default {
   couldNotSaveNarration: 'Tento mluvený komentář se nepodařilo uložit.',
   couldNotRemoveNarration: 'Tento mluvený komentář se nepodařilo odebrat.',
   exported: 'Exportováno. Při sdílení v chatu se odešle tato verze.',
+  exportedBefore: 'Exportováno, ale nahrávka se mezitím změnila. Chcete-li sdílet i změny, exportujte ji znovu.',
   exportingAt: 'Exportuje se: {time}',
   recordingMissing: 'Soubor této nahrávky chybí.',
   recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',

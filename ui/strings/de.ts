@@ -488,6 +488,8 @@ export default {
   couldNotSaveNarration: 'Der Sprachkommentar konnte nicht gespeichert werden.',
   couldNotRemoveNarration: 'Der Sprachkommentar konnte nicht entfernt werden.',
   exported: 'Exportiert. Beim Teilen in einem Chat wird diese Fassung gesendet.',
+  exportedBefore:
+    'Exportiert, aber die Aufnahme wurde inzwischen geändert. Exportieren Sie sie noch einmal, um auch die Änderungen zu teilen.',
   exportingAt: 'Export: {time}',
   recordingMissing: 'Die Datei dieser Aufnahme fehlt.',
   recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',

@@ -501,6 +501,7 @@ export const en = {
   couldNotSaveNarration: 'Could not save that narration.',
   couldNotRemoveNarration: 'Could not remove that narration.',
   exported: 'Exported. Sharing it in a chat sends this version.',
+  exportedBefore: 'Exported, but you have changed the recording since. To share the changes as well, export it again.',
   exportingAt: 'Exporting {time}',
   recordingMissing: 'The file of this recording is missing.',
   recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",

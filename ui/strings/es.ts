@@ -482,6 +482,8 @@ export default {
   couldNotSaveNarration: 'No se ha podido guardar la narración.',
   couldNotRemoveNarration: 'No se ha podido quitar la narración.',
   exported: 'Exportado. Al compartir en un chat se envía esta versión.',
+  exportedBefore:
+    'Exportado, pero la grabación ha cambiado desde entonces. Para compartir también los cambios, expórtala de nuevo.',
   exportingAt: 'Exportando: {time}',
   recordingMissing: 'Falta el archivo de esta grabación.',
   recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando el llavero de tu equipo esté abierto.',

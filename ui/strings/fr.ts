@@ -488,6 +488,8 @@ export default {
   couldNotSaveNarration: 'Impossible de sauvegarder ce commentaire audio.',
   couldNotRemoveNarration: 'Impossible de retirer ce commentaire audio.',
   exported: 'Exporté. Le partage dans une discussion envoie cette version.',
+  exportedBefore:
+    'Exporté, mais l’enregistrement a changé entre-temps. Pour partager aussi les modifications, exportez-le à nouveau.',
   exportingAt: 'Exportation : {time}',
   recordingMissing: 'Le fichier de cet enregistrement est introuvable.',
   recordingLocked:

@@ -488,6 +488,8 @@ export default {
   couldNotSaveNarration: 'Impossibile salvare il commento vocale.',
   couldNotRemoveNarration: 'Impossibile rimuovere il commento vocale.',
   exported: 'Esportato. Condividendo in una chat si invia questa versione.',
+  exportedBefore:
+    'Esportato, ma nel frattempo la registrazione è cambiata. Per condividere anche le modifiche, esportala di nuovo.',
   exportingAt: 'Esportazione: {time}',
   recordingMissing: 'Il file di questa registrazione non si trova.',
   recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',

@@ -481,6 +481,8 @@ export default {
   couldNotSaveNarration: 'Nie udało się zapisać tej narracji.',
   couldNotRemoveNarration: 'Nie udało się usunąć tej narracji.',
   exported: 'Wyeksportowano. Udostępnienie na czacie wysyła tę wersję.',
+  exportedBefore:
+    'Wyeksportowano, ale nagranie zmieniło się w międzyczasie. Aby udostępnić także zmiany, wyeksportuj je ponownie.',
   exportingAt: 'Eksportowanie: {time}',
   recordingMissing: 'Brakuje pliku tego nagrania.',
   recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy pęk kluczy komputera będzie otwarty.',

@@ -475,6 +475,8 @@ export default {
   couldNotSaveNarration: 'Seslendirme kaydedilemedi.',
   couldNotRemoveNarration: 'Seslendirme kaldırılamadı.',
   exported: 'Dışa aktarıldı. Sohbette paylaşınca bu sürüm gönderilir.',
+  exportedBefore:
+    'Dışa aktarıldı, ancak kayıt bu arada değişti. Değişiklikleri de paylaşmak için yeniden dışa aktarın.',
   exportingAt: 'Dışa aktarılıyor: {time}',
   recordingMissing: 'Bu kaydın dosyası bulunamadı.',
   recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',

@@ -443,6 +443,7 @@ export default {
   couldNotSaveNarration: '无法保存这段旁白。',
   couldNotRemoveNarration: '无法移除这段旁白。',
   exported: '已导出。分享到聊天时会发送这个版本。',
+  exportedBefore: '已导出，但录制内容在此期间已更改。要一并分享这些更改，请重新导出。',
   exportingAt: '正在导出 {time}',
   recordingMissing: '找不到此录制内容的文件。',
   recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可查看。',
