@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
 import { openComputerWithSound } from './computer-with-sound';
+import { IS_ON_SMALL_SCREEN, shrinkScreen } from './display';
 import { makeMedia } from './media';
 
 let here: Awaited<ReturnType<typeof openComputerWithSound>>;
@@ -79,3 +80,9 @@ test('a meeting that is thrown away leaves no word behind', async () => {
   expect(await pc.evaluate('document.body.innerText')).not.toContain('budget');
   expect(await pc.evaluate<ListedMeeting[]>('murri.listMeetings()')).toHaveLength(1);
 }, 240_000);
+
+test("the meeting's bar stays within reach when the screen becomes smaller", async () => {
+  await meet('Monthly');
+  shrinkScreen();
+  await pc.until(() => pc.evaluate(IS_ON_SMALL_SCREEN, BAR));
+}, 120_000);

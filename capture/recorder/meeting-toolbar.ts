@@ -106,6 +106,7 @@ export type MeetingToolbar = ReturnType<typeof createMeetingToolbar>;
 export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outside) {
   let pinTimer: NodeJS.Timeout | undefined;
   let takesMouse = false;
+  let wanted: ToolbarSize = { fill: true };
 
   /** The window of the meeting that is being recorded. */
   function toolbar(): PlatformWindow | null {
@@ -129,6 +130,23 @@ export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outsid
     if (!window.isVisible()) window.show({ focus: false });
   }
 
+  function resizeToolbar(size: ToolbarSize) {
+    const window = toolbar();
+    if (!window) return;
+    wanted = size ?? {};
+    const { bounds, workArea } = displays.primary();
+    const place = wanted.fill ? bounds : meetingBarBounds(workArea, wanted);
+    takesMouse = !wanted.fill || Boolean(wanted.interactive);
+    // Out of sight the bar only takes the size: on the screen it would catch clicks that nobody sees it catch.
+    if (!mayBeSeen() || !isBarVisible(state)) {
+      window.setBounds({ width: place.width, height: place.height });
+      return;
+    }
+    window.setClickThrough(!takesMouse);
+    window.setBounds(place);
+    pinControlPanel();
+  }
+
   function stopPinning() {
     clearInterval(pinTimer);
     pinTimer = undefined;
@@ -146,23 +164,12 @@ export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outsid
     /** A new window lets the mouse through until its page asks for it. */
     letMouseThrough() {
       takesMouse = false;
+      wanted = { fill: true };
     },
 
-    resizeToolbar(size: ToolbarSize) {
-      const window = toolbar();
-      if (!window) return;
-      const { bounds, workArea } = displays.primary();
-      const place = size?.fill ? bounds : meetingBarBounds(workArea, size ?? {});
-      takesMouse = !size?.fill || Boolean(size.interactive);
-      // Out of sight the bar only takes the size: on the screen it would catch clicks that nobody sees it catch.
-      if (!mayBeSeen() || !isBarVisible(state)) {
-        window.setBounds({ width: place.width, height: place.height });
-        return;
-      }
-      window.setClickThrough(!takesMouse);
-      window.setBounds(place);
-      pinControlPanel();
-    },
+    resizeToolbar,
+    /** On displays that have changed, where it could lie out of reach. */
+    placeToolbarAnew: () => resizeToolbar(wanted),
 
     showMeetingBar(visible: boolean) {
       if (!visible) dockMeetingToolbarOffscreen(toolbar());

@@ -16,12 +16,15 @@ const OVERLAY = { transparent: true, floating: 'screen-saver', background: '#141
 type Outside = {
   state: RecorderState;
   windows: Pick<Windows, 'open'>;
-  displays: Pick<Displays, 'primary'>;
+  displays: Pick<Displays, 'primary' | 'onChange'>;
   packaged: boolean;
   iconPath: () => string;
   hideFromCapture: (window: PlatformWindow, on: boolean) => void;
-  bar: Pick<RecordingBar, 'overlayDisplay' | 'rememberOverlayBar' | 'broadcastRecordingBarVisible' | 'clearScreen'>;
-  meetingToolbar: Pick<MeetingToolbar, 'pinControlPanel' | 'stopPinning' | 'letMouseThrough'>;
+  bar: Pick<
+    RecordingBar,
+    'overlayDisplay' | 'rememberOverlayBar' | 'placeOverlayAnew' | 'broadcastRecordingBarVisible' | 'clearScreen'
+  >;
+  meetingToolbar: Pick<MeetingToolbar, 'pinControlPanel' | 'placeToolbarAnew' | 'stopPinning' | 'letMouseThrough'>;
   escapeKey: Pick<EscapeKey, 'syncCancelStartEscape'>;
 };
 
@@ -64,6 +67,7 @@ export function createRecorderWindows(parts: Outside) {
       if (loaded && state.recorder === recorder && config.meeting) meetingToolbar.pinControlPanel();
     });
     if (config.meeting) window.on('blur', meetingToolbar.pinControlPanel);
+    window.on('closed', displays.onChange(config.meeting ? meetingToolbar.placeToolbarAnew : bar.placeOverlayAnew));
     const lost = () => {
       if (state.recorder === recorder) onLost();
     };

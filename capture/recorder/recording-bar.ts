@@ -128,6 +128,12 @@ export function createRecordingBar(parts: Outside) {
     }
   }
 
+  /** On displays that have changed, where it could lie out of reach. */
+  function placeOverlayAnew() {
+    if (state.drawModeOn) placeOverlay();
+    else resizeOverlay(state.overlayFilled ? { fill: true } : {});
+  }
+
   function moveOverlayBar(place: BarPlace) {
     const window = overlay();
     if (!window || !isOnScreen() || !Number.isFinite(place?.x) || !Number.isFinite(place?.y)) return;
@@ -217,6 +223,7 @@ export function createRecordingBar(parts: Outside) {
     overlayDisplay,
     rememberOverlayBar,
     placeOverlay,
+    placeOverlayAnew,
     clearScreen,
     resizeOverlay,
     moveOverlayBar,
