@@ -204,6 +204,7 @@ const library = createLibrary({
   encryptedStorage,
   protectAtRest: ownedFiles.protectAtRest,
   pictures: platform.pictures,
+  whenNoCapture: () => speech.priority.waitForIdle(),
   tagIdeas,
   hooks: {
     tavloAi: async () => (await ai.aiCall()).tavlo,

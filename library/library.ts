@@ -27,6 +27,7 @@ type LibraryParts = {
   /** Encrypts a finished file in place where that is on; never fails. */
   protectAtRest: (path: string) => Promise<void>;
   pictures: Pictures;
+  whenNoCapture: () => Promise<void>;
   tagIdeas: TagIdeas;
   hooks: Omit<RecordingHooks, 'moreToList'>;
   showRecording: (view: RecordingView) => void;
@@ -82,6 +83,7 @@ export function createLibrary(parts: LibraryParts) {
     signedInUserId: account.signedInUserId,
     askUserId: async () => (await account.status()).userId,
     pictures: parts.pictures,
+    whenNoCapture: parts.whenNoCapture,
   });
   return {
     recordings,

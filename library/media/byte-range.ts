@@ -1,7 +1,12 @@
 /** What a `Range` header asks of a file. Both ends count. */
 type ByteRange = 'none' | 'unsatisfiable' | { start: number; end: number; length: number };
 
-export type MediaRequest = { url: string | URL; headers?: Record<string, string | undefined> };
+export type MediaRequest = {
+  url: string | URL;
+  headers?: Record<string, string | undefined>;
+  /** Aborted when the page stops listening. */
+  signal?: AbortSignal;
+};
 
 /** Everything about a media answer but its bytes, which run from `start` to `end` inclusive; `end` -1 means none. */
 export type RangeSpec = {

@@ -25,6 +25,11 @@ export function mediaSource(url: string): string {
   return url.startsWith(`${SCHEME}?`) ? MEDIA_ROUTE + url.slice(SCHEME.length) : url;
 }
 
+/** Where a page asks how loud a film or sound gets in each of so many stretches; empty text when it isn't a local file. */
+export function peaksSource(url: string, count: number): string {
+  return mediaPathOf(url) && `${mediaSource(url)}&peaks=${count}`;
+}
+
 /** The file that an address in either form stands for; empty text for any other address. */
 export function mediaPathOf(url: string, ownOrigin = ''): string {
   if (!URL.canParse(url)) return '';

@@ -8,6 +8,7 @@ import { isEncryptedFile } from '../encryption/encrypted-container';
 import { isInside, liesBelow, statOf } from '../folders';
 import { buildRangeSpec, type MediaRequest, type RangeSpec } from './byte-range';
 import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
+import { createSoundPeaks } from './sound-peaks';
 
 /** Only files in one of these folders are served. Read afresh at every request: accounts and libraries change. */
 type MediaFolders = {
@@ -31,11 +32,13 @@ type Outside = {
   /** Can wait for the account service, so it is asked only when the session does not say who is signed in. */
   askUserId: () => Promise<string | null | undefined>;
   pictures: Pick<Pictures, 'fromFile'>;
+  whenNoCapture?: () => Promise<void>;
   log?: (text: string, error: unknown) => void;
 };
 
 const READ_BYTES = 256 * 1024;
 const PREVIEWS_AT_ONCE = 2;
+const MOST_PEAKS = 1_000;
 
 const PLAIN_TYPES: Record<string, string> = {
   '.mp4': 'video/mp4',
@@ -71,9 +74,10 @@ const refuse = (status: number, body: string): OriginAnswer => ({
 
 /** Answers the requests for local media, which is how windows play and show library files. */
 export function createMediaServer({ folders, encryption, signedInUserId, askUserId, pictures, ...given }: Outside) {
-  const { log = console.error } = given;
+  const { log = console.error, whenNoCapture = async () => {} } = given;
   // A window asks for many at a time, and each can take much memory.
   const previews = createPool(PREVIEWS_AT_ONCE);
+  const soundPeaks = createSoundPeaks(whenNoCapture);
 
   const roots = () => Object.values(folders());
 
@@ -114,11 +118,20 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
     }
   }
 
+  async function servePeaks(path: string, count: number, signal?: AbortSignal): Promise<OriginAnswer> {
+    const peaks = await soundPeaks(path, Math.min(Math.ceil(count), MOST_PEAKS), signal).catch(() => null);
+    if (!peaks) return refuse(404, 'No sound');
+    return { status: 200, headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(peaks) };
+  }
+
   async function serveMediaRequest(request: MediaRequest): Promise<OriginAnswer> {
-    const path = new URL(request.url).searchParams.get('path') ?? '';
+    const { searchParams } = new URL(request.url);
+    const path = searchParams.get('path') ?? '';
     const isServed = !path.includes('\0') && mediaAllowed(path) && !isPrivate(path) && !leadsAstray(path);
     if (!isServed || !statOf(path)?.isFile()) return refuse(403, 'Forbidden');
 
+    const peaks = Number(searchParams.get('peaks'));
+    if (peaks > 0) return servePeaks(path, peaks, request.signal);
     const width = previewMaxWidth(request.url);
     const preview = width && (await previews.enqueue(() => buildImagePreviewResponse(path, width, pictures)));
     if (preview) return preview;

@@ -96,7 +96,7 @@ function usePeaks(url: string | null) {
       if (!url || state !== 'none') return;
       state = 'loading';
       setLoading(true);
-      const found = await loadWaveformPeaks(url, undefined, leaving.signal);
+      const found = await loadWaveformPeaks(url, leaving.signal);
       state = found ? 'there' : 'none';
       if (leaving.signal.aborted) return;
       setPeaks(found);

@@ -1,11 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { binsToBars, levelBarLayout } from './level-bars';
-import { loadWaveformPeaks, peaksOf, waveformBars } from './waveform';
-
-test('a bar is as high as the loudest moment of its stretch', () => {
-  expect(peaksOf([0.1, -0.6, 0.2, 3, 0.9], 2)).toEqual([0.6, 1]);
-  expect(peaksOf([0.5, -0.25], 4)).toEqual([0.5, 0.25, 0, 0]);
-});
+import { waveformBars } from './waveform';
 
 test('a waveform fills from the left as it plays, and ripples until it is loaded', () => {
   const played = (width: number, peaks: number[] | null, fraction: number) =>
@@ -35,13 +30,4 @@ test.each([
   bins[56] = 255;
   expect(binsToBars(bins)[7]).toBeCloseTo(level, 3);
   expect(binsToBars(bins)[0]).toBe(0);
-});
-
-test('a recording of many hours is not even read for its waveform', async () => {
-  const arrayBuffer = vi.fn();
-  const headers = new Headers({ 'Content-Length': String(600 * 1024 * 1024) });
-  vi.stubGlobal('fetch', async () => ({ ok: true, headers, arrayBuffer }));
-  expect(await loadWaveformPeaks('murri://media/?path=long.webm')).toBeNull();
-  expect(arrayBuffer).not.toHaveBeenCalled();
-  vi.unstubAllGlobals();
 });

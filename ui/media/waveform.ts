@@ -1,9 +1,7 @@
-import { mediaSource } from '../../library/media/media-url';
+import { peaksSource } from '../../library/media/media-url';
 import { fitCanvas } from './canvas';
 
-/** Sound decoded at a full rate would take gigabytes for an hour; bars need no more than this. */
-const DECODED_RATE = 8000;
-const LARGEST_FILE = 512 * 1024 * 1024;
+const PEAKS = 96;
 
 type WaveformBar = { x: number; width: number; half: number; radius: number; played: boolean; opacity: number };
 
@@ -54,39 +52,14 @@ export function drawWaveform(
   }
 }
 
-/** The loudest sample of each stretch, between 0 and 1. */
-export function peaksOf(samples: ArrayLike<number>, count: number): number[] {
-  const buckets = Math.max(1, Math.floor(count));
-  const size = Math.max(1, Math.floor(samples.length / buckets));
-  return Array.from({ length: buckets }, (_, bucket) => {
-    let loudest = 0;
-    for (let i = bucket * size; i < Math.min(samples.length, (bucket + 1) * size); i += 1) {
-      loudest = Math.max(loudest, Math.abs(samples[i] ?? 0));
-    }
-    return Math.min(1, loudest);
-  });
-}
-
-/** Reads and decodes a whole file; null when that isn't possible, the file is too large for it, or nobody waits. */
-export async function loadWaveformPeaks(url: string, count = 96, waiting?: AbortSignal): Promise<number[] | null> {
-  if (!url) return null;
-  const leaving = new AbortController();
-  const signal = AbortSignal.any([leaving.signal, ...(waiting ? [waiting] : [])]);
+/** How loud it gets in each stretch, between 0 and 1; null when that cannot be told, or nobody waits. */
+export async function loadWaveformPeaks(url: string, signal?: AbortSignal): Promise<number[] | null> {
+  const source = peaksSource(url, PEAKS);
+  if (!source) return null;
   try {
-    const answer = await fetch(mediaSource(url), { signal });
-    if (!answer.ok || Number(answer.headers.get('Content-Length')) > LARGEST_FILE) return null;
-    const bytes = await answer.arrayBuffer();
-    const context = new AudioContext({ sampleRate: DECODED_RATE });
-    try {
-      const samples = (await context.decodeAudioData(bytes)).getChannelData(0);
-      return samples.length ? peaksOf(samples, count) : null;
-    } finally {
-      void context.close();
-    }
+    const answer = await fetch(source, { signal });
+    return answer.ok ? await answer.json() : null;
   } catch {
     return null;
-  } finally {
-    // Ends a download that nobody reads any more.
-    leaving.abort();
   }
 }
