@@ -270,6 +270,20 @@ export const isScreenshotOnlyNote = (text: string) =>
 /** Only such a note can change the summary. */
 export const isRevisableNote = (text: string) => text.trim() !== '' && loneImage(text) === undefined;
 
+const LINK = new RegExp(String.raw`(!?)\[((?:[^\]\n]|\](?!\())*)\]\((${TARGET})\)`, 'g');
+/** Headings, the marks with the times of notes, snapshots of earlier days, and bare addresses. */
+const NO_WORDS = /^\s*#+\s.*$|<!--.*?-->|\[📷[^\]\n]*\]|\bhttps?:\/\/\S+/gm;
+
+/** The words of notes alone. Of a link to a web page that is its text, of pictures and files nothing. */
+export const plainWords = (text: Text): string =>
+  unixText(text)
+    .replace(LINK, (_link, picture: string, label: string, target: string) =>
+      !picture && /^https?:/i.test(target) ? label : '',
+    )
+    .replace(NO_WORDS, '')
+    .replace(/\n\s*\n/g, '\n')
+    .trim();
+
 /** In Markdown a parenthesis would end the address. */
 const withoutParentheses = (address: string) => address.replaceAll('(', '%28').replaceAll(')', '%29');
 

@@ -3,10 +3,10 @@
 import { distinctTags, type TagIdeas } from '../library/tags';
 import { NO_SPEECH } from '../speech/format-transcript';
 import { normalizeTag, topicTags } from '../summarise/tag-quality';
+import { plainWords, splitCaptureNotes } from './notes-document';
+import { captureSummaryWriter } from './replace-summary';
 
 const MOST_TAGS = 5;
-/** Headings of notes, and the marks with their times. */
-const AROUND_NOTES = /^(?:#+\s.*|<!--.*-->)$/gm;
 
 function tagsIn(json: string): string[] | null {
   try {
@@ -50,8 +50,10 @@ export function rankSuggestions(names: string[], known: string[] = [], applied: 
 export const tagIdeas: TagIdeas = {
   rankSuggestions,
   topicTags,
+  typedWords: (row) =>
+    plainWords(captureSummaryWriter(row) === 'user' ? row.ai_notes : splitCaptureNotes(row.ai_notes).tail),
   async suggestTags({ title, transcript, knownTags, appliedTags }, tavlo) {
-    const text = transcript.replace(AROUND_NOTES, '').trim();
+    const text = transcript.trim();
     if (!text || text === NO_SPEECH.trim()) return [];
     try {
       const answer = await tavlo('tags', { title, transcript: text, knownTags });

@@ -238,7 +238,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
       // Asked for first, it is that of the recording's user: it refuses to work once another has signed in.
       const tavlo = await hooks.tavloAi();
       const row = await storedRow(id);
-      const text = row?.transcript?.trim() || row?.ai_notes?.trim();
+      const text = row?.transcript?.trim() || (row && tagIdeas?.typedWords(row));
       if (!row || !text) return [];
       return tags.suggestFor(row.title ?? '', text, parseTags(row.tags), tavlo);
     },

@@ -54,6 +54,8 @@ export type TagIdeas = {
   suggestTags: (request: TagRequest, tavlo: TavloCall) => Promise<string[]>;
   rankSuggestions: (names: string[], knownTags: string[], appliedTags: string[]) => string[];
   topicTags: (names: string[], knownTags: string[]) => string[];
+  /** What people have typed into the notes of a recording. */
+  typedWords: (row: RecordingRow) => string;
 };
 
 type Outside = {
