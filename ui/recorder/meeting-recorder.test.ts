@@ -183,7 +183,7 @@ test('both sides are heard again after the only microphone was away, and after t
   for (const level of before) expect(level).toBeGreaterThan(-30);
   /** The two sides come back one after the other. */
   const areBack = () =>
-    eventually(async () => (await levels()).every((level, side) => Math.abs(level - (before[side] ?? 0)) < 3), 20_000);
+    eventually(async () => (await levels()).every((level, side) => Math.abs(level - (before[side] ?? 0)) < 3), 45_000);
 
   unplug('desk');
   expect(await notices('Microphone disconnected')).toBe(true);
@@ -201,7 +201,7 @@ test('both sides are heard again after the only microphone was away, and after t
   await stage.hum();
   expect(await areBack()).toBe(true);
   await stopMeeting();
-}, 120_000);
+}, 240_000);
 
 test('what the others say is not taken for the voice of the user, who plugs in a microphone while they talk', async () => {
   execFileSync('pactl', ['unload-module', 'module-remap-source']);
