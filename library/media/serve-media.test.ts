@@ -17,7 +17,7 @@ import { standInStorage } from '../../tests/secure-storage';
 import { createEncryptedFiles } from '../encryption/encrypted-files';
 import { buildRangeSpec } from './byte-range';
 import { previewMaxWidth } from './media-preview';
-import { mediaPathOf, mediaSource, mediaUrl } from './media-url';
+import { mediaPathOf, mediaSource, mediaUrl, peaksSource } from './media-url';
 import { createMediaServer } from './serve-media';
 
 let folder: string;
@@ -138,6 +138,8 @@ test('an encrypted file is for its owner, and the account service is not asked w
   expect(askUserId).not.toHaveBeenCalled();
   userId = 'ben';
   expect(await get(path)).toMatchObject({ status: 403, body: Buffer.from('Forbidden') });
+  const peaks = new URL(peaksSource(mediaUrl(path), 3), 'http://tavlo.localhost');
+  expect(await server.serveMediaRequest({ url: peaks })).toMatchObject({ status: 403 });
   userId = '';
   expect(await get(path)).toMatchObject({ status: 401, body: Buffer.from('Unauthorized') });
   userId = 'anna';

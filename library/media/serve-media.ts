@@ -130,11 +130,16 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
     const isServed = !path.includes('\0') && mediaAllowed(path) && !isPrivate(path) && !leadsAstray(path);
     if (!isServed || !statOf(path)?.isFile()) return refuse(403, 'Forbidden');
 
-    const peaks = Number(searchParams.get('peaks'));
-    if (peaks > 0) return servePeaks(path, peaks, request.signal);
     const width = previewMaxWidth(request.url);
     const preview = width && (await previews.enqueue(() => buildImagePreviewResponse(path, width, pictures)));
     if (preview) return preview;
+    const answer = await serveFile(request, path);
+    const peaks = Number(searchParams.get('peaks'));
+    // Only who may hear the sound may know how loud it gets.
+    return peaks > 0 && answer.status === 200 ? servePeaks(path, peaks, request.signal) : answer;
+  }
+
+  async function serveFile(request: MediaRequest, path: string): Promise<OriginAnswer> {
     // Without a keyring nobody can open it, and its bytes would only look like a damaged film.
     if (isEncryptedFile(path)) return encryption.isEnabled() ? serveDecrypted(request, path) : refuseWithoutKey();
     const spec = buildMediaResponse(request, path);
