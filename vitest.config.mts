@@ -11,7 +11,7 @@ const common = {
 };
 /**
  * Recordings run in real time, and the transcriber crawls where others want its cores: these have the machine to
- * themselves, two at a time. Each brings its own display, sound server and ports.
+ * themselves, with four cores for each. Each brings its own display, sound server and ports.
  */
 const alone = [
   'tests/*program.test.ts',
@@ -30,7 +30,7 @@ export default defineConfig({
           include: ['**/*.test.{ts,tsx}'],
           exclude: ['node_modules', 'build', 'vendor', ...alone],
           // Many tests drive browsers, encoders and databases, which want cores of their own.
-          maxWorkers: Math.max(1, Math.ceil(availableParallelism() * 0.6)),
+          maxWorkers: Math.max(1, Math.ceil(availableParallelism() * 0.75)),
           sequence: { groupOrder: 0 },
         },
       },
@@ -39,7 +39,7 @@ export default defineConfig({
           ...common,
           name: 'alone',
           include: alone,
-          maxWorkers: 2,
+          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 1 },
         },
       },

@@ -139,14 +139,16 @@ test.each(Object.keys(SCENES) as (keyof typeof SCENES)[])(
       await page.screenshot({ path: `${PHOTOS}/${name}-${look}.png`, fullPage: 'show' in SCENES[name] });
       expect.soft([...errors, ...(await flaws(page))], look).toEqual([]);
     };
-    const [arabic, english] = await Promise.all([openScene(name, 'ar'), openScene(name)]);
-    await photograph(arabic, 'right-to-left');
-    await photograph(english, 'light');
-    await english.page.evaluate(() => document.documentElement.classList.add('theme-dark'));
-    await photograph(english, 'dark');
-    await english.page.setViewportSize({ width: 960, height: 640 });
-    await photograph(english, 'smallest');
-    await Promise.all([arabic, english].map(({ page }) => page.context().close()));
+    const inArabic = async () => photograph(await openScene(name, 'ar'), 'right-to-left');
+    async function inEnglish() {
+      const opened = await openScene(name);
+      await photograph(opened, 'light');
+      await opened.page.evaluate(() => document.documentElement.classList.add('theme-dark'));
+      await photograph(opened, 'dark');
+      await opened.page.setViewportSize({ width: 960, height: 640 });
+      await photograph(opened, 'smallest');
+    }
+    await Promise.all([inArabic(), inEnglish()]);
   },
 );
 
