@@ -1,4 +1,4 @@
-import { basename, extname, resolve } from 'node:path';
+import { basename, extname, join, resolve } from 'node:path';
 import { shotsForFolder } from '../capture/saving/meeting-shots';
 import { namesIn } from '../library/folders';
 import { mediaUrl } from '../library/media/media-url';
@@ -13,14 +13,21 @@ export type MeetingMedia = {
 };
 
 const PICTURES = ['.png', '.jpg', '.jpeg', '.webp'];
+/** What was taken into the notes lies in a folder for each recording. Notes that are only a picture show it here. */
+const NOTE_SHOTS = 'note-shots';
 
 /** `mediaAllowed` tells whether a window may load a file. */
 export function meetingMediaOf(folder: string, mediaAllowed: (path: string) => boolean): MeetingMedia {
   const shown = (name: string) => ({ name, path: resolve(folder, name) });
   const saved = shotsForFolder(folder).map(({ file }) => shown(file));
-  const others = namesIn(folder)
+  const taken = namesIn(join(folder, NOTE_SHOTS)).map((recording) => join(NOTE_SHOTS, recording));
+  const others = ['', ...taken]
+    .flatMap((place) =>
+      namesIn(join(folder, place))
+        .sort()
+        .map((name) => join(place, name)),
+    )
     .filter((name) => PICTURES.includes(extname(name).toLowerCase()))
-    .sort()
     .map(shown)
     .filter(({ name }) => !saved.some((shot) => shot.name === name));
   const shots = [...saved, ...others]
