@@ -71,7 +71,7 @@ export function EncryptionCard() {
       id="encryption"
       lang="en"
       title="Encryption"
-      help="Recordings are encrypted on this computer. What the phone has recorded stays readable there and in its cloud."
+      help="With your computer's keyring open, recordings are encrypted on this computer. What the phone has recorded stays readable there and in its cloud."
     >
       <div className="encryption-state" role="status">
         {[statusLine, progressLine, recoveryState].filter(Boolean).map((line) => (
