@@ -5,11 +5,15 @@ import { createShortcuts, readChord } from './shortcuts';
 
 let desktop: Awaited<ReturnType<typeof startDisplay>>;
 let links: XLink[];
+/** One for every keyboard: it gives up a key in its own time, and another on this link would lose it then. */
+let lasting: ReturnType<typeof createShortcuts>;
 beforeAll(async () => {
   desktop = await startDisplay();
   links = [createXLink(desktop.display), createXLink(desktop.display)];
+  lasting = createShortcuts(links[0] as XLink);
 });
 afterAll(async () => {
+  lasting.close();
   for (const link of links) link.close();
   await desktop.stop();
 });
@@ -67,9 +71,8 @@ test.each([
   ['ru,us', 'Control+Q', 24],
   ['us', 'Control+Q', 24],
 ])('after a change to the layout %s, %s is key %i', async (layout, chord, keycode) => {
-  const shortcuts = createShortcuts(links[0] as XLink);
   let fired = 0;
-  await shortcuts.register(chord, () => {
+  await lasting.register(chord, () => {
     fired += 1;
   });
   await desktop.run('setxkbmap', layout);
@@ -78,8 +81,7 @@ test.each([
     return fired;
   });
   expect(pressed).toBeGreaterThan(0);
-  shortcuts.unregisterAll();
-  shortcuts.close();
+  lasting.unregisterAll();
 });
 
 test.each(['Control+Shift', 'Hyper+H', '', '+'])('%j is no chord', (chord) => {
