@@ -19,7 +19,7 @@ export type StoredParts = Partial<
 const LIBRARY_FOLDERS = ['videos', 'thumbs', 'voice', 'exports', 'Meetings', 'AI', 'keys', 'accounts', 'signed-out'];
 
 const MEDIA_NAME = /\.(mp4|m4v|webm|mov|mkv|ogv|mp3|m4a|aac|wav|ogg|opus|flac|jpe?g|png|webp|gif|bmp|avif|heic|svg)$/i;
-const isMediaName = (path: string) => MEDIA_NAME.test(path);
+export const isMediaName = (path: string) => MEDIA_NAME.test(path);
 
 /** A link in the library may lead to a film on another disk, but not to whatever else the user has. */
 export function leadsAstray(path: string, folders: string[]): boolean {

@@ -6,6 +6,7 @@ import { codeOf } from '../../core/user-error';
 import type { OriginAnswer, Pictures } from '../../platform';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { isInside, liesBelow, statOf } from '../folders';
+import { isMediaName, leadsAstray } from '../recording-file';
 import { buildRangeSpec, type MediaRequest, type RangeSpec } from './byte-range';
 import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
 import { createSoundPeaks } from './sound-peaks';
@@ -56,8 +57,6 @@ const DECRYPTED_TYPES: Record<string, string> = {
   '.json': 'application/json',
 };
 
-const MEDIA_NAME = /\.(mp4|m4v|webm|mov|mkv|ogv|mp3|m4a|aac|wav|ogg|opus|flac|jpe?g|png|webp|gif|bmp|avif|heic|svg)$/i;
-
 /** How a file fails for which this computer has no key. */
 const WITHOUT_KEY = ['OWNER_DEK_NOT_FOUND', 'OWNER_DEK_LOAD_FAILED', 'DEK_UNWRAP_FAILED', 'NOT_INITIALIZED'];
 
@@ -88,15 +87,7 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
   function isPrivate(path: string): boolean {
     const { library, libraryRoot, userData } = folders();
     const inLibrary = [library, libraryRoot].some((root) => liesBelow(userData, root) && isInside(root, path));
-    return isInside(userData, path) && !inLibrary && !MEDIA_NAME.test(path);
-  }
-
-  /** A link in the library may lead to a film on another disk, but not to whatever else the user has. */
-  function leadsAstray(path: string): boolean {
-    const target = realpathSync.native(path);
-    if (target === path) return false;
-    const isBelow = roots().some((root) => statOf(root) && isInside(realpathSync.native(root), target));
-    return isPrivate(target) || !(isBelow || MEDIA_NAME.test(target));
+    return isInside(userData, path) && !inLibrary && !isMediaName(path);
   }
 
   /** The file is there, and opens with the keyring or else once its key has been recovered. */
@@ -127,7 +118,8 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
   async function serveMediaRequest(request: MediaRequest): Promise<OriginAnswer> {
     const { searchParams } = new URL(request.url);
     const path = searchParams.get('path') ?? '';
-    const isServed = !path.includes('\0') && mediaAllowed(path) && !isPrivate(path) && !leadsAstray(path);
+    const isOurs = !path.includes('\0') && mediaAllowed(path) && !isPrivate(path);
+    const isServed = isOurs && !isPrivate(realpathSync.native(path)) && !leadsAstray(path, roots());
     if (!isServed || !statOf(path)?.isFile()) return refuse(403, 'Forbidden');
 
     const width = previewMaxWidth(request.url);
