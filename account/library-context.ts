@@ -17,3 +17,8 @@ export function stillBound(libraryContext: () => Account, began: Account): boole
 /** How work ends that belongs to another account than the one in use by now. */
 export const accountChanged = () =>
   userError('ACCOUNT_CHANGED', 'The signed-in account has changed. Please try again.');
+
+/** Ends the work in that way where another account is bound by now. */
+export function requireBound(libraryContext: () => Account, began: Account): void {
+  if (!stillBound(libraryContext, began)) throw accountChanged();
+}

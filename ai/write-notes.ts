@@ -1,6 +1,6 @@
 /** Has the notes of a recording or a meeting written, or changed as the user says. Nothing is stored here. */
 
-import { accountChanged, type LibraryContext, stillBound } from '../account/library-context';
+import { type LibraryContext, requireBound } from '../account/library-context';
 import type { GivenSummary } from '../library/change-recording';
 import type { Tags } from '../library/tags';
 import type { TranscriptSegment } from '../speech/transcript-segment';
@@ -88,7 +88,7 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
         extractive: quick,
       });
       // What is told or remembered from here on belongs to whoever is signed in by now.
-      if (!stillBound(libraryContext, context)) throw accountChanged();
+      requireBound(libraryContext, context);
       const { title, tags: ideas, localFailed, localReason: reason = '' } = written;
       let text = written.summary.trim() || quick();
       if (localFailed) text = explained(text, { recordingId: id, kind, reason });

@@ -1,5 +1,5 @@
 import type { Account } from '../../account/account';
-import { accountChanged, type LibraryContext, stillBound } from '../../account/library-context';
+import { type LibraryContext, requireBound } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
 import type { Settings } from '../../core/settings-values';
 import { promiseWithTimeout, withTimeout } from '../../core/time-limit';
@@ -141,9 +141,7 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
       if (!question) throw userError('NO_QUESTION', 'Type a question first.');
       const began = outside.libraryContext();
       /** Neither the service nor the window may get one user's meetings in the name of another. */
-      const requireSameUser = () => {
-        if (!stillBound(outside.libraryContext, began)) throw accountChanged();
-      };
+      const requireSameUser = () => requireBound(outside.libraryContext, began);
       const { available, reason } = await status();
       if (!available) throw userError(reason ?? 'no-ai', NO_AI);
 
