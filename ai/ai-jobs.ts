@@ -64,8 +64,10 @@ export function createSummaryJobs({ file, recordings, recording, ...parts }: Out
       Object.assign(job, { attempts: 0, checkpoint: undefined });
     } catch (error) {
       const isCutOff = codeOf(error) === 'ACCOUNT_CHANGED' || !(await hold.current().catch(() => null));
-      if (isCutOff) notes.save(Object.assign(job, { attempts }));
-      if (isCutOff) throw error;
+      if (isCutOff) {
+        notes.save(Object.assign(job, { attempts }));
+        throw error;
+      }
       console.warn('tavlo: a summary could not be written', job.id, error);
     }
     return run(job, hold);

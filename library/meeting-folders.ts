@@ -7,7 +7,7 @@ import { isFilledFile } from './media/ffmpeg';
 import type { MeetingRow } from './meeting-row';
 import { newestFirst } from './merge-rows';
 import { leadsAstray } from './recording-file';
-import { createdFromStampName, localFileId, numberOr0, textOr, titleFromStampName } from './scanned-names';
+import { createdFromStampName, localFileId, numberOr0, textOr, textsIn, titleFromStampName } from './scanned-names';
 import { type MeetingRecord, readMeetingMeta } from './sidecar';
 
 /** What Tavlo calls the recording of a meeting. Those from the phone are `audio.wav`, whatever they hold. */
@@ -96,10 +96,8 @@ export function createMeetingFolders(
       transcript: read('transcript.txt'),
       notes: read('notes.md'),
       summary: read('summary.md'),
-      attendees: Array.isArray(meta.attendees)
-        ? meta.attendees.filter((name) => typeof name === 'string' && name.trim())
-        : [],
-      tags: Array.isArray(meta.tags) ? meta.tags.filter((tag) => typeof tag === 'string' && tag.trim()) : [],
+      attendees: textsIn(meta.attendees),
+      tags: textsIn(meta.tags),
     };
   }
 

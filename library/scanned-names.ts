@@ -26,4 +26,6 @@ export function createdFromStampName(name: string, otherwiseMs: number): string 
 
 /** For values from files that anybody can have written. */
 export const textOr = (value: unknown) => (typeof value === 'string' ? value : '');
+export const textsIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text.trim() !== '') : [];
 export const numberOr0 = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);

@@ -57,7 +57,8 @@ export function createMeetingDetection(outside: Outside) {
     const { signals } = await findSignals();
     // Looking can take seconds, in which a recorder may have opened.
     if (!mayAsk() || !isUnlocked()) return;
-    const found = signals.find((signal) => shouldPrompt(signal, putAside.all(), now()));
+    const suppressions = putAside.all();
+    const found = signals.find((signal) => shouldPrompt(signal, suppressions, now()));
     if (found) askAbout(found);
   }
 
