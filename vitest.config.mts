@@ -11,7 +11,7 @@ const common = {
 };
 /**
  * Recordings run in real time, and the transcriber crawls where others want its cores: these have the machine to
- * themselves, with four cores for each. Each brings its own display, sound server and ports.
+ * themselves, with about three cores for each. Each brings its own display, sound server and ports.
  */
 const alone = [
   'tests/*program.test.ts',
@@ -39,7 +39,7 @@ export default defineConfig({
           ...common,
           name: 'alone',
           include: alone,
-          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 4)),
+          maxWorkers: Math.max(1, Math.round(availableParallelism() / 3)),
           sequence: { groupOrder: 1 },
         },
       },

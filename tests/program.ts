@@ -85,12 +85,12 @@ export function programIn(
     },
 
     /** Tries again until it answers something true; the last failure tells why it never did. */
-    async until<Value>(look: () => Promise<Value>, limitMs = 15_000): Promise<Value> {
+    async until<Value>(look: () => Promise<Value>, limitMs = 15_000, wanted = String(look)): Promise<Value> {
       const end = Date.now() + limitMs;
       for (;;) {
         const value = await look().catch((error) => (Date.now() < end ? null : Promise.reject(error)));
         if (value) return value;
-        if (Date.now() > end) throw new Error(`This never became true: ${look}\n${output}`);
+        if (Date.now() > end) throw new Error(`This never came: ${wanted}\n${output}`);
         await new Promise((later) => setTimeout(later, 50));
       }
     },
@@ -100,13 +100,18 @@ export function programIn(
       const found = `[...document.querySelectorAll('button, a, [role=button], [role=menuitem], label')]
         .find((item) => !item.disabled
           && (item.getAttribute('aria-label') ?? item.textContent).trim().startsWith(${JSON.stringify(text)}))`;
-      await program.until(() =>
-        program.evaluate(`(() => { const item = ${found}; item?.click(); return !!item; })()`, view),
+      const click = `(() => { const item = ${found}; item?.click(); return !!item; })()`;
+      await program.until(
+        () => program.evaluate(click, view),
+        undefined,
+        `a control "${text}" in the window "${view}"`,
       );
     },
 
-    shows: (text: string, view = 'main') =>
-      program.until(() => program.evaluate(`document.body.innerText.includes(${JSON.stringify(text)})`, view)),
+    shows(text: string, view = 'main') {
+      const isThere = `document.body.innerText.includes(${JSON.stringify(text)})`;
+      return program.until(() => program.evaluate(isThere, view), undefined, `"${text}" in the window "${view}"`);
+    },
 
     kill: (signal: NodeJS.Signals = 'SIGKILL') => child?.kill(signal),
     remove() {

@@ -34,7 +34,7 @@ function isNeeded(path) {
 }
 
 await build();
-buildSpeechTools();
+await buildSpeechTools();
 rmSync(target, { recursive: true, force: true });
 mkdirSync(program, { recursive: true });
 cpSync(join(root, 'build', 'main'), join(program, 'main'), {

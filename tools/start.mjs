@@ -2,11 +2,11 @@
 // names others, and then the program. A restart asked for by the program itself happens here, so that the services live
 // on.
 import { spawn } from 'node:child_process';
-import { readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isRunning, noteRunning } from './running.mjs';
 import { failSetUp, isSetUp, setUp } from './set-up.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -22,20 +22,7 @@ if (process.platform === 'linux' && !process.env.DISPLAY) {
   process.exit(1);
 }
 
-/** The process that runs from this build, if there is one. */
-const runningFile = join(root, 'build', 'running');
-function isRunning() {
-  try {
-    const pid = Number(readFileSync(runningFile, 'utf8'));
-    process.kill(pid, 0);
-    // Its number may be somebody else's by now.
-    return process.platform !== 'linux' || readlinkSync(`/proc/${pid}/cwd`) === root;
-  } catch {
-    return false;
-  }
-}
-
-// Replaced below a running program, packages and pages would leave it with buttons that do nothing.
+// The running one shows its window then, as it was built.
 if (!isRunning()) await setUp().catch(failSetUp);
 else if (!(await isSetUp())) console.log('Tavlo is still running. Quit it and start again to use the new version.');
 
@@ -56,7 +43,7 @@ function run() {
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
   running = child;
-  if (!isRunning()) writeFileSync(runningFile, String(child.pid));
+  if (!isRunning()) noteRunning(child.pid);
   let wish = '';
   child.on('message', (message) => {
     wish = String(message);
