@@ -120,6 +120,15 @@ export async function openRecorderStage({ script, requests }: Stage) {
         captureSource,
       });
     },
+    /** From now on every picture takes this recorder a second, as on an old computer. */
+    takesPicturesSlowly: (recorder: PlatformWindow) =>
+      recorder.evaluate(`{
+        const { convertToBlob } = OffscreenCanvas.prototype;
+        OffscreenCanvas.prototype.convertToBlob = async function (options) {
+          await new Promise((resolve) => setTimeout(resolve, 1_000));
+          return convertToBlob.call(this, options);
+        };
+      }`),
     fileOf(name: string, pieces: Uint8Array[]) {
       const file = join(folder, name);
       writeFileSync(file, Buffer.concat(pieces));

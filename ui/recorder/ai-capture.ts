@@ -4,7 +4,7 @@ import { createCaptureAttempt } from './capture-attempt';
 import { type CaptureEncoder, createCaptureEncoder } from './capture-encoder';
 import { createCaptureSound } from './capture-sound';
 import { createCapturedDisplay } from './captured-display';
-import { NOTHING_OVER_IT } from './frame-composer';
+import { NOTHING_OVER_IT, photograph } from './frame-composer';
 import { createMirror } from './previews';
 import { createScreenshots } from './screenshots';
 import { createStartSteps } from './start-steps';
@@ -48,12 +48,17 @@ export const createAiCapture: CreateCapture = (host, config): Capture => {
     record: (name, track) => encoder?.listen(name, track),
     onSystemSoundLost: () => display.lost('audio'),
   });
-  const screenshots = createScreenshots({ host, attempt, display, isPaused: () => isPaused });
+  const screenshots = createScreenshots({ host, attempt, picture, isPaused: () => isPaused });
 
   let isPaused = false;
   let encoder: CaptureEncoder | undefined;
   let mirror: ReturnType<typeof createMirror> | undefined;
   let size = { width: 0, height: 0 };
+
+  function picture(jpegQuality: number) {
+    const shown = display.isLive() ? display.pictures.latest() : null;
+    return shown && photograph(shown.frame, NOTHING_OVER_IT, size, jpegQuality);
+  }
 
   async function openAll() {
     const steps = createStartSteps(log);
@@ -71,7 +76,7 @@ export const createAiCapture: CreateCapture = (host, config): Capture => {
     goOn();
     size = fitCaptureSize(shown.width, shown.height, maxWidth);
     mirror = createMirror({ ...size, ...display.preview });
-    await screenshots.prepare(size);
+    await screenshots.prepare();
     goOn();
   }
 
@@ -129,12 +134,12 @@ export const createAiCapture: CreateCapture = (host, config): Capture => {
       holdings.release();
     },
     cancel: attempt.cancel,
-    async noteSnapshot() {
-      if (!attempt.hasBegun()) return;
-      const elapsedMs = clock.liveMs();
-      const jpeg = await screenshots.picture(NOTE_JPEG_QUALITY);
-      if (jpeg) await murri.appendNoteSnapshot({ id: attempt.sessionId(), elapsedMs, jpeg });
-    },
+    noteSnapshot: () =>
+      attempt.whileRunning(async (id) => {
+        const elapsedMs = clock.liveMs();
+        const jpeg = await picture(NOTE_JPEG_QUALITY);
+        if (jpeg) await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
+      }),
     screenshots,
   };
 };

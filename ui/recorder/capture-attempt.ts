@@ -3,7 +3,8 @@ import type { CaptureHost } from './capture';
 import { createHoldings } from './media-tracks';
 import { createStartSteps } from './start-steps';
 
-const WRITES_LIMIT_MS = 250;
+/** A slow computer takes seconds for a picture. One that hangs must not keep the recording from the library. */
+const WRITES_LIMIT_MS = 10_000;
 
 /** Thrown inside the start when somebody has stopped the capture meanwhile; nobody outside hears of it. */
 const STOPPED = Symbol('stopped');
@@ -98,8 +99,14 @@ export function createCaptureAttempt({ murri, log }: Pick<CaptureHost, 'murri' |
     send(piece: Uint8Array) {
       wait(murri.appendChunk(sessionId, piece));
     },
-    /** For what must have arrived before the capture is saved. */
-    wait,
+    /** What is asked for while the capture runs is in the recording, however soon it is stopped. */
+    async whileRunning<Result>(work: (sessionId: string) => Promise<Result>): Promise<Result | undefined> {
+      if (!hasBegun || isStopping) return undefined;
+      const asked = work(sessionId);
+      wait(asked);
+      return asked;
+    },
+    /** Waits for all that must have arrived before the capture is saved. */
     async drain() {
       if (writes.size > 0) await withTimeout(Promise.all(writes), WRITES_LIMIT_MS);
     },

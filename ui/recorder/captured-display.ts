@@ -44,8 +44,6 @@ type CapturedDisplayOptions = {
 
 const requestDisplay: DisplayRequest = (wanted) => navigator.mediaDevices.getDisplayMedia(wanted);
 
-export type CapturedDisplay = ReturnType<typeof createCapturedDisplay>;
-
 /** The display of a capture: its pictures, and what happens when it or its sound is lost. */
 export function createCapturedDisplay(options: CapturedDisplayOptions) {
   const { host, config, attempt, sound, constraints, isPatient = false, onBack = () => {} } = options;

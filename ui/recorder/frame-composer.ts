@@ -88,6 +88,14 @@ export function createFrameComposer(width: number, height: number) {
   };
 }
 
+/** A JPEG of this moment: the frames may be closed as soon as this has been called. */
+export async function photograph(display: VideoFrame, layers: Layers, { width, height }: Size, quality: number) {
+  const { canvas, compose } = createFrameComposer(width, height);
+  await compose(display, layers);
+  const file = await canvas.convertToBlob({ type: 'image/jpeg', quality });
+  return new Uint8Array(await file.arrayBuffer());
+}
+
 function drawClicks(context: DrawingContext, { zoom, clickColour }: Layers, { width, height }: Size) {
   const radius = CLICK_RADIUS * Math.min(width, height);
   for (const { u, v, fade } of zoom.clicks) {

@@ -311,19 +311,21 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     cancel: attempt.cancel,
 
     /** Puts a picture of this moment into the notes. Without a film the main process takes it from the screen. */
-    async noteSnapshot() {
-      const elapsedMs = clock.liveMs();
-      const jpeg = (await compositor?.snapshot(NOTE_QUALITY)) ?? undefined;
-      await murri.appendNoteSnapshot({ id: attempt.sessionId(), elapsedMs, jpeg });
-    },
-    async screenshot() {
-      const elapsedMs = clock.liveMs();
-      if (!withPicture) return murri.appendMeetingScreenshot({ id: attempt.sessionId(), elapsedMs });
-      const frame = display.latest()?.frame;
-      const whole = frame && { width: frame.displayWidth, height: frame.displayHeight };
-      const jpeg = await compositor?.snapshot(SCREENSHOT_QUALITY, whole);
-      if (!jpeg) throw new Error(EMPTY_SCREENSHOT);
-      return murri.appendMeetingScreenshot({ id: attempt.sessionId(), elapsedMs, jpeg });
-    },
+    noteSnapshot: () =>
+      attempt.whileRunning(async (id) => {
+        const elapsedMs = clock.liveMs();
+        const jpeg = (await compositor?.snapshot(NOTE_QUALITY)) ?? undefined;
+        await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
+      }),
+    screenshot: () =>
+      attempt.whileRunning(async (id) => {
+        const elapsedMs = clock.liveMs();
+        if (!withPicture) return murri.appendMeetingScreenshot({ id, elapsedMs });
+        const frame = display.latest()?.frame;
+        const whole = frame && { width: frame.displayWidth, height: frame.displayHeight };
+        const jpeg = await compositor?.snapshot(SCREENSHOT_QUALITY, whole);
+        if (!jpeg) throw new Error(EMPTY_SCREENSHOT);
+        return murri.appendMeetingScreenshot({ id, elapsedMs, jpeg });
+      }),
   };
 }

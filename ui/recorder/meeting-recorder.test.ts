@@ -114,8 +114,6 @@ test.each([
     expect(await openMeeting(options)).toBe(true);
     expect(begun).toMatchObject([{ title: 'Weekly', video: 'meetingVideo' in options }]);
     await wait(1_000);
-    control('screenshot');
-    await recorder.evaluate('control.takeNoteSnapshot()');
     control('pause');
     await eventually(() => status()?.paused);
     await stage.scene.evaluate(`document.body.style.background = '#ffffff'`);
@@ -124,6 +122,9 @@ test.each([
     await wait(300);
     control('resume');
     await wait(1_000);
+    await stage.takesPicturesSlowly(recorder);
+    control('screenshot');
+    await recorder.evaluate('void control.takeNoteSnapshot()');
     const { file, seconds } = await stopMeeting();
 
     expect(told).toMatchObject([

@@ -219,11 +219,11 @@ export const createScreenCapture: CreateCapture = (host, config): Capture => {
       }),
     release: holdings.release,
     cancel: attempt.cancel,
-    async noteSnapshot() {
-      if (!attempt.hasBegun()) return;
-      const elapsedMs = clock.liveMs();
-      const jpeg = await compositor?.snapshot(NOTE_JPEG_QUALITY);
-      if (jpeg) await murri.appendNoteSnapshot({ id: attempt.sessionId(), elapsedMs, jpeg });
-    },
+    noteSnapshot: () =>
+      attempt.whileRunning(async (id) => {
+        const elapsedMs = clock.liveMs();
+        const jpeg = await compositor?.snapshot(NOTE_JPEG_QUALITY);
+        if (jpeg) await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
+      }),
   };
 };

@@ -54,6 +54,7 @@ let chunks: Uint8Array[] = [];
 let finished: FinishRequest | undefined;
 let gaps: string[] = [];
 let shots: AiScreenshot[] = [];
+let noteShots = 0;
 
 const requests: Record<string, (...values: never[]) => unknown> = {
   'get-recorder-config': () => config,
@@ -70,6 +71,9 @@ const requests: Record<string, (...values: never[]) => unknown> = {
     return { id: 'capture' };
   },
   'append-screenshot': (shot: AiScreenshot) => void shots.push({ ...shot, jpeg: shot.jpeg.slice() }),
+  'append-note-snapshot'() {
+    noteShots += 1;
+  },
   'finish-ai-recording': (request: FinishRequest) => requests['finish-recording']?.(request as never),
   'append-chunk': (_id: string, bytes: Uint8Array) => void chunks.push(bytes.slice()),
   'finish-recording': (request: FinishRequest) => {
@@ -280,6 +284,26 @@ test('a capture for AI is sound and screenshots, without the pauses', async () =
   expect(loudness(file)).toBeGreaterThan(-20);
   expect(Math.abs(lengthsOf(file).sound - (finished?.durationMs ?? 0) / 1000)).toBeLessThan(0.4);
 }, 120_000);
+
+test.each([false, true])(
+  'a picture that the user asks for right before the end is in the recording (for AI: %s)',
+  async (ai) => {
+    const recorder = await openRecorder({ ai });
+    const control = (action: RecorderControlAction) => recorder.send('recorder-control', [action]);
+    if (ai) {
+      control({ action: 'ai-auto-shots', on: false });
+      await eventually(() => shots.length > 0);
+    }
+    await stage.takesPicturesSlowly(recorder);
+    shots = [];
+    noteShots = 0;
+    control({ action: 'note-shot' });
+    control({ action: 'ai-shot' });
+    await stop(recorder);
+    expect([noteShots, shots.length]).toEqual([1, ai ? 1 : 0]);
+  },
+  60_000,
+);
 
 test('a capture for AI whose window is closed is saved with what it has', async () => {
   const recorded = stage.platform.windows.open({
