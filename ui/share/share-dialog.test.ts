@@ -104,3 +104,18 @@ test('a link for certain colleagues is made after they are named, and its dialog
   ]);
   expect(errors).toEqual([]);
 });
+
+test('who has covered something up with a drawing reads where the film goes without it', async () => {
+  const { page } = await pages.open();
+  await page.evaluate(() => {
+    const film = standIn.answers.playbackUrl as (id: string, part: string) => string;
+    standIn.answers.getRecording = { annotations: [{ id: 'box', tool: 'rect' }] };
+    standIn.answers.playbackUrl = (id: string, part: string) => (part === 'export' ? '' : film(id, part));
+  });
+  await page.locator('[data-id=take-1]').hover();
+  await page.locator('[data-id=take-1]').getByRole('button', { name: 'Share' }).click();
+  await page.getByText('Chats get it without your drawings until you export it.').waitFor();
+  await page.screenshot({ path: 'build/photos/share-drawn-on.png' });
+  await page.getByRole('button', { name: 'Create online link' }).click();
+  await page.getByText('The page shows the film as it was recorded, without your drawings.').waitFor();
+});

@@ -1,5 +1,6 @@
-import { type ComponentType, type ReactNode, useId, useState } from 'react';
+import { type ComponentType, type ReactNode, useEffect, useId, useState } from 'react';
 import type { RecordingView } from '../../library/recording-view';
+import { bridge } from '../bridge';
 import { useDialogKeys } from '../dialog-keys';
 import { formatDateTime } from '../format';
 import { Button, Icon, Modal, ServiceMark } from '../kit';
@@ -81,6 +82,7 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
   const [way, setWay] = useState<Way | null>(linkOnly ? LINK : null);
   const [busy, setBusy] = useState(false);
   const [hasResult, setHasResult] = useState(false);
+  const drawings = useDrawings(recording);
   const close = () => {
     if (!busy) onClose();
   };
@@ -94,6 +96,8 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
         </Button>
       )}
       <h2 id={titleId}>{title}</h2>
+      {!way && drawings === 'in no export' && <p className="notice">{t('drawingsNotSent')}</p>}
+      {way === LINK && drawings !== 'none' && !hasResult && <p className="notice">{t('drawingsNotOnline')}</p>}
       {way ? (
         <way.Screen recording={recording} onBusy={setBusy} onResult={() => setHasResult(true)} onClose={onClose} />
       ) : (
@@ -101,6 +105,20 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
       )}
     </Modal>
   );
+}
+
+/** Somebody may have covered something up with them, and must know where the film goes without. */
+function useDrawings({ id }: RecordingView): 'none' | 'in the export' | 'in no export' {
+  const [drawings, setDrawings] = useState<ReturnType<typeof useDrawings>>('none');
+  useEffect(() => {
+    async function look() {
+      const { annotations } = await bridge().getRecording(id);
+      if (annotations?.length)
+        setDrawings((await bridge().playbackUrl(id, 'export')) ? 'in the export' : 'in no export');
+    }
+    look().catch(() => {});
+  }, [id]);
+  return drawings;
 }
 
 type ChoicesProps = { recording: RecordingView; onChoose: (way: Way) => void; onCancel: () => void };

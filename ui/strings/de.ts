@@ -522,6 +522,9 @@ export default {
 
   // Share dialog
   keptOnline: 'Tage online: {days}. Danach läuft die Wiedergabeseite ab.',
+  drawingsNotSent:
+    'Sie haben auf diesem Film gezeichnet. Chats bekommen ihn ohne Ihre Zeichnungen, bis Sie ihn exportieren.',
+  drawingsNotOnline: 'Die Seite zeigt den Film, wie er aufgenommen wurde, ohne Ihre Zeichnungen.',
   shareHelp: 'Wählen Sie, wohin diese Aufnahme gehen soll, oder erstellen Sie einen Online-Link.',
   slackDmYou: 'Direktnachricht in Ihrem Namen senden',
   createOnlineLink: 'Online-Link erstellen',
