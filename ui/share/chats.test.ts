@@ -117,4 +117,10 @@ test.each([
   await page.locator('.snack.persist').getByText('MP4 copied.').waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);
   expect(await requests('whatsappShare')).toEqual([[{ recordingId: 'take-1', note: '', as }]]);
+
+  // It stays there while one goes on working, and covers nothing.
+  await page.setViewportSize({ width: 1400, height: 760 });
+  await page.locator('[data-id=take-1]').click();
+  const [tools, toast] = await Promise.all(['.tool-bar', '.snack'].map((one) => page.locator(one).boundingBox()));
+  expect((tools?.y ?? 0) + (tools?.height ?? 0)).toBeLessThan(toast?.y ?? 0);
 });
