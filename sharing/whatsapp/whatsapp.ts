@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
@@ -15,6 +15,7 @@ import type { RowToShare } from '../../library/current-export';
 import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
 import type { Recordings } from '../../library/recordings';
 import { safeFileId } from '../../library/safe-file-id';
+import { baseNameFor } from '../file-names';
 import type { sharingOperations } from '../operations';
 import { findShared, sharedParts } from '../recording-copy';
 import type { ShareLedger } from '../share-ledger';
@@ -53,25 +54,15 @@ type WhatsAppParts = {
  */
 export function createWhatsApp(parts: WhatsAppParts) {
   const { platform, app, copyFiles, settings, libraryContext, recordings, ledger, underWay } = parts;
-  const folder = () => workingFolder('whatsapp');
   const inTurn = oneAfterAnother();
 
-  /** What was made of an older cut, or for another user, is not what is wanted now. */
-  async function removePrepared(baseName: string) {
-    const names = await readdir(folder()).catch(() => []);
-    const made = (name: string) =>
-      name.startsWith(baseName) &&
-      /^(?:\.mp4|\.manifest\.json|-(?:part|ordered)\d.*)$/.test(name.slice(baseName.length));
-    await Promise.all(names.filter(made).map((name) => rm(join(folder(), name), { force: true })));
-  }
-
   /** The first file of the recording that is there, in plain form: an export can be gone, and the film not. */
-  async function copySource(place: Settings, row: RowToShare) {
+  async function copySource(place: Settings, row: RowToShare, to: string) {
     let failure: unknown = userError(...told.recordingMissing);
     for (const part of sharedParts(place, row)) {
       try {
         const shared = await findShared(place, row, part);
-        const path = join(folder(), `share-wa-src-${safeFileId(row.id)}-${part}${shared.extension || '.webm'}`);
+        const path = `${to}${shared.extension || '.webm'}`;
         await shared.copyTo(path);
         return { part, path, libraryFile: shared.path };
       } catch (error) {
@@ -81,31 +72,33 @@ export function createWhatsApp(parts: WhatsAppParts) {
     throw failure;
   }
 
-  async function isOutdated(baseName: string, libraryFile: string): Promise<boolean> {
-    const [made, source] = await Promise.all(
-      [join(folder(), `${baseName}.manifest.json`), libraryFile].map((path) => stat(path).catch(() => null)),
-    );
-    return Boolean(made && source && source.mtimeMs > made.mtimeMs);
+  /** What was made of an older cut, or under an earlier title, is not what is wanted now. */
+  async function removeOutdated(manifest: string, source: { path: string; libraryFile: string }) {
+    const [made, film] = await Promise.all([manifest, source.libraryFile].map((path) => stat(path).catch(() => null)));
+    if (made && !(film && film.mtimeMs > made.mtimeMs)) return;
+    const folder = dirname(source.path);
+    const others = (await readdir(folder)).filter((name) => name !== basename(source.path));
+    await Promise.all(others.map((name) => rm(join(folder, name), { force: true })));
   }
 
-  /** The files to paste. They stay after the answer: the clipboard only names them. */
+  /** The files to paste, named after the recording. They stay after the answer: the clipboard only names them. */
   async function prepare(began: LibraryContext, row: RowToShare, as: WhatsAppKind, signal: AbortSignal) {
-    const source = await copySource({ ...settings() }, row);
-    const baseName = `share-wa-${safeFileId(row.id)}${as === 'document' ? '-doc' : ''}`;
-    const key = row[`${source.part}_key`] ?? '';
-    const cacheKey = [
-      source.part,
-      key,
-      row.export_key ?? '',
-      // Every export of a recording has the same name.
-      row.export_made_of ?? '',
-      row.created_at ?? '',
-      as === 'document' ? 'doc' : 'video',
-    ].join(':');
+    const folder = workingFolder('whatsapp', `${safeFileId(row.id)}-${as}`);
+    const baseName = baseNameFor(row);
     try {
-      if (await isOutdated(baseName, source.libraryFile)) await removePrepared(baseName);
+      const source = await copySource({ ...settings() }, row, join(folder, baseName));
+      const cacheKey = [
+        source.part,
+        row[`${source.part}_key`] ?? '',
+        row.export_key ?? '',
+        // Every export of a recording has the same name.
+        row.export_made_of ?? '',
+        row.created_at ?? '',
+        as === 'document' ? 'doc' : 'video',
+      ].join(':');
+      await removeOutdated(join(folder, `${baseName}.manifest.json`), source);
       const options = { cacheKey, split: as === 'video', signal };
-      const made = await ensureMp4PartsForWhatsapp(source.path, folder(), baseName, options);
+      const made = await ensureMp4PartsForWhatsapp(source.path, folder, baseName, options);
       if (!stillBound(libraryContext, began)) {
         throw userError('NOT_AUTHENTICATED', 'Sign in to access encrypted data.');
       }
@@ -113,8 +106,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
       if (!made.paths.some((path) => resolve(path) === resolve(source.path))) await rm(source.path, { force: true });
       return made;
     } catch (error) {
-      await removePrepared(baseName);
-      await rm(source.path, { force: true });
+      await rm(folder, { recursive: true, force: true });
       signal.throwIfAborted();
       throw error;
     }
@@ -159,7 +151,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     /** No recording in plain form waits for the next account. */
     removeLeftovers() {
       try {
-        rmSync(folder(), { recursive: true, force: true });
+        rmSync(workingFolder('whatsapp'), { recursive: true, force: true });
       } catch (error) {
         // Windows keeps a file that WhatsApp has open. The next start finds it again.
         console.error('tavlo: files for WhatsApp', error);

@@ -38,7 +38,8 @@ export function WhatsAppPanel({ recording, onBusy, onClose }: ShareScreenProps) 
       <p className="quiet">
         {isMp4
           ? `Attached as a file at full quality. WhatsApp Desktop or WhatsApp Web (${WEB}) opens to paste.`
-          : `Copies an MP4, then opens WhatsApp Desktop or WhatsApp Web (${WEB}) to paste.`}
+          : `Copies an MP4, then opens WhatsApp Desktop or WhatsApp Web (${WEB}) to paste.`}{' '}
+        You can also paste it into any folder.
       </p>
       {!isMp4 && (
         <div className="stack">
