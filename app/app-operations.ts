@@ -9,6 +9,9 @@ export const appOperations = {
   copyText: request<[text: string], void>('copy-text'),
   getVersion: request<[], string>('get-version'),
   openLink: request<[address: string], void>('open-link'),
+  /** Brings the main window to the front, with the page of the running capture. */
+  showCapture: request<[], void>('show-capture'),
+  onShowCapture: subscription<[]>('capture-wanted', () => []),
   quit: request<[], true>('quit'),
   restart: request<[], true>('restart'),
   getHotkeyStatus: request<[], HotkeyStatus>('get-hotkey-status'),

@@ -8,6 +8,7 @@ type Parts = {
   version: string;
   clipboard: Pick<Clipboard, 'writeText'>;
   openers: Pick<Openers, 'openAddress' | 'openFolder' | 'revealFile'>;
+  showCapture: () => unknown;
   quit: () => unknown;
   restart: () => unknown;
   cancelSignIns: () => Promise<unknown>;
@@ -17,7 +18,7 @@ const found = (path: unknown) =>
   typeof path === 'string' && path ? statSync(path, { throwIfNoEntry: false }) : undefined;
 
 /** The small requests that belong to the program itself. */
-export function appRequests({ version, clipboard, openers, quit, restart, cancelSignIns }: Parts) {
+export function appRequests({ version, clipboard, openers, showCapture, quit, restart, cancelSignIns }: Parts) {
   return {
     getVersion: () => version,
 
@@ -40,6 +41,8 @@ export function appRequests({ version, clipboard, openers, quit, restart, cancel
       const entry = found(path);
       if (entry) await (entry.isDirectory() ? openers.openFolder(path) : openers.revealFile(path));
     },
+
+    showCapture: async () => void showCapture(),
 
     cancelSignIns: async () => void (await cancelSignIns()),
 

@@ -131,6 +131,12 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     syncMainRecorderUi();
   }
 
+  /** The capture's page, whatever the user has looked at before. */
+  function showCapture() {
+    showMainWindow();
+    bridge.push(state.mainWindow, 'onShowCapture');
+  }
+
   /** Fields save what was typed when they lose the focus. Others hear of it (`ui/when-typing-ends.ts`). */
   async function finishTyping() {
     const leaveField = `(async () => {
@@ -154,6 +160,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
   return {
     createMainWindow,
     showMainWindow,
+    showCapture,
     syncMainRecorderUi,
     applyNativeTheme,
     finishTyping,

@@ -567,6 +567,7 @@ bridge.handle(
     version,
     clipboard: platform.clipboard,
     openers: platform.openers,
+    showCapture: mainWindow.showCapture,
     quit: leaving.quitTavlo,
     restart: leaving.relaunchTavlo,
     cancelSignIns: () => Promise.all([calendars.cancelSignIns(), sharing.cancelSignIns()]),

@@ -51,6 +51,12 @@ function killSpeechServer() {
 
 test('what is said in a meeting can be read while it runs, also after its engine has died, and is there at Stop', async () => {
   await meet('Weekly');
+  // The window has stepped aside for the call, and its user has looked at another page since.
+  expect(await pc.isVisible()).toBe(false);
+  await pc.click('Meetings');
+  await pc.photograph('build/photos/meeting-bar.png', BAR);
+  await pc.click('Live transcript and notes', BAR);
+  await pc.until(() => pc.isVisible());
   await sayUntilRead('Dana will send the report on Friday.');
   killSpeechServer();
   // The new one may have missed the first word.

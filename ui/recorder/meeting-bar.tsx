@@ -161,6 +161,16 @@ function Controls({ state: { phase, paused, collapsed }, control, onDiscard }: P
             .catch(() => {})
         }
       />
+      <IconButton
+        {...bare}
+        name="captions"
+        label={t('liveTranscriptAndNotes')}
+        onClick={() =>
+          void bridge()
+            .showCapture()
+            .catch(() => {})
+        }
+      />
       {!collapsed && (
         <>
           <IconButton

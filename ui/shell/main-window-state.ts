@@ -248,7 +248,7 @@ export function recordingChanged(
 export const meetingChanged = ({ openMeeting: open }: MainWindowState, meeting: ListedMeeting): Change =>
   open?.id === meeting.id ? { openMeeting: meeting } : {};
 
-const backToCapture = ({ page }: MainWindowState): Change => ({
+export const backToCapture = ({ page }: MainWindowState): Change => ({
   awayFromLive: false,
   page: page === 'settings' ? 'library' : page,
 });

@@ -28,6 +28,7 @@ import {
 } from './capture-news';
 import { createLiveNotes } from './live-notes';
 import {
+  backToCapture,
   type Change,
   canTakeMeetingScreenshot,
   changed,
@@ -266,6 +267,7 @@ export function createMainWindow({ murri, t }: Outside) {
     murri.onLiveNoteShot(by(noteShotTaken)),
     murri.onRecorderStatus(by(recorderStatus)),
     murri.onRecordingBarVisible((barVisible) => take(ofCapture(state, { barVisible }))),
+    murri.onShowCapture(by(backToCapture)),
     murri.onTrayRecord(() => take(trayRecord(state, onboardingShown()))),
   ];
 

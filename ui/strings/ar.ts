@@ -647,6 +647,7 @@ export default {
   startRecording: 'بدء التسجيل',
   couldNotStartRecording: 'تعذّر بدء التسجيل.',
   transcribingPercent: 'جارٍ التفريغ النصي على هذا الكمبيوتر… {percent}%',
+  liveTranscriptAndNotes: 'التفريغ النصي المباشر والملاحظات',
   liveTranscriptDraft: 'التفريغ النصي المباشر (مسودة)',
   liveTranscriptDraftHint: 'معاينة فورية أثناء حديثك. يُنشأ النص المفرّغ المحفوظ من التسجيل عند إيقافه.',
   meetingProcessingTitlePending: 'العنوان: جارٍ إنشاؤه…',

@@ -662,6 +662,7 @@ export default {
   startRecording: 'Spustit nahrávání',
   couldNotStartRecording: 'Nahrávání se nepodařilo spustit.',
   transcribingPercent: 'V tomto počítači se vytváří přepis… {percent} %',
+  liveTranscriptAndNotes: 'Živý přepis a poznámky',
   liveTranscriptDraft: 'Živý přepis (koncept)',
   liveTranscriptDraftHint: 'Okamžitý náhled toho, co říkáte. Konečný přepis vznikne z nahrávky, až ji zastavíte.',
   meetingProcessingTitlePending: 'Název: vytváří se…',

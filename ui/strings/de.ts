@@ -688,6 +688,7 @@ export default {
   startRecording: 'Aufnahme starten',
   couldNotStartRecording: 'Die Aufnahme konnte nicht gestartet werden.',
   transcribingPercent: 'Wird auf diesem Computer transkribiert … {percent} %',
+  liveTranscriptAndNotes: 'Live-Transkript und Notizen',
   liveTranscriptDraft: 'Live-Transkript (Entwurf)',
   liveTranscriptDraftHint:
     'Sofortige Vorschau, während Sie sprechen. Das gespeicherte Transkript entsteht aus der Aufnahme, sobald Sie stoppen.',

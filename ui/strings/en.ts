@@ -692,6 +692,7 @@ export const en = {
   startRecording: 'Start recording',
   couldNotStartRecording: 'Could not start recording.',
   transcribingPercent: 'Transcribing on this PC… {percent}%',
+  liveTranscriptAndNotes: 'Live transcript and notes',
   liveTranscriptDraft: 'Live transcript (draft)',
   liveTranscriptDraftHint:
     'Low-latency preview while you speak. The saved transcript is built from the recording when you stop.',

@@ -673,6 +673,7 @@ export default {
   startRecording: 'Iniciar grabación',
   couldNotStartRecording: 'No se ha podido iniciar la grabación.',
   transcribingPercent: 'Transcribiendo en este ordenador… {percent} %',
+  liveTranscriptAndNotes: 'Transcripción en directo y notas',
   liveTranscriptDraft: 'Transcripción en directo (borrador)',
   liveTranscriptDraftHint:
     'Vista previa inmediata mientras hablas. La transcripción guardada se hace a partir de la grabación cuando la detienes.',

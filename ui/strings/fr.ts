@@ -685,6 +685,7 @@ export default {
   startRecording: 'Démarrer l’enregistrement',
   couldNotStartRecording: 'Impossible de démarrer l’enregistrement.',
   transcribingPercent: 'Transcription sur cet ordinateur… {percent} %',
+  liveTranscriptAndNotes: 'Transcription en direct et notes',
   liveTranscriptDraft: 'Transcription en direct (brouillon)',
   liveTranscriptDraftHint:
     'Aperçu immédiat pendant que vous parlez. La transcription définitive est établie à partir de l’enregistrement lorsque vous l’arrêtez.',

@@ -680,6 +680,7 @@ export default {
   startRecording: 'Avvia registrazione',
   couldNotStartRecording: 'Impossibile avviare la registrazione.',
   transcribingPercent: 'Trascrizione su questo computer… {percent}%',
+  liveTranscriptAndNotes: 'Trascrizione in diretta e note',
   liveTranscriptDraft: 'Trascrizione in diretta (bozza)',
   liveTranscriptDraftHint:
     'Anteprima immediata mentre parli. La trascrizione salvata nasce dalla registrazione quando la interrompi.',

@@ -670,6 +670,7 @@ export default {
   startRecording: 'Rozpocznij nagrywanie',
   couldNotStartRecording: 'Nie udało się rozpocząć nagrywania.',
   transcribingPercent: 'Tworzenie transkrypcji na tym komputerze… {percent}%',
+  liveTranscriptAndNotes: 'Transkrypcja na żywo i notatki',
   liveTranscriptDraft: 'Transkrypcja na żywo (wersja robocza)',
   liveTranscriptDraftHint:
     'Natychmiastowy podgląd tego, co mówisz. Ostateczna transkrypcja powstaje z nagrania, gdy je zatrzymasz.',

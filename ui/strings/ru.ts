@@ -673,6 +673,7 @@ export default {
   startRecording: 'Начать запись',
   couldNotStartRecording: 'Не удалось начать запись.',
   transcribingPercent: 'Расшифровка речи на этом компьютере… {percent} %',
+  liveTranscriptAndNotes: 'Расшифровка в реальном времени и заметки',
   liveTranscriptDraft: 'Расшифровка в реальном времени (черновик)',
   liveTranscriptDraftHint:
     'Мгновенный предпросмотр того, что вы говорите. Окончательная расшифровка создаётся по записи после её остановки.',

@@ -663,6 +663,7 @@ export default {
   startRecording: 'Kaydı başlat',
   couldNotStartRecording: 'Kayıt başlatılamadı.',
   transcribingPercent: 'Bu bilgisayarda transkript oluşturuluyor… %{percent}',
+  liveTranscriptAndNotes: 'Canlı transkript ve notlar',
   liveTranscriptDraft: 'Canlı transkript (taslak)',
   liveTranscriptDraftHint:
     'Siz konuşurken gecikmesiz önizleme. Asıl transkript, kaydı durdurduğunuzda kayıttan oluşturulur.',

@@ -626,6 +626,7 @@ export default {
   startRecording: '开始录制',
   couldNotStartRecording: '无法开始录制。',
   transcribingPercent: '正在这台电脑上转写… {percent}%',
+  liveTranscriptAndNotes: '实时文字记录和笔记',
   liveTranscriptDraft: '实时文字记录（草稿）',
   liveTranscriptDraftHint: '说话时即时预览。停止录制后，会根据录音生成要保存的文字记录。',
   meetingProcessingTitlePending: '标题：正在生成…',
