@@ -22,6 +22,8 @@ type MainWindowParts = {
   iconPath: () => string;
   /** Whether the user can see the tray icon, the way back to a hidden window. */
   trayIsShown: () => boolean;
+  /** The user has closed the window, and no tray icon says that the program goes on. */
+  onClosedWithoutTray?: () => void;
   /** Sends the live transcript of the capture that has one again. */
   resendLiveTranscript?: () => void;
   onFocus?: () => void;
@@ -102,8 +104,12 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     window.on('focus', () => parts.onFocus?.());
     window.mayClose(() => {
       if (state.quitting || platform === 'darwin') return true;
-      if (parts.trayIsShown()) window.hide();
-      else window.minimize();
+      if (parts.trayIsShown()) {
+        window.hide();
+      } else {
+        window.minimize();
+        parts.onClosedWithoutTray?.();
+      }
       return false;
     });
     window.on('closed', () => {

@@ -76,6 +76,7 @@ import { createGlobalHotkeys, hotkeyRequests } from './global-hotkeys';
 import { createLeaving } from './leaving';
 import { createMainWindowKeeper } from './main-window';
 import { createOutsideAddresses } from './outside-addresses';
+import { createRunningOnNotice } from './running-on-notice';
 import { createSettingsStore } from './settings';
 import { settingsRequests } from './settings-requests';
 import { startupFailureText } from './startup-failure';
@@ -229,6 +230,11 @@ const mainWindow = createMainWindowKeeper({
   darkMode: () => settings.current().darkMode,
   iconPath: () => appIconPath,
   trayIsShown: () => tray.isShown(),
+  onClosedWithoutTray: createRunningOnNotice({
+    settings,
+    notifications: platform.notifications,
+    showMainWindow: () => mainWindow.showMainWindow(),
+  }),
   resendLiveTranscript: () => live.resendLiveTranscript(),
   onFocus: () => {
     void account.recheckAccount(recheck).catch(() => {});

@@ -47,6 +47,7 @@ export const defaultSettings = (env: NodeJS.ProcessEnv, builtInSlackClientId = '
     localModelId: 'gemma-2-2b-it-q4',
     localModelWifiOnly: true,
     higherModelDeclined: false,
+    runningOnNoticeShown: false,
     sendToAiDefaultApp: '',
     sendToAiDefaultAppLocked: false,
 

@@ -50,6 +50,7 @@ export type ComputerSettings = {
   localModelId: string;
   localModelWifiOnly: boolean;
   higherModelDeclined: boolean;
+  runningOnNoticeShown: boolean;
   sendToAiDefaultApp: ChatApp | '';
   sendToAiDefaultAppLocked: boolean;
   /** Absent counts as on. */

@@ -1,7 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createBus } from '../platform/linux/desktop/bus';
 import { openComputers } from './computers';
+import { startNotifications } from './desktop';
 import { makeMedia } from './media';
 
 let computers: Awaited<ReturnType<typeof openComputers>>;
@@ -92,10 +94,16 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   );
 
   // Closing hides, a second launch brings the window back, and the second copy is gone without a word.
-  await program.closeWindow();
-  await program.until(async () => !(await program.isVisible()));
-  expect(await program.startSecondCopy()).toBe(0);
-  await program.until(() => program.isVisible());
+  const desktop = createBus(program.session.socket);
+  const { shown } = await startNotifications(desktop);
+  for (let time = 0; time < 2; time += 1) {
+    await program.closeWindow();
+    await program.until(async () => !(await program.isVisible()));
+    expect(await program.startSecondCopy()).toBe(0);
+    await program.until(() => program.isVisible());
+  }
+  desktop.close();
+  expect(shown).toMatchObject([{ body: expect.stringContaining('goes on running') }]);
 
   program.stopReading();
   await program.evaluate(`for (let line = 0; line < 5; line += 1) murri.recorderLog({ event: 'step' })`);

@@ -1,0 +1,23 @@
+import type { SettingsStore } from '../core/settings-values';
+import type { Notifications } from '../platform';
+import { notificationIconPath } from '../platform/icons';
+
+const RUNS_ON =
+  'Tavlo goes on running, so that it notices your meetings. To end it, open it again and choose “Quit app” in Settings → Miscellaneous.';
+
+type Outside = {
+  settings: Pick<SettingsStore, 'current' | 'saveSettings'>;
+  notifications: Notifications;
+  showMainWindow: () => void;
+};
+
+/** Without an icon in a tray, nothing shows that a program whose window was closed is still there. Once says enough. */
+export function createRunningOnNotice({ settings, notifications, showMainWindow }: Outside) {
+  return () => {
+    if (settings.current().runningOnNoticeShown) return;
+    console.info(`tavlo: ${RUNS_ON}`);
+    if (!notifications.available()) return;
+    notifications.show({ title: 'Tavlo', body: RUNS_ON, iconPath: notificationIconPath(), onClick: showMainWindow });
+    settings.saveSettings({ runningOnNoticeShown: true });
+  };
+}
