@@ -9,6 +9,7 @@ import { BYTES_PER_SAMPLE, SAMPLE_RATE } from './pcm';
 import { backfillSpeechWindows } from './speech-backfill';
 import { frameLevels, splitSpeechWindows } from './speech-windows';
 import { parseSrt } from './srt';
+import { steadyPercent } from './steady-percent';
 import type { RuntimeBudget } from './tools/runtime-budget';
 import type { Whisper } from './tools/whisper';
 import type { WhisperRuntime } from './tools/whisper-runtime';
@@ -87,17 +88,16 @@ export function createTranscriber({ whisper, runtime, diarizer, memory }: Outsid
 
   async function hear(wav: string, workDir: string, onPercent: OnPercent, options: PassOptions) {
     const { signal, preferCli } = options;
-    const recognised = (percent: number) => onPercent(whileHearing(percent));
+    const { reached, end } = steadyPercent((percent) => onPercent(whileHearing(percent)));
     // The server stays for the parts that the first pass has missed.
     runtime.hold();
     try {
-      const answer = preferCli
-        ? null
-        : await runtime.inferWav(wav, { signal, onPercent: recognised }).catch(() => null);
+      const answer = preferCli ? null : await runtime.inferWav(wav, { signal, onPercent: reached }).catch(() => null);
       signal?.throwIfAborted();
-      const heard = answer?.length ? answer : await hearWithCli(wav, workDir, recognised, options);
+      const heard = answer?.length ? answer : await hearWithCli(wav, workDir, reached, options);
       return await backfillSpeechWindows(heard, wav, workDir, options, windows);
     } finally {
+      end();
       runtime.release();
     }
   }

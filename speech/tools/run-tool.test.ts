@@ -6,7 +6,7 @@ const shell = (script: string, options = {}) => runTool('/bin/sh', ['-c', script
 test('a tool answers all that it wrote, with its percentages on the way', async () => {
   const percents: number[] = [];
   const onPercent = (percent: number) => percents.push(percent);
-  const { stdout } = await shell("echo 'at 12.5 % of 30%'; seq 100000", { onPercent });
+  const { stdout } = await shell("echo '[0:01] We are 90% done.'; echo 'at 12.5 % of 30%'; seq 100000", { onPercent });
   expect([percents, stdout.length > 500_000]).toEqual([[12.5], true]);
 });
 

@@ -44,7 +44,8 @@ export async function runTool(program: string, values: string[], run: ToolRun = 
       if (output[from].length > MOST_OUTPUT) {
         givenUp.abort(userError('TOOL_FAILED', `${basename(program)} does not stop writing.`));
       }
-      const percent = onPercent && /(\d+(?:\.\d+)?)\s*%/.exec(text)?.[1];
+      // What was said stands behind its time in brackets, and may be about percentages itself.
+      const percent = onPercent && /^(?!\[).*?(\d+(?:\.\d+)?)\s*%/m.exec(text)?.[1];
       if (percent) onPercent(Number(percent));
     },
   });
