@@ -115,7 +115,7 @@ test('what is drawn on a moment is in the exported frames as the editor shows it
   const shown = await seen(await page.locator('.capture-frame').screenshot());
 
   await page.getByRole('button', { name: 'Export' }).click();
-  await page.getByText('Exported.').waitFor();
+  await page.getByText('Exported, with').waitFor();
   const path = (await stored())?.export_path ?? '';
   const exported = await seen(frameAt(path, '1.8'));
   const different = shown.filter((grey, i) => Math.abs(grey - (exported[i] ?? 0)) > 80).length;
@@ -133,7 +133,7 @@ test('what is drawn on a moment is in the exported frames as the editor shows it
   await page.mouse.click(...(await onPicture(page, 0.15, 0.55)));
   await soon(annotations).toEqual(drawn.slice(0, 1));
   await soon(played).toContain('videos%2F');
-  await soon(() => page.getByText('Exported.').count()).toBe(0);
+  await soon(() => page.getByText('Exported, with').count()).toBe(0);
   expect(await time(page)).toBe('0:01 / 0:04');
   expect(errors).toEqual([]);
 });
@@ -161,7 +161,7 @@ test('an export sounds as the player does, and one that found no room is saved a
   await page.getByRole('button', { name: 'Export' }).click();
   await page.getByText('The disk is full.').waitFor();
   await page.getByRole('button', { name: 'Export' }).click();
-  await page.getByText('Exported.').waitFor();
+  await page.getByText('Exported, with').waitFor();
   const path = (await stored())?.export_path ?? '';
   expect(loudness(path, '-t', '1.5')).toBeLessThan(-70);
   expect(loudness(path, '-ss', '2.7')).toBeGreaterThan(-40);

@@ -106,7 +106,12 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
         <RecordingTags recording={recording} keeper={keeper} suggested={suggestedTags} />
         <div className="row">
           {!isAiFolder(recording) && (
-            <Button variant="ghost" disabled={!player.hasPicture || exporting.running} onClick={startExport}>
+            <Button
+              variant="ghost"
+              title={t('exportHelp')}
+              disabled={!player.hasPicture || exporting.running}
+              onClick={startExport}
+            >
               <Icon name="export" />
               Export
             </Button>

@@ -487,7 +487,8 @@ export default {
   noNarrationCaptured: 'Es wurde kein Sprachkommentar aufgenommen.',
   couldNotSaveNarration: 'Der Sprachkommentar konnte nicht gespeichert werden.',
   couldNotRemoveNarration: 'Der Sprachkommentar konnte nicht entfernt werden.',
-  exported: 'Exportiert. Beim Teilen in einem Chat wird diese Fassung gesendet.',
+  exportHelp: 'Erstellt ein Video mit Ihren Zeichnungen und Sprachkommentaren und einem Tavlo-Logo in der Ecke.',
+  exported: 'Exportiert, mit einem Tavlo-Logo in der Ecke. Beim Teilen in einem Chat wird diese Fassung gesendet.',
   exportedBefore:
     'Exportiert, aber die Aufnahme wurde inzwischen geändert. Exportieren Sie sie noch einmal, um auch die Änderungen zu teilen.',
   exportingAt: 'Export: {time}',

@@ -481,7 +481,8 @@ export default {
   noNarrationCaptured: 'No se ha grabado ninguna narración.',
   couldNotSaveNarration: 'No se ha podido guardar la narración.',
   couldNotRemoveNarration: 'No se ha podido quitar la narración.',
-  exported: 'Exportado. Al compartir en un chat se envía esta versión.',
+  exportHelp: 'Crea un vídeo con tus dibujos y tu narración, y un logotipo de Tavlo en la esquina.',
+  exported: 'Exportado, con un logotipo de Tavlo en la esquina. Al compartir en un chat se envía esta versión.',
   exportedBefore:
     'Exportado, pero la grabación ha cambiado desde entonces. Para compartir también los cambios, expórtala de nuevo.',
   exportingAt: 'Exportando: {time}',

@@ -487,7 +487,8 @@ export default {
   noNarrationCaptured: 'Aucun commentaire audio n’a été enregistré.',
   couldNotSaveNarration: 'Impossible de sauvegarder ce commentaire audio.',
   couldNotRemoveNarration: 'Impossible de retirer ce commentaire audio.',
-  exported: 'Exporté. Le partage dans une discussion envoie cette version.',
+  exportHelp: 'Crée une vidéo avec vos dessins et vos commentaires audio, et un logo Tavlo dans le coin.',
+  exported: 'Exporté, avec un logo Tavlo dans le coin. Le partage dans une discussion envoie cette version.',
   exportedBefore:
     'Exporté, mais l’enregistrement a changé entre-temps. Pour partager aussi les modifications, exportez-le à nouveau.',
   exportingAt: 'Exportation : {time}',

@@ -487,7 +487,8 @@ export default {
   noNarrationCaptured: 'Non è stato registrato nessun commento vocale.',
   couldNotSaveNarration: 'Impossibile salvare il commento vocale.',
   couldNotRemoveNarration: 'Impossibile rimuovere il commento vocale.',
-  exported: 'Esportato. Condividendo in una chat si invia questa versione.',
+  exportHelp: 'Crea un video con i tuoi disegni e i tuoi commenti vocali, e un logo Tavlo nell’angolo.',
+  exported: 'Esportato, con un logo Tavlo nell’angolo. Condividendo in una chat si invia questa versione.',
   exportedBefore:
     'Esportato, ma nel frattempo la registrazione è cambiata. Per condividere anche le modifiche, esportala di nuovo.',
   exportingAt: 'Esportazione: {time}',

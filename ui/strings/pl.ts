@@ -480,7 +480,8 @@ export default {
   noNarrationCaptured: 'Nie nagrano żadnej narracji.',
   couldNotSaveNarration: 'Nie udało się zapisać tej narracji.',
   couldNotRemoveNarration: 'Nie udało się usunąć tej narracji.',
-  exported: 'Wyeksportowano. Udostępnienie na czacie wysyła tę wersję.',
+  exportHelp: 'Tworzy film z Twoimi rysunkami i narracją oraz logo Tavlo w rogu.',
+  exported: 'Wyeksportowano, z logo Tavlo w rogu. Udostępnienie na czacie wysyła tę wersję.',
   exportedBefore:
     'Wyeksportowano, ale nagranie zmieniło się w międzyczasie. Aby udostępnić także zmiany, wyeksportuj je ponownie.',
   exportingAt: 'Eksportowanie: {time}',

@@ -474,7 +474,8 @@ export default {
   noNarrationCaptured: 'Seslendirme kayda alınmadı.',
   couldNotSaveNarration: 'Seslendirme kaydedilemedi.',
   couldNotRemoveNarration: 'Seslendirme kaldırılamadı.',
-  exported: 'Dışa aktarıldı. Sohbette paylaşınca bu sürüm gönderilir.',
+  exportHelp: 'Çizimlerinizi ve seslendirmenizi içeren, köşesinde bir Tavlo logosu olan bir video oluşturur.',
+  exported: 'Köşesinde bir Tavlo logosuyla dışa aktarıldı. Sohbette paylaşınca bu sürüm gönderilir.',
   exportedBefore:
     'Dışa aktarıldı, ancak kayıt bu arada değişti. Değişiklikleri de paylaşmak için yeniden dışa aktarın.',
   exportingAt: 'Dışa aktarılıyor: {time}',
