@@ -238,6 +238,7 @@ const mainWindow = createMainWindowKeeper({
   resendLiveTranscript: () => live.resendLiveTranscript(),
   onFocus: () => {
     void account.recheckAccount(recheck).catch(() => {});
+    library.returnToServer();
     inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
   },
 });
@@ -411,7 +412,6 @@ const meetings = createMeetings({
   binding,
   directory,
   catalogue,
-  connection,
   library,
   ownedFiles,
   ai,
@@ -687,6 +687,7 @@ async function runReadySequence() {
   platform.power.on('resume', () => {
     captures.relay.displayWake();
     inBackground('tavlo: account', () => account.recheckAccount(recheck));
+    library.returnToServer();
   });
   platform.power.on('unlock', captures.relay.displayWake);
   if (problem) void showCatalogueFailure(problem.failure);
@@ -697,6 +698,9 @@ async function runReadySequence() {
   tray.create(trayIconPath);
   startWhatCanWait();
 }
+
+/** While the account's own file stands in for a server that is away. */
+const SERVER_ASKED_EVERY_MS = 60_000;
 
 /** Nothing of this is seen in the first window, and all of it would take time from its drawing. */
 function startWhatCanWait() {
@@ -716,6 +720,7 @@ function startWhatCanWait() {
   library.recordings.work.resume();
   inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
   detection.start();
+  setInterval(library.returnToServer, SERVER_ASKED_EVERY_MS).unref();
 }
 
 /** Opens what could not be opened before, and encrypts what was stored meanwhile. */

@@ -1,5 +1,6 @@
 import type { Account } from '../account/account';
 import type { Binding } from '../account/binding';
+import { inBackground } from '../core/in-background';
 import type { SettingsStore } from '../core/settings-values';
 import type { Pictures } from '../platform';
 import { videosFolder } from '../platform/system-folders';
@@ -87,6 +88,14 @@ export function createLibrary(parts: LibraryParts) {
   });
   return {
     recordings,
+    /** Once a lost database answers again, work goes on that has waited for it, and windows list anew. */
+    returnToServer: () =>
+      inBackground('tavlo: the shared catalogue', async () => {
+        if (!(await connection.returnToServer())) return;
+        recordings.work.resume();
+        const [first] = await recordings.listRecordings();
+        if (first) showRecording(first);
+      }),
     meetingFolders: scan.meetings,
     mp4Jobs,
     media,

@@ -51,7 +51,7 @@ function startLibrary(
   measuringLimitMs = 60_000,
 ) {
   const sqlitePath = () => join(given.localBucket, '..', 'murri.sqlite');
-  const database = { database: 'sqlite', postgresUrl: '' };
+  const database = { database: 'sqlite', postgresUrl: '', localBucket: given.localBucket };
   const connection = createCatalogueConnection({
     catalogue,
     settings: () => database,
@@ -69,7 +69,7 @@ function startLibrary(
     scan,
     hooks: { ...NO_HOOKS, ...hooks },
   });
-  return { connection, recordings, edits: createRecordingEdits({ ...parts, recordings }) };
+  return { database, connection, recordings, edits: createRecordingEdits({ ...parts, recordings }) };
 }
 
 beforeEach(async () => {
@@ -481,14 +481,20 @@ test('a lost database server gives way to the own file, a bad statement does not
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const postgres = await startPostgres();
   try {
-    const { recordings } = startLibrary(settings);
+    const { recordings, connection, database } = startLibrary(settings);
     await addRow({ id: 'in-file' });
-    await catalogue.open({ kind: 'postgres', postgresUrl: await postgres.newDatabase('library'), schemaSql });
-    await addRow({ id: 'on-server', transcript: 'Hello' });
+    Object.assign(database, { database: 'postgres', postgresUrl: await postgres.newDatabase('library') });
+    await connection.connectDatabase();
+    await catalogue.exec("INSERT INTO recordings (id, transcript) VALUES ('of-another-computer', 'Hello')");
     expect(await recordings.catalogueAll('SELECT nothing FROM nowhere')).toEqual([]);
-    expect(await recordings.listRecordings()).toMatchObject([{ id: 'on-server', has_transcript: true }]);
+    expect(await recordings.listRecordings()).toMatchObject([
+      { id: 'in-file' },
+      { id: 'of-another-computer', has_transcript: true },
+    ]);
     await postgres.remove();
     expect(await recordings.listRecordings()).toMatchObject([{ id: 'in-file' }]);
+    // Nobody is told that something was saved which has no place now.
+    await expect(recordings.saveAiNotes('of-another-computer', 'Mine')).rejects.toThrow('does not answer');
     expect(catalogue.kind()).toBe('sqlite');
   } finally {
     await postgres.remove();

@@ -58,7 +58,7 @@ type Outside = {
 export const GONE = 'RECORDING_NOT_FOUND';
 const gone = () => userError(GONE, 'Recording not found.');
 
-const catalogueAway = (cause?: unknown) =>
+export const catalogueAway = (cause?: unknown) =>
   userError('CATALOGUE_AWAY', 'The library database does not answer. Try again in a moment.', cause);
 
 /** Say nothing about the recording: the job goes on when they have passed. */

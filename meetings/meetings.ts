@@ -13,7 +13,6 @@ import { inBackground } from '../core/in-background';
 import type { Push, RequestHandlers } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
 import type { Catalogue } from '../library/catalogue/catalogue';
-import type { CatalogueConnection } from '../library/catalogue/catalogue-connection';
 import { createCatalogueReads } from '../library/catalogue/catalogue-reads';
 import type { OwnedFiles } from '../library/encryption/owned-files';
 import { withFileAlone } from '../library/file-lock';
@@ -64,7 +63,6 @@ type MeetingsParts = {
   binding: Pick<Binding, 'libraryContext' | 'legacyMeetingRoots'>;
   directory: Pick<WorkspaceDirectory, 'activeOrgMembers'>;
   catalogue: Catalogue;
-  connection: Pick<CatalogueConnection, 'leavePostgres'>;
   library: {
     recordings: Pick<Recordings, 'tags' | 'work'>;
     meetingFolders: MeetingFolders;
@@ -109,7 +107,7 @@ export function createMeetings(parts: MeetingsParts) {
   const placeFor = (title: string) =>
     meetingFolderName(settings.current(), title, (folder) => isPromised(running.sessions, folder));
 
-  const reads = createCatalogueReads({ catalogue, connection: parts.connection });
+  const reads = createCatalogueReads(catalogue);
   const folders = library.meetingFolders;
   const records = createMeetingRecords({
     catalogue,

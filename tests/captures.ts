@@ -35,7 +35,7 @@ export async function openRecordings({ folder, library, accountId = () => 'ann',
   const catalogue = createCatalogue({ docker: '/nowhere/docker' });
   const connection = createCatalogueConnection({
     catalogue,
-    settings: () => ({ database: postgresUrl ? 'postgres' : 'sqlite', postgresUrl }),
+    settings: () => ({ database: postgresUrl ? 'postgres' : 'sqlite', postgresUrl, localBucket: library }),
     sqlitePath: () => join(folder, 'murri.sqlite'),
     schemaSql: () => readFileSync('resources/schema.sql', 'utf8'),
   });

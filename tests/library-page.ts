@@ -24,7 +24,7 @@ export async function openLibrary() {
   const catalogue = createCatalogue({ docker: '/nowhere/docker' });
   const connection = createCatalogueConnection({
     catalogue,
-    settings: () => ({ database: 'sqlite', postgresUrl: '' }),
+    settings: () => ({ database: 'sqlite', postgresUrl: '', localBucket }),
     sqlitePath: () => join(folder, 'murri.sqlite'),
     schemaSql: () => readFileSync('resources/schema.sql', 'utf8'),
   });

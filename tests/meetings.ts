@@ -44,7 +44,7 @@ const newFolders = () =>
 export async function openMeetings(places: Places) {
   const { catalogue, connection, recordings, settings, library } = await openRecordings(places);
   const folders = newFolders();
-  const reads = createCatalogueReads({ catalogue, connection });
+  const reads = createCatalogueReads(catalogue);
   const records = createMeetingRecords({
     ...plainFiles,
     catalogue,
@@ -81,7 +81,7 @@ type Given = {
 export async function startMeetings(places: Places, { beforeSummary, ...given }: Given = {}) {
   let accountId = 'ann';
   const captured = await startCaptures({ ...places, accountId: () => accountId });
-  const { store, catalogue, connection, recordings, mp4Jobs, told } = captured;
+  const { store, catalogue, recordings, mp4Jobs, told } = captured;
   const tools = speechToolsIn(join(places.folder, 'speech'));
   let settings = { keepAudio: true, keepTranscript: true, keepNotes: true, keepSummary: true } as Settings;
   const current = () => ({ ...settings, localBucket: places.library });
@@ -112,7 +112,6 @@ export async function startMeetings(places: Places, { beforeSummary, ...given }:
     },
     directory: { activeOrgMembers: async () => ({ orgId: '', members: [] }) },
     catalogue,
-    connection,
     library: { recordings, meetingFolders: newFolders(), mp4Jobs, media: { mediaAllowed: existsSync } },
     ownedFiles: { ...encryptLibrary(places), ...plainFiles },
     ai: {

@@ -6,8 +6,11 @@ import { moduleFolder, resourcesFolder } from '../../core/folders';
 import type { RequestHandlers } from '../../core/operation';
 import { readJsonRecord } from '../../core/state-file';
 import { userError } from '../../core/user-error';
+import type { LibraryPlace } from '../folders';
 import type { libraryOperations } from '../operations';
+import { isInLibrary } from '../recording-file';
 import type { Catalogue } from './catalogue';
+import { testPostgres } from './catalogue-postgres';
 import type { LastRows } from './catalogue-push';
 import { startContainers } from './docker';
 import { isSupabasePostgresUrl } from './hosted-database';
@@ -20,7 +23,7 @@ const RETRY_AFTER_MS = 500;
 type Outside = {
   catalogue: Catalogue;
   /** Read at each use, because a save replaces the settings. */
-  settings: () => { database: string; postgresUrl: string };
+  settings: () => { database: string; postgresUrl: string } & LibraryPlace;
   /** The catalogue file of the bound account. */
   sqlitePath: () => string;
   schemaSql?: () => string;
@@ -32,7 +35,8 @@ export type CatalogueConnection = ReturnType<typeof createCatalogueConnection>;
 /** Which database the catalogue uses: the one of the settings, or the account's own file when that one fails. */
 export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...given }: Outside) {
   const { schemaSql = () => readSchemaSql(resourcesFolder, moduleFolder), environment = process.env } = given;
-  let leaving: Promise<unknown> | null = null;
+  const serverAddress = () => settings().postgresUrl || envCatalogueUrl(environment);
+  let returning: Promise<boolean> | null = null;
 
   const openOwnFile = () => catalogue.open({ kind: 'sqlite', sqlitePath: sqlitePath(), schemaSql: schemaSql() });
 
@@ -44,16 +48,18 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
     await rm(notes, { force: true });
   }
 
+  const standsIn = () => settings().database === 'postgres' && serverAddress() !== '' && catalogue.kind() === 'sqlite';
+
   const connection = {
     /** Whether the account's file is open in the place of a server that may know more. */
-    standsIn: () => settings().database === 'postgres' && catalogue.kind() === 'sqlite',
+    standsIn,
 
     /**
      * Opens the configured database, else the account's file. Answers what went wrong with the configured one, null
      * when all is well, and fails only when neither opens.
      */
     async openCatalogue(): Promise<{ failure: unknown } | null> {
-      const postgresUrl = settings().postgresUrl || envCatalogueUrl(environment);
+      const postgresUrl = serverAddress();
       if (settings().database !== 'postgres' || !postgresUrl) {
         // Nothing is missing afterwards of what was written while the database was shared.
         await catalogue.ownFileCaughtUp(sqlitePath());
@@ -62,7 +68,13 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
         return null;
       }
       try {
-        await catalogue.open({ kind: 'postgres', postgresUrl, sqlitePath: sqlitePath(), schemaSql: schemaSql() });
+        await catalogue.open({
+          kind: 'postgres',
+          postgresUrl,
+          sqlitePath: sqlitePath(),
+          schemaSql: schemaSql(),
+          isOurs: (row) => isInLibrary(settings(), row),
+        });
         await endStandIn().catch((error) => console.warn('tavlo: rows still wait for the database', error));
         return null;
       } catch (failure) {
@@ -77,16 +89,19 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
       if (problem) throw problem.failure;
     },
 
-    /**
-     * For what failed on PostgreSQL: the account's file takes its place for the rest of the run. Much can fail on one
-     * lost server, and only the first failure switches.
-     */
-    async leavePostgres(): Promise<void> {
-      if (!leaving && catalogue.kind() === 'sqlite') return;
-      leaving ??= openOwnFile().finally(() => {
-        leaving = null;
+    /** Goes back to a server that was away, if it answers. Answers whether it did. */
+    async returnToServer(): Promise<boolean> {
+      returning ??= (async () => {
+        if (!standsIn()) return false;
+        const isThere = await testPostgres(serverAddress()).then(
+          () => true,
+          () => false,
+        );
+        return isThere && standsIn() && !(await connection.openCatalogue());
+      })().finally(() => {
+        returning = null;
       });
-      await leaving;
+      return returning;
     },
   };
   return connection;

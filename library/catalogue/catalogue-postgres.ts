@@ -18,6 +18,12 @@ type PostgresConnection = {
   run(sql: string, values: StoredValue[]): Promise<number>;
 };
 
+/** Whether the server refuses a statement for itself, and not because of its connection, resources or shut-down. */
+export function isRefused(error: unknown): boolean {
+  const { severity, code } = error as { severity?: string; code?: string };
+  return severity !== undefined && !/^(08|28|3D|53|57)/.test(code ?? '');
+}
+
 /** Numbers the placeholders. A question mark in a quoted text is taken for one too, so statements have none. */
 function pgSql(sql: string): string {
   let number = 0;

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, wri
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { redactSensitiveUrl } from '../../core/redact-url';
 import { writeStateFile } from '../../core/state-file';
 import { childModule } from '../../tests/child-module';
 import { startPostgres } from '../../tests/postgres';
@@ -253,7 +254,7 @@ describe('PostgreSQL', () => {
 
   test('a database that cannot be reached gives way to the account’s own file', async () => {
     // Two addresses stand behind the name, and nobody listens at either.
-    const settings = { database: 'postgres', postgresUrl: 'postgres://tavlo@localhost:1/tavlo' };
+    const settings = { database: 'postgres', postgresUrl: 'postgres://tavlo@localhost:1/tavlo', localBucket: folder };
     const sqlitePath = newFile();
     const db = createCatalogue(noDocker);
     const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
@@ -267,8 +268,9 @@ describe('PostgreSQL', () => {
     expect(db.kind()).toBe('postgres');
     await db.exec('DELETE FROM recordings');
     const generation = db.generation();
-    await Promise.all([connection.leavePostgres(), connection.leavePostgres()]);
-    await connection.leavePostgres();
+    await postgres.kill();
+    await Promise.all([db.all('SELECT 1'), db.all('SELECT 1')]);
+    await postgres.start();
     expect([db.kind(), db.generation()]).toEqual(['sqlite', generation + 1]);
 
     // What was there before the server went away is its own business; what came since goes up to it.
@@ -286,7 +288,7 @@ describe('PostgreSQL', () => {
   });
 
   test('who stops sharing, or loses the server, misses nothing, and what is written meanwhile goes up', async () => {
-    const settings = { database: 'postgres', postgresUrl: await newDatabase() };
+    const settings = { database: 'postgres', postgresUrl: await newDatabase(), localBucket: folder };
     const sqlitePath = newFile();
     const db = createCatalogue(noDocker);
     const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
@@ -315,8 +317,9 @@ describe('PostgreSQL', () => {
     await write('new', 'at home');
     await share(true);
     await write('old', 'shared again');
-    await connection.leavePostgres();
+    await postgres.kill();
     await write('new', 'without the server');
+    await postgres.start();
     await share(true);
     const later = [
       { id: 'new', ai_notes: 'without the server', tags: null },
@@ -326,6 +329,87 @@ describe('PostgreSQL', () => {
     await share(false);
     expect(await notes()).toEqual(later);
     await db.close();
+  });
+
+  describe('two computers with one server', () => {
+    async function startComputer(postgresUrl: string) {
+      const settings = { database: 'postgres', postgresUrl, localBucket: folder };
+      const sqlitePath = newFile();
+      const db = createCatalogue(noDocker);
+      const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
+      const connection = createCatalogueConnection(outside);
+      await connection.connectDatabase();
+      async function share(address: string) {
+        Object.assign(settings, { database: address ? 'postgres' : 'sqlite', postgresUrl: address });
+        await connection.connectDatabase();
+      }
+      const plan = () => db.get("SELECT title, tags, ai_notes, transcript FROM recordings WHERE id = 'plan'");
+      return { db, connection, share, plan, sqlitePath };
+    }
+    const addPlan =
+      "INSERT INTO recordings (id, title, ai_notes, transcript) VALUES ('plan', 'Plan', 'of the desktop', 'said')";
+
+    test.each(['off', 'lost'])('what one writes while it is %s leaves alone what the other writes', async (reason) => {
+      const postgresUrl = await newDatabase();
+      const desktop = await startComputer(postgresUrl);
+      const laptop = await startComputer(postgresUrl);
+      await desktop.db.run(addPlan);
+      await (reason === 'off' ? desktop.share('') : postgres.kill());
+      await desktop.db.run("UPDATE recordings SET title = 'Plan', tags = 'One' WHERE id = 'plan'");
+      expect([desktop.db.kind(), desktop.connection.standsIn()]).toEqual(['sqlite', reason === 'lost']);
+      expect(await desktop.connection.returnToServer()).toBe(false);
+      if (reason === 'lost') await postgres.start();
+      await laptop.db.run("UPDATE recordings SET ai_notes = 'of the laptop', transcript = '' WHERE id = 'plan'");
+
+      if (reason === 'off') await desktop.share(postgresUrl);
+      else expect(await desktop.connection.returnToServer()).toBe(true);
+      const both = { title: 'Plan', tags: 'One', ai_notes: 'of the laptop', transcript: '' };
+      expect([await desktop.plan(), await laptop.plan()]).toEqual([both, both]);
+      await laptop.db.run("UPDATE recordings SET title = 'Later' WHERE id = 'plan'");
+      await desktop.share('');
+      expect(await desktop.plan()).toEqual({ ...both, title: 'Later' });
+      await Promise.all([desktop.db.close(), laptop.db.close()]);
+    });
+
+    test('another server learns at once what it lacks, and loses nothing', async () => {
+      const desktop = await startComputer(await newDatabase());
+      await desktop.db.run(addPlan);
+      await desktop.db.run("INSERT INTO recordings (id, ai_notes) VALUES ('unknown', 'known')");
+      const office = await newDatabase();
+      const laptop = await startComputer(office);
+      await laptop.db.run("INSERT INTO recordings (id, title, ai_notes) VALUES ('plan', 'Office', '')");
+      await desktop.share(office);
+      const shared = { title: 'Office', tags: null, ai_notes: 'of the desktop', transcript: 'said' };
+      expect(await laptop.plan()).toEqual(shared);
+      expect(await laptop.db.all("SELECT ai_notes FROM recordings WHERE id = 'unknown'")).toEqual([
+        { ai_notes: 'known' },
+      ]);
+      await desktop.share('');
+      // Where both have a text, nobody can tell which is the newer.
+      expect(await desktop.plan()).toEqual({ ...shared, title: 'Plan' });
+      await Promise.all([desktop.db.close(), laptop.db.close()]);
+    });
+
+    test('a file with the notes of an earlier version takes nothing away, and brings what it has', async () => {
+      const postgresUrl = await newDatabase();
+      const laptop = await startComputer(postgresUrl);
+      await laptop.db.run(addPlan);
+      const desktop = await startComputer('');
+      await desktop.db.run("INSERT INTO recordings (id, title, ai_notes) VALUES ('plan', 'Newer', '')");
+      const triggers = await desktop.db.all("SELECT name FROM sqlite_master WHERE type = 'trigger'");
+      await desktop.db.exec(`${triggers.map(({ name }) => `DROP TRIGGER ${name};`).join('')}
+        DROP TABLE row_changes; DROP TABLE known_databases;
+        CREATE TABLE noted_changes (number INTEGER PRIMARY KEY, table_name TEXT, row_key TEXT);
+        CREATE TABLE shared_databases (address TEXT PRIMARY KEY, told INTEGER, is_followed INTEGER DEFAULT 0);
+        INSERT INTO noted_changes VALUES (7, 'recordings', 'plan');
+        INSERT INTO shared_databases VALUES ('${redactSensitiveUrl(postgresUrl)}', 6, 1)`);
+      await desktop.share(postgresUrl);
+      const both = { title: 'Newer', tags: null, ai_notes: 'of the desktop', transcript: 'said' };
+      expect(await laptop.plan()).toEqual(both);
+      await desktop.share('');
+      expect(await desktop.plan()).toEqual(both);
+      await Promise.all([desktop.db.close(), laptop.db.close()]);
+    });
   });
 
   test('who shares with two databases in turn finds in each what was written without it', async () => {
@@ -355,15 +439,14 @@ describe('PostgreSQL', () => {
     const db = createCatalogue(noDocker);
     await db.open({ kind: 'postgres', postgresUrl, schemaSql });
     await db.run(
-      "INSERT INTO recordings (id, ai_notes, transcript, video_path) VALUES ('a', 'newer', '', '/away'), ('b', 'of b', '', ?), ('c', 'of another computer', '', '/away')",
-      [folder],
+      "INSERT INTO recordings (id, ai_notes, transcript, video_path) VALUES ('a', 'newer', '', '/away'), ('b', 'of b', '', '/here'), ('c', 'of another computer', '', '/away')",
     );
     await db.run("INSERT INTO annotations (id, recording_id) VALUES ('of-b', 'b'), ('of-c', 'c')");
     await db.open({ sqlitePath, schemaSql });
     await db.exec(
-      "INSERT INTO recordings (id, ai_notes, transcript) VALUES ('a', 'old', 'said'); DELETE FROM noted_changes",
+      "INSERT INTO recordings (id, ai_notes, transcript) VALUES ('a', 'old', 'said'); DELETE FROM row_changes",
     );
-    await db.open({ kind: 'postgres', postgresUrl, sqlitePath, schemaSql });
+    await db.open({ kind: 'postgres', postgresUrl, sqlitePath, schemaSql, isOurs: ({ id }) => id === 'b' });
     await db.ownFileCaughtUp(sqlitePath);
     await db.open({ sqlitePath, schemaSql });
     expect(await db.all('SELECT id, ai_notes, transcript FROM recordings ORDER BY id')).toEqual([
@@ -438,7 +521,7 @@ describe('a damaged file', () => {
     const whole = rows.filter(({ transcript }) => transcript).length;
     expect(whole).toBeGreaterThan(290);
     // A shared database may still have the others.
-    expect(await db.get('SELECT COUNT(*) AS amount FROM noted_changes')).toEqual({ amount: whole });
+    expect(await db.get('SELECT COUNT(*) AS amount FROM row_changes')).toEqual({ amount: whole });
     expect(told).toHaveLength(1);
     expect(told[0]).toMatch(/tags of \d of them could not be read/);
     await db.close();
@@ -502,7 +585,7 @@ describe('the local containers', () => {
     const postgresUrl = await newDatabase();
     const { docker, asked } = standIn('');
     const db = createCatalogue({ docker });
-    const settings = { database: 'sqlite', postgresUrl };
+    const settings = { database: 'sqlite', postgresUrl, localBucket: folder };
     const outside = { catalogue: db, settings: () => settings, sqlitePath: newFile, environment: {} };
     const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
 
@@ -520,7 +603,7 @@ describe('the local containers', () => {
 
   test('fail with a sentence for people, not with the words of the tool', async () => {
     const { docker } = standIn('echo "unknown shorthand flag" >&2; exit 1');
-    const settings = () => ({ database: 'sqlite', postgresUrl: '' });
+    const settings = () => ({ database: 'sqlite', postgresUrl: '', localBucket: folder });
     const outside = { catalogue: createCatalogue({ docker }), settings, sqlitePath: newFile };
     const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
     await expect(requests.startDatabase()).rejects.toThrow(/^Docker could not start the database\./);

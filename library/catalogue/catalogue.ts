@@ -16,12 +16,12 @@ import {
 } from './catalogue-engine';
 import { openSqliteInMemory } from './catalogue-memory';
 import { migrate } from './catalogue-migrations';
-import { openPostgres, type PostgresEngine, requirePostgresUrl, testPostgres } from './catalogue-postgres';
+import { isRefused, openPostgres, type PostgresEngine, requirePostgresUrl, testPostgres } from './catalogue-postgres';
 import { type LastRows, type PushResult, pushCatalogue, readSqliteCatalogue } from './catalogue-push';
 import { openSqliteFile } from './catalogue-sqlite';
 import { isDamaged, rescueRows, setAside } from './damaged-catalogue';
 import { dockerAvailable } from './docker';
-import { type FollowingFile, followDatabase, lagsBehind, noteChanges, shareChanges } from './own-file';
+import { type FollowedDatabase, followDatabase, noteChanges } from './own-file';
 
 export type { CatalogueKind, CatalogueParameter, CatalogueRow, CatalogueStatement } from './catalogue-engine';
 
@@ -33,6 +33,15 @@ export type CatalogueChoice = {
   sqlitePath?: string;
   postgresUrl?: string;
 };
+
+type Opening = CatalogueChoice & {
+  schemaSql: string;
+  /** Whether a row of a shared database is a recording or meeting of the account whose file this is. */
+  isOurs?: (row: CatalogueRow) => boolean;
+};
+
+/** The code of a read that another database has come in the middle of: it can begin anew. */
+export const CATALOGUE_REPLACED = 'CATALOGUE_REPLACED';
 
 type Outside = {
   openEmbedded: (path: string) => Promise<CatalogueEngine>;
@@ -59,8 +68,8 @@ export type Catalogue = ReturnType<typeof createCatalogue>;
 export function createCatalogue(given: Partial<Outside> = {}) {
   const { openEmbedded, engineFolders, docker, onDamage } = { ...OUTSIDE, ...given };
   let engine: CatalogueEngine | null = null;
-  /** The account's file, while a shared database is open. */
-  let ownFile: FollowingFile | null = null;
+  /** The open database, if it is a shared one with an account's file in step. */
+  let followed: FollowedDatabase | null = null;
   /** Until they are closed: the last one may still be at it. */
   const openFiles = new Set<CatalogueEngine>();
   /** The file that is or was the catalogue. */
@@ -70,8 +79,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   let writes = 0;
   /** Openings and closings wait for each other; two at once would leave one database open for ever. */
   const inTurn = oneAfterAnother();
-  /** Settles when the damaged file is replaced that somebody has come upon. */
-  let mending: Promise<void> | null = null;
+  /** Settles when the database is open that takes the place of another. */
+  let replacing: Promise<void> | null = null;
 
   async function openFile(path: string): Promise<CatalogueEngine> {
     const file = await openEmbedded(path).catch((error) => {
@@ -122,82 +131,83 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     }
   }
 
-  /** Without its file a shared database serves all the same. */
-  async function followWith(file: typeof openedFile, database: PostgresEngine, address: string) {
-    try {
-      const own = await openAccountFile(file);
-      try {
-        await shareChanges(own, database, address);
-        return followDatabase(own, database, address);
-      } catch (error) {
-        await lagsBehind(own, address);
-        await own.close();
-        throw error;
-      }
-    } catch (error) {
-      console.warn('tavlo: what was written without the shared database waits for it', error);
-      return null;
-    }
-  }
-
-  async function openShared({ postgresUrl, schemaSql }: CatalogueChoice & { schemaSql: string }) {
+  async function openShared({ postgresUrl, schemaSql, isOurs = () => false }: Opening) {
     const address = requirePostgresUrl(postgresUrl);
     const database = await openPostgres(address);
     try {
       await migrate(database, schemaSql);
+      if (!openedFile.path) return database;
+      const own = await openAccountFile(openedFile).catch((error) => {
+        console.warn('tavlo: the shared database serves without the account’s own file', error);
+        return null;
+      });
+      if (!own) return database;
+      try {
+        // Which database it is stands in the file; how to sign in there need not.
+        followed = await followDatabase(own, database, redactSensitiveUrl(address), isOurs);
+        return followed;
+      } catch (error) {
+        await own.close();
+        throw error;
+      }
     } catch (error) {
       await database.close();
       throw error;
     }
-    // Which database it is stands in the file; how to sign in there need not.
-    const place = redactSensitiveUrl(address);
-    ownFile = openedFile.path ? await followWith(openedFile, database, place) : null;
-    return database;
   }
 
-  /** Damage shows only when somebody comes upon it. */
-  async function mendIfDamaged(open: CatalogueEngine, error: unknown) {
-    if (open.kind !== 'sqlite' || !isDamaged(error)) throw error;
-    const turn = inTurn(async () => {
+  /** Whoever asks meanwhile waits for the new one. */
+  async function replace(open: () => Promise<void>): Promise<void> {
+    const turn = inTurn(open);
+    const end = turn.catch(() => {});
+    replacing = end;
+    await turn.finally(() => {
+      if (replacing === end) replacing = null;
+    });
+  }
+
+  /**
+   * A damaged file and a lost server show only when somebody comes upon them. A new file takes the place of the one, the
+   * account's own file that of the other.
+   */
+  async function replaceIfBroken(open: CatalogueEngine, error: unknown) {
+    const isLost = open.kind === 'postgres' && openedFile.path !== '' && !isRefused(error);
+    if (!isLost && (open.kind !== 'sqlite' || !isDamaged(error))) throw error;
+    await replace(async () => {
       // Many come upon it at once.
       if (engine !== open) return;
-      console.error('tavlo: the catalogue is damaged', error);
+      console.warn(`tavlo: the catalogue is ${isLost ? 'away' : 'damaged'}`, error);
       await closeNow();
-      engine = await replaceDamaged(openedFile);
-    });
-    const end = turn.catch(() => {});
-    mending = end;
-    await turn.finally(() => {
-      if (mending === end) mending = null;
+      engine = await (isLost ? openAccountFile : replaceDamaged)(openedFile);
+      kind = 'sqlite';
     });
   }
 
-  /** Whoever asks while a damaged file is replaced waits for the new one. */
-  async function whenMended(): Promise<void> {
-    const file = openedFile;
-    await mending;
-    if (openedFile !== file) throw catalogueClosed();
+  async function whenReplaced(): Promise<void> {
+    const { path } = openedFile;
+    await replacing;
+    if (openedFile.path !== path) throw catalogueClosed();
   }
 
   async function using<Result>(work: (open: CatalogueEngine) => Promise<Result>): Promise<Result> {
-    if (mending) await whenMended();
-    const [open, file] = [opened(), openedFile];
+    if (replacing) await whenReplaced();
+    const [open, { path }] = [opened(), openedFile];
     try {
       return await work(open);
     } catch (error) {
-      await mendIfDamaged(open, error);
+      await replaceIfBroken(open, error);
       // Another account's catalogue can be open by now.
-      if (openedFile !== file) throw error;
+      if (openedFile.path !== path) throw error;
       return work(opened());
     }
   }
 
   async function closeNow() {
     generation += 1;
-    const closing = [ownFile, engine];
+    const closing = engine;
     engine = null;
-    ownFile = null;
-    for (const one of closing) await one?.close();
+    followed = null;
+    await closing?.close();
   }
 
   function opened(): CatalogueEngine {
@@ -207,7 +217,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
   /** Counted before and after, so that nobody takes an answer from in between for the newest. */
   async function writing(work: (open: CatalogueEngine) => Promise<void>): Promise<void> {
-    if (mending) await whenMended();
+    if (replacing) await whenReplaced();
     opened();
     writes += 1;
     await using(work).finally(() => {
@@ -217,8 +227,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
   return {
     /** Closes what is open and opens another database, brought to the present schema. */
-    open(choice: CatalogueChoice & { schemaSql: string }): Promise<void> {
-      return inTurn(async () => {
+    open(choice: Opening): Promise<void> {
+      return replace(async () => {
         await closeNow();
         openedFile = { path: choice.sqlitePath ?? '', schemaSql: choice.schemaSql };
         const next = choice.kind === 'postgres' ? 'postgres' : 'sqlite';
@@ -232,7 +242,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     },
 
     /** Settles once that file tells as much of this computer's recordings as the shared database. */
-    ownFileCaughtUp: async (path: string): Promise<void> => (openedFile.path === path ? ownFile?.caughtUp : undefined),
+    ownFileCaughtUp: async (path: string): Promise<void> =>
+      openedFile.path === path ? followed?.caughtUp() : undefined,
 
     close: (): Promise<void> => inTurn(closeNow),
 
@@ -246,9 +257,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
     async run(sql: string, parameters: CatalogueParameter[] = []): Promise<void> {
       const values = storedValues(parameters);
-      const own = ownFile;
       await writing((open) => open.run(sql, values));
-      own?.repeat([[sql, values]]);
     },
 
     /** The first row, or null. */
@@ -270,23 +279,21 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       columns: string;
       values?: CatalogueParameter[];
     }): AsyncGenerator<Values[]> {
-      if (mending) await whenMended();
+      if (replacing) await whenReplaced();
       const open = opened();
       try {
         yield* open.pages({ ...read, values: storedValues(values) }) as AsyncIterable<Values[]>;
       } catch (error) {
-        await mendIfDamaged(open, error);
-        // Some rows have gone out already, so that whoever asked begins anew.
-        throw error;
+        await replaceIfBroken(open, error);
+        // Some rows have gone out already.
+        throw userError(CATALOGUE_REPLACED, 'The library database was opened anew. Please try again.', error);
       }
     },
 
     /** All statements or none of them. */
     async transaction(statements: CatalogueStatement[]): Promise<void> {
       const stored = statements.map(([sql, values = []]): [string, StoredValue[]] => [sql, storedValues(values)]);
-      const own = ownFile;
       await writing((open) => open.transaction(stored));
-      own?.repeat(stored);
     },
 
     kind: (): CatalogueKind => kind,

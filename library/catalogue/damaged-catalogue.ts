@@ -64,30 +64,30 @@ export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngin
 /** What shared databases haven't been told yet. They may know more than could be read here, and must not lose it. */
 async function takeNotes(damaged: CatalogueEngine, whole: CatalogueEngine, lost: [table: string, key: string][]) {
   const read = async () => [
-    await damaged.all('SELECT address, told FROM shared_databases', []),
-    await damaged.all('SELECT number, table_name, row_key FROM noted_changes', []),
+    await damaged.all('SELECT name, told FROM known_databases', []),
+    await damaged.all('SELECT number, table_name, row_key, part FROM row_changes', []),
   ];
   const [databases = [], notes = []] = await read().catch(() => []);
   await whole.transaction([
-    ['DELETE FROM noted_changes', []],
+    ['DELETE FROM row_changes', []],
     ...databases.map(
-      ({ address, told }): Statement => [
-        'INSERT INTO shared_databases (address, told) VALUES (?, ?)',
-        [String(address), Number(told)],
+      ({ name, told }): Statement => [
+        'INSERT INTO known_databases (name, told, seen) VALUES (?, ?, 0)',
+        [String(name), Number(told)],
       ],
     ),
     ...notes.map(
-      ({ number, table_name, row_key }): Statement => [
-        'INSERT INTO noted_changes VALUES (?, ?, ?)',
-        [Number(number), String(table_name), String(row_key)],
+      ({ number, table_name, row_key, part }): Statement => [
+        'INSERT INTO row_changes VALUES (?, ?, ?, ?)',
+        [Number(number), String(table_name), String(row_key), String(part)],
       ],
     ),
     // These go last, so that later changes still get higher numbers.
-    ...lost.map((row): Statement => ['DELETE FROM noted_changes WHERE table_name = ? AND row_key = ?', row]),
+    ...lost.map((row): Statement => ['DELETE FROM row_changes WHERE table_name = ? AND row_key = ?', row]),
     // Nobody can tell whether a missing row was deleted or is lost.
     ...CATALOGUE_TABLES.map(
       (table): Statement => [
-        `DELETE FROM noted_changes WHERE table_name = ? AND row_key NOT IN (SELECT ${CATALOGUE_KEYS[table]} FROM ${table})`,
+        `DELETE FROM row_changes WHERE table_name = ? AND row_key NOT IN (SELECT ${CATALOGUE_KEYS[table]} FROM ${table})`,
         [table],
       ],
     ),

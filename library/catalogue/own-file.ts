@@ -1,161 +1,262 @@
-import { existsSync } from 'node:fs';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { withTimeout } from '../../core/time-limit';
-import type { CatalogueEngine, CatalogueRow, StoredValue } from './catalogue-engine';
+import { type CatalogueEngine, type CatalogueRow, type StoredValue, singleStatements } from './catalogue-engine';
 import { columnNames } from './catalogue-migrations';
-import type { PostgresEngine } from './catalogue-postgres';
+import { isRefused, type PostgresEngine } from './catalogue-postgres';
 import { CATALOGUE_KEYS, CATALOGUE_TABLES, type CatalogueTable, insertSql, valuesOf } from './catalogue-push';
 
 /**
  * An account's own file and a shared database tell the same of this computer's recordings: the file follows while the
  * database is in use, and notes what changes while it is not. So nothing is missing when the user stops sharing or the
- * server is away, and what was written meanwhile goes up when it is back.
+ * server is away, and what was written meanwhile goes up when it is back. Each learns only what was really changed in
+ * the other: nobody's text gives way to an older one.
  */
+
+type Statement = [sql: string, values: StoredValue[]];
 
 const ROWS_AT_ONCE = 100;
 const LAST_STEP_LIMIT_MS = 3_000;
-/** Each row's last change, in order, and up to which one each database knows them. */
-const NOTES = `CREATE TABLE noted_changes
-  (number INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT, row_key TEXT, UNIQUE (table_name, row_key));
-CREATE TABLE shared_databases (address TEXT PRIMARY KEY, told INTEGER, is_followed INTEGER DEFAULT 0)`;
-/** What knew of one database alone. */
-const FORMER_NOTES = `CREATE TABLE IF NOT EXISTS unshared_changes (table_name TEXT, row_key TEXT);
-INSERT INTO noted_changes (table_name, row_key) SELECT table_name, row_key FROM unshared_changes;
-DROP TABLE unshared_changes`;
 
-/** From now on the file tells which rows have changed. */
+/** What of a row has changed is the name of a column, or one of these. */
+const ADDED = '+';
+const DELETED = '-';
+/** An earlier version did not note which columns. */
+const ANYTHING = '*';
+
+/**
+ * The last change of each part of a row, in order; and of each database up to which one it knows them, and up to which
+ * of its transactions the file knows it: up to none at first, and null for one that has just been met.
+ */
+const NOTES = `CREATE TABLE row_changes (number INTEGER PRIMARY KEY AUTOINCREMENT,
+  table_name TEXT, row_key TEXT, part TEXT, UNIQUE (table_name, row_key, part));
+CREATE TABLE known_databases (name TEXT PRIMARY KEY, told INTEGER, seen INTEGER)`;
+/** What earlier versions have noted, each in its way. */
+const FORMER_NOTES = `CREATE TABLE IF NOT EXISTS noted_changes (number INTEGER, table_name TEXT, row_key TEXT);
+CREATE TABLE IF NOT EXISTS unshared_changes (table_name TEXT, row_key TEXT);
+CREATE TABLE IF NOT EXISTS shared_databases (address TEXT, told INTEGER);
+INSERT INTO row_changes SELECT number, table_name, row_key, '${ANYTHING}' FROM noted_changes;
+INSERT INTO row_changes (table_name, row_key, part) SELECT table_name, row_key, '${ANYTHING}' FROM unshared_changes;
+INSERT INTO known_databases SELECT address, told, 0 FROM shared_databases;
+DROP TABLE noted_changes; DROP TABLE unshared_changes; DROP TABLE shared_databases`;
+
+/** From now on the file tells what has changed in it. */
 export async function noteChanges(file: CatalogueEngine): Promise<void> {
-  if (await file.get("SELECT name FROM sqlite_master WHERE name = 'noted_changes'", [])) return;
-  const triggers = CATALOGUE_TABLES.flatMap((table) =>
-    ['INSERT', 'UPDATE', 'DELETE'].map((event) => {
-      // "OR IGNORE" would count for nothing here: what the statement that is noted says of conflicts holds in triggers, too.
-      const key = `${event === 'DELETE' ? 'OLD' : 'NEW'}.${CATALOGUE_KEYS[table]}`;
-      const trigger = `${table}_${event.toLowerCase()}_noted`;
-      return `DROP TRIGGER IF EXISTS ${trigger};
-        CREATE TRIGGER ${trigger} AFTER ${event} ON ${table}
-        BEGIN
-          DELETE FROM noted_changes WHERE table_name = '${table}' AND row_key = ${key};
-          INSERT INTO noted_changes (table_name, row_key) VALUES ('${table}', ${key});
-        END`;
-    }),
-  );
+  const isNew = !(await file.get("SELECT name FROM sqlite_master WHERE name = 'row_changes'", []));
+  const steps = isNew ? singleStatements(NOTES) : [];
+  for (const table of CATALOGUE_TABLES) {
+    const key = CATALOGUE_KEYS[table];
+    for (const event of ['insert', 'update', 'delete']) {
+      if (isNew) steps.push(`DROP TRIGGER IF EXISTS ${table}_${event}_noted`);
+    }
+    // "OR REPLACE" would count for nothing here: what the statement that is noted says of conflicts holds in triggers, too.
+    const note = (row: 'OLD' | 'NEW', part: string) => `BEGIN
+      DELETE FROM row_changes WHERE table_name = '${table}' AND row_key = ${row}.${key} AND part = '${part}';
+      INSERT INTO row_changes (table_name, row_key, part) VALUES ('${table}', ${row}.${key}, '${part}'); END`;
+    const trigger = `CREATE TRIGGER IF NOT EXISTS ${table}`;
+    steps.push(`${trigger}_added AFTER INSERT ON ${table} ${note('NEW', ADDED)}`);
+    steps.push(`${trigger}_deleted AFTER DELETE ON ${table} ${note('OLD', DELETED)}`);
+    for (const column of await columnNames(file, table)) {
+      const when = `AFTER UPDATE OF ${column} ON ${table} WHEN OLD.${column} IS NOT NEW.${column}`;
+      steps.push(`${trigger}_${column}_changed ${when} ${note('NEW', column)}`);
+    }
+  }
+  if (isNew) steps.push(...singleStatements(FORMER_NOTES));
   // All at once: a file with half of them would never get the others.
-  await file.exec(['BEGIN', NOTES, FORMER_NOTES, ...triggers, 'COMMIT'].join(';\n'));
+  await file.transaction(steps.map((sql) => [sql, []]));
+}
+
+const isGiven = (value: string) => `COALESCE(CAST(${value} AS TEXT), '') <> ''`;
+
+/** Puts a row where it lacks, and what has changed of it where it is known. */
+function upsert(table: CatalogueTable, row: CatalogueRow, known: string[], parts: string[]): Statement {
+  const columns = Object.keys(row).filter((column) => known.includes(column));
+  const changes = columns.flatMap((column) => {
+    const [there, given] = [`${table}.${column}`, `excluded.${column}`];
+    if (column === CATALOGUE_KEYS[table]) return [];
+    if (parts.includes(column)) return `${column} = ${given}`;
+    if (parts.includes(ANYTHING)) return `${column} = CASE WHEN ${isGiven(given)} THEN ${given} ELSE ${there} END`;
+    if (parts.includes(ADDED)) return `${column} = CASE WHEN ${isGiven(there)} THEN ${there} ELSE ${given} END`;
+    return [];
+  });
+  return [insertSql(table, columns, changes.length ? `UPDATE SET ${changes}` : 'NOTHING'), valuesOf(row, columns)];
+}
+
+/** One row that the database doesn't take must not keep the others from it. */
+async function bringUp(database: PostgresEngine, statements: Statement[]) {
+  if (statements.length === 0) return;
+  await database.transaction(statements).catch(async (error) => {
+    if (!isRefused(error)) throw error;
+    for (const [sql, values] of statements) {
+      await database.run(sql, values).catch((reason) => {
+        if (!isRefused(reason)) throw reason;
+        console.warn('tavlo: the shared database does not take a row', reason);
+      });
+    }
+  });
+}
+
+/** Those of which the database doesn't have all. It is asked first, as the texts of a whole library take long. */
+async function lackingIn(database: PostgresEngine, table: CatalogueTable, known: string[], rows: CatalogueRow[]) {
+  const key = CATALOGUE_KEYS[table];
+  const columns = known.map((column) => `CASE WHEN ${isGiven(column)} THEN 1 END AS ${column}`);
+  const keys = rows.map((row) => row[key] as StoredValue);
+  const sql = `SELECT ${key} AS its_key, ${columns} FROM ${table} WHERE ${key} IN (${keys.map(() => '?')})`;
+  const there = new Map((keys.length ? await database.all(sql, keys) : []).map((row) => [row.its_key, row]));
+  return rows.filter((row) => known.some((column) => (row[column] ?? '') !== '' && !there.get(row[key])?.[column]));
+}
+
+/** Brings up what has changed in the file, and to a database that it has not met so far all that is missing there. */
+async function shareChanges(file: CatalogueEngine, database: PostgresEngine, name: string, address: string) {
+  const columnsOf = new Map<string, string[]>();
+  for (const table of CATALOGUE_TABLES) columnsOf.set(table, await columnNames(database, table));
+  const upsertIn = (table: CatalogueTable, row: CatalogueRow, parts: string[]) =>
+    upsert(table, row, columnsOf.get(table) ?? [], parts);
+
+  const isKnown = await file.get('SELECT 1 FROM known_databases WHERE name = ?', [name]);
+  // Earlier versions knew it by its address, behind which there can be another one by now.
+  const told = await file.get('SELECT told FROM known_databases WHERE name = ?', [isKnown ? name : address]);
+  const changes = await file.all(
+    `SELECT table_name AS "table", row_key AS id, GROUP_CONCAT(part) AS parts FROM row_changes
+      WHERE number > ? GROUP BY table_name, row_key`,
+    [told ? Number(told.told) : Number.MAX_SAFE_INTEGER],
+  );
+  let statements: Statement[] = [];
+  for (const { table, id, parts } of changes as { table: CatalogueTable; id: string; parts: string }[]) {
+    const changed = parts.split(',');
+    const row = await file.get(`SELECT * FROM ${table} WHERE ${CATALOGUE_KEYS[table]} = ?`, [id]);
+    if (!row || changed.includes(DELETED)) {
+      statements.push([`DELETE FROM ${table} WHERE ${CATALOGUE_KEYS[table]} = ?`, [id]]);
+    }
+    if (row) statements.push(upsertIn(table, row, changed));
+    if (statements.length < ROWS_AT_ONCE) continue;
+    await bringUp(database, statements);
+    statements = [];
+  }
+  await bringUp(database, statements);
+
+  for (const table of isKnown ? [] : CATALOGUE_TABLES) {
+    await inPages(table, async (page, last) => {
+      const rows = await file.all(page(), [last]);
+      const lacking = await lackingIn(database, table, columnsOf.get(table) ?? [], rows);
+      const statements = lacking.map((row) => upsertIn(table, row, [ADDED]));
+      await bringUp(database, statements);
+      return rows;
+    });
+  }
+  await file.transaction([
+    ['INSERT OR IGNORE INTO known_databases (name, seen) VALUES (?, ?)', [name, told ? 0 : null]],
+    ['DELETE FROM known_databases WHERE name = ?', [address]],
+    isTold(name),
+  ]);
 }
 
 /** The database knows all that stands in the file by now. */
-const isTold = (file: CatalogueEngine, address: string) =>
-  file.run(
-    'UPDATE shared_databases SET told = (SELECT COALESCE(MAX(number), 0) FROM noted_changes) WHERE address = ?',
-    [address],
-  );
+const isTold = (name: string): Statement => [
+  'UPDATE known_databases SET told = (SELECT COALESCE(MAX(number), 0) FROM row_changes) WHERE name = ?',
+  [name],
+];
 
-/** Whether the file has missed nothing of what the database did. If it has, it catches up the next time it follows. */
-const isInStep = (file: CatalogueEngine, address: string, value: boolean) =>
-  file.run('UPDATE shared_databases SET is_followed = ? WHERE address = ?', [Number(value), address]);
-export const lagsBehind = (file: CatalogueEngine, address: string) => isInStep(file, address, false);
-
-/** Brings up what has changed in the file since it was last in step with the database. */
-export async function shareChanges(file: CatalogueEngine, database: PostgresEngine, address: string): Promise<void> {
-  // A new one gets what no other has been told. For the rest there is the user's own push.
-  await file.run(
-    'INSERT OR IGNORE INTO shared_databases (address, told) SELECT ?, COALESCE(MAX(told), 0) FROM shared_databases',
-    [address],
-  );
-  const changes = await file.all(
-    'SELECT table_name, row_key FROM noted_changes WHERE number > (SELECT told FROM shared_databases WHERE address = ?)',
-    [address],
-  );
-  if (changes.length === 0) return;
-  const columnsOf = new Map<string, string[]>();
-  for (const table of CATALOGUE_TABLES) columnsOf.set(table, await columnNames(database, table));
-  await database.inTransaction(async (connection) => {
-    for (const { table_name, row_key } of changes as { table_name: CatalogueTable; row_key: string }[]) {
-      const key = CATALOGUE_KEYS[table_name];
-      const row = await file.get(`SELECT * FROM ${table_name} WHERE ${key} = ?`, [row_key]);
-      if (!row) await connection.run(`DELETE FROM ${table_name} WHERE ${key} = ?`, [row_key]);
-      else await connection.run(...upsert(table_name, row, columnsOf.get(table_name) ?? []));
-    }
-  });
-  await isTold(file, address);
-}
-
-function upsert(
+/** All rows of a table, some at a time; `read` answers those that come after the key. */
+async function inPages(
   table: CatalogueTable,
-  row: CatalogueRow,
-  known: string[],
-  taken = (column: string) => `excluded.${column}`,
-): [sql: string, values: StoredValue[]] {
-  const columns = Object.keys(row).filter((column) => known.includes(column));
-  const others = columns.filter((column) => column !== CATALOGUE_KEYS[table]);
-  const onConflict = others.length ? `UPDATE SET ${others.map((column) => `${column} = ${taken(column)}`)}` : 'NOTHING';
-  return [insertSql(table, columns, onConflict), valuesOf(row, columns)];
+  read: (page: (condition?: string) => string, last: StoredValue) => Promise<CatalogueRow[]>,
+) {
+  const key = CATALOGUE_KEYS[table];
+  const page = (condition = '') =>
+    `SELECT * FROM ${table} WHERE ${key} > ? ${condition} ORDER BY ${key} LIMIT ${ROWS_AT_ONCE}`;
+  let last: StoredValue | undefined = '';
+  while (last !== undefined) {
+    const rows: CatalogueRow[] = await read(page, last);
+    last = rows.length < ROWS_AT_ONCE ? undefined : (rows.at(-1)?.[key] as StoredValue);
+  }
 }
 
-export type FollowingFile = ReturnType<typeof followDatabase>;
+export type FollowedDatabase = Awaited<ReturnType<typeof followDatabase>>;
 
-/** Keeps the file in step with a shared database that is in use. Its failures are nobody's business but the log's. */
-export function followDatabase(file: CatalogueEngine, database: PostgresEngine, address: string) {
+/**
+ * The shared database, with the file in step with it. What goes wrong with the file then is nobody's business but the
+ * log's. `isOurs` says whether a recording or meeting lies in this account's library.
+ */
+export async function followDatabase(
+  file: CatalogueEngine,
+  database: PostgresEngine,
+  address: string,
+  isOurs: (row: CatalogueRow) => boolean,
+) {
+  // It can get another address, and another database its own.
+  const made = await database.get("SELECT applied_at FROM schema_migrations WHERE id = '001'", []);
+  const name = String(made?.applied_at);
+  await shareChanges(file, database, name, address);
+
   const inTurn = oneAfterAnother();
   let hasEnded = false;
   const quietly = (work: () => Promise<unknown>) =>
-    inTurn(work).catch((error) => console.warn('tavlo: the own file of the catalogue lags behind', error));
+    work().catch((error) => {
+      if (!hasEnded) console.warn('tavlo: the own file of the catalogue lags behind', error);
+    });
 
-  /** Once for each database: what it knows of this computer's recordings, from when the file did not follow yet. */
-  async function catchUp() {
-    if (await file.get('SELECT 1 FROM shared_databases WHERE address = ? AND is_followed = 1', [address])) return;
-    const isHere = (path: unknown) => typeof path === 'string' && path !== '' && existsSync(path);
-    const ours = new Set<unknown>();
-    for (const table of CATALOGUE_TABLES) {
-      const key = CATALOGUE_KEYS[table];
-      const known = await columnNames(file, table);
-      const page = `SELECT * FROM ${table} WHERE ${key} > ? ORDER BY ${key} LIMIT ${ROWS_AT_ONCE}`;
-      let last: unknown = '';
-      while (last !== undefined && !hasEnded) {
-        // In one turn, so that a change that comes meanwhile is made on top of it.
-        last = await inTurn(async () => {
-          const rows = await database.all(page, [last as string]);
-          for (const row of rows) {
-            const isOurs =
-              ours.has(row.recording_id) || isHere(row.video_path) || isHere(row.folder_path) || table === 'tags';
-            const isKnown = isOurs || (await file.get(`SELECT 1 FROM ${table} WHERE ${key} = ?`, [String(row[key])]));
-            if (!isKnown) continue;
-            ours.add(row.id);
-            // The database may have got the row without the texts that only this file has.
-            const unlessEmpty = (column: string) => `COALESCE(NULLIF(excluded.${column}, ''), ${table}.${column})`;
-            await file.run(...upsert(table, row, known, unlessEmpty));
-          }
-          return rows.length < ROWS_AT_ONCE ? undefined : rows.at(-1)?.[key];
-        });
-      }
-    }
-    if (hasEnded) return;
-    await isTold(file, address);
-    await isInStep(file, address, true);
+  async function isWanted(table: CatalogueTable, row: CatalogueRow): Promise<boolean> {
+    const [key, recording] = [String(row[CATALOGUE_KEYS[table]]), String(row.recording_id ?? '')];
+    const known = `SELECT 1 FROM ${table} WHERE ${CATALOGUE_KEYS[table]} = ?
+      UNION SELECT 1 FROM recordings WHERE id = ? UNION SELECT 1 FROM meetings WHERE id = ?`;
+    return table === 'tags' || (await file.get(known, [key, recording, recording])) !== null || isOurs(row);
   }
 
-  const caughtUp = catchUp().catch((error) => console.warn('tavlo: the own file of the catalogue lags behind', error));
+  /** Takes over what other computers have changed since the last time, and at first all that the database knows. */
+  async function catchUp() {
+    const seen = (await file.get('SELECT seen FROM known_databases WHERE name = ?', [name]))?.seen as number | null;
+    const now = await database.get('SELECT txid_snapshot_xmin(txid_current_snapshot()) % 4294967296 AS number', []);
+    for (const table of CATALOGUE_TABLES) {
+      const known = await columnNames(file, table);
+      const noted = 'SELECT 1 FROM row_changes WHERE table_name = ? AND row_key = ?';
+      await inPages(table, (page, last) =>
+        // In one turn, so that a change that comes meanwhile is made on top of it.
+        inTurn(async () => {
+          if (hasEnded) return [];
+          const since = 'AND age(xmin) <= age(CAST(CAST(? AS TEXT) AS xid))';
+          const rows = await database.all(page(since), [last, seen ?? 0]);
+          const statements: Statement[] = [];
+          for (const row of rows) {
+            if (!(await isWanted(table, row))) continue;
+            // Nobody can tell which is the newer text where both have been without the other.
+            const isOwnText = seen === null && (await file.get(noted, [table, String(row[CATALOGUE_KEYS[table]])]));
+            statements.push(upsert(table, row, known, isOwnText ? [ADDED] : known));
+          }
+          if (statements.length > 0) await file.transaction([...statements, isTold(name)]);
+          return rows;
+        }),
+      );
+    }
+    if (!hasEnded) await file.run('UPDATE known_databases SET seen = ? WHERE name = ?', [Number(now?.number), name]);
+  }
+
+  const repeat = (statements: Statement[]) =>
+    void quietly(() => inTurn(() => file.transaction([...statements, isTold(name)])));
+
+  const catchingUp = oneAfterAnother();
+  const caughtUp = async () => void (await quietly(() => catchingUp(catchUp)));
+  void caughtUp();
   return {
-    /** Settles once the file tells as much as the database. */
-    caughtUp,
-    /** What the database has just done. */
-    repeat(statements: [sql: string, values: StoredValue[]][]) {
-      void quietly(async () => {
-        await file.transaction(statements).catch(async (error) => {
-          await lagsBehind(file, address);
-          throw error;
-        });
-        await isTold(file, address);
-      });
+    ...database,
+    async run(sql: string, values: StoredValue[]) {
+      await database.run(sql, values);
+      repeat([[sql, values]]);
     },
+    async transaction(statements: Statement[]) {
+      await database.transaction(statements);
+      repeat(statements);
+    },
+    /** Settles once the file tells as much of this computer's recordings as the database. */
+    caughtUp,
     async close() {
       hasEnded = true;
       // The last step may wait for a server that is gone.
       await withTimeout(
-        quietly(async () => {}),
+        inTurn(async () => {}),
         LAST_STEP_LIMIT_MS,
       );
       await file.close();
+      await database.close();
     },
   };
 }
