@@ -258,7 +258,7 @@ test('library files are written and read for the user whose library it is', asyn
   expect([notes, video, join(library, 'missing')].map(files.readOwnedText)).toEqual(['mine', 'video', '']);
   bound.accountId = 'bob';
   expect(files.readOwnedText(notes)).toBe('');
-  expect(() => files.writeOwnedText(notes, 'Typed into an empty page.')).toThrow('recover it');
+  expect(() => files.writeOwnedText(notes, 'Typed into an empty page.')).toThrow('Recover on this device');
   bound.accountId = 'ann';
   expect(files.readOwnedText(notes)).toBe('mine');
 });

@@ -12,6 +12,7 @@ import { isEncryptedFile } from './encrypted-container';
 import { createEncryptedFiles, type EncryptedFile, type StorageStatus } from './encrypted-files';
 import { EncryptionError, notInitialized, reasonOf } from './encryption-error';
 import { createKeyRecovery } from './key-recovery';
+import type { ClosedRecordings } from './key-ring';
 import { createStorageMigration, type MigrationProgress, type MigrationStatus } from './storage-migration';
 
 export type EncryptionStatus =
@@ -154,17 +155,17 @@ export function createEncryptedStorage(outside: Outside) {
   // --- Keys ----------------------------------------------------------------------------------------------------------
 
   /**
-   * Brings back the keys of a library that was moved or comes from another computer. Runs in the background. Answers how
-   * many recordings and meetings came without their keys.
+   * Brings back the keys of a library that was moved or comes from another computer. Runs in the background. Answers what
+   * stays closed, as far as it was found out.
    */
-  async function relinkLibraryKeys(): Promise<number> {
+  async function relinkLibraryKeys(): Promise<ClosedRecordings | null> {
     const { accountId, folder } = libraryContext();
-    if (!isEnabled()) return 0;
+    if (!isEnabled()) return null;
     try {
       return await storage.relinkLibraryKeys([folder, ...olderMeetingFolders()].filter(Boolean), accountId);
     } catch (error) {
       console.error('tavlo: keys of the library could not be linked again', error);
-      return 0;
+      return null;
     }
   }
 

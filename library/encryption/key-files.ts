@@ -15,7 +15,7 @@ import { accountDirectory } from '../../account/account-home';
 import { encryptionReady } from '../../account/secret-file';
 import { writeStateFileSync } from '../../core/state-file';
 import type { SecureStorage } from '../../platform';
-import { namesIn } from '../folders';
+import { namesIn, statOf } from '../folders';
 import { KEY_SIZE } from './data-keys';
 import { parseHeader, readHeaderBytes } from './encrypted-container';
 import { EncryptionError, reasonOf } from './encryption-error';
@@ -286,6 +286,12 @@ export const libraryMasterKeyName = (key: Buffer) => `master-${fingerprintOf(key
 export const libraryKeyNames = (libraryFolder: string): string[] => [
   ...new Set(travellingKeys(libraryFolder).flatMap(namesIn)),
 ];
+
+/** Another one whenever a key has come into the library, or has gone. */
+export const libraryKeysVersion = (libraryFolder: string): string =>
+  travellingKeys(libraryFolder)
+    .map((folder) => statOf(folder)?.mtimeMs)
+    .join(' ');
 
 export function libraryMasterKeyNames(libraryFolder: string): string[] {
   return libraryKeyNames(libraryFolder).filter((name) => /^master-[0-9a-f]+$/.test(name));

@@ -7,6 +7,7 @@ import { KEY_SIZE } from './data-keys';
 import type { EncryptedFiles } from './encrypted-files';
 import * as recovery from './encrypted-recovery';
 import { reasonOf } from './encryption-error';
+import type { ClosedRecordings } from './key-ring';
 
 type Outside = {
   storage: EncryptedFiles;
@@ -14,15 +15,15 @@ type Outside = {
   isEnabled: (accountId: string) => boolean;
   /** Wraps all keys of the account's library under its present master key. */
   relinkLibraryKeys: () => Promise<unknown>;
-  /** A recovered key is in use. Answers how many recordings and meetings still lack their own. */
-  onRecovered: () => Promise<number>;
+  /** A recovered key is in use. Answers what it doesn't open, as far as that can be told. */
+  onRecovered: () => Promise<ClosedRecordings | null>;
 };
 
 /** `coversThisComputer`: what the service keeps opens the recordings that are made here. */
 export type RecoveryState = recovery.RecoveryAvailability & { coversThisComputer: boolean };
 
-/** `keyless`: how many recordings and meetings still can't be opened, since their keys did not come with the library. */
-export type CompletedRecovery = { ok: true; keyless: number };
+/** `closed`: what still can't be opened; null when it takes longer to find that out. */
+export type CompletedRecovery = { ok: true; closed: ClosedRecordings | null };
 
 /** On a hard disk, looking through years of recordings takes longer than anybody waits. */
 const COUNTING_LIMIT_MS = 30_000;
@@ -37,6 +38,12 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
   const record = storage.recoveryRecord;
   /** The account whose master key is with the account service, or on its way there. */
   let recoverySetupStarted = '';
+  /** The account for which the service was found to keep the key of another computer. */
+  let withOtherKey = '';
+
+  /** Whether the key that the service keeps opens what is recorded here, whichever of the user's computers gave it. */
+  const coversThisComputer = (accountId: string) =>
+    isEnabled(accountId) && record.isKept(accountId, null, storage.masterKey(accountId));
 
   /** Requests for one account. Once another has signed in, nothing more is asked and no answer counts. */
   function requestsFor(accountId: string): recovery.AccountRequest {
@@ -95,6 +102,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
       const isOurs = record.isKept(accountId, createdAt);
       const isThisKey = record.isKept(accountId, createdAt, storage.masterKey(accountId));
       if (!available || (isOurs && !isThisKey)) await giveKey(accountId);
+      else if (!isOurs) withOtherKey = accountId;
     } catch (error) {
       if (recoverySetupStarted === accountId) recoverySetupStarted = '';
       console.warn('encryption recovery setup', reasonOf(error));
@@ -108,10 +116,13 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     async checkRecoveryAvailable(): Promise<RecoveryState> {
       const accountId = account.signedInUserId();
       const { available, createdAt } = await recovery.checkRecoveryAvailable(account.adminFetch);
-      // Whichever of the user's computers gave it: after a recovery they have the same key.
-      const coversThisComputer =
-        available && isEnabled(accountId) && record.isKept(accountId, null, storage.masterKey(accountId));
-      return { available, createdAt, coversThisComputer };
+      return { available, createdAt, coversThisComputer: available && coversThisComputer(accountId) };
+    },
+
+    /** Whether what the user records here is lost with the keys of this computer, until they recover their key on it. */
+    needsRecovery(): boolean {
+      const accountId = account.signedInUserId();
+      return accountId !== '' && accountId === withOtherKey && !coversThisComputer(accountId);
     },
 
     initiateRecovery: (accountId: string) => recovery.initiateRecovery(requestsFor(accountId), accountId),
@@ -128,10 +139,10 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
           throw error;
         }
       });
-      const keyless = withTimeout(onRecovered(), COUNTING_LIMIT_MS);
+      const closed = withTimeout(onRecovered(), COUNTING_LIMIT_MS);
       recoverySetupStarted = '';
       await ensureEncryptionRecovery();
-      return { ok: true, keyless: (await keyless) ?? 0 };
+      return { ok: true, closed: (await closed) ?? null };
     },
   };
 }

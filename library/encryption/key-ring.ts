@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
+import { isIdOf } from '../../account/account-home';
 import { readAhead } from '../../core/read-ahead';
 import type { SecureStorage } from '../../platform';
 import { deserializeWrappedDek, generateDek, KEY_SIZE, serializeWrappedDek, unwrapDek, wrapDek } from './data-keys';
@@ -16,6 +17,7 @@ import {
   keepLibraryKey,
   libraryKeyName,
   libraryKeyNames,
+  libraryKeysVersion,
   libraryMasterKeyName,
   libraryMasterKeyNames,
   loadOwnerWrappedDek,
@@ -40,6 +42,12 @@ export type KeyPlaces = {
 
 /** The key of a file that is about to be written, and what has to be known to finish or undo that. */
 type WritingKey = { dek: Buffer; ownerId: string; itemId: string; isNew: boolean; libraryFolder: string };
+
+/**
+ * How many recordings and meetings of an account don't open: those that came without their keys, and those whose keys
+ * were wrapped under a master key that neither this computer nor the account service has.
+ */
+export type ClosedRecordings = { keyless: number; underOtherKey: number };
 
 /** The data keys of all files that the master keys of this computer open. */
 export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: KeyPlaces, record: RecoveryRecord) {
@@ -90,7 +98,24 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   function dekByContent(name: string, library: string, accountId: string): Buffer | null {
     if (!name) return null;
     const here = orNull(() => load(name));
-    return openOrNull(here, accountId) ?? openFirst(readLibraryKeys(library, name), accountId);
+    const copies = readLibraryKeys(library, name);
+    const dek = openOrNull(here, accountId) ?? openFirst(copies, accountId);
+    const version = `${library} ${libraryKeysVersion(library)}`;
+    if (dek || copies.length === 0 || version === takenIn) return dek;
+    // Somebody may have copied the keys of another computer into the library, among them the one that opens this.
+    takeInMasterKeys(library, accountId);
+    takenIn = version;
+    return openFirst(copies, accountId);
+  }
+
+  /** The keys of the library as they were when its master keys were last taken in. */
+  let takenIn = '';
+
+  function takeInMasterKeys(library: string, accountId: string) {
+    for (const name of libraryMasterKeyNames(library)) {
+      const key = openFirst(readLibraryKeys(library, name), accountId);
+      if (key?.length === KEY_SIZE) masterKeys.addBrought(key);
+    }
   }
 
   function dekOf(path: string, accountId: string): Buffer {
@@ -183,31 +208,31 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   /**
    * Brings the copies of each data key in step, all under the present master key of the file's account. Files from
    * another computer get the key that their library brought along, and the library gets what it lacks. One file per turn
-   * of the event loop, which also takes in live media. Answers how many recordings and meetings came without their keys.
+   * of the event loop, which also takes in live media. Answers what of the account's own stays closed, or null when
+   * nothing has changed since it was last looked through.
    */
-  async function relinkLibraryKeys(folders: string[], accountId = ''): Promise<number> {
+  async function relinkLibraryKeys(folders: string[], accountId = ''): Promise<ClosedRecordings | null> {
     const library = libraryFolder();
     showLibraryKeys(library);
     exchangeMasterKeys(library, accountId);
     const keys = [...new Set([...masterKeys.allFor(accountId)].map(fingerprintOf))].join(' ');
-    if (linked.isLinked(library, keys, libraryKeyNames(library).length)) return 0;
-    const keyless = new Set<string>();
+    if (linked.isLinked(library, keys, libraryKeyNames(library).length)) return null;
+    const closed = new Map<string, keyof ClosedRecordings>();
     for (const folder of folders) {
       for await (const path of filesBelow(folder)) {
-        if (!relink(path, library)) keyless.add(recordingOf(library, path));
+        const lack = relink(path, library, accountId);
+        if (lack) closed.set(recordingOf(library, path), lack);
       }
     }
-    keyless.delete('');
+    closed.delete('');
     if (existsSync(library)) await linked.note(library, keys, libraryKeyNames(library).length);
-    return keyless.size;
+    const count = (lack: keyof ClosedRecordings) => [...closed.values()].filter((one) => one === lack).length;
+    return { keyless: count('keyless'), underOtherKey: count('underOtherKey') };
   }
 
   /** A replaced master key still opens older copies of the library, here and on the next computer. */
   function exchangeMasterKeys(library: string, accountId: string) {
-    for (const name of libraryMasterKeyNames(library)) {
-      const key = openFirst(readLibraryKeys(library, name), accountId);
-      if (key?.length === KEY_SIZE) masterKeys.addBrought(key);
-    }
+    takeInMasterKeys(library, accountId);
     const present = masterKeys.present(accountId);
     if (!present) return;
     for (const former of masterKeys.formerOf(accountId)) {
@@ -218,10 +243,10 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     }
   }
 
-  /** False for a file without any key, whether it opens here or not. */
-  function relink(path: string, library: string): boolean {
+  /** Answers why a file of the account doesn't open. */
+  function relink(path: string, library: string, accountId: string): keyof ClosedRecordings | null {
     const header = encryptedHeader(path);
-    if (!header) return true;
+    if (!header) return null;
     const { ownerId } = header;
     const name = header.iv.toString('hex');
     const itemId = itemIdFromPath(path);
@@ -235,14 +260,17 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
       return dek && opensContent(path, dek) ? dek : null;
     };
     const dek = openOrNull(copy, ownerId) ?? openOrNull(here, ownerId) ?? byPath();
-    if (!dek) return copies.length > 0;
+    if (!dek) {
+      if (!isIdOf(ownerId, accountId)) return null;
+      return copies.length > 0 ? 'underOtherKey' : 'keyless';
+    }
     const present = masterKeys.present(ownerId);
     if (present) {
       if (!holds(ofPath, dek, present)) store(itemId, wrapUnder(present, dek));
       if (!holds(here, dek, present)) keepHere(name, wrapUnder(present, dek));
       if (!copies.some((one) => holds(one, dek, present))) keepLibraryKey(library, name, wrapUnder(present, dek));
     } else if (copy && !openOrNull(ofPath, ownerId)?.equals(dek)) store(itemId, copy);
-    return true;
+    return null;
   }
 
   return {

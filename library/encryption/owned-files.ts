@@ -11,7 +11,7 @@ import { createPlainForNow } from './plain-for-now';
 /** What a window shows when encrypted texts can be neither read nor replaced. */
 const LOCKED = "This recording is locked. It opens once your computer's keyring is open.";
 const OTHER_KEY =
-  'This recording was encrypted on another computer. Under Encryption in the settings you can recover it on this one.';
+  'The key to this recording is not on this computer. "Recover on this device" in the settings brings it here, or says what else opens the recording.';
 
 type Outside = {
   encryptedStorage: Pick<

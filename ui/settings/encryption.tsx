@@ -2,11 +2,11 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { bridge } from '../bridge';
 import { Button, Field, showSnack } from '../kit';
 import { useAction } from '../use-action';
-import { SettingsCard } from './card';
+import { SettingsCard, type SettingsCardProps } from './card';
 import { encryptionLine, migrationLine, migrationRefusal, recoveredLine, recoveryLine } from './texts';
 
 /** Encryption of the library, and the way back to it on a new computer. */
-export function EncryptionCard() {
+export function EncryptionCard({ onAccountChange }: SettingsCardProps) {
   const [statusLine, setStatusLine] = useState('Checking encryption…');
   const [progressLine, setProgressLine] = useState('');
   const [recoveryState, setRecoveryState] = useState('');
@@ -60,10 +60,15 @@ export function EncryptionCard() {
     setRecoveryState('Enter the code from your email.');
   };
   const confirmCode = async () => {
-    const { keyless } = await bridge().encryptedStorageCompleteRecovery(verificationId, emailCode);
-    setRecoveryState(recoveredLine(keyless));
+    const { closed } = await bridge().encryptedStorageCompleteRecovery(verificationId, emailCode);
+    setRecoveryState(recoveredLine(closed));
     setVerificationId('');
     setEmailCode('');
+    await readStatus().catch(() => {});
+    // The window has asked for the recovery until now.
+    await bridge()
+      .accountStatus()
+      .then(onAccountChange, () => {});
   };
 
   return (

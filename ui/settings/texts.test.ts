@@ -2,7 +2,14 @@ import { expect, test } from 'vitest';
 import type { EncryptionStatus } from '../../library/encryption/encrypted-storage';
 import { translate } from '../strings';
 import { clickCircleColour } from './rules';
-import { encryptionLine, migrationLine, sitePages, summarizeTavloAiUsage, updateFailureText } from './texts';
+import {
+  encryptionLine,
+  migrationLine,
+  recoveredLine,
+  sitePages,
+  summarizeTavloAiUsage,
+  updateFailureText,
+} from './texts';
 
 const t = (key: Parameters<typeof translate>[1]) => translate('en', key);
 
@@ -19,6 +26,15 @@ test.each([
   ],
 ])('%j reads as "%s"', (status, line) => {
   expect(encryptionLine(status as EncryptionStatus)).toBe(line);
+});
+
+test.each([
+  [{ keyless: 0, underOtherKey: 0 }, /can open your encrypted files\.$/],
+  [{ keyless: 2, underOtherKey: 0 }, /but 2 of your recordings stay closed\. 2 came without .* hid it\.$/],
+  [{ keyless: 2, underOtherKey: 1 }, /but 3 of your .* 2 came without .* 1 were encrypted with a key that/],
+  [null, /it takes a while/],
+])('after a recovery, %j reads like %s', (closed, line) => {
+  expect(recoveredLine(closed)).toMatch(line);
 });
 
 test('progress without a phase counts as work, and finished work has none', () => {

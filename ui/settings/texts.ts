@@ -1,5 +1,6 @@
 import type { EncryptionStatus, MigrationStart } from '../../library/encryption/encrypted-storage';
 import type { RecoveryState } from '../../library/encryption/key-recovery';
+import type { ClosedRecordings } from '../../library/encryption/key-ring';
 import type { MigrationProgress } from '../../library/encryption/storage-migration';
 import { errorMessageOr, failureCode } from '../error-text';
 import { DEFAULT_SITE, siteOrDefault } from '../links';
@@ -31,12 +32,21 @@ export function migrationRefusal(start: MigrationStart): string {
   }[start.reason];
 }
 
-/** `keyless`: how many recordings came to this computer without their keys. */
-export function recoveredLine(keyless: number): string {
-  if (!keyless) return 'Recovery finished. This device can open your encrypted files.';
-  const which =
-    keyless === 1 ? '1 recording that came without its key' : `${keyless} recordings that came without their keys`;
-  return `Recovery finished, except for ${which}. Copy the folder "keys" from your old library into this one. Earlier versions called it ".tavlo-keys" and hid it.`;
+/** What stays closed after a recovery, and what would open it. */
+export function recoveredLine(closed: ClosedRecordings | null): string {
+  if (!closed) return 'Recovery finished. Your library is large: it takes a while until everything opens.';
+  const { keyless, underOtherKey } = closed;
+  const count = keyless + underOtherKey;
+  if (!count) return 'Recovery finished. This device can open your encrypted files.';
+  return [
+    `The key of your account is on this device now, but ${count} of your recordings stay closed.`,
+    keyless &&
+      `${keyless} came without their keys: copy the folder "keys" from your old library into this one. Earlier versions called it ".tavlo-keys" and hid it.`,
+    underOtherKey &&
+      `${underOtherKey} were encrypted with a key that your account doesn't have. If another computer opens them, choose "Recover on this device" there, then copy the folder "keys" from its library into this one. If they were recorded here, they open with the keyring that this computer had then.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
 }
 
 export function recoveryLine({ available, coversThisComputer }: Partial<RecoveryState>): string {
