@@ -66,6 +66,7 @@ export function createAccountChanges(outside: Outside) {
     if (status.signedIn && binding.isBound(status.userId)) {
       await withTimeout(connections.applyWorkspaceConnectionsQuiet(), CONNECTIONS_WAIT_MS);
       void outside.syncTavloAiFromServer();
+      void outside.ensureEncryptionRecovery();
     }
     const view = await unlock.withUnlock(status);
     return failed && !view.unlocked ? { ...view, error: NOT_BOUND } : view;

@@ -41,6 +41,8 @@ export type AccountView = AccountStatus & {
   unlocked: boolean;
   /** The encrypted library found here belongs to this other account. */
   libraryMismatch: { ownerId: string } | null;
+  /** What is recorded here is lost with this computer: the account service keeps the key of another one. */
+  needsRecovery?: boolean;
   /** A sign-in waits, and no browser could be opened for it: the user can copy this address into one. */
   signInAddress?: string;
 };

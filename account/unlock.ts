@@ -16,6 +16,8 @@ type UnlockParts = {
   settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   state: AccountState;
   bridge: { push: Push<typeof accountOperations, PlatformWindow> };
+  /** Whether what the signed-in user records here is lost with the keys of this computer. */
+  needsRecovery?: () => boolean;
   closeMeetingPrompt: () => unknown;
   refreshTrayMenu: () => unknown;
   log?: (text: string, error: unknown) => void;
@@ -65,6 +67,7 @@ export function createUnlock(parts: UnlockParts) {
         completedCaptures: settleCompletedCaptures(shown),
         unlocked: state.appUnlocked,
         libraryMismatch: state.libraryMismatch && { ownerId: state.libraryMismatch.ownerId },
+        needsRecovery: inUse && parts.needsRecovery?.(),
       };
     },
 

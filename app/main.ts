@@ -520,6 +520,7 @@ const unlock = createUnlock({
   settings,
   state,
   bridge,
+  needsRecovery: encryptedStorage.needsRecovery,
   closeMeetingPrompt: detection.closeMeetingPrompt,
   refreshTrayMenu: tray.refreshMenu,
 });

@@ -76,7 +76,9 @@ test('two people share a computer, and one of them opens her encrypted recording
   await home.click('Sign in');
   await signIn(home, ann);
   await home.click('film');
-  await home.shows('This recording was encrypted on another computer.');
+  await home.shows('The key to this recording is not on this computer.');
+  const asksForRecovery = () => home.evaluate(`document.body.innerText.includes('Only this computer can open')`);
+  await home.until(asksForRecovery, 30_000);
   await home.click('Recover on this device');
   await home.shows('Encrypt existing files');
   await home.click('Recover on this device');
@@ -89,6 +91,7 @@ test('two people share a computer, and one of them opens her encrypted recording
   await home.click('film');
   const filmIsShown = () => home.evaluate(`document.querySelector('video')?.videoWidth === 64`);
   await home.until(filmIsShown);
+  expect(await asksForRecovery()).toBeFalsy();
 
   // With automatic login the keyring is locked at the start, and something else opens it later.
   async function startWithLockedKeyring() {

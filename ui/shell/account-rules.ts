@@ -41,6 +41,7 @@ const withoutFormerAccount = (state: MainWindowState): Change => ({
   askOpen: false,
   tourSpot: null,
   localSaveNotice: null,
+  recoveryDismissed: false,
   page: state.page === 'editor' || state.page === 'meeting-editor' ? 'library' : state.page,
 });
 
@@ -65,3 +66,7 @@ export const accountReplaced = (state: MainWindowState, status: AccountView): Ch
 /** The system keeps no secrets, so the sign-in won't outlive this run. */
 export const showKeyringNotice = ({ account, keyringDismissed }: MainWindowState) =>
   Boolean(account?.signedIn) && !keyringDismissed && account?.secretStorageError === 'secret_storage_unavailable';
+
+/** The settings say it themselves, beside the recovery. */
+export const showRecoveryNotice = ({ account, recoveryDismissed, page }: MainWindowState) =>
+  Boolean(account?.needsRecovery) && !recoveryDismissed && page !== 'settings';

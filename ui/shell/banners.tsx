@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
-import { showKeyringNotice } from './account-rules';
+import { showKeyringNotice, showRecoveryNotice } from './account-rules';
 import { localSaveNoticeText } from './local-save-notice';
 import type { MainWindow } from './main-window';
 import { liveShowsProcessing, type MainWindowState, onMeetingPages, showProcessing } from './main-window-state';
@@ -24,6 +24,18 @@ export function Banners({ state, mainWindow }: BannersProps) {
           {t(state.account?.keyringIsLocked ? 'lockedKeyringNotice' : 'noKeyringNotice')}
         </Notice>
       )}
+      {showRecoveryNotice(state) && (
+        <Notice
+          action={
+            <Button lang="en" onClick={() => mainWindow.openSettingsCard('encryption')}>
+              Recover on this device
+            </Button>
+          }
+          onDismiss={() => mainWindow.set({ recoveryDismissed: true })}
+        >
+          {t('keyOnlyHere')}
+        </Notice>
+      )}
       {state.localSaveNotice && (
         <Notice onDismiss={mainWindow.dismissLocalSaveNotice}>{localSaveNoticeText(state.localSaveNotice, t)}</Notice>
       )}
@@ -32,13 +44,14 @@ export function Banners({ state, mainWindow }: BannersProps) {
   );
 }
 
-type NoticeProps = { alert?: boolean; onDismiss: () => void; children: ReactNode };
+type NoticeProps = { alert?: boolean; action?: ReactNode; onDismiss: () => void; children: ReactNode };
 
-function Notice({ alert = false, onDismiss, children }: NoticeProps) {
+function Notice({ alert = false, action, onDismiss, children }: NoticeProps) {
   const { t } = useLocale();
   return (
     <div className={alert ? 'banner alert' : 'banner'} role={alert ? 'alert' : 'status'}>
       <p className="own-direction">{children}</p>
+      {action}
       <Button variant="ghost" onClick={onDismiss}>
         {t('ok')}
       </Button>

@@ -88,6 +88,7 @@ export type MainWindowState = {
   onboardingFinishedFor: string;
   toolsFailure: string;
   keyringDismissed: boolean;
+  recoveryDismissed: boolean;
   localSaveNotice: PublicSettings | null;
   cloudCatalogue: boolean;
   pushing: boolean;
@@ -124,6 +125,7 @@ export const START: MainWindowState = {
   onboardingFinishedFor: '',
   toolsFailure: '',
   keyringDismissed: false,
+  recoveryDismissed: false,
   localSaveNotice: null,
   cloudCatalogue: false,
   pushing: false,

@@ -32,6 +32,8 @@ export default {
   noKeyringNotice: 'Systémová klíčenka nebyla nalezena, takže se budete muset přihlásit při každém otevření Tavlo.',
   lockedKeyringNotice:
     'Klíčenka počítače je zamčená, takže si Tavlo nemůže zapamatovat vaše přihlášení. Odemkněte ji, abyste zůstali přihlášeni.',
+  keyOnlyHere:
+    'Jen tento počítač dokáže otevřít, co na něm nahrajete. Pokud přijdete o jeho klíčenku, přijdete i o tyto nahrávky. Pro jistotu zde jednou obnovte klíč svého účtu.',
   ok: 'OK',
   listView: 'Zobrazení seznamu',
   gridView: 'Zobrazení mřížky',
@@ -481,7 +483,8 @@ export default {
   exportingAt: 'Exportuje se: {time}',
   recordingMissing: 'Soubor této nahrávky chybí.',
   recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',
-  recordingNotRecovered: 'Tato nahrávka byla zašifrována na jiném počítači. Na tomto ji můžete obnovit.',
+  recordingNotRecovered:
+    'Klíč k této nahrávce na tomto počítači není. Obnovení ho sem přenese, nebo řekne, co jiného nahrávku otevře.',
   recordingDamaged: 'Tuto nahrávku nelze přehrát. Její soubor může být poškozený.',
   partDamaged: 'Poškozená část tohoto videa se vynechává.',
   couldNotLoadText: 'Tento text se nepodařilo načíst.',

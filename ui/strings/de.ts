@@ -33,6 +33,8 @@ export default {
     'Auf diesem System wurde kein Schlüsselbund gefunden. Sie müssen sich deshalb bei jedem Start von Tavlo neu anmelden.',
   lockedKeyringNotice:
     'Der Schlüsselbund Ihres Computers ist gesperrt, deshalb kann sich Tavlo Ihre Anmeldung nicht merken. Entsperren Sie ihn, um angemeldet zu bleiben.',
+  keyOnlyHere:
+    'Nur dieser Computer kann öffnen, was Sie auf ihm aufnehmen. Geht sein Schlüsselbund verloren, sind auch diese Aufnahmen verloren. Stellen Sie hier zur Sicherheit einmal den Schlüssel Ihres Kontos wieder her.',
   ok: 'OK',
   listView: 'Listenansicht',
   gridView: 'Rasteransicht',
@@ -495,7 +497,7 @@ export default {
   recordingMissing: 'Die Datei dieser Aufnahme fehlt.',
   recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',
   recordingNotRecovered:
-    'Diese Aufnahme wurde auf einem anderen Computer verschlüsselt. Sie können sie auf diesem wiederherstellen.',
+    'Der Schlüssel zu dieser Aufnahme ist nicht auf diesem Computer. Die Wiederherstellung bringt ihn hierher oder sagt, was die Aufnahme sonst öffnet.',
   recordingDamaged: 'Diese Aufnahme lässt sich nicht abspielen. Vielleicht ist ihre Datei beschädigt.',
   partDamaged: 'Ein beschädigter Teil dieses Films wird ausgelassen.',
   couldNotLoadText: 'Dieser Text konnte nicht geladen werden.',

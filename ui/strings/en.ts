@@ -56,6 +56,8 @@ export const en = {
   noKeyringNotice: "No system keyring found, so you'll need to sign in each time you open Tavlo.",
   lockedKeyringNotice:
     "Your computer's keyring is locked, so Tavlo can't remember your sign-in. Unlock it to stay signed in.",
+  keyOnlyHere:
+    "Only this computer can open what you record on it. If its keyring is lost, so are these recordings. Recover your account's key here once to be safe.",
   ok: 'OK',
   listView: 'List view',
   gridView: 'Grid view',
@@ -506,7 +508,8 @@ export const en = {
   exportingAt: 'Exporting {time}',
   recordingMissing: 'The file of this recording is missing.',
   recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",
-  recordingNotRecovered: 'This recording was encrypted on another computer. You can recover it on this one.',
+  recordingNotRecovered:
+    'The key to this recording is not on this computer. The recovery brings it here, or says what else opens the recording.',
   recordingDamaged: 'This recording cannot be played. Its file may be damaged.',
   partDamaged: 'A damaged part of this film is left out.',
   couldNotLoadText: 'This text could not be loaded.',

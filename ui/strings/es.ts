@@ -33,6 +33,8 @@ export default {
     'No se ha encontrado ningún llavero del sistema, así que tendrás que iniciar sesión cada vez que abras Tavlo.',
   lockedKeyringNotice:
     'El llavero de tu equipo está bloqueado, así que Tavlo no puede recordar tu sesión. Desbloquéalo para no tener que iniciarla de nuevo.',
+  keyOnlyHere:
+    'Solo este equipo puede abrir lo que grabas en él. Si se pierde su llavero, se pierden también estas grabaciones. Para mayor seguridad, recupera aquí una vez la clave de tu cuenta.',
   ok: 'Aceptar',
   listView: 'Vista de lista',
   gridView: 'Vista de cuadrícula',
@@ -488,7 +490,8 @@ export default {
   exportingAt: 'Exportando: {time}',
   recordingMissing: 'Falta el archivo de esta grabación.',
   recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando el llavero de tu equipo esté abierto.',
-  recordingNotRecovered: 'Esta grabación se cifró en otro equipo. Puedes recuperarla en este.',
+  recordingNotRecovered:
+    'La clave de esta grabación no está en este equipo. La recuperación la trae aquí o indica qué otra cosa abre la grabación.',
   recordingDamaged: 'Esta grabación no se puede reproducir. Puede que su archivo esté dañado.',
   partDamaged: 'Se omite una parte dañada de este vídeo.',
   couldNotLoadText: 'No se pudo cargar este texto.',

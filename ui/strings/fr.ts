@@ -33,6 +33,8 @@ export default {
   noKeyringNotice: 'Aucun trousseau système n’a été trouvé : vous devrez vous connecter à chaque ouverture de Tavlo.',
   lockedKeyringNotice:
     'Le trousseau de votre ordinateur est verrouillé : Tavlo ne peut pas mémoriser votre connexion. Déverrouillez-le pour rester connecté.',
+  keyOnlyHere:
+    'Seul cet ordinateur peut ouvrir ce que vous y enregistrez. Si son trousseau est perdu, ces enregistrements le sont aussi. Par sécurité, récupérez ici une fois la clé de votre compte.',
   ok: 'OK',
   listView: 'Affichage en liste',
   gridView: 'Affichage en grille',
@@ -496,7 +498,7 @@ export default {
   recordingLocked:
     'Cet enregistrement est verrouillé. Il s’ouvrira dès que le trousseau de votre ordinateur sera ouvert.',
   recordingNotRecovered:
-    'Cet enregistrement a été chiffré sur un autre ordinateur. Vous pouvez le récupérer sur celui-ci.',
+    "La clé de cet enregistrement n'est pas sur cet ordinateur. La récupération l'y apporte, ou indique ce qui peut l'ouvrir.",
   recordingDamaged: 'Impossible de lire cet enregistrement. Son fichier est peut-être endommagé.',
   partDamaged: 'Une partie endommagée de cette vidéo est ignorée.',
   couldNotLoadText: 'Impossible de charger ce texte.',

@@ -33,6 +33,8 @@ export default {
   noKeyringNotice: 'Nessun portachiavi di sistema trovato: dovrai accedere ogni volta che apri Tavlo.',
   lockedKeyringNotice:
     'Il portachiavi del computer è bloccato, quindi Tavlo non può ricordare il tuo accesso. Sbloccalo per restare connesso.',
+  keyOnlyHere:
+    'Solo questo computer può aprire ciò che vi registri. Se il suo portachiavi va perso, vanno perse anche queste registrazioni. Per sicurezza, recupera qui una volta la chiave del tuo account.',
   ok: 'OK',
   listView: 'Vista elenco',
   gridView: 'Vista griglia',
@@ -494,7 +496,8 @@ export default {
   exportingAt: 'Esportazione: {time}',
   recordingMissing: 'Il file di questa registrazione non si trova.',
   recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',
-  recordingNotRecovered: 'Questa registrazione è stata crittografata su un altro computer. Puoi recuperarla su questo.',
+  recordingNotRecovered:
+    'La chiave di questa registrazione non è su questo computer. Il recupero la porta qui, oppure indica che cos’altro apre la registrazione.',
   recordingDamaged: 'Impossibile riprodurre questa registrazione. Il file potrebbe essere danneggiato.',
   partDamaged: 'Una parte danneggiata di questo video viene saltata.',
   couldNotLoadText: 'Impossibile caricare questo testo.',

@@ -33,6 +33,8 @@ export default {
     'Nie znaleziono systemowego pęku kluczy, więc przy każdym otwarciu Tavlo trzeba będzie się zalogować.',
   lockedKeyringNotice:
     'Pęk kluczy komputera jest zablokowany, więc Tavlo nie może zapamiętać logowania. Odblokuj go, aby pozostać zalogowanym.',
+  keyOnlyHere:
+    'Tylko ten komputer może otworzyć to, co na nim nagrywasz. Jeśli przepadnie jego pęk kluczy, przepadną też te nagrania. Dla bezpieczeństwa odzyskaj tu raz klucz swojego konta.',
   ok: 'OK',
   listView: 'Widok listy',
   gridView: 'Widok siatki',
@@ -487,7 +489,8 @@ export default {
   exportingAt: 'Eksportowanie: {time}',
   recordingMissing: 'Brakuje pliku tego nagrania.',
   recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy pęk kluczy komputera będzie otwarty.',
-  recordingNotRecovered: 'To nagranie zaszyfrowano na innym komputerze. Możesz je odzyskać na tym.',
+  recordingNotRecovered:
+    'Klucza do tego nagrania nie ma na tym komputerze. Odzyskiwanie sprowadzi go tutaj albo wskaże, co jeszcze otworzy nagranie.',
   recordingDamaged: 'Nie można odtworzyć tego nagrania. Jego plik może być uszkodzony.',
   partDamaged: 'Uszkodzony fragment tego filmu jest pomijany.',
   couldNotLoadText: 'Nie udało się wczytać tego tekstu.',

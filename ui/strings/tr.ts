@@ -32,6 +32,8 @@ export default {
   noKeyringNotice: 'Sistem anahtarlığı bulunamadı. Bu nedenle Tavlo’yu her açtığınızda oturum açmanız gerekecek.',
   lockedKeyringNotice:
     'Bilgisayarınızın anahtarlığı kilitli olduğu için Tavlo oturumunuzu hatırlayamıyor. Oturumunuzun açık kalması için kilidini açın.',
+  keyOnlyHere:
+    'Bu bilgisayarda kaydettiklerinizi yalnızca bu bilgisayar açabilir. Anahtarlığı kaybolursa bu kayıtlar da kaybolur. Güvende olmak için hesabınızın anahtarını burada bir kez kurtarın.',
   ok: 'Tamam',
   listView: 'Liste görünümü',
   gridView: 'Izgara görünümü',
@@ -481,7 +483,8 @@ export default {
   exportingAt: 'Dışa aktarılıyor: {time}',
   recordingMissing: 'Bu kaydın dosyası bulunamadı.',
   recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',
-  recordingNotRecovered: 'Bu kayıt başka bir bilgisayarda şifrelendi. Onu bu bilgisayarda kurtarabilirsiniz.',
+  recordingNotRecovered:
+    'Bu kaydın anahtarı bu bilgisayarda değil. Kurtarma işlemi onu buraya getirir ya da kaydı başka neyin açacağını söyler.',
   recordingDamaged: 'Bu kayıt oynatılamıyor. Dosyası hasarlı olabilir.',
   partDamaged: 'Bu videonun hasarlı bir bölümü atlanıyor.',
   couldNotLoadText: 'Bu metin yüklenemedi.',

@@ -31,6 +31,8 @@ export default {
   searchRecordings: '搜索录制内容',
   noKeyringNotice: '未找到系统密钥环，因此每次打开 Tavlo 时都需要登录。',
   lockedKeyringNotice: '电脑的密钥环已锁定，因此 Tavlo 无法记住你的登录状态。请将其解锁以保持登录。',
+  keyOnlyHere:
+    '你在这台电脑上录制的内容只有这台电脑能打开。如果它的密钥环丢失，这些录制内容也会丢失。为安全起见，请在这里恢复一次你的账户密钥。',
   ok: '好',
   listView: '列表视图',
   gridView: '网格视图',
@@ -448,7 +450,7 @@ export default {
   exportingAt: '正在导出 {time}',
   recordingMissing: '找不到此录制内容的文件。',
   recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可查看。',
-  recordingNotRecovered: '此录制内容是在另一台电脑上加密的。你可以在这台电脑上恢复它。',
+  recordingNotRecovered: '这台电脑上没有此录制内容的密钥。恢复操作会把它带到这里，或告诉你还有什么能打开它。',
   recordingDamaged: '无法播放此录制内容。文件可能已损坏。',
   partDamaged: '此视频的损坏部分已跳过。',
   couldNotLoadText: '无法加载此文本。',
