@@ -22,7 +22,6 @@ import type { MeetingFolders } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import type { Recordings } from '../library/recordings';
-import { readMeetingMeta } from '../library/sidecar';
 import type { LiveTranscription } from '../live/live-capture';
 import type { Dialogs, PlatformWindow } from '../platform';
 import type { Speech } from '../speech/speech';
@@ -32,7 +31,6 @@ import { createCompleteMeeting } from './complete-meeting';
 import { createDeleteMeeting } from './delete-meeting';
 import { createFinalTranscript } from './final-transcript';
 import { createFinishMeeting } from './finish-meeting';
-import { keepOnly } from './keep-choices';
 import { createMeetingEdits, meetingNotFound } from './meeting-edits';
 import { createPendingFinishes, markInterrupted } from './meeting-finish-pending';
 import { meetingFolderName } from './meeting-folder';
@@ -204,7 +202,7 @@ export function createMeetings(parts: MeetingsParts) {
   }
 
   /** What fails for a passing reason is tried again. Until then the recording is encrypted as it is. */
-  async function finishMedia({ id, folder_path: folder }: Meeting, context: LibraryContext) {
+  async function finishMedia({ folder_path: folder }: Meeting, context: LibraryContext) {
     let failure: unknown;
     if (existsSync(join(folder, 'video.webm'))) {
       await speech.priority.waitForIdle();
@@ -216,9 +214,6 @@ export function createMeetings(parts: MeetingsParts) {
     // Another account waits for the end of this: it would be the one that can read the files.
     await settled.storing(async () => {
       if (!stillBound(libraryContext, context)) return;
-      const stored = await records.findMeeting(id, folder);
-      // The user may have decided meanwhile not to keep it.
-      if (stored && readMeetingMeta(folder)?.keepChosen === true) keepOnly(folder, stored);
       await protectMedia(folder);
     });
     if (failure) throw failure;

@@ -1,5 +1,5 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
-import { chmod, rename, stat } from 'node:fs/promises';
+import { chmod, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import type { LibraryContext } from '../../account/library-context';
 import { freeDiskBytes } from '../../core/free-disk';
@@ -200,7 +200,11 @@ export function createMp4Jobs({ userDataFolder, recordings, settings, libraryCon
         return console.warn('tavlo: the video of a meeting stays as it was recorded', error);
       }
       await flushFile(packed);
-      await withFileAlone(video, () => rename(packed, video));
+      await withFileAlone(video, async () => {
+        // The user may have decided meanwhile not to keep it.
+        if (existsSync(webm)) renameSync(packed, video);
+        else rmSync(packed, { force: true });
+      });
       await withFileAlone(webm, async () => rmSync(webm, { force: true }));
     },
   };
