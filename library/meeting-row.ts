@@ -46,7 +46,7 @@ export type MeetingExtras = {
   /** The user has typed the title. Once true, it stays true. */
   titleEdited?: true;
   suggestedTags?: string[];
-  /** The user has said for this very meeting what to keep of it. */
+  /** What its record says of the parts to keep is the user's word, and no mere default. */
   keepChosen?: true;
   /** Whose workspace the meeting belongs to; counts only the first time. */
   org_id?: string;

@@ -20,7 +20,7 @@ import { readMeetingMeta } from '../library/sidecar';
 import type { Tags } from '../library/tags';
 import type { SpeechPriority } from '../speech/speech-priority';
 import type { HeardMeeting } from './final-transcript';
-import { asBits, keepOnly, keptTexts } from './keep-choices';
+import { keepOnly, keptTexts } from './keep-choices';
 import type { PendingFinishes } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
 import { markReady } from './meeting-processing-state';
@@ -61,12 +61,11 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     parts.broadcastRecorderStatus({ phase, notice: 'Title updated', meetingId, title: shown });
   }
 
-  /** A title that says nothing goes; so does one that only the call's window had, when there is a better one. */
+  /** A title that says nothing goes; so does one that nobody gave, when there is a better one. */
   async function retitle(job: MeetingJob, transcript: string, generated: string | null) {
-    const { title: current, attendees, calendar_event_id } = await storedMeeting(job);
+    const { title: current, attendees } = await storedMeeting(job);
     const { autoTitle, titleEdited } = readMeetingMeta(job.folder) ?? {};
-    const cameWithCall = current === givenTitle(job) && !calendar_event_id ? current : '';
-    const meta = { autoTitle: textOr(autoTitle) || cameWithCall, titleEdited: titleEdited === true, attendees };
+    const meta = { autoTitle: textOr(autoTitle), titleEdited: titleEdited === true, attendees };
     const { title, changed } = resolveAutoTitle({ current, generated, transcript, meta });
     if (changed) await publishTitle(job, current, title, 'summary');
   }
@@ -113,14 +112,8 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     }
   }
 
-  /** The user may have chosen for this meeting alone; otherwise the last choice counts. */
-  function choicesFor(stored: Meeting) {
-    const isChosen = readMeetingMeta(stored.folder_path)?.keepChosen === true;
-    return isChosen ? stored : settings();
-  }
-
   return async function completeMeeting(job: MeetingJob, heard: HeardMeeting): Promise<Meeting> {
-    const { context, id, folder, session } = job;
+    const { context, id, folder, session, request } = job;
     const before = await storedMeeting(job);
     const opening = isGenericTitle(before.title) ? fallbackTitle(heard.transcript) : null;
     if (opening) await publishTitle(job, before.title, opening, 'transcribing');
@@ -130,7 +123,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     const stored = await storedMeeting(job);
     const meta: NotesMeta = {
       title: stored.title,
-      titleHint: givenTitle(job),
+      titleHint: request.title?.trim() || session.titleHint || 'Meeting',
       startedAt: stored.started_at,
       attendees: stored.attendees,
       ownerName: isNamed(heard.localName) ? heard.localName : undefined,
@@ -150,20 +143,15 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
         summary: written.summary,
         tags: markLocal(now.tags, written.isLocal),
         suggestedTags: ideas,
-        ...(now.title === givenTitle(job) && !now.calendar_event_id && { autoTitle: now.title }),
       };
     });
-    if (settings().meetingKeepConfirmed && done) {
+    if (done && readMeetingMeta(folder)?.keepChosen === true) {
       await records.changeMeeting(context, id, folder, (now) => {
         job.check();
-        const kept = keepOnly(folder, choicesFor(now));
-        return { ...asBits(kept), ...keptTexts(kept) };
+        return keptTexts(keepOnly(folder, now));
       });
     }
     markReady(folder);
     return storedMeeting(job);
   };
 }
-
-/** What calendar, call or user called the meeting before anything was said in it. */
-const givenTitle = ({ request, session }: MeetingJob) => request.title?.trim() || session.titleHint || 'Meeting';

@@ -153,7 +153,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
     const stored = await records.findMeeting(id, folder);
     if (!stored) throw userError('NO_MEETING', 'Meeting not found.');
     const heard = live.heardLive(session);
-    const title = usableTitle(request.title?.trim() || session.titleHint);
+    const title = usableTitle(request.title?.trim() || session.titleHint || stored.title);
     const liveProse = liveProseOf(job, heard);
     const names = await peopleOf(stored, job, readDecisions(folder));
     let segments: TranscriptSegment[];

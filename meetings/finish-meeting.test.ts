@@ -199,8 +199,25 @@ test('a meeting on the drive of an earlier library is deleted there when that is
   await vi.waitFor(() => expect(existsSync(there)).toBe(false));
 });
 
-test('the sound of a meeting that came without its text, as from a phone, can be transcribed', async () => {
-  const { title, folder: folder_path } = here.meetings.placeFor('On the way');
+/** AI that has an answer for every meeting. */
+const writeNotes: NotesWriter['writeNotes'] = async () => ({
+  summary: { text: 'The budget is approved, and Dana has a task.', by: 'ai' },
+  title: 'Budget and report discussed',
+  tags: [],
+  isLocal: true,
+});
+
+test('what came from elsewhere, as from a phone, keeps its sound and its title when it is transcribed', async () => {
+  await here.close();
+  here = await startMeetings({ folder, library: join(folder, 'library') }, { writeNotes });
+  const { id: notes } = await here.ask.createMeetingNotes();
+  await here.ask.saveMeetingKeep(notes, { keepAudio: false });
+  const recorded = await record({ title: 'Dana Levin' });
+  await finish(recorded);
+  const { title: better, folder_path: place } = await settled(recorded);
+  expect([better, existsSync(join(place, 'audio.webm'))]).toEqual(['Budget and report discussed', false]);
+
+  const { title, folder: folder_path } = here.meetings.placeFor('Dana Levin');
   mkdirSync(folder_path, { recursive: true });
   writeFileSync(join(folder_path, 'audio.wav'), talk);
   const created_at = '2026-03-04T09:00:00.000Z';
@@ -208,9 +225,10 @@ test('the sound of a meeting that came without its text, as from a phone, can be
   await here.meetings.createMeeting(here.meetings.records.libraryContext(), { ...came, notes: 'Mine.' });
   await here.ask.retryMeetingProcessing('mtg_1');
   const done = await settled('mtg_1');
-  expect(done).toMatchObject({ processing_status: 'ready', created_at, notes: expect.stringContaining('Mine.') });
+  expect(done).toMatchObject({ processing_status: 'ready', created_at, title: 'Dana Levin', keep_audio: true });
+  expect(done.notes).toContain('Mine.');
   expect(done.transcript).toContain('Dana will send the report on Friday.');
-  expect(done.summary).toContain('Dana will send the report');
+  expect(done.summary).toContain('Dana has a task');
   expect(existsSync(join(folder_path, 'audio.wav'))).toBe(true);
 }, 90_000);
 

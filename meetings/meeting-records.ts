@@ -79,7 +79,7 @@ const NEW_ROW = {
 };
 
 /** What a new meeting needs; everything else has a default. */
-type NewMeeting = Pick<MeetingRow, 'id' | 'title' | 'created_at' | 'folder_path'> & Partial<MeetingRow>;
+type NewMeeting = Pick<MeetingRow, 'id' | 'title' | 'created_at' | 'folder_path'> & Partial<MeetingRow> & MeetingExtras;
 
 type Outside = {
   catalogue: Pick<Catalogue, 'run' | 'pages'>;

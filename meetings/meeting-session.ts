@@ -144,7 +144,8 @@ export function sessionFromMeeting(
     calendarEventId: meeting.calendar_event_id,
     joinUrl: meeting.join_url,
     joinKind: '',
-    titleHint: meeting.title,
+    // The title that it has is no window's: somebody may have given it.
+    titleHint: '',
     attendees: meeting.attendees,
     localName: '',
     micSpeech: job?.mic_speech ?? [],

@@ -42,7 +42,7 @@ const CAPTIONS = 'live-transcript.txt';
 type Outside = {
   records: MeetingRecords;
   pending: PendingFinishes;
-  settings: () => Pick<Settings, 'keepAudio' | 'keepTranscript' | 'keepNotes' | 'keepSummary'>;
+  settings: () => Pick<Settings, 'keepAudio' | 'keepTranscript' | 'keepNotes' | 'keepSummary' | 'meetingKeepConfirmed'>;
   placeFor: (title: string) => { title: string; folder: string };
   live: LiveTranscription;
   writeOwnedText: (path: string, text: string) => void;
@@ -79,7 +79,10 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     return place;
   }
 
-  const keepFlags = () => asBits(keepFlagsOf(settings()));
+  const keepFlags = () => ({
+    ...asBits(keepFlagsOf(settings())),
+    ...(settings().meetingKeepConfirmed && { keepChosen: true as const }),
+  });
 
   /** Puts the meeting on the list, or brings its record up to date with what came since. */
   async function storeRecord(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<Meeting> {
@@ -107,6 +110,8 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
         readDecisions(stored?.folder_path ?? ''),
       ),
     });
+    /** What only the window of the call was called gives way to a better title. */
+    const titled = (title: string) => ({ title, ...(!eventId && { autoTitle: title }) });
     const typedBefore = session.listed?.userNotes ?? '';
     const notesIn = (stored: string, title: string) =>
       withTypedNotes(stored, { title, startedAt: session.startedAt, joinUrl }, typed, typedBefore);
@@ -121,14 +126,14 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       ? await records.changeMeeting(context, prior.id, place.folder, (stored) => ({
           ...recorded(stored),
           ...(isMeetingNotes(stored) && keepFlags()),
-          title: isGenericTitle(stored.title) ? cleanTitle(source) : stored.title,
+          ...(isGenericTitle(stored.title) && !isGenericTitle(source) && titled(cleanTitle(source))),
           notes: notesIn(stored.notes, stored.title),
         }))
       : await records.createMeeting(context, {
           ...recorded(null),
           ...keepFlags(),
+          ...titled(place.title),
           id,
-          title: place.title,
           created_at: endedAt,
           folder_path: place.folder,
           notes: notesIn('', place.title),
