@@ -181,7 +181,7 @@ const encryptedStorage = createEncryptedStorage({
   userDataFolder: userData,
   libraryContext: binding.libraryContext,
   olderMeetingFolders: binding.legacyMeetingRoots,
-  catalogue,
+  listRecordings: () => library.recordings.listRecordings(),
   account,
   onMigrationProgress: (progress) => bridge.push(state.mainWindow, 'onEncryptionMigrationProgress', progress),
 });

@@ -21,7 +21,8 @@ const migration = createStorageMigration({
   storage,
   userDataFolder,
   libraryContext: () => ({ accountId: 'ann', folder: library }),
-  catalogue: { all: async <Row>() => paths.map((video_path) => ({ video_path })) as Row[] },
+  listRecordings: async () =>
+    paths.map((video_path) => ({ id: video_path, mime_type: 'video/mp4', video_path, thumb_path: '' })),
   onProgress: () => {},
 });
 

@@ -10,7 +10,7 @@ export function encryptLibrary({ folder, library }: { folder: string; library: s
     userDataFolder: folder,
     libraryContext: () => ({ accountId: 'ann', folder: library }),
     olderMeetingFolders: () => [],
-    catalogue: { all: async () => [] },
+    listRecordings: async () => [],
     account: { signedInUserId: () => 'ann', adminFetch: () => Promise.reject(new Error('There is no service here.')) },
     onMigrationProgress: () => {},
   });

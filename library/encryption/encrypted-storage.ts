@@ -5,9 +5,9 @@ import { dirname, resolve } from 'node:path';
 import type { Account } from '../../account/account';
 import { writeStateFileSync } from '../../core/state-file';
 import type { SecureStorage } from '../../platform';
-import type { Catalogue } from '../catalogue/catalogue';
 import { withFileShared } from '../file-lock';
 import { ensureLocal } from '../folders';
+import type { RecordingView } from '../recording-view';
 import { isEncryptedFile } from './encrypted-container';
 import { createEncryptedFiles, type EncryptedFile, type StorageStatus } from './encrypted-files';
 import { EncryptionError, notInitialized, reasonOf } from './encryption-error';
@@ -23,9 +23,7 @@ type EncryptionStart =
   { ok: true; alreadyInitialized: true } | { ok: true; enabled: boolean } | { ok: false; error: string; code: string };
 
 export type MigrationStart =
-  | { started: true }
-  | { started: false; reason: 'already_running' | 'encryption_not_enabled' }
-  | { started: false; reason: 'already_completed'; status: MigrationStatus };
+  { started: true } | { started: false; reason: 'already_running' | 'encryption_not_enabled' };
 
 type Outside = {
   secureStorage: SecureStorage;
@@ -34,7 +32,8 @@ type Outside = {
   libraryContext: () => { accountId: string; folder: string };
   /** Where earlier versions kept the meetings of the bound account. */
   olderMeetingFolders: () => string[];
-  catalogue: Pick<Catalogue, 'all'>;
+  /** Those of the bound account, also what only its library folder knows. */
+  listRecordings: () => Promise<RecordingView[]>;
   account: Pick<Account, 'signedInUserId' | 'adminFetch'>;
   onMigrationProgress: (progress: MigrationProgress) => void;
 };
@@ -97,8 +96,6 @@ export function createEncryptedStorage(outside: Outside) {
   function startMigration(options?: { noDelay?: boolean }): MigrationStart {
     if (migrationStarted) return { started: false, reason: 'already_running' };
     if (!isEnabled()) return { started: false, reason: 'encryption_not_enabled' };
-    const before = migration.getStatus();
-    if (before?.completed) return { started: false, reason: 'already_completed', status: before };
     migrationStarted = true;
     migration
       .runMigration(options)

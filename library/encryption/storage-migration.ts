@@ -3,8 +3,9 @@ import { mkdir, readdir, stat, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { stillBound } from '../../account/library-context';
-import type { Catalogue } from '../catalogue/catalogue';
-import { liesBelow } from '../folders';
+import { inSlices } from '../../core/in-slices';
+import { liesBelow, meetingsFolder } from '../folders';
+import { isAiFolderMime, type RecordingView } from '../recording-view';
 import { isLocalFileId } from '../scanned-names';
 import type { EncryptedFiles } from './encrypted-files';
 import { ofThisLibrary } from './encrypted-owner';
@@ -36,6 +37,8 @@ type MigrationState = {
   processed: { path: string; encrypted_at: string; size: number }[];
   failed: { path: string; error: string; attempted_at: string }[];
   skipped: { path: string; reason: string }[];
+  /** How many films of the user stay plain. */
+  own_films?: number;
 };
 
 export type MigrationStatus = {
@@ -47,6 +50,8 @@ export type MigrationStatus = {
   failed: number;
   skipped: number;
   failures: MigrationState['failed'];
+  /** Films that the user has put into the library: other programs play them too, so they stay plain. */
+  ownFilms: number;
 };
 
 export type MigrationProgress = {
@@ -61,13 +66,16 @@ export type MigrationProgress = {
 
 type MigrationResult =
   | { completed: false; error: string }
-  | { completed: true; alreadyCompleted: true }
   | ({ completed: true; duration: number } & Omit<MigrationProgress, 'phase' | 'currentFile'>);
+
+/** What tells of a recording whether it is to be encrypted, and where it lies. */
+type Listed = Pick<RecordingView, 'id' | 'mime_type' | 'video_path' | 'thumb_path'>;
 
 type Outside = {
   storage: Pick<EncryptedFiles, 'isEnabled' | 'isEncrypted' | 'encryptFile'>;
   userDataFolder: string;
-  catalogue: Pick<Catalogue, 'all'>;
+  /** The recordings as the user sees them: the catalogue doesn't know all that the library folder holds. */
+  listRecordings: () => Promise<Listed[]>;
   /** The account now bound and its library folder. */
   libraryContext: () => { accountId: string; folder: string };
   /** Where earlier versions kept the meetings of the bound account. */
@@ -89,11 +97,18 @@ const freshState = (accountId: string): MigrationState => ({
 const isFinished = ({ completed_at, failed }: MigrationState) => completed_at !== null && failed.length === 0;
 
 /**
- * Encrypts what lies plain in the library from the time before encryption. One run is under way at most; an
- * interrupted one is taken up again where it stopped, and the next one tries again what has failed.
+ * Encrypts what lies plain in the library: from the time before encryption, or brought along from another computer. One
+ * run is under way at most, and each looks at everything anew.
  */
 export function createStorageMigration(outside: Outside) {
-  const { storage, userDataFolder, catalogue, libraryContext, olderMeetingFolders = () => [], onProgress } = outside;
+  const {
+    storage,
+    userDataFolder,
+    listRecordings,
+    libraryContext,
+    olderMeetingFolders = () => [],
+    onProgress,
+  } = outside;
   let loaded: MigrationState | null = null;
 
   function init() {
@@ -145,27 +160,32 @@ export function createStorageMigration(outside: Outside) {
     if (!accountId) return { completed: false, error: 'User not signed in' };
     if (!storage.isEnabled(accountId)) return { completed: false, error: 'Encryption not enabled' };
     const state = stateOf(accountId);
-    if (isFinished(state)) return { completed: true, alreadyCompleted: true };
     state.account_id = accountId;
     state.started_at ??= new Date().toISOString();
     state.completed_at = null;
     state.failed = [];
     await save(state);
 
-    const files: string[] = [];
-    for await (const path of findFilesToEncrypt(catalogue, folder, olderMeetingFolders())) files.push(path);
+    const recordings = await listRecordings();
+    const files = new Set<string>();
+    for await (const path of findFilesToEncrypt(recordings, folder, olderMeetingFolders())) files.add(path);
+    const plain: string[] = [];
+    const encrypted = new Set<string>();
+    await inSlices(files, (path) => (storage.isEncrypted(path) ? encrypted.add(path) : plain.push(path)));
+    state.processed = state.processed.filter(({ path }) => encrypted.has(path));
+    for (const { path } of state.processed) encrypted.delete(path);
+    state.skipped = [...encrypted].map((path) => ({ path, reason: 'already_encrypted' }));
+    state.own_films = recordings.filter((film) => isOwnFilm(film) && !storage.isEncrypted(film.video_path)).length;
     const counts = {
-      total: files.length,
-      processed: state.processed.length,
+      total: files.size,
+      processed: files.size - plain.length,
       encrypted: 0,
       skipped: state.skipped.length,
       failed: 0,
     };
     onProgress({ phase: 'starting', ...counts });
 
-    const done = new Set([...state.processed, ...state.skipped].map(({ path }) => path));
-    const toDo = new Set(files.filter((path) => !done.has(path)));
-    for (const [index, path] of [...toDo].entries()) {
+    for (const [index, path] of plain.entries()) {
       if (index > 0 && index % BATCH_SIZE === 0) {
         // The notes grow with each file. What is done twice after a crash is found to be encrypted.
         await save(state);
@@ -203,34 +223,38 @@ export function createStorageMigration(outside: Outside) {
         failed: state.failed.length,
         skipped: state.skipped.length,
         failures: state.failed,
+        ownFilms: state.own_films ?? 0,
       };
     },
   };
 }
 
+/** Other programs play them too. */
+const isOwnFilm = ({ id, mime_type, video_path }: Listed) =>
+  video_path !== '' && isLocalFileId(id) && !isAiFolderMime(mime_type);
+
 /**
  * The files of recordings, meetings and captures for AI that are there now. Exports stay plain, and so do films that
- * the user has put into the library: other programs play them too. Nothing outside the account's own folders counts,
- * whatever the catalogue says.
+ * the user has put into the library. Nothing outside the account's own folders counts, whatever the catalogue says.
  */
 export async function* findFilesToEncrypt(
-  catalogue: Pick<Catalogue, 'all'>,
+  recordings: Listed[],
   libraryFolder: string,
   olderMeetingFolders: string[] = [],
 ): AsyncGenerator<string> {
-  const isOurs = (path: unknown): path is string =>
-    typeof path === 'string' &&
-    (olderMeetingFolders.some((folder) => liesBelow(folder, path)) ||
-      (liesBelow(libraryFolder, path) && ofThisLibrary(relative(libraryFolder, path).split(sep)[0] ?? '')));
-
-  const recordings = await catalogue.all('SELECT id, video_path, thumb_path, voiceover_path FROM recordings');
-  for (const { id, video_path, thumb_path, voiceover_path } of recordings) {
-    if (isLocalFileId(String(id))) continue;
-    for (const path of [video_path, thumb_path, voiceover_path]) if (isOurs(path) && (await isFile(path))) yield path;
-  }
-  const meetings = await catalogue.all('SELECT folder_path FROM meetings');
-  for (const { folder_path } of meetings) if (isOurs(folder_path)) yield* filesOfFolder(folder_path, MEETING_FILES);
   if (!libraryFolder) return;
+  const isOurs = (path: string) =>
+    liesBelow(libraryFolder, path) && ofThisLibrary(relative(libraryFolder, path).split(sep)[0] ?? '');
+
+  for (const recording of recordings) {
+    if (isLocalFileId(recording.id)) continue;
+    const { video_path, thumb_path } = recording;
+    for (const path of [video_path, thumb_path]) if (isOurs(path) && (await isFile(path))) yield path;
+  }
+  yield* filesOfFolder(join(libraryFolder, 'voice'), await namesIn(join(libraryFolder, 'voice')));
+  for (const meetings of [meetingsFolder({ localBucket: libraryFolder }), ...olderMeetingFolders]) {
+    for (const name of await namesIn(meetings)) yield* filesOfFolder(join(meetings, name), MEETING_FILES);
+  }
   const captures = join(libraryFolder, 'AI');
   for (const name of await namesIn(captures)) yield* filesOfFolder(join(captures, name), AI_CAPTURE_FILES);
 }

@@ -32,7 +32,9 @@ export function EncryptionCard({ onAccountChange }: SettingsCardProps) {
     void refresh();
     return bridge().onEncryptionMigrationProgress((progress) => {
       setProgressLine(migrationLine(progress));
-      if (progress.phase === 'completed') readStatus().catch(() => {});
+      if (progress.phase !== 'completed') return;
+      if (!progress.encrypted && !progress.failed) showSnack('Your existing files are encrypted already.');
+      readStatus().catch(() => {});
     });
   }, []);
 

@@ -18,6 +18,10 @@ test.each([
     { enabled: true, migrationStatus: { started: true, completed: false, processed: 12, skipped: 3 } },
     'Encryption is on. Migration not finished (15 files).',
   ],
+  [
+    { enabled: true, migrationStatus: { started: true, completed: false, processed: 2, failures: [{}], ownFilms: 3 } },
+    'Encryption is on. Migration not finished (2 files). Not encrypted so far: 1. Films that you added yourself stay readable for other programs: 3.',
+  ],
   [{ enabled: true, migrationStatus: { started: false, completed: false, processed: 0 } }, 'Encryption is on.'],
   [{ enabled: false, available: false, migrationStatus: null }, 'Encryption is off.'],
   [

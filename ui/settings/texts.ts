@@ -15,7 +15,14 @@ export function encryptionLine({ enabled, available, migrationStatus: migration 
   if (!migration?.started) return state;
   // Files that were encrypted already count as well, as they do while the work runs.
   const files = (migration.processed ?? 0) + (migration.skipped ?? 0);
-  return `${state} Migration ${migration.completed ? 'finished' : 'not finished'} (${files} files).`;
+  const { failures = [], ownFilms } = migration;
+  return [
+    `${state} Migration ${migration.completed ? 'finished' : 'not finished'} (${files} files).`,
+    failures.length > 0 && `Not encrypted so far: ${failures.length}.`,
+    ownFilms > 0 && `Films that you added yourself stay readable for other programs: ${ownFilms}.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
 }
 
 /** While the work runs; of its end the line above tells. */
@@ -27,7 +34,6 @@ export function migrationRefusal(start: MigrationStart): string {
   if (start.started) return '';
   return {
     already_running: 'Your files are being encrypted already.',
-    already_completed: 'Your existing files are encrypted already.',
     encryption_not_enabled: 'Encryption is off. It needs the keyring of this computer, open and available.',
   }[start.reason];
 }
