@@ -14,6 +14,8 @@ export const sharingOperations = {
   cancelShares: request<[], boolean>('cancel-shares'),
   createShareLinks: request<[recordingId: string, consent: ShareConsent], ShareLinkView>('create-share-links'),
   phoneSyncStatus: request<[], PhoneReceiverStatus>('phone-sync-status'),
+  /** Answers the name of the film in the user's Videos folder. */
+  saveFile: request<[recordingId: string], string>('save-file'),
   /** The program starts anew soon afterwards. */
   slackConnect: request<[pastedAddress?: string], SlackIdentity>('slack-connect'),
   slackContacts: request<[query: string], ShareContact[]>('slack-contacts'),

@@ -9,7 +9,9 @@ import type { Catalogue } from '../library/catalogue/catalogue';
 import type { Library } from '../library/library';
 import type { MeetingView } from '../library/meeting-view';
 import type { Platform } from '../platform';
+import { videosFolder } from '../platform/system-folders';
 import type { sharingOperations } from './operations';
+import { createPlainFiles } from './plain-file';
 import { createShareLedger } from './share-ledger';
 import { createShareLinks } from './share-links';
 import { createSharesUnderWay } from './shares-under-way';
@@ -74,6 +76,11 @@ export function createSharing(parts: SharingParts) {
     ledger,
     underWay,
   });
+  const plainFiles = createPlainFiles({
+    ...{ settings, libraryContext, recordings, underWay },
+    folder: videosFolder,
+    revealFile: platform.openers.revealFile,
+  });
   const teams = createTeams({ ...parts, openInBrowser, recordings, ledger, underWay });
 
   return {
@@ -99,6 +106,7 @@ export function createSharing(parts: SharingParts) {
         underWay.cancel();
         return true;
       },
+      ...plainFiles,
       ...slack.requests,
       ...teams.requests,
       ...whatsapp.requests,

@@ -71,6 +71,20 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
   await shows('lossless MP4 copied. In WhatsApp Web attach as Document');
   expect(await computer.addressOpened()).toBe('https://web.whatsapp.com/');
 
+  async function saveAsFile() {
+    await click('Share');
+    await click('Save as a file');
+    await until(() => evaluate(`!document.querySelector('.share-dialog')`));
+    return readdirSync(computer.videos).filter((name) => name.startsWith('Demo'));
+  }
+  const [name = ''] = await saveAsFile();
+  expect(readFileSync(join(computer.videos, name)).equals(plain)).toBe(true);
+  expect(await saveAsFile()).toEqual([name]);
+  // Another file of that name stays.
+  writeFileSync(join(computer.videos, name), 'mine');
+  expect(await saveAsFile()).toHaveLength(2);
+  expect(readFileSync(join(computer.videos, name), 'utf8')).toBe('mine');
+
   const stored = readdirSync(computer.home, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && /\.(?:bin|json|log|sqlite)$/.test(entry.name))
     .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'));

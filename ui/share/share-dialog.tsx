@@ -8,6 +8,7 @@ import { cleanRecordingTitle, isAiFolder, recipientsOf } from '../library/record
 import { type Translate, useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
 import { OnlineLink } from './online-link';
+import { SaveFile } from './save-file';
 import { SendToAiPanel } from './send-to-ai-panel';
 import { SlackPanel } from './slack-panel';
 import { TeamsPanel } from './teams-panel';
@@ -71,6 +72,14 @@ const WAYS: readonly Way[] = [
     line: (t) => t('slackDmYou'),
     mark: <ServiceMark service="slack" size={22} />,
     Screen: SlackPanel,
+  },
+  {
+    name: 'file',
+    title: (t) => t('saveFile'),
+    line: (t) => t('saveFileHelp'),
+    mark: <Icon name="folder" size={22} />,
+    isFor: (recording) => !isAiFolder(recording),
+    Screen: SaveFile,
   },
   LINK,
 ];

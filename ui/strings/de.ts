@@ -531,6 +531,10 @@ export default {
   shareHelp: 'Wählen Sie, wohin diese Aufnahme gehen soll, oder erstellen Sie einen Online-Link.',
   slackDmYou: 'Direktnachricht in Ihrem Namen senden',
   createOnlineLink: 'Online-Link erstellen',
+  saveFile: 'Als Datei speichern',
+  saveFileHelp: 'Ein Film für jedes Programm, in Ihrem Ordner „Videos“',
+  savedFile: 'In Ihrem Ordner „Videos“ gespeichert: {name}',
+  couldNotSaveFile: 'Der Film konnte nicht gespeichert werden.',
   uploadBucketHelp: 'In den Freigabe-Bucket von Tavlo hochladen und eine URL kopieren',
   sendsSlackDm: 'Sendet die Aufnahme in Ihrem Namen als Direktnachricht in Slack.',
   webmSlack:

@@ -524,6 +524,10 @@ export default {
   shareHelp: 'Elige adónde enviar esta grabación o crea un enlace en línea.',
   slackDmYou: 'Envía un mensaje directo en tu nombre',
   createOnlineLink: 'Crear enlace en línea',
+  saveFile: 'Guardar como archivo',
+  saveFileHelp: 'Un vídeo para cualquier programa, en tu carpeta Vídeos',
+  savedFile: 'Guardado en tu carpeta Vídeos: {name}',
+  couldNotSaveFile: 'No se pudo guardar el vídeo.',
   uploadBucketHelp: 'Sube la grabación al bucket de Tavlo para compartir y copia una URL',
   sendsSlackDm: 'Envía la grabación en tu nombre por mensaje directo de Slack.',
   webmSlack:

@@ -532,6 +532,10 @@ export default {
   shareHelp: 'Choisissez où envoyer cet enregistrement, ou créez un lien en ligne.',
   slackDmYou: 'Envoyez un message privé en votre nom',
   createOnlineLink: 'Créer un lien en ligne',
+  saveFile: 'Enregistrer dans un fichier',
+  saveFileHelp: 'Un film lisible partout, dans votre dossier Vidéos',
+  savedFile: 'Enregistré dans votre dossier Vidéos : {name}',
+  couldNotSaveFile: 'Impossible d’enregistrer le film.',
   uploadBucketHelp: 'Mettez l’enregistrement en ligne dans le bucket de partage Tavlo et copiez son URL',
   sendsSlackDm: 'Envoie l’enregistrement en votre nom dans un message privé Slack.',
   webmSlack:

@@ -530,6 +530,10 @@ export default {
   shareHelp: 'Scegli dove inviare questa registrazione oppure crea un link online.',
   slackDmYou: 'Invia un messaggio diretto a tuo nome',
   createOnlineLink: 'Crea link online',
+  saveFile: 'Salva come file',
+  saveFileHelp: 'Un filmato per qualsiasi programma, nella cartella Video',
+  savedFile: 'Salvato nella cartella Video: {name}',
+  couldNotSaveFile: 'Impossibile salvare il filmato.',
   uploadBucketHelp: 'Carica la registrazione nel bucket di condivisione di Tavlo e copia un URL',
   sendsSlackDm: 'Invia la registrazione a tuo nome in un messaggio diretto di Slack.',
   webmSlack:

@@ -1,0 +1,51 @@
+import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { type LibraryContext, stillBound } from '../account/library-context';
+import type { RequestHandlers } from '../core/operation';
+import type { Settings } from '../core/settings-values';
+import { userError } from '../core/user-error';
+import type { Recordings } from '../library/recordings';
+import { ensureLocal, moveOver } from '../library/storage';
+import { baseNameFor } from './file-names';
+import type { sharingOperations } from './operations';
+import { withPlainCopy } from './recording-copy';
+import type { SharesUnderWay } from './shares-under-way';
+
+type Outside = {
+  settings: () => Settings;
+  libraryContext: () => LibraryContext;
+  recordings: Pick<Recordings, 'rowToShare'>;
+  underWay: SharesUnderWay;
+  /** Where the user keeps films. */
+  folder: () => string;
+  revealFile: (path: string) => Promise<void>;
+};
+
+/** What lies in the library is encrypted. This gives the user a film that every program plays, and shows where it is. */
+export function createPlainFiles({ settings, libraryContext, recordings, underWay, folder, revealFile }: Outside) {
+  async function saveFile(recordingId: string, signal: AbortSignal): Promise<string> {
+    const began = libraryContext();
+    const row = await recordings.rowToShare(recordingId);
+    return withPlainCopy(settings(), row, async ({ path, size, extension }) => {
+      signal.throwIfAborted();
+      if (!stillBound(libraryContext, began)) throw userError('NOT_AUTHENTICATED', 'Sign in to access encrypted data.');
+      const isFree = async (name: string) => !existsSync(name) || (await stat(name)).size === size;
+      const nameWith = (number: number) =>
+        join(folder(), `${baseNameFor(row)}${number > 1 ? `-${number}` : ''}${extension}`);
+      let number = 1;
+      // Something else of that name stays; the same film is not there twice.
+      while (!(await isFree(nameWith(number)))) number += 1;
+      const saved = nameWith(number);
+      ensureLocal(saved);
+      await moveOver(path, saved);
+      // Some desktops have nothing that shows files.
+      await revealFile(saved).catch((error) => console.warn('tavlo: the saved film', error));
+      return basename(saved);
+    });
+  }
+
+  return {
+    saveFile: (id) => underWay.run((signal) => saveFile(id, signal)),
+  } satisfies Partial<RequestHandlers<typeof sharingOperations>>;
+}

@@ -1,0 +1,36 @@
+import { useEffect, useRef } from 'react';
+import { bridge } from '../bridge';
+import { errorMessageOr } from '../error-text';
+import { showSnack } from '../kit';
+import { useLocale } from '../locale';
+import { ErrorLine, StopButton, useSending } from './sending';
+import type { ShareScreenProps } from './share-dialog';
+
+/** Saves the film as a file of the user's own. There is nothing to choose, so it begins at once. */
+export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
+  const { t } = useLocale();
+  const { sending, error, send } = useSending(onBusy, (failure) => errorMessageOr(failure, t('couldNotSaveFile')));
+  const begun = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
+  useEffect(() => {
+    if (begun.current) return;
+    begun.current = true;
+    void send(async () => {
+      const name = await bridge().saveFile(recording.id);
+      showSnack(t('savedFile', { name }));
+      onClose();
+    });
+  }, []);
+  return (
+    <>
+      <p className="quiet">{t('saveFileHelp')}</p>
+      <ErrorLine>{error}</ErrorLine>
+      {sending && (
+        <div className="row">
+          <progress aria-label={t('saveFile')} />
+          <StopButton />
+        </div>
+      )}
+    </>
+  );
+}
