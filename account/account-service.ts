@@ -30,19 +30,21 @@ type SentRequest = {
   body?: unknown;
   /** Without a limit the request ends when the service does. */
   timeoutMs?: number;
+  /** For whoever ends it by other rules. */
+  signal?: AbortSignal;
 };
 
 /** Sends JSON and reads JSON; an answer that is no JSON record counts as an empty one. */
 export async function requestJson(
   address: string,
-  { method = 'GET', headers = {}, body, timeoutMs }: SentRequest = {},
+  { method = 'GET', headers = {}, body, timeoutMs, signal }: SentRequest = {},
 ): Promise<{ ok: boolean; status: number; answer: Record<string, unknown> }> {
   try {
     const response = await fetch(address, {
       method,
       headers: { 'Content-Type': 'application/json', ...headers },
       ...(body === undefined ? {} : { body: JSON.stringify(body) }),
-      ...(timeoutMs ? { signal: AbortSignal.timeout(timeoutMs) } : {}),
+      signal: timeoutMs ? AbortSignal.timeout(timeoutMs) : signal,
     });
     const content = await response.text();
     return { ok: response.ok, status: response.status, answer: parseRecord(content) };

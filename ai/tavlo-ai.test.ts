@@ -12,6 +12,7 @@ const folder = mkdtempSync(join(tmpdir(), 'tavlo-ai-'));
 let services: LocalServices;
 let account: Account;
 let isOnline = true;
+let workOffline = false;
 let accountId = 'ann';
 /** Is signed in, with the library of somebody else in use. */
 let unboundUser = '';
@@ -28,6 +29,7 @@ beforeAll(async () => {
 beforeEach(() => {
   services.calls.length = 0;
   isOnline = true;
+  workOffline = false;
 });
 afterAll(async () => {
   await services.close();
@@ -35,7 +37,7 @@ afterAll(async () => {
 });
 
 function open({ taskLimitMs, localModelEnabled = true }: { taskLimitMs?: number; localModelEnabled?: boolean } = {}) {
-  const gate = createAiGate({ settings: () => ({ workOffline: false }), isOnline: () => isOnline });
+  const gate = createAiGate({ settings: () => ({ workOffline }), isOnline: () => isOnline });
   const usage = createLocalAiUsage({
     file: join(folder, 'local-ai-usage.json'),
     accountId: () => accountId,
@@ -121,6 +123,26 @@ test('a silent service is waited for once in a piece of work, and asked anew for
   await expect(tavlo?.('capture_summary', {})).rejects.toThrow('could not be reached');
   expect(tasksAsked()).toEqual(['capture_transcript']);
   expect(await (await aiCall()).tavlo?.('title', { transcript: 'The budget is approved.' })).toMatch(/budget/i);
+});
+
+test('nobody waits for a silent service who works offline or switches it off', async () => {
+  const { aiCall, setOptIn } = open();
+  const recover = services.disturb({ path: '/v1/tasks/*', silent: true });
+  async function refusedAfter(decide: () => unknown) {
+    services.calls.length = 0;
+    const { tavlo } = await aiCall();
+    const refusal = tavlo?.('title', {}).catch(({ code }) => code);
+    await vi.waitFor(() => expect(tasksAsked()).toHaveLength(1));
+    await decide();
+    return refusal;
+  }
+  expect(await refusedAfter(() => setOptIn(false))).toBe('TAVLO_AI_OFF');
+  await setOptIn(true);
+  const goOffline = () => {
+    workOffline = true;
+  };
+  expect(await refusedAfter(goOffline)).toBe('EXTERNAL_AI_BLOCKED');
+  recover();
 });
 
 test('a service that was switched off elsewhere gets nothing more of the same piece of work', async () => {

@@ -12,9 +12,17 @@ import type { TavloAiAccess } from './tavlo-ai-sync';
 
 const ACCESS_TTL_MS = 60_000;
 const REQUEST_LIMIT_MS = 15_000;
+/**
+ * The service is silent until its answer is written. That takes a minute for ten thousand characters of transcript, and
+ * whoever has only a few need not wait as long as for an hour's.
+ */
+const SHORT_TASK_LIMIT_MS = 120_000;
+const LIMIT_PER_CHARACTER_MS = 6;
 const TASK_LIMIT_MS = 600_000;
 /** So long those wait who want notes, from the service or from what stands in for a silent one. */
 export const NOTES_SILENCE_LIMIT_MS = TASK_LIMIT_MS + 60_000;
+/** So soon a request ends that the user no longer wants. */
+const LOOK_EVERY_MS = 500;
 
 const ACCESS_ON: TavloAiAccess = { enabled: true, reason: 'opt_in', storesSummaries: false };
 const ACCESS_OFF: TavloAiAccess = { enabled: false, reason: 'off', storesSummaries: false };
@@ -60,7 +68,7 @@ export function createTavloAi({
   environment = process.env,
   ...given
 }: Outside) {
-  const { taskLimitMs = TASK_LIMIT_MS, now = Date.now } = given;
+  const { taskLimitMs, now = Date.now } = given;
   /** What was found out last. `wasRead` is false for a guess. */
   let known = { userId: '', access: ACCESS_ON, wasRead: false, at: Number.NEGATIVE_INFINITY };
 
@@ -139,6 +147,14 @@ export function createTavloAi({
     return offline ? { ...access, offline } : access;
   }
 
+  /** What the user has decided since the work began. That the connection is away is no decision. */
+  function requireWanted(task: string, userId: string) {
+    if (gate.blockedReason() === 'work-offline') gate.assertExternalAllowed(task);
+    // What belongs to one user is never sent in the name of another.
+    if (account.signedInUserId() !== userId) throw accountChanged();
+    if (known.userId === userId && !known.access.enabled) throw switchedOff(userFacingError('Tavlo AI is off.'));
+  }
+
   async function complete(
     task: string,
     { idempotencyKey: _, ...body }: Record<string, unknown>,
@@ -148,17 +164,17 @@ export function createTavloAi({
     gate.assertExternalAllowed(task);
     const token = await account.accessToken();
     if (!token) throw signedOut();
-    // What belongs to one user is never sent in the name of another.
-    if (account.signedInUserId() !== userId) throw accountChanged();
-    // Switched off in the middle of a piece of work.
-    if (known.userId === userId && !known.access.enabled) throw switchedOff(userFacingError('Tavlo AI is off.'));
+    const requireStillWanted = () => requireWanted(task, userId);
+    requireStillWanted();
     onSending();
-    const { ok, status, answer } = await requestJson(`${apiBase()}/v1/tasks/${task}`, {
-      method: 'POST',
-      headers: { ...bearer(token), 'Idempotency-Key': idempotencyKey(task, body) },
-      body,
-      timeoutMs: taskLimitMs,
-    });
+    const { ok, status, answer } = await whileWanted(taskLimitMs ?? taskLimitFor(body), requireStillWanted, (signal) =>
+      requestJson(`${apiBase()}/v1/tasks/${task}`, {
+        method: 'POST',
+        headers: { ...bearer(token), 'Idempotency-Key': idempotencyKey(task, body) },
+        body,
+        signal,
+      }),
+    );
     if (ok) return checkedAnswer(task, body, answer.text);
     const failure = userFacingError(words(answer, 'error') || 'Tavlo AI could not complete that request.', status);
     if (answer.code !== 'tavlo_ai_off') throw failure;
@@ -239,6 +255,35 @@ export function createTavloAi({
       return { signedIn: true, ok: true, ...answer };
     },
   };
+}
+
+const taskLimitFor = ({ transcript }: Record<string, unknown>) =>
+  Math.min(TASK_LIMIT_MS, SHORT_TASK_LIMIT_MS + String(transcript ?? '').length * LIMIT_PER_CHARACTER_MS);
+
+/** The signal ends a request for which the service takes too long, or which the user no longer wants. */
+async function whileWanted<Answer>(
+  limitMs: number,
+  requireWanted: () => void,
+  request: (signal: AbortSignal) => Promise<Answer>,
+): Promise<Answer> {
+  const ending = new AbortController();
+  const limit = setTimeout(() => ending.abort(new DOMException('Tavlo AI is silent.', 'TimeoutError')), limitMs);
+  const watch = setInterval(() => {
+    try {
+      requireWanted();
+    } catch (refusal) {
+      ending.abort(refusal);
+    }
+  }, LOOK_EVERY_MS);
+  try {
+    return await request(ending.signal);
+  } catch (error) {
+    requireWanted();
+    throw error;
+  } finally {
+    clearTimeout(limit);
+    clearInterval(watch);
+  }
 }
 
 /** The same work asked for twice is one request to the service. */
