@@ -114,6 +114,18 @@ test('what the user does while a meeting is processed stays as it is', async () 
   await vi.waitFor(() => expect(staged()).toEqual([]));
 }, 90_000);
 
+test('no meeting waits for the summary of the one before', async () => {
+  const id = await record({ title: 'Weekly' });
+  const goOn = await untilSummary(() => finish(id));
+  beforeSummary = async () => {};
+  const next = await record({ title: 'Review' });
+  await finish(next);
+  expect(await settled(next)).toMatchObject({ processing_status: 'ready' });
+  expect(await here.ask.getMeeting(id)).toMatchObject({ processing_status: 'processing' });
+  goOn();
+  expect(await settled(id)).toMatchObject({ processing_status: 'ready' });
+}, 90_000);
+
 test('a meeting that was deleted while it was processed does not come back', async () => {
   const id = await record({ title: 'Secret' });
   const goOn = await untilSummary(() => finish(id));

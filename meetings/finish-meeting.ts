@@ -57,16 +57,19 @@ export type FinishMeeting = ReturnType<typeof createFinishMeeting>;
 const STAGING_EXPIRED = 'Meeting staging expired after a restart.';
 
 /**
- * What follows when a meeting has ended: it is saved while the recorder waits, and then processed in the background,
- * one meeting after another. Whatever goes wrong, it ends "ready" or "failed", and a failed one can be tried again.
+ * What follows when a meeting has ended: it is saved while the recorder waits, and then processed in the background.
+ * Whatever goes wrong, it ends "ready" or "failed", and a failed one can be tried again.
  */
 export function createFinishMeeting({ running, records, pending, live, saveMeeting, ...parts }: Outside) {
   const { sessions } = running;
   const saves = new Map<string, Promise<MeetingView>>();
   const inTurn = oneAfterAnother();
   const find = ({ id, folder }: { id: string; folder: string }) => records.findMeeting(id, folder);
-  /** One that was cut off by the end of the program has failed, and waits for the user to try again. */
-  const jobs = parts.work.add<ProcessingJob, Meeting>('meeting', { atOnce: 1, find, run, ended });
+  /**
+   * The speech tools hear one meeting after another, and none waits for the summary of the one before. One that was cut
+   * off by the end of the program has failed, and waits for the user to try again.
+   */
+  const jobs = parts.work.add<ProcessingJob, Meeting>('meeting', { find, run, ended });
   /** They wait for an idle machine, and no other meeting waits for them. */
   const mediaJobs = parts.work.add<MediaJob, Meeting>('media of a meeting', {
     atOnce: 1,
