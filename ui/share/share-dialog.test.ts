@@ -114,7 +114,8 @@ test('who has covered something up with a drawing reads where the film goes with
   });
   await page.locator('[data-id=take-1]').hover();
   await page.locator('[data-id=take-1]').getByRole('button', { name: 'Share' }).click();
-  await page.getByText('Chats get it without your drawings until you export it.').waitFor();
+  await page.getByText('It is sent and saved without your drawings until you export it.').waitFor();
+  await page.setViewportSize({ width: 960, height: 640 });
   await page.screenshot({ path: 'build/photos/share-drawn-on.png' });
   await page.getByRole('button', { name: 'Create online link' }).click();
   await page.getByText('The page shows the film as it was recorded, without your drawings.').waitFor();

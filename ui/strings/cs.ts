@@ -512,7 +512,7 @@ export default {
 
   // Share dialog
   keptOnline: 'Počet dnů online: {days}. Potom platnost stránky s nahrávkou vyprší.',
-  drawingsNotSent: 'Do tohoto filmu jste kreslili. Dokud ho neexportujete, chaty ho dostanou bez kreseb.',
+  drawingsNotSent: 'Do tohoto filmu jste kreslili. Dokud ho neexportujete, odesílá se a ukládá bez kreseb.',
   drawingsNotOnline: 'Stránka ukazuje film tak, jak byl nahrán, bez vašich kreseb.',
   shareHelp: 'Vyberte, kam tuto nahrávku poslat, nebo vytvořte online odkaz.',
   slackDmYou: 'Napište někomu svým jménem',

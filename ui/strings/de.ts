@@ -526,7 +526,7 @@ export default {
   // Share dialog
   keptOnline: 'Tage online: {days}. Danach läuft die Wiedergabeseite ab.',
   drawingsNotSent:
-    'Sie haben auf diesem Film gezeichnet. Chats bekommen ihn ohne Ihre Zeichnungen, bis Sie ihn exportieren.',
+    'Sie haben auf diesem Film gezeichnet. Er wird ohne Ihre Zeichnungen gesendet und gespeichert, bis Sie ihn exportieren.',
   drawingsNotOnline: 'Die Seite zeigt den Film, wie er aufgenommen wurde, ohne Ihre Zeichnungen.',
   shareHelp: 'Wählen Sie, wohin diese Aufnahme gehen soll, oder erstellen Sie einen Online-Link.',
   slackDmYou: 'Direktnachricht in Ihrem Namen senden',

@@ -537,7 +537,7 @@ export const en = {
 
   // Share dialog
   keptOnline: 'Kept online for {days} days, then the watch page expires.',
-  drawingsNotSent: 'You have drawn on this film. Chats get it without your drawings until you export it.',
+  drawingsNotSent: 'You have drawn on this film. It is sent and saved without your drawings until you export it.',
   drawingsNotOnline: 'The page shows the film as it was recorded, without your drawings.',
   shareHelp: 'Choose where to send this take, or create an online link.',
   slackDmYou: 'DM someone as you',

@@ -519,7 +519,7 @@ export default {
 
   // Share dialog
   keptOnline: 'Días en línea: {days}. Después, la página de visualización caduca.',
-  drawingsNotSent: 'Has dibujado sobre este vídeo. Los chats lo reciben sin tus dibujos hasta que lo exportes.',
+  drawingsNotSent: 'Has dibujado sobre este vídeo. Se envía y se guarda sin tus dibujos hasta que lo exportes.',
   drawingsNotOnline: 'La página muestra el vídeo tal como se grabó, sin tus dibujos.',
   shareHelp: 'Elige adónde enviar esta grabación o crea un enlace en línea.',
   slackDmYou: 'Envía un mensaje directo en tu nombre',

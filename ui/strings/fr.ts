@@ -527,7 +527,7 @@ export default {
   // Share dialog
   keptOnline: 'Reste en ligne {days} j, puis la page de visionnage expire.',
   drawingsNotSent:
-    'Vous avez dessiné sur ce film. Les discussions le reçoivent sans vos dessins tant que vous ne l’avez pas exporté.',
+    'Vous avez dessiné sur ce film. Il est envoyé et enregistré sans vos dessins tant que vous ne l’avez pas exporté.',
   drawingsNotOnline: 'La page montre le film tel qu’il a été enregistré, sans vos dessins.',
   shareHelp: 'Choisissez où envoyer cet enregistrement, ou créez un lien en ligne.',
   slackDmYou: 'Envoyez un message privé en votre nom',

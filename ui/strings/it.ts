@@ -525,7 +525,8 @@ export default {
 
   // Share dialog
   keptOnline: 'Giorni online: {days}. Poi la pagina di visione scade.',
-  drawingsNotSent: 'Hai disegnato su questo filmato. Le chat lo ricevono senza i tuoi disegni finché non lo esporti.',
+  drawingsNotSent:
+    'Hai disegnato su questo filmato. Viene inviato e salvato senza i tuoi disegni finché non lo esporti.',
   drawingsNotOnline: 'La pagina mostra il filmato com’è stato registrato, senza i tuoi disegni.',
   shareHelp: 'Scegli dove inviare questa registrazione oppure crea un link online.',
   slackDmYou: 'Invia un messaggio diretto a tuo nome',

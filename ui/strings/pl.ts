@@ -518,7 +518,7 @@ export default {
 
   // Share dialog
   keptOnline: 'Dni online: {days}. Potem strona z nagraniem wygaśnie.',
-  drawingsNotSent: 'Na tym filmie są Twoje rysunki. Czaty dostaną go bez nich, dopóki go nie wyeksportujesz.',
+  drawingsNotSent: 'Na tym filmie są Twoje rysunki. Dopóki go nie wyeksportujesz, jest wysyłany i zapisywany bez nich.',
   drawingsNotOnline: 'Strona pokazuje film tak, jak został nagrany, bez Twoich rysunków.',
   shareHelp: 'Wybierz, dokąd wysłać to nagranie, albo utwórz link online.',
   slackDmYou: 'Wyślij komuś wiadomość we własnym imieniu',

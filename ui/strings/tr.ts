@@ -512,7 +512,8 @@ export default {
 
   // Share dialog
   keptOnline: '{days} gün çevrimiçi tutulur, ardından izleme sayfasının süresi dolar.',
-  drawingsNotSent: 'Bu filmin üzerine çizim yaptınız. Dışa aktarana kadar sohbetlere çizimleriniz olmadan gider.',
+  drawingsNotSent:
+    'Bu filmin üzerine çizim yaptınız. Dışa aktarana kadar çizimleriniz olmadan gönderilir ve kaydedilir.',
   drawingsNotOnline: 'Sayfa, filmi çizimleriniz olmadan, kaydedildiği gibi gösterir.',
   shareHelp: 'Bu kaydın nereye gönderileceğini seçin veya çevrimiçi bağlantı oluşturun.',
   slackDmYou: 'Birine kendi adınıza doğrudan mesaj gönderin',
