@@ -53,8 +53,9 @@ test.each<[stands: SummaryWriter, text: string, replacedBy: string]>([
     created_at,
     folder_path: join(folder, 'library', 'Meetings', id),
   });
-  const ofMeetings: Change = async (summary) =>
-    (await records.changeMeeting(records.libraryContext(), id, '', () => ({ summary })))?.summary;
+  const people = { confirmed: [], dismissed: [], renamed: {}, joined: {} };
+  const ofMeetings: Change = async (given) =>
+    (await records.changeMeeting(records.libraryContext(), id, '', () => ({ summary: { ...given, people } })))?.summary;
   expect(await writersOver(stands, text, ofMeetings)).toBe(replacedBy);
 
   const sql = 'INSERT INTO recordings (id, transcript, mime_type) VALUES (?, ?, ?)';

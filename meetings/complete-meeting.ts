@@ -25,6 +25,7 @@ import type { PendingFinishes } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
 import { markReady } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
+import { readDecisions } from './participants';
 import { copyBeside } from './save-meeting';
 import { isNamed } from './speaker-name';
 
@@ -120,6 +121,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
 
     await parts.priority.waitForIdle();
     const handle = await aiCall();
+    const people = readDecisions(folder);
     const stored = await storedMeeting(job);
     const meta: NotesMeta = {
       title: stored.title,
@@ -140,7 +142,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     const done = await records.changeMeeting(context, id, folder, (now) => {
       job.check();
       return {
-        summary: written.summary,
+        summary: { ...written.summary, people },
         tags: markLocal(now.tags, written.isLocal),
         suggestedTags: ideas,
       };

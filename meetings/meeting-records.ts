@@ -27,6 +27,7 @@ import { parseTags, type Tags } from '../library/tags';
 import { participantsLine } from '../speech/transcript-labels';
 import { DRAFT, ensureMeetingFolder, NOTES, SUMMARY, TRANSCRIPT } from './meeting-folder';
 import { STATUS, shownState, stateIn } from './meeting-processing-state';
+import { type ParticipantDecisions, readDecisions, withDecisionsSince } from './participants';
 
 /** So long a listing waits for the lengths of meetings that earlier versions left without one. */
 const MEASURING_LIMIT_MS = 4_000;
@@ -57,7 +58,10 @@ type StoredChange = Partial<Omit<MeetingRow, 'id' | 'created_at' | 'folder_path'
     /** The summary holds words of the user. */
     summaryEdited?: boolean;
   };
-export type MeetingChange = Omit<StoredChange, 'summary' | 'summaryEdited'> & { summary?: GivenSummary };
+
+/** Whoever has a summary written says what was known of the people when that began. */
+type MeetingSummary = GivenSummary & ({ by: 'user' } | { people: ParticipantDecisions });
+export type MeetingChange = Omit<StoredChange, 'summary' | 'summaryEdited'> & { summary?: MeetingSummary };
 
 const NEW_ROW = {
   started_at: null,
@@ -330,8 +334,8 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
 
   /**
    * The one way to change a stored meeting. Edits of one meeting have their turns, each gets the record as it is by
-   * then, and answers what it wants to change; a summary only changes a lesser one. Null when there is no such meeting,
-   * or nothing to change.
+   * then, and answers what it wants to change; a summary only changes a lesser one, and has the names that the user has
+   * given by now. Null when there is no such meeting, or nothing to change.
    */
   function changeMeeting(
     context: LibraryContext,
@@ -348,7 +352,10 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       if (!meeting || !change) return null;
       const { summary: given, ...others } = change;
       const isBetter = given && mayReplaceSummary(meeting.summary_by, given);
-      const stored = { ...others, ...(isBetter && { summary: given.text, summaryEdited: given.by === 'user' }) };
+      const stored = {
+        ...others,
+        ...(isBetter && { summary: textByNow(given, meeting.folder_path), summaryEdited: given.by === 'user' }),
+      };
       // As the transcript of the record, the draft would pass for the final one.
       return store({ ...meeting, ...(meeting.transcript_draft && { transcript: '' }), ...stored }, stored);
     });
@@ -448,6 +455,9 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     },
   };
 }
+
+const textByNow = ({ text, ...given }: MeetingSummary, folder: string) =>
+  'people' in given ? withDecisionsSince(text, given.people, readDecisions(folder)) : text;
 
 /** A folder that is still to be made lies where its name says. */
 function realPath(path: string): string {

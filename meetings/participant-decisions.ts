@@ -73,7 +73,8 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
           return asTranscript(stored, withParticipants(stored.transcript, userName, decisions.confirmed));
         }
         const { transcript, summary, attendees } = withoutPerson(stored, name);
-        return { ...asTranscript(stored, transcript), summary: { text: summary, by: stored.summary_by }, attendees };
+        const given = { text: summary, by: stored.summary_by, people: decisions };
+        return { ...asTranscript(stored, transcript), summary: given, attendees };
       });
       return meetingParticipants(id, folder);
     },
@@ -86,7 +87,8 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
       const place = found.folder_path || folder;
       const decisions = readDecisions(place);
       const wrong = wronglyNamed(decisions, from);
-      writeDecisions(place, applyRename(decisions, from, to, found.transcript));
+      const people = applyRename(decisions, from, to, found.transcript);
+      writeDecisions(place, people);
       // The user's own lines never change hands.
       const isOwn = !wrong && user.some((name) => nameKey(name) === nameKey(from));
       let summaryUpdated = false;
@@ -96,7 +98,7 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
         return {
           ...asTranscript(stored, withParticipants(isOwn ? stored.transcript : transcript, user[0] ?? '', [to])),
           attendees,
-          ...(summaryUpdated && { summary: { text: summary, by: stored.summary_by } }),
+          ...(summaryUpdated && { summary: { text: summary, by: stored.summary_by, people } }),
         };
       });
       if (!meeting) throw meetingNotFound();

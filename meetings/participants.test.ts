@@ -6,6 +6,7 @@ import {
   type ParticipantDecisions,
   renameInSummary,
   type Texts,
+  withDecisionsSince,
   withNewName,
   withoutPerson,
   withParticipants,
@@ -81,6 +82,15 @@ test('who corrects a wrong name gives away nobody else’s words', () => {
   });
   // From here on the name is hers alone.
   expect(rename([texts, decisions], 'Cleo Cruz', 'Cleo')[0].attendees).toEqual(['Bo Berg', 'Cleo']);
+});
+
+test('a summary has the names that were given while it was written, and leaves alone whom it may mean otherwise', () => {
+  const before = applyRename(NOTHING_SAID, 'Omar', 'Omid');
+  const named = applyRename(applyRename(before, 'Speaker 2', 'Dana'), 'Dana', 'Dana Day');
+  const now = applyDecision(named, 'Bo', 'dismiss');
+  expect(withDecisionsSince('Speaker 2 thanks Omar and Bo.', before, now)).toBe(
+    'Dana Day thanks Omar and A participant.',
+  );
 });
 
 test('who is crossed out leaves every text, and words that only look like the name stay', () => {

@@ -239,8 +239,20 @@ export function renameInSummary(summary: string, from: string, to: string): stri
   const before = cleaned(from);
   if (!before || nameKey(before) === nameKey(to)) return summary;
   const isWord = !before.includes(' ') && !isGenericLabel(before);
-  const mentions = new RegExp(String.raw`(?<![\p{L}\p{N}])${namePattern(before)}(?![\p{L}\p{N}])`, 'giu');
-  return summary.replace(mentions, (mention) => (isWord && !/^\p{Lu}/u.test(mention) ? mention : to));
+  // One name can be a part of the other, and who is called Bo Berg by now must not become Bo Berg Berg.
+  const names = [before, to].sort((a, b) => b.length - a.length).map(namePattern);
+  const mentions = new RegExp(String.raw`(?<![\p{L}\p{N}])(?:${names.join('|')})(?![\p{L}\p{N}])`, 'giu');
+  return summary.replace(mentions, (mention) => {
+    const isMeant = nameKey(mention) === nameKey(before) && !(isWord && !/^\p{Lu}/u.test(mention));
+    return isMeant ? to : mention;
+  });
+}
+
+/** A summary takes minutes, in which the user goes on saying who is who: it reads as if they had done so before. */
+export function withDecisionsSince(summary: string, before: ParticipantDecisions, now: ParticipantDecisions): string {
+  const renamed = Object.entries(now.renamed).filter(([label, name]) => before.renamed[label] !== name);
+  const dismissed = withoutDismissed(now.dismissed, before).map((name) => [name, NEUTRAL_MENTION] as const);
+  return [...renamed, ...dismissed].reduce((text, [from, to]) => renameInSummary(text, from, to), summary);
 }
 
 export type Texts = { transcript: string; summary: string; attendees: string[] };
