@@ -80,7 +80,6 @@ type Extras = { annotations?: ReturnType<typeof shownAnnotation>[]; links?: Link
 /** One list for all recordings that have nothing to put into it. */
 const NONE: never[] = [];
 const NOWHERE = { video: '', thumb: '', size: 0, isComplete: true };
-const DOUBLED = "SELECT video_key FROM recordings WHERE video_key <> '' GROUP BY video_key HAVING COUNT(*) > 1";
 
 type Outside = {
   catalogue: Catalogue;
@@ -266,13 +265,13 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
   async function listAnew(): Promise<{ views: RecordingView[]; validUntil: number }> {
     const generation = catalogue.generation();
     const links = byRecording(await catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links'));
-    // In a shared catalogue, recordings of two computers can name the same place.
-    const doubled = catalogue.kind() === 'postgres' ? await catalogueAll<{ video_key: string }>(DOUBLED) : [];
-    const doubledKeys = new Set(doubled.map(({ video_key }) => video_key));
+    const isShared = catalogue.kind() === 'postgres';
     const complete = new Set<string>();
     const show = (row: ListedRow) => {
-      const isTaken = doubledKeys.has(row.video_key ?? '') && isTakenByAnother(settings(), row);
-      const place = placeOf(row, scan.factsOf, isTaken);
+      const found = placeOf(row, scan.factsOf, false);
+      // In a shared catalogue, recordings of two computers can name the same place.
+      const idBeside = isShared && found.video ? scan.idBeside(found.video) : '';
+      const place = idBeside && idBeside !== row.id && isTakenByAnother(settings(), row) ? NOWHERE : found;
       if (place.isComplete) complete.add(place.video);
       return viewOf(row, place, { links: links.get(row.id) });
     };

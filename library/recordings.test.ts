@@ -300,20 +300,26 @@ test('of recordings in a shared catalogue, only those of this computer can be de
     write('videos/Rec.json', JSON.stringify({ id: 'own', video_key: 'videos/Rec.mp4' }));
     for (const id of ['own', 'same minute']) await addRow({ id, video_key: 'videos/Rec.mp4', video_path: video });
     await addRow({ id: 'other', video_key: 'videos/Other.mp4', video_path: inLibrary('videos/Other.mp4') });
+    // The server knows only the other one of that name.
+    write('videos/New.mp4');
+    write('videos/New.json', JSON.stringify({ id: 'unknown there', video_key: 'videos/New.mp4' }));
+    await addRow({ id: 'same name', video_key: 'videos/New.mp4' });
     const views = await recordings.listRecordings();
     expect(Object.fromEntries(views.map((view) => [view.id, [view.location_label, view.video_path !== '']]))).toEqual({
       own: ['On this device', true],
       'same minute': ['On another computer', false],
       other: ['On another computer', true],
+      'unknown there': ['On this device', true],
+      'same name': ['On another computer', false],
     });
-    for (const id of ['same minute', 'other']) {
+    for (const id of ['same minute', 'same name', 'other']) {
       expect(await recordings.playbackUrl(id)).toBe('');
       await expect(recordings.deleteRecording(id)).rejects.toMatchObject({ code: 'ON_ANOTHER_COMPUTER' });
     }
     expect(readFileSync(video, 'utf8')).toBe('x');
     await recordings.deleteRecording('own');
     expect(existsSync(video)).toBe(false);
-    expect(await rowsOf('recordings')).toHaveLength(2);
+    expect(await rowsOf('recordings')).toHaveLength(3);
   } finally {
     await postgres.remove();
   }

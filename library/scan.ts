@@ -295,6 +295,8 @@ export function createLibraryScan(texts: MeetingTexts) {
     has: folders.has,
     hasOverwritten: folders.hasOverwritten,
     recordingsIn,
+    /** The recording that the side file of a medium names. */
+    idBeside: (path: string): string => textOr(readKnownSidecar(path).id),
     measureDurationMs: lacks.measureLengthMs,
 
     async scanLocalRecordings(settings: LibraryPlace, options?: ScanOptions): Promise<ScannedRecording[]> {
