@@ -1,9 +1,11 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { bridge } from '../bridge';
 import { Button, Field, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { useAction } from '../use-action';
 import { SettingsCard, type SettingsCardProps, Toggle } from './card';
+
+const SERVER_CHECK_MS = 15_000;
 
 /** The catalogue of titles, tags and transcripts, in a database that several computers share. */
 export function SyncToCloudCard({ settings, save, account, typed, onType }: SettingsCardProps) {
@@ -13,6 +15,18 @@ export function SyncToCloudCard({ settings, save, account, typed, onType }: Sett
   const signedIn = Boolean(account?.signedIn);
   const isShared = settings.database === 'postgres';
   const open = signedIn && (isShared || formOpen);
+  const [isAway, setIsAway] = useState(false);
+
+  useEffect(() => {
+    const ask = () =>
+      bridge()
+        .dbStatus()
+        .then(({ kind }) => setIsAway(isShared && kind === 'sqlite'))
+        .catch(() => {});
+    void ask();
+    const timer = setInterval(ask, SERVER_CHECK_MS);
+    return () => clearInterval(timer);
+  }, [isShared]);
 
   const switchCatalogue = async (turnOn: boolean) => {
     setFormOpen(false);
@@ -50,6 +64,7 @@ export function SyncToCloudCard({ settings, save, account, typed, onType }: Sett
         />
       }
     >
+      {isAway && <p role="status">{t('catalogueAway')}</p>}
       {open && (
         <>
           <div>

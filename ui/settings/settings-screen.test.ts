@@ -76,6 +76,16 @@ test('each click is saved at once, and shows only what was saved', async () => {
   expect(errors).toEqual([]);
 });
 
+test('a shared catalogue that is away says so beside its switch', async () => {
+  const dbStatus = { kind: 'sqlite', connected: true, dockerAvailable: false };
+  const { page, errors } = await pages.open({ getSettings: { ...SETTINGS, database: 'postgres' }, dbStatus });
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('tab', { name: 'Miscellaneous' }).click();
+  await page.getByRole('button', { name: 'Sync to cloud', pressed: true }).waitFor();
+  await page.getByText('The server does not answer.').waitFor();
+  expect(errors).toEqual([]);
+});
+
 test('a new shortcut is taken from the keyboard unless somebody else has it', async () => {
   const { page, tab, saves, errors } = await openSettings();
   await tab('General');

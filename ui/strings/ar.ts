@@ -152,6 +152,7 @@ export default {
     'تبقى التسجيلات على هذا الجهاز. تتزامن العناوين والوسوم والنصوص المفرّغة مع فهرس PostgreSQL. لا يُرفع أي فيديو.',
   catalogue: 'الفهرس',
   catalogueHelp: 'فهرس Postgres مشترك للعناوين والوسوم والنصوص المفرّغة.',
+  catalogueAway: 'الخادم لا يستجيب. إلى أن يستجيب، تُحفظ تغييراتك على هذا الجهاز.',
   postgresUrl: 'عنوان URL لقاعدة Postgres',
   saveAndTest: 'حفظ واختبار',
   startDocker: 'التشغيل باستخدام Docker',

@@ -155,6 +155,7 @@ export default {
     'Nahrávky zůstávají v tomto zařízení. Názvy, štítky a přepisy se synchronizují s katalogem PostgreSQL. Žádné video se neodesílá.',
   catalogue: 'Katalog',
   catalogueHelp: 'Sdílený katalog Postgres pro názvy, štítky a přepisy.',
+  catalogueAway: 'Server neodpovídá. Než se ozve, zůstanou změny uložené v tomto zařízení.',
   postgresUrl: 'Adresa URL Postgres',
   saveAndTest: 'Uložit a vyzkoušet',
   startDocker: 'Spustit v Dockeru',

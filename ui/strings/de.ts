@@ -160,6 +160,7 @@ export default {
     'Aufnahmen bleiben auf diesem Gerät. Titel, Schlagwörter und Transkripte werden mit einem PostgreSQL-Katalog synchronisiert. Videos werden nicht hochgeladen.',
   catalogue: 'Katalog',
   catalogueHelp: 'Gemeinsamer Postgres-Katalog für Titel, Schlagwörter und Transkripte.',
+  catalogueAway: 'Der Server antwortet nicht. Bis er es wieder tut, bleiben Ihre Änderungen auf diesem Gerät.',
   postgresUrl: 'Postgres-URL',
   saveAndTest: 'Speichern und testen',
   startDocker: 'Mit Docker starten',

@@ -181,6 +181,7 @@ export const en = {
     'Recordings stay on this device. Titles, tags and transcripts sync to a PostgreSQL catalogue. No video is uploaded.',
   catalogue: 'Catalogue',
   catalogueHelp: 'Shared Postgres catalogue for titles, tags, and transcripts.',
+  catalogueAway: 'The server does not answer. Until it does, your changes are kept on this device.',
   postgresUrl: 'Postgres URL',
   saveAndTest: 'Save and test',
   startDocker: 'Start with Docker',

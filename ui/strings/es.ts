@@ -158,6 +158,7 @@ export default {
     'Las grabaciones se quedan en este dispositivo. Los títulos, las etiquetas y las transcripciones se sincronizan con un catálogo de PostgreSQL. No se sube ningún vídeo.',
   catalogue: 'Catálogo',
   catalogueHelp: 'Catálogo de Postgres compartido para títulos, etiquetas y transcripciones.',
+  catalogueAway: 'El servidor no responde. Hasta que lo haga, tus cambios se guardan en este dispositivo.',
   postgresUrl: 'URL de Postgres',
   saveAndTest: 'Guardar y probar',
   startDocker: 'Iniciar con Docker',

@@ -158,6 +158,7 @@ export default {
     'Les enregistrements restent sur cet appareil. Les titres, tags et transcriptions sont synchronisés avec un catalogue PostgreSQL. Aucune vidéo n’est mise en ligne.',
   catalogue: 'Catalogue',
   catalogueHelp: 'Catalogue Postgres partagé pour les titres, les tags et les transcriptions.',
+  catalogueAway: 'Le serveur ne répond pas. En attendant, vos modifications sont conservées sur cet appareil.',
   postgresUrl: 'URL Postgres',
   saveAndTest: 'Sauvegarder et tester',
   startDocker: 'Démarrer avec Docker',

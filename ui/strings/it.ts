@@ -160,6 +160,7 @@ export default {
     'Le registrazioni restano su questo dispositivo. Titoli, tag e trascrizioni si sincronizzano con un catalogo PostgreSQL. Nessun video viene caricato online.',
   catalogue: 'Catalogo',
   catalogueHelp: 'Catalogo Postgres condiviso per titoli, tag e trascrizioni.',
+  catalogueAway: 'Il server non risponde. Finché non risponde, le tue modifiche restano su questo dispositivo.',
   postgresUrl: 'URL di Postgres',
   saveAndTest: 'Salva e verifica',
   startDocker: 'Avvia con Docker',

@@ -158,6 +158,7 @@ export default {
     'Nagrania zostają na tym urządzeniu. Tytuły, tagi i transkrypcje synchronizują się z katalogiem PostgreSQL. Filmy nie są przesyłane.',
   catalogue: 'Katalog',
   catalogueHelp: 'Wspólny katalog Postgres z tytułami, tagami i transkrypcjami.',
+  catalogueAway: 'Serwer nie odpowiada. Dopóki nie odpowie, zmiany pozostają na tym urządzeniu.',
   postgresUrl: 'Adres URL Postgres',
   saveAndTest: 'Zapisz i sprawdź',
   startDocker: 'Uruchom w Dockerze',

@@ -155,6 +155,7 @@ export default {
     'Kayıtlar bu cihazda kalır. Başlıklar, etiketler ve transkriptler bir PostgreSQL kataloğuyla eşitlenir. Hiçbir video yüklenmez.',
   catalogue: 'Katalog',
   catalogueHelp: 'Başlıklar, etiketler ve transkriptler için ortak Postgres kataloğu.',
+  catalogueAway: 'Sunucu yanıt vermiyor. Yanıt verene kadar değişiklikleriniz bu cihazda saklanır.',
   postgresUrl: 'Postgres URL’si',
   saveAndTest: 'Kaydet ve sına',
   startDocker: 'Docker ile başlat',

@@ -150,6 +150,7 @@ export default {
   syncHelp: '录制内容留在这台设备上。标题、标签和文字记录会同步到 PostgreSQL 目录。不会上传任何视频。',
   catalogue: '目录',
   catalogueHelp: '用于标题、标签和文字记录的共享 Postgres 目录。',
+  catalogueAway: '服务器没有响应。在恢复之前，你的更改会保存在这台设备上。',
   postgresUrl: 'Postgres URL',
   saveAndTest: '保存并测试',
   startDocker: '用 Docker 启动',
