@@ -608,7 +608,7 @@ bridge.handle(
 );
 bridge.handle(workspaceRequests({ directory, connections, settings }));
 bridge.handleChannel('account-list', () => account.listAccounts());
-bridge.handle(catalogueRequests({ ...catalogueOutside, connection }));
+bridge.handle(catalogueRequests({ ...catalogueOutside, connection, accountId: files.boundAccountId }));
 bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(library.requests);
 bridge.handle(speech.requests);

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { fileOf, filesOf, mediaOf, type StoredParts } from './recording-file';
+import { fileOf, filesOf, isInLibrary, mediaOf, type StoredParts } from './recording-file';
 import { localFileId } from './scanned-names';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-files-'));
@@ -74,4 +74,20 @@ test('an export lies where the film does, and of a Capture-for-AI folder its med
   rmSync(join(folder, 'library/AI/take/video.mp4'));
   expect(mediaOf(library, take)).toBe('');
   expect(filesOf(library, { ...take, video_path: join(folder, 'library/videos') }, 'video')).toEqual([]);
+});
+
+test('of the rows in a shared catalogue, only those are this account’s that lie in its library', () => {
+  write('library/accounts/bob/videos/bobs.mp4');
+  write('library/Meetings/Ours/meeting.json', { id: 'our meeting' });
+  const meeting = (id: string) => ({ id, folder_path: join(folder, 'moved/Meetings/Ours') });
+  const rows = [
+    film('own', 'own.mp4', 'moved'),
+    film('theirs', 'own.mp4'),
+    film('bobs', 'bobs.mp4', 'library/accounts/bob'),
+    ...['our meeting', 'their meeting'].map(meeting),
+  ];
+  expect(rows.filter((row) => isInLibrary(library, row)).map(({ id }) => id)).toEqual(['own', 'our meeting']);
+  // For Bob, whose library lies below that of the computer's first account.
+  const bobs = { localBucket: join(library.localBucket, 'accounts', 'bob') };
+  expect(rows.filter((row) => isInLibrary(bobs, row)).map(({ id }) => id)).toEqual(['bobs']);
 });

@@ -10,7 +10,7 @@ import type { LibraryPlace } from '../folders';
 import type { libraryOperations } from '../operations';
 import { isInLibrary } from '../recording-file';
 import type { Catalogue } from './catalogue';
-import { testPostgres } from './catalogue-postgres';
+import { ensureDatabase, requirePostgresUrl, testPostgres } from './catalogue-postgres';
 import type { LastRows } from './catalogue-push';
 import { startContainers } from './docker';
 import { isSupabasePostgresUrl } from './hosted-database';
@@ -19,6 +19,8 @@ import { readSchemaSql } from './schema-path';
 /** A container takes connections only some seconds after it was started. */
 const SERVER_START_LIMIT_MS = 30_000;
 const RETRY_AFTER_MS = 500;
+/** What PostgreSQL keeps of the name of a database. */
+const LONGEST_NAME = 63;
 
 type Outside = {
   catalogue: Catalogue;
@@ -128,16 +130,22 @@ export function catalogueRequests({
   connection,
   settings,
   sqlitePath,
+  accountId,
   docker,
+  containerHost = '127.0.0.1:5432',
 }: Pick<Outside, 'catalogue' | 'settings' | 'sqlitePath'> & {
   connection: Pick<CatalogueConnection, 'connectDatabase'>;
+  /** Whose files are in use. */
+  accountId: () => string;
   docker?: string;
+  /** Where the containers' database takes connections. */
+  containerHost?: string;
 }) {
-  async function testUntilReady(postgresUrl: string) {
+  async function whenReady(ask: () => Promise<unknown>) {
     const end = Date.now() + SERVER_START_LIMIT_MS;
     while (true) {
       try {
-        return await catalogue.test({ kind: 'postgres', postgresUrl });
+        return await ask();
       } catch (error) {
         if (!isStillStarting(error) || Date.now() > end) throw error;
         await wait(RETRY_AFTER_MS);
@@ -156,13 +164,19 @@ export function catalogueRequests({
       }),
 
     async startDatabase() {
-      const usesPostgres = settings().database === 'postgres';
-      const localUrl = await startContainers(composeFile(), usesPostgres ? 'postgres' : null, docker);
+      const { database, postgresUrl } = settings();
+      const usesPostgres = database === 'postgres';
+      const name = `tavlo_${accountId()}`.slice(0, LONGEST_NAME);
+      const password = await startContainers(composeFile(), usesPostgres ? 'postgres' : null, docker);
+      const server = `postgresql://tavlo:${password}@${containerHost}/`;
+      // Earlier versions gave all accounts of the computer one database. Who has it saved keeps it.
+      const isFormer = postgresUrl.endsWith(`@${containerHost}/tavlo`);
+      if (!isFormer) await whenReady(() => ensureDatabase(`${server}tavlo`, name));
       if (usesPostgres) {
-        await testUntilReady(settings().postgresUrl);
+        await whenReady(() => testPostgres(requirePostgresUrl(postgresUrl)));
         await connection.connectDatabase();
       }
-      return { ...(await catalogue.status()), localUrl };
+      return { ...(await catalogue.status()), localUrl: server + (isFormer ? 'tavlo' : name) };
     },
 
     async pushCatalogue() {

@@ -1,4 +1,4 @@
-import type { ClientConfig, CustomTypesConfig } from 'pg';
+import type { Client, ClientConfig, CustomTypesConfig } from 'pg';
 import { userError } from '../../core/user-error';
 import { type CatalogueEngine, type StoredValue, singleStatements } from './catalogue-engine';
 import { isSupabasePostgresUrl } from './hosted-database';
@@ -114,13 +114,23 @@ export async function openPostgres(address: string): Promise<PostgresEngine> {
 }
 
 /** Connects once, on a connection of its own, and asks one question. */
-export async function testPostgres(address: string): Promise<void> {
+export const testPostgres = (address: string): Promise<void> =>
+  connectedTo(address, async (client) => void (await client.query('SELECT 1')));
+
+/** Makes a database beside the one of the address, unless it is there already. */
+export const ensureDatabase = (address: string, name: string): Promise<void> =>
+  connectedTo(address, async (client) => {
+    const { rowCount } = await client.query('SELECT 1 FROM pg_database WHERE datname = $1', [name]);
+    if (!rowCount) await client.query(`CREATE DATABASE ${client.escapeIdentifier(name)}`);
+  });
+
+async function connectedTo(address: string, work: (client: Client) => Promise<void>): Promise<void> {
   const { Client } = await import('pg');
   const client = new Client(await connectionConfig(address));
   client.on('error', () => {}); // the failure of the call below says the same
   try {
     await client.connect();
-    await client.query('SELECT 1');
+    await work(client);
   } catch (error) {
     throw notConnected(error);
   } finally {

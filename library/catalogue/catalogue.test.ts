@@ -581,23 +581,36 @@ describe('the local containers', () => {
     return { docker: path, asked: () => readFileSync(`${path}.log`, 'utf8') };
   }
 
-  test('start, and are used as soon as the server takes connections', async () => {
-    const postgresUrl = await newDatabase();
+  test('start, and each account gets a database of its own as soon as the server takes connections', async () => {
+    const former = await postgres.newDatabase('tavlo');
+    const containerHost = /@(.*)\//.exec(former)?.[1];
     const { docker, asked } = standIn('');
     const db = createCatalogue({ docker });
-    const settings = { database: 'sqlite', postgresUrl, localBucket: folder };
+    const settings = { database: 'sqlite', postgresUrl: '', localBucket: folder };
     const outside = { catalogue: db, settings: () => settings, sqlitePath: newFile, environment: {} };
-    const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
+    const connection = createCatalogueConnection(outside);
+    const start = (accountId: string) =>
+      catalogueRequests({ ...outside, connection, accountId: () => accountId, docker, containerHost }).startDatabase();
 
-    const first = await requests.startDatabase();
-    expect(first).toMatchObject({ kind: 'sqlite', connected: false, dockerAvailable: true });
-    expect(first.localUrl).toMatch(/^postgresql:\/\/tavlo:[\w-]{24}@127\.0\.0\.1:5432\/tavlo$/);
     await postgres.kill();
-    settings.database = 'postgres';
-    const started = requests.startDatabase();
+    const starting = start('Ann-1');
     await postgres.start();
-    expect(await started).toEqual({ ...first, kind: 'postgres', connected: true });
-    expect(asked()).toMatch(/^compose -f \S+docker-compose\.yml up -d\ncompose -f \S+ --profile postgres up -d\n$/);
+    const first = await starting;
+    expect(first).toMatchObject({ kind: 'sqlite', connected: false, dockerAvailable: true });
+    expect(first.localUrl).toMatch(/^postgresql:\/\/tavlo:[\w-]{24}@.*\/tavlo_Ann-1$/);
+    expect((await start('bob')).localUrl).toBe(first.localUrl.replace('Ann-1', 'bob'));
+
+    Object.assign(settings, { database: 'postgres', postgresUrl: first.localUrl });
+    await postgres.kill();
+    const again = start('Ann-1');
+    await postgres.start();
+    expect(await again).toEqual({ ...first, kind: 'postgres', connected: true });
+    expect(asked()).toMatch(
+      /^(compose -f \S+docker-compose\.yml up -d\n){2}compose -f \S+ --profile postgres up -d\n$/,
+    );
+    // The one that all accounts had at first is left to whoever has it.
+    settings.postgresUrl = former;
+    expect((await start('Ann-1')).localUrl).toMatch(/\/tavlo$/);
     await db.close();
   });
 
@@ -605,7 +618,8 @@ describe('the local containers', () => {
     const { docker } = standIn('echo "unknown shorthand flag" >&2; exit 1');
     const settings = () => ({ database: 'sqlite', postgresUrl: '', localBucket: folder });
     const outside = { catalogue: createCatalogue({ docker }), settings, sqlitePath: newFile };
-    const requests = catalogueRequests({ ...outside, connection: createCatalogueConnection(outside), docker });
+    const connection = createCatalogueConnection(outside);
+    const requests = catalogueRequests({ ...outside, connection, accountId: () => 'ann', docker });
     await expect(requests.startDatabase()).rejects.toThrow(/^Docker could not start the database\./);
   });
 });

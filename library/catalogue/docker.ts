@@ -20,7 +20,7 @@ async function databasePassword(docker: string): Promise<string> {
 }
 
 /**
- * Starts the containers of the compose file in the background, and answers the address of their database. What Docker
+ * Starts the containers of the compose file in the background, and answers the password of their database. What Docker
  * says when that fails is in the log.
  */
 export async function startContainers(composeFile: string, profile: string | null, docker = 'docker'): Promise<string> {
@@ -30,7 +30,7 @@ export async function startContainers(composeFile: string, profile: string | nul
     limitMs: COMPOSE_LIMIT_MS,
     environment: { ...process.env, TAVLO_DATABASE_PASSWORD: password },
   });
-  if (run.status === 0) return `postgresql://tavlo:${password}@127.0.0.1:5432/tavlo`;
+  if (run.status === 0) return password;
   throw userError(
     'DOCKER_FAILED',
     'Docker could not start the database. Check that Docker is running and has its Compose plugin.',
