@@ -17,6 +17,7 @@ import { readSidecar } from '../library/sidecar';
 import { NO_LIVE_LANE } from '../tests/capture-alone';
 import { startCaptures, type TestCaptures } from '../tests/captures';
 import { startPostgres } from '../tests/postgres';
+import { matroskaPiece, PICTURE, SOUND } from './running/matroska';
 
 const systemFolder = process.env.TMPDIR;
 let folder: string;
@@ -223,26 +224,36 @@ test('a capture is saved although the database server has gone, which hears of i
   }
 });
 
-test('a piece that cannot be written is told, and does not stop the next', async () => {
+test('what a full disk does not take is told, and waits until there is room', async () => {
   const { running, record, told } = await start();
   const id = await record('one');
   const { media = '' } = running.sessions.get(id) ?? {};
   rmSync(media);
-  await running.appendChunk(id, Buffer.from('lost'));
-  await running.appendChunk(id, Buffer.from('lost'));
+  const longPicture = { track: PICTURE, atMs: 0, isKey: true, data: new Uint8Array(65 * 1024 * 1024) } as const;
+  const picture = { track: PICTURE, atMs: 500, isKey: false, data: Buffer.from('picture') } as const;
+  const sound = { track: SOUND, atMs: 510, isKey: true, data: Buffer.from('sound') } as const;
+  const pieces = [[longPicture], [picture, sound]].map((blocks) => matroskaPiece(blocks));
+  for (const piece of pieces) await running.appendChunk(id, piece);
   const lost = 'Could not save recording audio. Check available disk space.';
   const status = ['status', { error: lost }];
   expect(told).toEqual([status, ['bar', true], ['notification', lost], status]);
   writeFileSync(media, '');
   await running.appendChunk(id, Buffer.from('two'));
-  expect(readFileSync(media, 'utf8')).toBe('two');
+  expect(told.at(-1)).toEqual(['status', { error: '' }]);
+  // Only the sound of what comes later is kept for so long.
+  const written = readFileSync(media);
+  expect(written.subarray(0, pieces[0]?.length).equals(pieces[0] as Uint8Array)).toBe(true);
+  const rest = written.subarray(pieces[0]?.length).toString('latin1');
+  expect(rest).toMatch(/^\x1fC\xb6u.*sound.*two$/s);
+  expect(rest).not.toContain('picture');
 
   // The system takes five bytes of a longer file, as a disk does that is nearly full.
   const limitFiles = (bytes: string) => execFileSync('prlimit', ['--pid', `${process.pid}`, `--fsize=${bytes}:`]);
+  writeFileSync(media, 'two');
   limitFiles('5');
   await running.appendChunk(id, Buffer.from('three')).finally(() => limitFiles('unlimited'));
   await running.appendChunk(id, Buffer.from('four'));
-  expect(readFileSync(media, 'utf8')).toBe('twofour');
+  expect(readFileSync(media, 'utf8')).toBe('twothreefour');
 });
 
 test('another account waits until the last capture is stored', async () => {

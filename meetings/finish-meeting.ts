@@ -24,7 +24,7 @@ import { listMeetingStagingDirs } from './meeting-staging';
 import type { SaveMeeting } from './save-meeting';
 
 type Outside = {
-  running: Pick<RunningCaptures, 'sessions' | 'dropSession'>;
+  running: Pick<RunningCaptures, 'sessions' | 'dropSession' | 'writeMedia'>;
   settled: Pick<CapturesSettled, 'storing'>;
   staging: Pick<Staging, 'roots' | 'remove'>;
   work: Work;
@@ -256,7 +256,12 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     if (meeting && (isDone || jobs.has(meetingId))) return records.mapMeeting(meeting);
 
     const [sessionId, session] = sessionOf(meetingId) ?? [];
-    if (sessionId && session) return finish(sessionId, session, { ...job?.meta, id: sessionId });
+    if (sessionId && session) {
+      // The disk may have room by now. If not, the meeting has at least what is written.
+      await running.writeMedia(session);
+      session.writeError = undefined;
+      return finish(sessionId, session, { ...job?.meta, id: sessionId });
+    }
     if (!meeting || !meetingMediaIn(meeting.folder_path)) {
       await parts.recoverLeft(meetingId);
       meeting = await findStored();

@@ -136,6 +136,7 @@ export function sessionFromMeeting(
     dir: folder,
     media,
     writes: Promise.resolve(),
+    unwritten: [],
     screenshots: Promise.resolve(),
     mime: media.endsWith('.mp4') ? 'video/mp4' : 'audio/webm',
     startedAt: meeting.started_at || meeting.created_at,

@@ -61,6 +61,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       dir,
       media,
       writes: Promise.resolve(),
+      unwritten: [],
       screenshots: Promise.resolve(),
       mime: meta.mime ?? '',
       video: meta.video === true,

@@ -26,7 +26,9 @@ export type SessionBasis = {
   mime: string;
   /** Orders the writes of media. */
   writes: Promise<unknown>;
-  /** Why a piece of media could not be written. */
+  /** Pieces of media that the disk has not taken yet, in their order. */
+  unwritten: Uint8Array[];
+  /** Why it does not take them. */
   writeError?: unknown;
   timing?: Partial<TimingCheckpoint>;
   /** When the microphone heard the user. */

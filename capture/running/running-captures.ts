@@ -14,6 +14,7 @@ import { isBarVisible, type RecorderState } from '../recorder/recorder-state';
 import type { RecordingBar } from '../recorder/recording-bar';
 import { type SessionFacts, sessionFate } from './capture-fate';
 import { adoptAiSession, findLiveSession, resolveMeetingSession, resolveScreenSession } from './find-capture';
+import { soundOf } from './matroska';
 import type { CaptureSession, FoundSession, PictureFacts, SessionBasis, SessionMap } from './running-capture';
 import {
   keepMicSpeech,
@@ -55,6 +56,9 @@ type Outside = {
 
 const PIECE_LOST = 'Could not save recording audio. Check available disk space.';
 
+/** Pictures of a minute or two. From then on only the sound waits for room on the disk: an hour of it is 60 MB. */
+const MOST_WAITING_BYTES = 64 * 1024 * 1024;
+
 /** The recorder tells its time several times a second; after a crash a second more or less does not matter. */
 const STATUS_SAVED_EVERY_MS = 1_000;
 
@@ -92,8 +96,9 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
     const context = libraryContext();
     const dir = await folders.create(kind, id, context.accountId);
     try {
-      const nothingYet = { context, writes: Promise.resolve(), micSpeech: [], userNotes: '', noteShots: [] };
-      const session = await prepare({ dir, recorder: asking.recorder, ...nothingYet }, id);
+      const nothingYet = { unwritten: [], micSpeech: [], userNotes: '', noteShots: [] };
+      const begun = { context, dir, recorder: asking.recorder, writes: Promise.resolve(), ...nothingYet };
+      const session = await prepare(begun, id);
       if (asking.recorder !== recorder || asking.window?.isDestroyed()) {
         throw userError('RECORDER_GONE', 'The recorder is not ready. Close it and start again.');
       }
@@ -138,11 +143,17 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
     );
   }
 
-  async function writePiece(session: CaptureSession, bytes: Uint8Array) {
+  async function writeWaiting(session: CaptureSession) {
     if (session.kind === 'screen') await session.moving;
     if (session.ending === 'cancel') return;
+    const { unwritten } = session;
     try {
-      await appendWhole(session.media, bytes, session.kind === 'screen' ? TO_EXISTING_FILE : 'a');
+      for (let piece = unwritten[0]; piece; piece = unwritten[0]) {
+        await appendWhole(session.media, piece, session.kind === 'screen' ? TO_EXISTING_FILE : 'a');
+        unwritten.shift();
+      }
+      if (session.writeError) relay.broadcastRecorderStatus({ error: '' });
+      session.writeError = undefined;
     } catch (error) {
       console.warn('tavlo: could not write a piece of the recording', error);
       const isFirst = session.writeError === undefined;
@@ -152,14 +163,24 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
     }
   }
 
-  /** Settles when the piece is on the disk or has failed; a failed one never stops the next. */
+  /** Settles when the disk has taken all that waits for it, or does not take it now. */
+  async function writeMedia(session: CaptureSession) {
+    const written = session.writes.then(() => writeWaiting(session));
+    session.writes = written;
+    await written;
+  }
+
+  /**
+   * What a full disk does not take waits until there is room. Players go on with the next sound that they find: after a
+   * part that is missing, all would be heard too early.
+   */
   async function appendChunk(id: string, bytes: Uint8Array): Promise<void> {
     const named = sessions.has(id) && (resolveScreenSession(sessions, id) ?? resolveMeetingSession(sessions, id));
     const { session } = named || (adoptAiSession(sessions, id) ?? {});
     if (!session || !bytes?.byteLength) return;
-    const written = session.writes.then(() => writePiece(session, bytes));
-    session.writes = written;
-    await written;
+    const waitingBytes = session.unwritten.reduce((sum, { length }) => sum + length, 0);
+    session.unwritten.push(session.writeError && waitingBytes > MOST_WAITING_BYTES ? soundOf(bytes) : bytes);
+    await writeMedia(session);
   }
 
   // --- Timing -------------------------------------------------------------------------------------------------------
@@ -213,6 +234,7 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
 
     findLiveSession: () => findLiveSession(sessions),
     appendChunk,
+    writeMedia,
     persistLiveTiming,
     recordMicGap,
 

@@ -1,5 +1,5 @@
+import { type Block, matroskaHead, matroskaPiece, PICTURE, SOUND } from '../../capture/running/matroska';
 import { createHearing } from './hearing';
-import { type Block, matroskaHead, matroskaPiece, PICTURE, SOUND } from './matroska';
 import { SOUND_RATE, type SoundPiece } from './sound-timeline';
 import { encodeSound, openPictureEncoder, openSoundEncoder, type PictureFormat } from './warm-encoders';
 

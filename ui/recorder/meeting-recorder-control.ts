@@ -265,7 +265,7 @@ export function createMeetingRecorderControl(outside: Outside) {
   /** Most of what is told is this recorder's own, or about earlier meetings. */
   function takeStatus({ source, notice, error, ...more }: RecorderStatus) {
     if (source === 'live-transcribe' && notice?.trim() && state.notice !== MICROPHONE_LOST) change({ notice });
-    if (error && !source && !notice && Object.keys(more).length === 0) change({ message: error });
+    if (error !== undefined && !source && !notice && Object.keys(more).length === 0) change({ message: error });
   }
 
   /** Of this meeting, or of a recording before it: never the end of a countdown. */

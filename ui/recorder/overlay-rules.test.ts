@@ -27,6 +27,7 @@ test('only the recorder decides what is shown, and its news do not hide an error
   expect(status.recorder.error).toBeUndefined();
   status = statusArrived(status, { ...recording, error: '' });
   expect(status.sideError).toBe('Disk full');
+  expect(statusArrived(status, { error: '' }).sideError).toBe('');
   expect(statusArrived(status, { phase: 'saving' }).sideError).toBe('');
   expect(statusArrived(status, undefined)).toEqual({ recorder: {}, sideError: '' });
 });

@@ -20,7 +20,7 @@ const QUIET_NOTICE = 'System audio unavailable';
 
 type OverlayStatus = {
   recorder: RecorderStatus;
-  /** Something that went wrong beside the recorder, such as a full disk. It stays until the phase changes. */
+  /** Something that went wrong beside the recorder, such as a full disk. It stays until that is over or the phase changes. */
   sideError: string;
 };
 
@@ -35,7 +35,7 @@ export function statusArrived(before: OverlayStatus, given: RecorderStatus | nul
     return { recorder: status, sideError: status.phase === before.recorder.phase ? before.sideError : '' };
   }
   const { error, ...rest } = status;
-  return { recorder: { ...before.recorder, ...rest }, sideError: error || before.sideError };
+  return { recorder: { ...before.recorder, ...rest }, sideError: error ?? before.sideError };
 }
 
 export const phaseOf = ({ phase }: RecorderStatus) => phase || 'boot';

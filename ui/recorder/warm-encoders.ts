@@ -1,5 +1,5 @@
 import type { CaptureProfile } from '../../capture/quality-presets';
-import { H264, type PictureTrack } from './matroska';
+import { H264, type PictureTrack } from '../../capture/running/matroska';
 import { CHANNELS, SOUND_RATE } from './sound-timeline';
 
 /**

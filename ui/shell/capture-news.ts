@@ -161,7 +161,7 @@ function newsOfCapture(status: RecorderStatus): Partial<RunningCapture> {
     ...(typeof paused === 'boolean' && { paused }),
     ...(typeof phase === 'string' && { phase, desktopAsks: status.desktopAsks === true }),
     // The recorder knows nothing of what the disk refuses, and goes on telling that all is well.
-    ...(phase === undefined && text(status.error) && { loss: text(status.error) }),
+    ...(phase === undefined && typeof status.error === 'string' && { loss: status.error }),
     // Nor does it know anything of the captions.
     ...(typeof notice === 'string' &&
       source !== 'live-transcribe-backlog' && { [liveDegraded === undefined ? 'notice' : 'captionLoss']: notice }),

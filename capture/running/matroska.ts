@@ -135,3 +135,16 @@ export function matroskaPiece(blocks: Block[]): Uint8Array {
   });
   return element('Cluster', element('Timestamp', startMs), ...written);
 }
+
+/** The same piece without its pictures. The head of a file has none. */
+export function soundOf(piece: Uint8Array): Uint8Array {
+  if (piece[0] !== ID.Cluster >> 24) return piece;
+  const view = new DataView(piece.buffer, piece.byteOffset);
+  const kept: Uint8Array[] = [];
+  // Names have one byte here, and every length has four.
+  for (let at = 8, end = at; at < piece.length; at = end) {
+    end = at + 5 + view.getUint32(at + 1) - 2 ** 28;
+    if (piece[at] !== ID.SimpleBlock || piece[at + 5] === 0x80 + SOUND) kept.push(piece.subarray(at, end));
+  }
+  return element('Cluster', ...kept);
+}
