@@ -1,6 +1,6 @@
 import { userError } from '../core/user-error';
 import { writeWorkingFile } from '../core/working-folder';
-import { ffmpegBin, inputFile } from '../library/media/ffmpeg';
+import { ffmpegBin, inputFile, SOUND_IN_TIME } from '../library/media/ffmpeg';
 import { withPlainMedia } from '../library/storage';
 import { runTool } from './tools/run-tool';
 
@@ -17,7 +17,7 @@ async function extractPlain(media: string, wav: string, signal: AbortSignal): Pr
   const program = ffmpegBin();
   if (!program) throw userError('FFMPEG_MISSING', 'ffmpeg is not installed.');
   writeWorkingFile(wav, '');
-  const format = ['-vn', '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le', '-f', 'wav'];
+  const format = ['-vn', '-af', SOUND_IN_TIME, '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le', '-f', 'wav'];
   try {
     await runTool(program, ['-nostdin', '-v', 'error', '-y', ...inputFile(media), ...format, wav], {
       signal,

@@ -53,6 +53,9 @@ export function makeMedia(path: string, media: Media = {}): string {
   return path;
 }
 
+/** For `also`: a sound with a hole where nothing was recorded. */
+export const soundWithout = (from: number, to: number) => `aselect='not(between(t,${from},${to}))'`;
+
 /** The colours that one point of the picture has from frame to frame, each as often as it changes. */
 export function coloursAt(file: string, [x, y]: readonly [number, number]): string[] {
   const values = ['-vf', `crop=2:2:${x}:${y},format=rgb24`, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-'];

@@ -25,6 +25,15 @@ const FILM_FORMATS = 'mov,matroska,mp3,wav,aac,ogg,flac,avi,mpegts,mpeg,flv,asf'
  */
 export const inputFile = (path: string) => ['-format_whitelist', FILM_FORMATS, '-i', path];
 
+/**
+ * The filter that leaves sound at its time. Where there is none for a while, FFmpeg would go on with the next that comes,
+ * as players do too.
+ */
+export const SOUND_IN_TIME = 'aresample=async=1:first_pts=0';
+
+/** The parameters for sound that every program plays. */
+export const AAC_SOUND = ['-af', SOUND_IN_TIME, '-c:a', 'aac', '-b:a', '128k'];
+
 /** Runs FFmpeg as a child process until it ends or the time is up. Never rejects. */
 export async function spawnFfmpegAsync(
   program: string,

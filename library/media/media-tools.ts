@@ -3,6 +3,7 @@ import { extname, resolve } from 'node:path';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { ensureLocal, statOf } from '../folders';
 import {
+  AAC_SOUND,
   diagnosticText,
   type FfmpegRun,
   ffmpegBin,
@@ -75,7 +76,7 @@ export async function transcodeToMp4(source: string, destination: string, making
   remove(working);
   const { hasAudio } = await probeMedia(program, source);
   const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-pix_fmt', 'yuv420p'];
-  const audio = hasAudio ? ['-c:a', 'aac', '-b:a', '128k'] : ['-an'];
+  const audio = hasAudio ? AAC_SOUND : ['-an'];
   const parametersWith = (crop: string[]) => [
     ...['-y', ...inputFile(source), ...crop, ...video],
     ...['-movflags', '+faststart', ...audio, working],

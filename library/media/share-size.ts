@@ -5,6 +5,7 @@ import { writeStateFileSync } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import { ensureLocal } from '../folders';
 import {
+  AAC_SOUND,
   encodeH264,
   ffmpegBin,
   hasMade,
@@ -98,7 +99,7 @@ function inputOf({ source }: Plan, { startMs, endMs }: TimeRange): string[] {
 
 function remuxAudioArgs({ hasAudio, audio }: MediaProbe): string[] {
   if (!hasAudio) return ['-an'];
-  return audio === 'aac' || audio === 'mp3' ? ['-c:a', 'copy'] : ['-c:a', 'aac', '-b:a', '128k'];
+  return audio === 'aac' || audio === 'mp3' ? ['-c:a', 'copy'] : AAC_SOUND;
 }
 
 /** What a whole recording must be as long as; a part is cut where the next one begins. */
@@ -123,7 +124,7 @@ async function tryRemuxMp4(plan: Plan, range: TimeRange, output: string): Promis
 
 async function runWhatsappEncode(plan: Plan, range: TimeRange, output: string): Promise<boolean> {
   const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt', 'yuv420p'];
-  const audio = plan.probe.hasAudio ? ['-c:a', 'aac', '-b:a', '128k'] : ['-an'];
+  const audio = plan.probe.hasAudio ? AAC_SOUND : ['-an'];
   const parametersWith = (crop: string[]) => [
     ...[...inputOf(plan, range), ...crop, ...video],
     ...['-movflags', '+faststart', ...audio, output],

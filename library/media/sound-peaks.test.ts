@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { makeMedia } from '../../tests/media';
+import { makeMedia, soundWithout } from '../../tests/media';
 import { servePlainMedia } from '../../tests/plain-media';
 import { mediaUrl, peaksSource } from './media-url';
 
@@ -18,7 +18,7 @@ async function peaksOf(path: string, count: number) {
 
 test.each(['webm', 'mp4'])('a page hears how loud each stretch of a %s gets', async (kind) => {
   const loudness = "volume='if(lt(t,2),0,if(lt(t,4),2,4))':eval=frame";
-  const also = ['-af', loudness];
+  const also = ['-af', `${loudness},${soundWithout(0.5, 1.5)}`];
   const film = makeMedia(join(folder, `film.${kind}`), { seconds: 6, streamed: kind === 'webm', also });
   const [silence = 1, tone = 0, loud = 0, ...more] = (await peaksOf(film, 3)) as number[];
   expect(more).toEqual([]);

@@ -1,7 +1,7 @@
 import { createPool } from '../../core/job-pool';
 import { statOf } from '../folders';
 import { withPlainMedia } from '../storage';
-import { ffmpegBin, inputFile, spawnFfmpegAsync } from './ffmpeg';
+import { ffmpegBin, inputFile, SOUND_IN_TIME, spawnFfmpegAsync } from './ffmpeg';
 import { probeDurationMs } from './media-duration';
 
 /** A waveform needs no more, and FFmpeg has hours of it done in seconds. */
@@ -16,7 +16,7 @@ async function readPeaks(plain: string, count: number, signal: AbortSignal): Pro
   const stretch = Math.ceil((lengthMs * SAMPLES_PER_SECOND) / 1000 / count);
   const filters = [
     'pan=mono|c0=c0',
-    `aresample=${SAMPLES_PER_SECOND}`,
+    `${SOUND_IN_TIME}:osr=${SAMPLES_PER_SECOND}`,
     `asetnsamples=n=${stretch}:p=0`,
     'astats=metadata=1:reset=1:measure_perchannel=none:measure_overall=Peak_level',
     'ametadata=mode=print:key=lavfi.astats.Overall.Peak_level:file=-',
