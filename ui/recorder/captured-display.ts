@@ -171,7 +171,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
 
     /** Settles when the countdown, which is just being taken off the screen, is in no picture any more. */
     async whenClear(cleared: Promise<unknown>) {
-      if (isOverlayInPicture) await clearPicture(pictures, cleared, config);
+      if (isOverlayInPicture) await clearPicture(pictures, cleared);
     },
   };
 }

@@ -56,7 +56,11 @@ let gaps: string[] = [];
 let shots: AiScreenshot[] = [];
 let noteShots = 0;
 
+/** Takes the countdown off the screen. */
+let clearScreen = async () => {};
+
 const requests: Record<string, (...values: never[]) => unknown> = {
+  'recording-bar-visible': () => clearScreen(),
   'get-recorder-config': () => config,
   'get-settings': () => ({ micNoiseSuppression: false }),
   'record-mic-gap': (_id: string, phase: string) => void gaps.push(phase),
@@ -176,8 +180,14 @@ test('a capture holds picture, sound, strokes and face from its first moment to 
   expect(finished?.thumb).toMatch(/^data:image\/jpeg;base64,/);
 }, 120_000);
 
-test('a capture that is stopped as soon as it runs is there', async () => {
+test('a capture that is stopped as soon as it runs is there, without a countdown that was slow to go', async () => {
+  await stage.scene.evaluate(`document.body.style.background = '#ffffff'`);
+  clearScreen = async () => {
+    await wait(600);
+    await stage.scene.evaluate(`document.body.style.background = '#ffff00'`);
+  };
   const file = await stop(await openRecorder({ quality: 'compact' }));
+  clearScreen = async () => {};
   expect(coloursAt(file, AWAY_FROM_ALL)).toEqual(['ff0']);
   expect(lengthsOf(file).sound).toBeGreaterThan(0);
 }, 120_000);
