@@ -10,7 +10,10 @@ import { IS_ON_SMALL_SCREEN, shrinkScreen } from './display';
 import { coloursAt, loudness } from './media';
 
 const ON_THE_LINE = [600, 200] as const;
-const ON_THE_UNDONE_LINE = [600, 260] as const;
+const ON_UNDONE_LINES = [
+  [600, 260],
+  [600, 320],
+] as const;
 /** With more or less of the red around it: a video is less exact about colours than about light. */
 const BLUE = /f$/;
 
@@ -72,9 +75,13 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
     const steps = ['mousemove', 200, y, 'sleep', 0.3, 'mousedown', 1, ...line, 'mouseup', 1, 'sleep', 0.5];
     return promisify(execFile)('xdotool', steps.map(String));
   };
+  for (const [, y] of ON_UNDONE_LINES) await draw(y);
+  // As quickly as a double click.
+  for (const _line of ON_UNDONE_LINES) {
+    await pc.evaluate(`murri.sendStroke({ type: 'undo' })`, 'overlay');
+    await wait(100);
+  }
   await draw(ON_THE_LINE[1]);
-  await draw(ON_THE_UNDONE_LINE[1]);
-  await pc.evaluate(`murri.sendStroke({ type: 'undo' })`, 'overlay');
   await wait(1_000);
   await pc.click('Stop recording', 'overlay');
   await pc.click('Export');
@@ -87,10 +94,12 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   expect(coloursAt(video, [560, 400])).toEqual(['f00']);
   expect(coloursAt(video, ON_THE_LINE).at(-1)).toMatch(BLUE);
   // What is below it comes back at once, and not the black of a window without anything in it.
-  const undone = coloursAt(video, ON_THE_UNDONE_LINE);
-  expect(undone).toContainEqual(expect.stringMatching(BLUE));
-  expect(undone).not.toContain('000');
-  expect(undone.at(-1)).toBe('f00');
+  for (const line of ON_UNDONE_LINES) {
+    const undone = coloursAt(video, line);
+    expect(undone).toContainEqual(expect.stringMatching(BLUE));
+    expect(undone).not.toContain('000');
+    expect(undone.at(-1)).toBe('f00');
+  }
   expect(loudness(video)).toBeGreaterThan(-40);
 
   await pc.until(async () => (await recordings())[0]?.export_key, 60_000);

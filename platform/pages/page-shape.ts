@@ -2,6 +2,8 @@ import type { PageLink } from './page-link';
 
 /** Boxes as x, y, width and height one after another, in pixels of the screen. */
 type Boxes = number[];
+/** Strokes are what is drawn on canvases. */
+type Drawn = { elements: Boxes; strokes: Boxes };
 type Edges = { left: number; top: number; right: number; bottom: number };
 
 const WATCH_EVERY_MS = 66;
@@ -17,12 +19,18 @@ const VISIBLE_ALPHA = 160;
 /** How far around the pointer's way something can be drawn: half a line, the head of an arrow. */
 const REACH = 48;
 
+const NOTHING: Drawn = { elements: [], strokes: [] };
+
 /**
  * Tells the window which parts of a see-through page are drawn, and which cursor the page shows where nothing is
  * drawn. The page itself needs to know nothing of it.
+ *
+ * Everywhere else the page is dark, and nobody may see that. So a part is told once it is on the screen, and what is
+ * removed is taken back before the page is drawn without it.
  */
 export function reportShape(link: PageLink) {
   let told = '';
+  let page = { now: NOTHING, onScreen: NOTHING };
   /** Where the pointer has been since it was pressed; null while it is up. */
   let held: Edges | null = null;
   const reach = ({ clientX, clientY }: PointerEvent) => {
@@ -75,14 +83,16 @@ export function reportShape(link: PageLink) {
   addEventListener('resize', () => {
     // The window shows nothing until it is told anew, and by then the page must have been drawn in its new size.
     told = '';
+    page = { now: NOTHING, onScreen: NOTHING };
     if (!held) lookSoon();
   });
 
   let timer: ReturnType<typeof setTimeout> | undefined;
   let changedAt = 0;
-  const changes = new MutationObserver(() => {
+  const changes = new MutationObserver((records) => {
     const rested = performance.now() - changedAt > REST_AFTER_MS;
     changedAt = performance.now();
+    if (records.some(({ removedNodes }) => removedNodes.length > 0)) look();
     if (rested && !held) lookSoon();
   });
   changes.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
@@ -90,14 +100,34 @@ export function reportShape(link: PageLink) {
   // What the pointer drags or draws must follow it. The rest may be a few frames late, and needs none to be drawn for it.
   function lookSoon() {
     clearTimeout(timer);
-    if (held) requestAnimationFrame(look);
-    else timer = setTimeout(look, performance.now() - changedAt > REST_AFTER_MS ? REST_EVERY_MS : WATCH_EVERY_MS);
+    if (held) requestAnimationFrame(lookOn);
+    else timer = setTimeout(lookOn, performance.now() - changedAt > REST_AFTER_MS ? REST_EVERY_MS : WATCH_EVERY_MS);
   }
-  function look() {
+
+  function lookOn() {
     lookSoon();
+    look();
+  }
+
+  function look() {
     if (!document.body) return;
-    const now = performance.now();
-    const boxes = drawnBoxes(document.body, devicePixelRatio, (canvas, edges) => strokesOf(canvas, edges, now));
+    const at = performance.now();
+    const now = drawnBoxes(document.body, devicePixelRatio, (canvas, edges) => strokesOf(canvas, edges, at));
+    if (isSame(now, page.now)) return;
+    const looked = page;
+    looked.now = now;
+    tell();
+    void whenOnScreen().then(() => {
+      looked.onScreen = now;
+      tell();
+    });
+  }
+
+  function tell() {
+    const { now, onScreen } = page;
+    // What goes from a canvas that stays is shown a little longer by the page itself.
+    const strokes = now.strokes.length > 0 ? onScreen.strokes : [];
+    const boxes = [...common(onScreen.elements, now.elements), ...strokes];
     const text = boxes.join();
     if (text === told) return;
     told = text;
@@ -118,8 +148,9 @@ function drawnBoxes(
   root: Element,
   scale: number,
   strokesOf: (canvas: HTMLCanvasElement, edges: Edges) => Boxes,
-): Boxes {
-  const boxes: Boxes = [];
+): Drawn {
+  const elements: Boxes = [];
+  const strokes: Boxes = [];
   const screen = { left: 0, top: 0, right: Math.round(innerWidth * scale), bottom: Math.round(innerHeight * scale) };
 
   const scaled = ({ left, top, right, bottom }: DOMRect): Edges => ({
@@ -130,7 +161,7 @@ function drawnBoxes(
   });
 
   function add({ left, top, right, bottom }: Edges) {
-    if (right > left && bottom > top) boxes.push(left, top, right - left, bottom - top);
+    if (right > left && bottom > top) elements.push(left, top, right - left, bottom - top);
   }
 
   /** `covered` is the drawn box around the element: what lies inside it is seen anyway. */
@@ -150,7 +181,7 @@ function drawnBoxes(
     let around = covered;
 
     if (!inside && style.visibility === 'visible') {
-      if (element instanceof HTMLCanvasElement) for (const edge of strokesOf(element, edges)) boxes.push(edge);
+      if (element instanceof HTMLCanvasElement) for (const edge of strokesOf(element, edges)) strokes.push(edge);
       else if (isPicture(element) || hasBackground(style)) {
         const radius = cornerRadius(style, rect) * scale;
         addRounded(edges, radius, add);
@@ -171,7 +202,22 @@ function drawnBoxes(
   }
 
   walk(root, null);
-  return boxes;
+  return { elements, strokes };
+}
+
+const isSame = (one: Drawn, other: Drawn) =>
+  one.elements.join() === other.elements.join() && one.strokes.join() === other.strokes.join();
+
+let mark: HTMLElement | undefined;
+
+/** Settles when the page is on the screen as it is now: an animation is ready as soon as its first picture is. */
+async function whenOnScreen() {
+  if (!mark) {
+    mark = document.createElement('div');
+    mark.style.cssText = 'position: fixed; width: 1px; height: 1px; background: #000';
+    document.documentElement.append(mark);
+  }
+  await mark.animate({ opacity: [1, 0.5] }, 1).ready;
 }
 
 const isPicture = (element: Element) =>
@@ -213,11 +259,31 @@ function addBorders(style: CSSStyleDeclaration, edges: Edges, scale: number, add
 const RUN_BASE = 65_536;
 let scratch: CanvasRenderingContext2D | null = null;
 
+const oneByOne = (boxes: Boxes) =>
+  Array.from(
+    { length: boxes.length / 4 },
+    (_, at) => boxes.slice(4 * at, 4 * at + 4) as [number, number, number, number],
+  );
+
+/** Where boxes of both lists lie. */
+function common(some: Boxes, others: Boxes): Boxes {
+  if (some.join() === others.join()) return some;
+  const boxes: Boxes = [];
+  const second = oneByOne(others);
+  for (const [x, y, width, height] of oneByOne(some)) {
+    for (const [left, top, across, down] of second) {
+      const [fromX, fromY] = [Math.max(x, left), Math.max(y, top)];
+      const [toX, toY] = [Math.min(x + width, left + across), Math.min(y + height, top + down)];
+      if (toX > fromX && toY > fromY) boxes.push(fromX, fromY, toX - fromX, toY - fromY);
+    }
+  }
+  return boxes;
+}
+
 /** Those that are not wholly inside the area. */
 function boxesOutside(boxes: Boxes, { left, top, right, bottom }: Edges): Boxes {
   const outside: Boxes = [];
-  for (let at = 0; at < boxes.length; at += 4) {
-    const [x = 0, y = 0, width = 0, height = 0] = boxes.slice(at, at + 4);
+  for (const [x, y, width, height] of oneByOne(boxes)) {
     const inside = x >= left && y >= top && x + width <= right && y + height <= bottom;
     if (!inside) outside.push(x, y, width, height);
   }

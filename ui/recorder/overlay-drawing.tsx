@@ -101,9 +101,10 @@ function hatching(context: CanvasRenderingContext2D): CanvasPattern | null {
   return context.createPattern(tile.transferToImageBitmap(), 'repeat');
 }
 
-function copyTo(copy: HTMLCanvasElement, picture: HTMLCanvasElement) {
-  // A new size empties it.
-  Object.assign(copy, { width: picture.width, height: picture.height });
+function addTo(copy: HTMLCanvasElement, picture: HTMLCanvasElement) {
+  const { width, height } = picture;
+  // A size, also the same one, empties it.
+  if (copy.width !== width || copy.height !== height) Object.assign(copy, { width, height });
   copy.getContext('2d')?.drawImage(picture, 0, 0);
 }
 
@@ -125,7 +126,7 @@ export function DrawingSurface({ drawing }: { drawing: Drawing }) {
     const shown = [...visibleAnnotations(strokes, elapsed), ...sent.current];
     if (underWay.current) shown.push(underWay.current);
     // The window learns a little later that there is nothing any more, and would show black until then.
-    if (behind.current && painted.current.some((stroke) => !isIn(shown, stroke))) copyTo(behind.current, element);
+    if (behind.current && painted.current.some((stroke) => !isIn(shown, stroke))) addTo(behind.current, element);
     painted.current = shown;
     context.clearRect(0, 0, element.width, element.height);
     drawOnScreen(context, shown);

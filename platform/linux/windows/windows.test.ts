@@ -36,6 +36,15 @@ const script = `
   addEventListener('pointermove', (event) => heard.push('move ' + event.clientX));
 `;
 
+/** Green, and the browser takes half a second to draw it. */
+const slowPicture = `<svg style="position: fixed; left: 700px; top: 500px" width="200" height="200">
+  <filter id="slow" x="0" y="0" width="1" height="1">
+    <feFlood flood-color="#00ff00" />
+    ${`<feConvolveMatrix order="15" edgeMode="duplicate" preserveAlpha="true" kernelMatrix="${'1 '.repeat(225)}" />`.repeat(4)}
+  </filter>
+  <rect width="200" height="200" filter="url(#slow)" />
+</svg>`;
+
 const run = promisify(execFile);
 /** Machines that run tests are busy. */
 const soon = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, { timeout: 10_000, interval: 30 });
@@ -228,6 +237,13 @@ test('an overlay shows only what it draws, and takes the mouse only when asked t
   overlay.setClickThrough(true);
   await soon(async () => expect(await display.colourAt(250, 370)).toBe('#00ff00'));
   expect(await display.colourAt(104, 304)).toBe('#ff0000'); // outside the round corner
+
+  const colours = new Set<string>();
+  await overlay.evaluate(`document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(slowPicture)})`);
+  await soon(async () => expect(colours.add(await display.colourAt(800, 600))).toContain('#00ff00'));
+  // And never the colour on which the page is drawn.
+  colours.delete('#ff0000');
+  expect([...colours]).toEqual(['#00ff00']);
 
   await point('mousemove', 600, 200, 'click', 1);
   await soon(async () => expect(await overlay.evaluate('heard')).toContain('move 600'));
