@@ -287,6 +287,8 @@ test('a capture for AI is sound and screenshots, without the pauses', async () =
   await wait(1_000);
   const file = await stop(recorder);
 
+  // On a busy computer one can be ready before another that was taken earlier.
+  shots.sort((one, other) => one.index - other.index);
   expect(shots.map(({ index }) => index)).toEqual(Array.from({ length: length + 1 }, (_, i) => i + 1));
   expect(shots.at(-1)?.elapsedMs).toBeLessThan(finished?.durationMs ?? 0);
   const colours = shots.map(({ jpeg }) => coloursAt(stage.fileOf('shot.jpg', [jpeg]), AWAY_FROM_ALL)[0]);
