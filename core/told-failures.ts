@@ -10,6 +10,7 @@ export const told = {
   updateCheckFailed: ['UPDATE_CHECK_FAILED', 'Could not check for updates.'],
   recordingEmpty: ['RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.'],
   recordingMissing: ['RECORDING_MISSING', 'Recording file is missing. Nothing was captured.'],
+  libraryAway: ['LIBRARY_AWAY', 'Connect the drive of your library and try again.'],
 } satisfies Record<string, [code: string, sentence: string]>;
 
 export const codeOfSentence = (sentence: string) => Object.values(told).find(([, own]) => own === sentence)?.[0];

@@ -351,12 +351,16 @@ test('deleting takes all files and rows along, or nothing when a share link stay
   for (const path of ['/old/library/videos/a.mp4', video]) {
     await catalogue.run('UPDATE recordings SET video_path = ?', [path]);
     await expect(recordings.deleteRecording('a')).rejects.toMatchObject({ code: 'LIBRARY_AWAY' });
+    await expect(recordings.playbackUrl('a')).rejects.toMatchObject({ code: 'LIBRARY_AWAY' });
   }
   renameSync(`${settings.localBucket}-away`, settings.localBucket);
   expect(await recordings.deleteRecording('a')).toEqual({ ok: true, local: true, onlineRevoked: 1, unregistered: 0 });
   expect(['videos/note-shots', 'thumbs'].flatMap((name) => readdirSync(inLibrary(name)))).toEqual([]);
   expect(readdirSync(inLibrary('videos'))).toEqual(['attachments', 'note-shots']);
   expect(readdirSync(inLibrary('videos/attachments'))).toEqual(['plan.pdf']);
+  const long = `videos/${'l'.repeat(250)}.mp4`;
+  await addRow({ id: 'long', video_key: long, video_path: write(long) });
+  await recordings.deleteRecording('long');
   expect([await rowsOf('recordings'), await rowsOf('annotations')]).toEqual([[], []]);
 });
 

@@ -154,7 +154,13 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     const media = knownPlaceOf(place, row);
     const beside = media ? [`${media}.shares.json`, ...describing(row.id, media), ...attachedFiles(row, media)] : [];
     for (const part of PARTS) await removePart(place, row, part);
-    for (const path of beside) await rm(path, { recursive: true, force: true });
+    // Beside a film with a very long name nothing can lie, and even to remove it would fail.
+    for (const path of beside.filter(existsSync)) await rm(path, { recursive: true, force: true });
+  }
+
+  /** The library may have moved since, to a drive that is away now. */
+  function requireDrive({ video_path, video_key }: RecordingRow) {
+    for (const path of [video_path, localFile(settings(), video_key)]) requireReach(settings(), path);
   }
 
   /** The share links go first: whatever fails after them, the recording can be deleted again. */
@@ -162,8 +168,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     const context = libraryContext();
     const before = await recordingRowById(id);
     if (before) {
-      // The library may have moved to that drive since.
-      for (const path of [before.video_path, localFile(settings(), before.video_key)]) requireReach(settings(), path);
+      requireDrive(before);
       if (views.isElsewhere(before)) {
         throw userError('ON_ANOTHER_COMPUTER', 'This recording is on another computer. Delete it there.');
       }
@@ -218,6 +223,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
       const row = await requireRow(id);
       if (part === 'export' && !(await isExportCurrent(row))) return '';
       const target = await playbackTarget(settings(), row, PARTS.includes(part) ? part : 'video');
+      if (!target && part === 'video') requireDrive(row);
       return target?.kind === 'file' ? mediaUrl(target.path) : (target?.url ?? '');
     },
 

@@ -67,7 +67,7 @@ export async function commitFile(
 /** A new folder in the place of the drive would hide what is stored there as soon as that is back. */
 export function requireLibraryFolder({ localBucket }: LibraryPlace): void {
   if (statOf(localBucket)?.isDirectory()) return;
-  throw userError('LIBRARY_AWAY', 'Connect the drive of your library and try again.');
+  throw userError(...told.libraryAway);
 }
 
 /** What is on a drive that is away only seems to be gone, or to end early. It comes back with the drive. */

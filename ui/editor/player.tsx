@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { mediaSource } from '../../library/media/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
+import { failureCode } from '../error-text';
 import { formatClock } from '../format';
 import { Button, classNames, Icon, IconButton, Menu, showSnack } from '../kit';
 import { isAiFolder } from '../library/recording-texts';
@@ -19,7 +20,7 @@ import { followVideo, settleScrubFrame } from './player-sync';
 const PLAYBACK_SPEEDS = [0.5, 0.75, 1, 1.25, 1.5, 2];
 
 /** Why there is nothing to see. */
-type Failure = 'recordingMissing' | 'recordingLocked' | 'recordingNotRecovered' | 'recordingDamaged';
+type Failure = 'recordingMissing' | 'recordingAway' | 'recordingLocked' | 'recordingNotRecovered' | 'recordingDamaged';
 
 /** Asks for a single byte, as a player never tells what it was answered. */
 async function failureOf(url: string): Promise<Failure> {
@@ -44,20 +45,26 @@ function useSource({ id, video_path, video_key }: RecordingView, played: Played)
     () => (isLocked ? bridge().onAccountStatus(() => setAttempt((before) => before + 1)) : undefined),
     [isLocked],
   );
+  const find = (): Promise<{ url: string; failure?: Failure }> =>
+    bridge()
+      .playbackUrl(id, played)
+      .then(
+        (url) => ({ url, failure: url ? undefined : 'recordingMissing' }),
+        (error) => ({ url: '', failure: failureCode(error) === 'LIBRARY_AWAY' ? 'recordingAway' : 'recordingMissing' }),
+      );
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file has another address
   useEffect(() => {
     let current = true;
-    bridge()
-      .playbackUrl(id, played)
-      .catch(() => '')
-      .then((found) => current && setSource({ url: found, failure: found ? undefined : 'recordingMissing' }));
+    find().then((found) => current && setSource(found));
     return () => {
       current = false;
     };
   }, [id, video_path, video_key, played, attempt]);
   const giveUp = async () => {
     const { url } = source;
-    const failure = await failureOf(url ?? '');
+    let failure = await failureOf(url ?? '');
+    // Its drive may have gone while the page was open.
+    if (failure === 'recordingMissing') failure = (await find()).failure ?? failure;
     setSource((now) => (now.url === url ? { url: '', failure } : now));
   };
   return { ...source, giveUp };

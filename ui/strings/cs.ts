@@ -483,6 +483,7 @@ export default {
   exportedBefore: 'Exportováno, ale nahrávka se mezitím změnila. Chcete-li sdílet i změny, exportujte ji znovu.',
   exportingAt: 'Exportuje se: {time}',
   recordingMissing: 'Soubor této nahrávky chybí.',
+  recordingAway: 'Tato nahrávka je na disku, který není připojený. Připojte ho a nahrávku otevřete znovu.',
   recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',
   recordingNotRecovered:
     'Klíč k této nahrávce na tomto počítači není. Obnovení ho sem přenese, nebo řekne, co jiného nahrávku otevře.',

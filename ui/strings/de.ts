@@ -496,6 +496,8 @@ export default {
     'Exportiert, aber die Aufnahme wurde inzwischen geändert. Exportieren Sie sie noch einmal, um auch die Änderungen zu teilen.',
   exportingAt: 'Export: {time}',
   recordingMissing: 'Die Datei dieser Aufnahme fehlt.',
+  recordingAway:
+    'Diese Aufnahme liegt auf einem Laufwerk, das gerade fehlt. Schließen Sie es an und öffnen Sie die Aufnahme noch einmal.',
   recordingLocked: 'Diese Aufnahme ist gesperrt. Sie öffnet sich, sobald der Schlüsselbund Ihres Computers offen ist.',
   recordingNotRecovered:
     'Der Schlüssel zu dieser Aufnahme ist nicht auf diesem Computer. Die Wiederherstellung bringt ihn hierher oder sagt, was die Aufnahme sonst öffnet.',

@@ -508,6 +508,7 @@ export const en = {
   exportedBefore: 'Exported, but you have changed the recording since. To share the changes as well, export it again.',
   exportingAt: 'Exporting {time}',
   recordingMissing: 'The file of this recording is missing.',
+  recordingAway: 'This recording is on a drive that is away. Connect the drive and open the recording again.',
   recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",
   recordingNotRecovered:
     'The key to this recording is not on this computer. The recovery brings it here, or says what else opens the recording.',

@@ -490,6 +490,7 @@ export default {
     'Exportado, pero la grabación ha cambiado desde entonces. Para compartir también los cambios, expórtala de nuevo.',
   exportingAt: 'Exportando: {time}',
   recordingMissing: 'Falta el archivo de esta grabación.',
+  recordingAway: 'Esta grabación está en una unidad que no está conectada. Conéctala y vuelve a abrir la grabación.',
   recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando el llavero de tu equipo esté abierto.',
   recordingNotRecovered:
     'La clave de esta grabación no está en este equipo. La recuperación la trae aquí o indica qué otra cosa abre la grabación.',

@@ -496,6 +496,8 @@ export default {
     'Exporté, mais l’enregistrement a changé entre-temps. Pour partager aussi les modifications, exportez-le à nouveau.',
   exportingAt: 'Exportation : {time}',
   recordingMissing: 'Le fichier de cet enregistrement est introuvable.',
+  recordingAway:
+    'Cet enregistrement se trouve sur un disque qui n’est pas connecté. Connectez-le et rouvrez l’enregistrement.',
   recordingLocked:
     'Cet enregistrement est verrouillé. Il s’ouvrira dès que le trousseau de votre ordinateur sera ouvert.',
   recordingNotRecovered:

@@ -496,6 +496,7 @@ export default {
     'Esportato, ma nel frattempo la registrazione è cambiata. Per condividere anche le modifiche, esportala di nuovo.',
   exportingAt: 'Esportazione: {time}',
   recordingMissing: 'Il file di questa registrazione non si trova.',
+  recordingAway: 'Questa registrazione si trova su un’unità non collegata. Collegala e riapri la registrazione.',
   recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',
   recordingNotRecovered:
     'La chiave di questa registrazione non è su questo computer. Il recupero la porta qui, oppure indica che cos’altro apre la registrazione.',

@@ -489,6 +489,7 @@ export default {
     'Wyeksportowano, ale nagranie zmieniło się w międzyczasie. Aby udostępnić także zmiany, wyeksportuj je ponownie.',
   exportingAt: 'Eksportowanie: {time}',
   recordingMissing: 'Brakuje pliku tego nagrania.',
+  recordingAway: 'To nagranie jest na dysku, który nie jest podłączony. Podłącz go i otwórz nagranie ponownie.',
   recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy pęk kluczy komputera będzie otwarty.',
   recordingNotRecovered:
     'Klucza do tego nagrania nie ma na tym komputerze. Odzyskiwanie sprowadzi go tutaj albo wskaże, co jeszcze otworzy nagranie.',

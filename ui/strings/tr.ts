@@ -483,6 +483,7 @@ export default {
     'Dışa aktarıldı, ancak kayıt bu arada değişti. Değişiklikleri de paylaşmak için yeniden dışa aktarın.',
   exportingAt: 'Dışa aktarılıyor: {time}',
   recordingMissing: 'Bu kaydın dosyası bulunamadı.',
+  recordingAway: 'Bu kayıt, bağlı olmayan bir sürücüde. Sürücüyü bağlayın ve kaydı yeniden açın.',
   recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',
   recordingNotRecovered:
     'Bu kaydın anahtarı bu bilgisayarda değil. Kurtarma işlemi onu buraya getirir ya da kaydı başka neyin açacağını söyler.',

@@ -450,6 +450,7 @@ export default {
   exportedBefore: '已导出，但录制内容在此期间已更改。要一并分享这些更改，请重新导出。',
   exportingAt: '正在导出 {time}',
   recordingMissing: '找不到此录制内容的文件。',
+  recordingAway: '此录制内容位于未连接的驱动器上。请连接该驱动器，然后重新打开录制内容。',
   recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可查看。',
   recordingNotRecovered: '这台电脑上没有此录制内容的密钥。恢复操作会把它带到这里，或告诉你还有什么能打开它。',
   recordingDamaged: '无法播放此录制内容。文件可能已损坏。',
