@@ -1,5 +1,8 @@
+import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
+import type { Readable } from 'node:stream';
 import { expect, test, vi } from 'vitest';
+import { childModule } from '../tests/child-module';
 import { runProgram, startProgram } from './run-program';
 
 /** One that was killed but that nobody has taken note of yet still has a number, and no command line any more. */
@@ -19,6 +22,19 @@ test('a program that has ended is done, even when something it started still hol
   const { status, stdout } = await runProgram('sh', ['-c', 'sleep 60 & echo $!; exit 3'], { limitMs: 60_000 });
   expect([status, isRunning(Number(stdout))]).toEqual([3, true]);
   process.kill(Number(stdout), 'SIGKILL');
+});
+
+test('a program that stays ends with us, also when we are killed', async () => {
+  const runner = await childModule('tests/run-until-killed.ts');
+  try {
+    const us = runner.start();
+    const [pid] = await once(us.stdout as Readable, 'data');
+    await vi.waitFor(() => expect(readFileSync(`/proc/${Number(pid)}/cmdline`, 'utf8')).toMatch(/^sleep/));
+    us.kill('SIGKILL');
+    await vi.waitFor(() => expect(isRunning(Number(pid))).toBe(false));
+  } finally {
+    runner.remove();
+  }
 });
 
 test('only endings that the caller does not expect are written to the log', async () => {

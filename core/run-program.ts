@@ -1,5 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
 const KEPT_CHARACTERS = 262_144;
@@ -17,8 +18,6 @@ type ProgramOptions = {
   folder?: string;
   /** Exit codes that are an answer. Any other ending is written to the log, unless all are expected. */
   expected?: number[] | 'any';
-  /** The system ends the program with us even when we are killed, where it can do that. For programs with a full path. */
-  endsWithUs?: boolean;
   /** Hears what the program writes while it runs. */
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void;
   /** The program reads what it is given while it runs. Hears why it does not take any more. */
@@ -49,9 +48,15 @@ export type StartedProgram = {
   end: () => void;
 };
 
-/** Part of every Linux system. */
+/** Part of every Linux system, which then ends a program with us even when we are killed. */
 const SETPRIV = '/usr/bin/setpriv';
 const ENDING_WITH_US = [SETPRIV, '--pdeathsig', 'KILL', '--'];
+
+/** One that is missing is to be started as it is: then the system says so. */
+function isInstalled(program: string, { PATH = '' }: NodeJS.ProcessEnv): boolean {
+  const folders = isAbsolute(program) ? [''] : PATH.split(delimiter);
+  return folders.some((folder) => existsSync(join(folder, program)));
+}
 
 const running = new Set<() => void>();
 let endsThemAtExit = false;
@@ -69,7 +74,7 @@ export function runProgram(program: string, values: string[], options: ProgramOp
 /** The same for a program that stays: a server, or one that reports until it is ended. */
 export function startProgram(program: string, values: string[], options: ProgramOptions = {}): StartedProgram {
   const { limitMs, signal, environment, folder, expected = [0], onOutput, onInputError, onMessage } = options;
-  const before = options.endsWithUs && existsSync(SETPRIV) ? ENDING_WITH_US : [];
+  const before = existsSync(SETPRIV) && isInstalled(program, environment ?? process.env) ? ENDING_WITH_US : [];
   const [command = program, ...all] = [...before, program, ...values];
   const result: ProgramResult = { status: null, stdout: '', stderr: '' };
   let child: ChildProcessByStdio<Writable | null, Readable, Readable>;

@@ -77,7 +77,6 @@ export function startStreamTranscriber(
     environment,
     folder: dirname(program),
     expected: 'any',
-    endsWithUs: true,
     onInputError: (error: NodeJS.ErrnoException) =>
       end(PIPE_IS_GONE.includes(error.code ?? '') ? STREAM_DISCONNECTED : error.message),
     onOutput: (text, from) => {

@@ -36,7 +36,6 @@ export async function runTool(program: string, values: string[], run: ToolRun = 
     environment,
     folder: dirname(program),
     signal: ending,
-    endsWithUs: true,
     // The caller hears of it.
     expected: 'any',
     onOutput: (text, from) => {

@@ -123,7 +123,6 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
       environment,
       folder: dirname(program),
       expected: 'any' as const,
-      endsWithUs: true,
       onOutput: (text: string) => {
         const percent = onPercent && /progress\s*=\s*(\d+)%/.exec(text)?.[1];
         if (percent) onPercent?.(Number(percent));

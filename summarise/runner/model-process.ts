@@ -21,7 +21,6 @@ export function startModelProcess<Questions extends QuestionTable>(module: strin
   let hasEnded = false;
   const program = startProgram(process.execPath, [module], {
     expected: 'any',
-    endsWithUs: true,
     onMessage: (message) => hear(message as FromModel),
   });
 
