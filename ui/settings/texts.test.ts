@@ -34,8 +34,8 @@ test.each([
 
 test.each([
   [{ keyless: 0, underOtherKey: 0 }, /can open your encrypted files\.$/],
-  [{ keyless: 2, underOtherKey: 0 }, /but 2 of your recordings stay closed\. 2 came without .* hid it\.$/],
-  [{ keyless: 2, underOtherKey: 1 }, /but 3 of your .* 2 came without .* 1 were encrypted with a key that/],
+  [{ keyless: 2, underOtherKey: 0 }, /stay closed: 2\. Came without their keys: 2\. .* hid it\.$/],
+  [{ keyless: 2, underOtherKey: 1 }, /stay closed: 3\. Came without their keys: 2\. .* Encrypted with .* have: 1\./],
   [null, /it takes a while/],
 ])('after a recovery, %j reads like %s', (closed, line) => {
   expect(recoveredLine(closed)).toMatch(line);

@@ -45,11 +45,11 @@ export function recoveredLine(closed: ClosedRecordings | null): string {
   const count = keyless + underOtherKey;
   if (!count) return 'Recovery finished. This device can open your encrypted files.';
   return [
-    `The key of your account is on this device now, but ${count} of your recordings stay closed.`,
+    `The key of your account is on this device now. Recordings that stay closed: ${count}.`,
     keyless &&
-      `${keyless} came without their keys: copy the folder "keys" from your old library into this one. Earlier versions called it ".tavlo-keys" and hid it.`,
+      `Came without their keys: ${keyless}. Copy the folder "keys" from your old library into this one. Earlier versions called it ".tavlo-keys" and hid it.`,
     underOtherKey &&
-      `${underOtherKey} were encrypted with a key that your account doesn't have. If another computer opens them, choose "Recover on this device" there, then copy the folder "keys" from its library into this one. If they were recorded here, they open with the keyring that this computer had then.`,
+      `Encrypted with a key that your account doesn't have: ${underOtherKey}. If another computer opens them, choose "Recover on this device" there, then copy the folder "keys" from its library into this one. If they were recorded here, bring back the keyring that this computer had then, and recover once more.`,
   ]
     .filter(Boolean)
     .join(' ');
