@@ -14,6 +14,11 @@ import { isSystemSound, openSystemSound, untilDeviceGone } from './system-sound'
 
 const NO_MICROPHONE = 'Microphone did not start. Recording without it.';
 export const MICROPHONE_LOST = 'Microphone disconnected';
+/**
+ * Most microphones are back sooner. One that its user has muted at its own switch is opened anew as well, and nobody has
+ * disconnected it.
+ */
+const TOLD_AFTER_MS = 2_000;
 /** Nobody listens while the capture runs, so that a busy computer may take its time. */
 const GRAPH_LATENCY_S = 0.1;
 
@@ -49,6 +54,7 @@ export function createCaptureSound(options: CaptureSoundOptions) {
   let systemSoundOpens = Promise.resolve();
   let segmenter: SpeechSegmenter | undefined;
   let isMicrophoneLost = false;
+  let telling: ReturnType<typeof setTimeout> | undefined;
   let isPaused = false;
   /** Goes up with every pause and resume, so that a late step of a pause sees that the capture goes on. */
   let pauses = 0;
@@ -81,10 +87,13 @@ export function createCaptureSound(options: CaptureSoundOptions) {
         },
         isStopping,
         onDrop() {
-          isMicrophoneLost = true;
-          host.setNotice(MICROPHONE_LOST);
+          telling = setTimeout(() => {
+            isMicrophoneLost = true;
+            host.setNotice(MICROPHONE_LOST);
+          }, TOLD_AFTER_MS);
         },
         onRestore() {
+          clearTimeout(telling);
           isMicrophoneLost = false;
           host.clearNotice(MICROPHONE_LOST);
         },
@@ -99,6 +108,7 @@ export function createCaptureSound(options: CaptureSoundOptions) {
       },
     });
     holdings.atEnd(mix.disconnect);
+    holdings.atEnd(() => clearTimeout(telling));
     takeMicrophone(microphone);
     if (systemTrack) mix.addSystemSound(systemTrack);
   }

@@ -228,16 +228,17 @@ test('a microphone that delivers nothing but zeros, or is gone, is opened anew a
   expect(await eventually(() => gaps.length > 1, 30_000)).toBe(true);
   mute(false);
   await wait(1_500);
+  const notices = () => stage.statuses.map(({ notice }) => notice);
+  expect(notices()).not.toContain('Microphone disconnected');
 
   // Of what only the sound server has done, as with Bluetooth, the browser hears when it is asked.
   execFileSync('pactl', ['unload-module', 'module-remap-source']);
-  expect(await eventually(() => gaps.length === 3, 10_000)).toBe(true);
+  expect(await eventually(() => lastStatus()?.notice === 'Microphone disconnected', 10_000)).toBe(true);
   execFileSync('pactl', ['load-module', 'module-remap-source', 'source_name=desk', 'master=room.monitor']);
   expect(await eventually(() => gaps.length === 4, 10_000)).toBe(true);
   await wait(1_500);
   const file = await stop(recorder);
   expect(gaps).toEqual(['drop', 'restore', 'drop', 'restore']);
-  expect(stage.statuses.map(({ notice }) => notice)).toContain('Microphone disconnected');
   expect(lastStatus()?.notice).toBe('');
   expect(loudness(file, '-ss', String(lengthsOf(file).sound - 0.5))).toBeGreaterThan(-40);
 }, 120_000);
