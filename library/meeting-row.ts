@@ -48,6 +48,8 @@ export type MeetingExtras = {
   suggestedTags?: string[];
   /** What its record says of the parts to keep is the user's word, and no mere default. */
   keepChosen?: true;
+  /** What the user does not keep is still there, for AI to write the summary from. */
+  awaitsSummary?: boolean;
   /** Whose workspace the meeting belongs to; counts only the first time. */
   org_id?: string;
 };

@@ -5,7 +5,7 @@ import { hostNotesFromFile } from '../ai/notes-document';
 import type { NotesMeta } from '../ai/notes-meta';
 import { fallbackSummary } from '../ai/quick-summary';
 import { fallbackTitle, isGenericTitle } from '../ai/recording-title';
-import { NOTES_SILENCE_LIMIT_MS } from '../ai/tavlo-ai';
+import { NOTES_SILENCE_LIMIT_MS, productEnabled } from '../ai/tavlo-ai';
 import { resolveAutoTitle } from '../ai/title-policy';
 import { ON_DEVICE_AI_SUMMARY_FAILED, publicMessage, SUMMARY_PENDING } from '../ai/user-facing-error';
 import { type Notes, type NotesWriter, withRemark } from '../ai/write-notes';
@@ -20,7 +20,7 @@ import { readMeetingMeta } from '../library/sidecar';
 import type { Tags } from '../library/tags';
 import type { SpeechPriority } from '../speech/speech-priority';
 import type { HeardMeeting } from './final-transcript';
-import { keepOnly, keptTexts } from './keep-choices';
+import { letGo } from './keep-choices';
 import type { PendingFinishes } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
 import { markReady } from './meeting-processing-state';
@@ -150,7 +150,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     if (done && readMeetingMeta(folder)?.keepChosen === true) {
       await records.changeMeeting(context, id, folder, (now) => {
         job.check();
-        return keptTexts(keepOnly(folder, now));
+        return letGo(now, productEnabled(handle));
       });
     }
     markReady(folder);

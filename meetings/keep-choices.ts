@@ -1,29 +1,43 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { applyKeepFlags, type GivenFlags, type KeepFlags } from '../ai/keep-flags';
-import type { MeetingRow } from '../library/meeting-row';
+import { applyKeepFlags, type KeepFlags, keepFlagsOf } from '../ai/keep-flags';
+import type { Meeting, MeetingRow } from '../library/meeting-row';
+import { readMeetingMeta } from '../library/sidecar';
 import { DRAFT } from './meeting-folder';
 import type { MeetingChange } from './meeting-records';
 
 /** Other forms of the recording, which a conversion or an import has left. */
 const SOUND = ['video.mp4', 'video.packed.mp4', 'audio.mp4', 'audio.wav'];
 
-/** Deletes from a finished meeting what the user does not keep, in every form of it. */
-export function keepOnly(folder: string, flags: GivenFlags): KeepFlags {
-  const kept = applyKeepFlags(folder, flags);
-  const gone = [...(kept.keep_audio ? [] : SOUND), ...(kept.keep_transcript ? [] : [DRAFT])];
-  for (const name of gone) rmSync(join(folder, name), { force: true });
-  return kept;
-}
-
-/** The same in the meeting's record. */
-export function keptTexts({ keep_transcript, keep_notes, keep_summary }: KeepFlags): MeetingChange {
+/**
+ * Lets go of what the user does not keep of a finished meeting: deletes it from its folder, and answers what changes in
+ * its record. What AI writes a summary from waits until it has written one, unless the user has AI off.
+ */
+export function letGo(meeting: Meeting, hasAi: boolean): MeetingChange {
+  const chosen = keepFlagsOf(meeting);
+  const lacksSummary = hasAi && chosen.keep_summary && ['remark', 'quick'].includes(meeting.summary_by);
+  const flags = lacksSummary ? { ...chosen, keep_transcript: true, keep_notes: true } : chosen;
+  if (meeting.folder_path) deleteUnkept(meeting.folder_path, flags);
   return {
-    ...(!keep_transcript && { transcript: '' }),
-    ...(!keep_notes && { notes: '' }),
-    ...(!keep_summary && { summary: { text: '', by: 'user' } }),
+    ...asBits(chosen),
+    ...(!flags.keep_transcript && { transcript: '' }),
+    ...(!flags.keep_notes && { notes: '' }),
+    ...(!flags.keep_summary && { summary: { text: '', by: 'user' } }),
+    awaitsSummary: lacksSummary,
   };
 }
+
+function deleteUnkept(folder: string, flags: KeepFlags) {
+  applyKeepFlags(folder, flags);
+  const gone = [...(flags.keep_audio ? [] : SOUND), ...(flags.keep_transcript ? [] : [DRAFT])];
+  for (const name of gone) rmSync(join(folder, name), { force: true });
+}
+
+/** Once there is a summary, what has waited for it goes as well. */
+export const letGoRest = (meeting: Meeting): MeetingChange | null =>
+  meeting.summary_by === 'ai' && readMeetingMeta(meeting.folder_path)?.awaitsSummary === true
+    ? letGo(meeting, true)
+    : null;
 
 export const asBits = (flags: KeepFlags): Pick<MeetingRow, keyof KeepFlags> => ({
   keep_audio: Number(flags.keep_audio),

@@ -9,7 +9,7 @@ import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import { cleanTitle } from '../library/naming';
 import type { Tags } from '../library/tags';
-import { asBits, keepOnly, keptTexts } from './keep-choices';
+import { asBits, letGo } from './keep-choices';
 import type { MeetingRecords } from './meeting-records';
 
 /** What a window changes; a missing field stays as it is. */
@@ -43,7 +43,7 @@ export const meetingNotFound = () => userError('NO_MEETING', 'Meeting not found.
 
 type Outside = {
   records: MeetingRecords;
-  settings: Pick<SettingsStore, 'forAccount'>;
+  settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   tags: Pick<Tags, 'tagsToStore'>;
   placeFor: (title: string) => { title: string; folder: string };
   /** Whether the recording is still needed to write the texts. */
@@ -111,8 +111,9 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
       const [summary, transcript] = [await collapsed(patch.summary), await collapsed(patch.transcript)];
       const meeting = await records.changeMeeting(context, id, patch.folder_path ?? '', (stored) => ({
         ...(title !== null && !isSameTitle(title, stored.title) && { title, titleEdited: true }),
-        ...(typeof patch.notes === 'string' && { notes: patch.notes }),
-        ...(summary !== null && { summary: { text: summary, by: 'user' } }),
+        // Who writes something into a finished meeting keeps it, whatever has gone before.
+        ...(typeof patch.notes === 'string' && { notes: patch.notes, keep_notes: 1 }),
+        ...(summary !== null && { summary: { text: summary, by: 'user' }, keep_summary: 1 }),
         ...(transcript !== null && { transcript }),
         ...(tagNames && { tags: tagNames }),
       }));
@@ -126,8 +127,7 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
       const kept = keepFlagsOf(choices);
       const meeting = await records.changeMeeting(context, id, '', (stored) => {
         if (isUnfinished(stored)) return { ...asBits(kept), keepChosen: true };
-        if (stored.folder_path) keepOnly(stored.folder_path, kept);
-        return { ...asBits(kept), ...keptTexts(kept) };
+        return letGo({ ...stored, ...asBits(kept) }, settings.current().localModelEnabled !== false);
       });
       if (!meeting) throw meetingNotFound();
       account.save({

@@ -282,7 +282,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
 
   function describe(row: MeetingRow, extras: StoredChange) {
     const before = readMeetingMeta(row.folder_path) ?? {};
-    const { autoTitle, titleEdited, suggestedTags, keepChosen, org_id } = extras;
+    const { autoTitle, titleEdited, suggestedTags, keepChosen, awaitsSummary, org_id } = extras;
     const facts = Object.fromEntries(DESCRIBED.map((column) => [column, row[column]]));
     writeMeetingMeta(row.folder_path, {
       ...before,
@@ -293,6 +293,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       titleEdited: titleEdited === true || before.titleEdited === true,
       summaryEdited: (extras.summaryEdited ?? before.summaryEdited) || undefined,
       ...(keepChosen && { keepChosen }),
+      awaitsSummary: (awaitsSummary ?? before.awaitsSummary) || undefined,
       // Once a meeting belongs to a workspace, or to none, that stays so: questions never mix those of two.
       org_id: 'org_id' in before ? before.org_id : org_id || settings().activeWorkspaceOrgId || '',
     });
@@ -311,13 +312,15 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
 
   /** The texts that changed go into their files, unless the user does not keep them. */
   async function store(row: MeetingRow, changed: StoredChange): Promise<Meeting | null> {
-    // What the user does not keep goes when the processing ends; until then it may still be needed.
+    // What the user does not keep goes when nothing needs it any more, and is as good as any other until then.
     const isProcessing = stateIn(folders.metaOf(row.folder_path))?.status === STATUS.processing;
     for (const text of TEXTS) {
-      const isKept = row[`keep_${text}`] || (isProcessing && row[text]);
-      if (changed[text] === undefined || !row.folder_path || !isKept) continue;
+      if (changed[text] === undefined || !row.folder_path) continue;
+      const file = join(row.folder_path, FILES[text]);
+      const isKept = row[`keep_${text}`] || (row[text] && (isProcessing || existsSync(file)));
+      if (!isKept) continue;
       ensureMeetingFolder(row.folder_path);
-      writeOwnedText(join(row.folder_path, FILES[text]), row[text]);
+      writeOwnedText(file, row[text]);
     }
     if (changed.draft !== undefined && row.folder_path) writeOwnedText(join(row.folder_path, DRAFT), changed.draft);
     await upsertMeeting(row, changed);

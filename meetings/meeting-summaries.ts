@@ -15,6 +15,7 @@ import { textOr } from '../library/scanned-names';
 import { readMeetingMeta } from '../library/sidecar';
 import { mergeNames } from '../speech/person-names';
 import { labelUnnamedBlocks } from '../speech/transcript-labels';
+import { letGoRest } from './keep-choices';
 import { meetingNotFound } from './meeting-edits';
 import type { MeetingChange, MeetingRecords } from './meeting-records';
 import { type ParticipantDecisions, readDecisions, withDecisionsSince } from './participants';
@@ -110,6 +111,10 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
       };
     };
     await records.changeMeeting(context, before.id, before.folder_path, edit);
+    // A quick summary that was only revised has never seen the transcript, so that goes on waiting.
+    if (written.summary.by === 'ai') {
+      await records.changeMeeting(context, before.id, before.folder_path, letGoRest);
+    }
     return found(before.id, before.folder_path);
   }
 

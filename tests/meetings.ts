@@ -74,6 +74,7 @@ const nobodyListens: LiveTranscription = {
 type Given = {
   /** Can hold up the processing between transcript and summary. */
   beforeSummary?: () => Promise<unknown>;
+  aiCall?: () => Promise<AiCallHandle>;
   writeNotes?: NotesWriter['writeNotes'];
 };
 
