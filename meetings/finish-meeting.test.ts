@@ -102,6 +102,7 @@ test('what the user does while a meeting is processed stays as it is', async () 
   await here.ask.meetingParticipantRename(id, '', voice, 'Omar Odeh');
   await here.ask.meetingParticipantDecide(id, '', 'Bo Berg', 'dismiss');
   await here.ask.saveMeetingKeep(id, { keepAudio: false });
+  expect(here.told).toContainEqual(['revoked', id]);
   goOn();
 
   const done = await settled(id);

@@ -48,10 +48,11 @@ type Outside = {
   placeFor: (title: string) => { title: string; folder: string };
   /** Whether the recording is still needed to write the texts. */
   isUnfinished: (meeting: Meeting) => boolean;
+  revokeShareLinksFor: (meetingId: string) => Promise<unknown>;
 };
 
 /** What the user does with stored meetings. It counts at once, also while one is being processed. */
-export function createMeetingEdits({ records, settings, tags, placeFor, isUnfinished }: Outside) {
+export function createMeetingEdits({ records, settings, tags, placeFor, isUnfinished, revokeShareLinksFor }: Outside) {
   const beingCreated = new Map<string, Promise<MeetingView>>();
 
   async function shown(meeting: Meeting | null): Promise<MeetingView> {
@@ -125,6 +126,8 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
       const context = records.libraryContext();
       const account = settings.forAccount();
       const kept = keepFlagsOf(choices);
+      // What the user doesn't keep must not stay online. When that fails nothing is deleted, and they can try again.
+      if (!kept.keep_audio || !kept.keep_transcript) await revokeShareLinksFor(id);
       const meeting = await records.changeMeeting(context, id, '', (stored) => {
         if (isUnfinished(stored)) return { ...asBits(kept), keepChosen: true };
         return letGo({ ...stored, ...asBits(kept) }, settings.current().localModelEnabled !== false);

@@ -236,6 +236,7 @@ export function createMeetings(parts: MeetingsParts) {
     placeFor,
     isUnfinished: ({ id, folder_path }) =>
       finishing.isAtWork(id) || ['processing', 'failed'].includes(readState(folder_path)?.status ?? ''),
+    revokeShareLinksFor: parts.revokeShareLinksFor,
   });
   const deleteMeeting = createDeleteMeeting({
     userData: parts.userData,

@@ -144,7 +144,7 @@ export async function startMeetings(places: Places, { beforeSummary, ...given }:
     push: (...[, name, value]) => void told.push([name, value]),
     requireUnlocked: () => {},
     installTools: () => {},
-    revokeShareLinksFor: async () => {},
+    revokeShareLinksFor: async (id) => void told.push(['revoked', id]),
     sendReport: () => {},
   });
 
