@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { userError } from '../core/user-error';
 import type { LibraryPlace } from '../library/folders';
-import { createNotedJobs } from '../library/noted-jobs';
+import { createLateDeletion } from '../library/late-deletion';
 import type { Job, Work } from '../library/run-work';
 import { requireReach } from '../library/storage';
 import type { FinishMeeting } from './finish-meeting';
@@ -19,16 +18,12 @@ type Outside = {
 
 /** Answers whether there was such a meeting. */
 export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
-  /** One on a drive that is away, in a library of earlier days, goes when that is back. */
-  const deletions = parts.work.add<Job & { folder: string }, string>('deletion of a meeting', {
-    ...createNotedJobs(join(parts.userData, 'deleted-meetings.json')),
-    find: async ({ folder }) => folder,
-    async run({ id, folder }) {
-      if (isOutOfReach(folder)) throw userError('LIBRARY_AWAY', 'The drive of a deleted meeting is still away.');
-      await records.removeFolder(id, folder);
-    },
+  const deleteWhenBack = createLateDeletion<Job & { folder: string }>({
+    work: parts.work,
+    file: join(parts.userData, 'deleted-meetings.json'),
+    isAway: ({ folder }) => folder !== '' && !existsSync(dirname(folder)),
+    remove: ({ id, folder }) => records.removeFolder(id, folder),
   });
-  const isOutOfReach = (folder: string) => folder !== '' && !existsSync(dirname(folder));
 
   return async function deleteMeeting(id: string): Promise<boolean> {
     const context = records.libraryContext();
@@ -43,7 +38,7 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
       await finishing.forget(id);
       await records.removeMeeting(context, id, meeting.folder_path);
     });
-    if (isOutOfReach(meeting.folder_path)) void deletions.start({ id, folder: meeting.folder_path });
+    deleteWhenBack({ id, folder: meeting.folder_path });
     return true;
   };
 }
