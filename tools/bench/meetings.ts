@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -20,7 +20,6 @@ async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
   mkdirSync(library);
   const { records, catalogue, settings } = await openMeetings({ folder, library });
   try {
-    const transcript = 'We talked about the weather and then about the plan for next week. '.repeat(200);
     for (let index = 0; index < count; index += 1) {
       const created_at = new Date(1_700_000_000_000 + index * 3_600_000).toISOString();
       const title = `Weekly ${index}`;
@@ -30,18 +29,23 @@ async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
         title,
         created_at,
         folder_path,
-        transcript,
         duration_ms: 60_000,
       });
     }
-    const query = () => catalogue.all('SELECT id, title, created_at FROM meetings ORDER BY created_at DESC');
-    const times = await inTurn(
-      brief ? 3 : 9,
-      () => timed(records.listMeetings),
-      () => timed(query),
-    );
+    const transcript = 'We talked about the weather and then about the plan for next week. '.repeat(200);
+    await catalogue.run('UPDATE meetings SET transcript = ?', [transcript]);
+    settle(meetingsFolder(settings()));
+    const query = () =>
+      timed(() => catalogue.all('SELECT id, title, created_at FROM meetings ORDER BY created_at DESC'));
+    const change = () => catalogue.run("UPDATE meetings SET title = 'Renamed' WHERE id = 'meeting-0'");
+    const list = () => timed(records.listMeetings);
+    const rounds = brief ? 3 : 9;
+    const changed = await inTurn(rounds, () => change().then(list), query);
+    const unchanged = await inTurn(rounds, list, query);
+    await change();
     return [
-      { name: `List ${count.toLocaleString('en-GB')} meetings (query)`, ...times, unit: 'ms' },
+      { name: `List ${count.toLocaleString('en-GB')} meetings (query)`, ...changed, unit: 'ms' },
+      { name: '  again, unchanged', ...unchanged, unit: 'ms' },
       { name: '  longest block meanwhile', ours: await longestBlockMs(records.listMeetings), unit: 'ms' },
     ];
   } finally {
@@ -50,12 +54,25 @@ async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
   }
 }
 
+/** The meetings have come over years: what has changed this very minute is looked at more often. */
+function settle(folder: string) {
+  for (const name of ['.', ...readdirSync(folder, { encoding: 'utf8', recursive: true })]) {
+    utimesSync(join(folder, name), 1_700_000_000, 1_700_000_000);
+  }
+}
+
 /** A call out of the speakers. Where nobody talks there is nothing for the captions to do. */
-async function meet({ talking, seconds }: { talking: boolean; seconds: number }) {
+async function measureCaptions({ hour }: Extent): Promise<Figure[]> {
+  const seconds = hour ? 3600 : 7;
   const speakers = await startSpeakers();
   const running = await openProgram({ environment: speakers.environment });
   const { program, folder } = running;
-  const processorMs = () => processorTimeMs(program.pid() ?? 0);
+  async function processorPercent(work: () => Promise<unknown>) {
+    const processorMs = () => processorTimeMs(program.pid() ?? 0);
+    const before = processorMs();
+    const tookMs = await timed(work);
+    return ((processorMs() - before) / tookMs) * 100;
+  }
   try {
     const talk = makeMedia(join(folder, 'talk.wav'), {
       picture: false,
@@ -64,41 +81,33 @@ async function meet({ talking, seconds }: { talking: boolean; seconds: number })
         { text: 'Dana will send the report on Friday.', voice: 'rms', pauseSeconds: 2 },
       ],
     });
+    const say = () => once(spawn('paplay', [talk], { env: { ...process.env, ...speakers.environment } }), 'exit');
     await running.startMeeting();
 
-    const end = Date.now() + seconds * 1000;
-    const before = processorMs();
-    while (talking && Date.now() < end) {
-      await once(spawn('paplay', [talk], { env: { ...process.env, ...speakers.environment } }), 'exit');
-    }
-    await wait(end - Date.now());
-    const processorPercent = (processorMs() - before) / seconds / 10;
-
+    const silent = await processorPercent(() => wait(seconds * 1000));
+    // The first words wake the speech model, which takes longer than any that follow.
+    await say();
+    const talking = await processorPercent(async () => {
+      for (const end = Date.now() + seconds * 1000; Date.now() < end; ) await say();
+    });
     const draftMs = await timed(async () => {
       await program.evaluate("murri.sendRecorderControl('stop')");
       const hasTranscript = 'murri.listMeetings().then(([meeting]) => meeting?.has_transcript)';
-      if (talking) await program.until(() => program.evaluate(hasTranscript), 60_000);
+      await program.until(() => program.evaluate(hasTranscript), 60_000);
     });
-    return { processorPercent, draftMs };
+    return [
+      {
+        name: 'Processor time of a meeting with captions (while all are silent)',
+        ours: talking,
+        reference: silent,
+        unit: '%',
+      },
+      { name: 'Stop to a readable draft of the meeting', ours: draftMs, unit: 'ms' },
+    ];
   } finally {
     await running.close();
     await speakers.stop();
   }
-}
-
-async function measureCaptions({ brief, hour }: Extent): Promise<Figure[]> {
-  const seconds = hour ? 3600 : brief ? 20 : 120;
-  const talk = await meet({ talking: true, seconds });
-  const silence = await meet({ talking: false, seconds });
-  return [
-    {
-      name: 'Processor time of a meeting with captions (a silent one)',
-      ours: talk.processorPercent,
-      reference: silence.processorPercent,
-      unit: '%',
-    },
-    { name: 'Stop to a readable draft of the meeting', ours: talk.draftMs, unit: 'ms' },
-  ];
 }
 
 export const measureMeetings = async (extent: Extent): Promise<Figure[]> => [
