@@ -23,16 +23,36 @@ export function watchTrackEnd(track: MediaStreamTrack, ended: () => unknown): Un
   };
 }
 
+async function devicesInASecond(): Promise<MediaDeviceInfo[]> {
+  await new Promise((resolve) => setTimeout(resolve, ASK_EVERY_MS));
+  const asked = globalThis.navigator?.mediaDevices?.enumerateDevices();
+  return (await asked?.catch(() => null)) ?? [];
+}
+
+let nextLook: Promise<MediaDeviceInfo[]> | null = null;
+
+/** The devices at the next look, which comes every second and is the same for everybody who waits. */
+export function nextDevices(): Promise<MediaDeviceInfo[]> {
+  nextLook ??= devicesInASecond().finally(() => {
+    nextLook = null;
+  });
+  return nextLook;
+}
+
 /**
  * The browser hears of plugs by itself. What the sound server alone knows, such as a Bluetooth headset, it finds only
  * when it is asked for its devices.
  */
 export function watchDeviceChanges(changed: () => void): Unsubscribe {
   const devices = globalThis.navigator?.mediaDevices;
+  let isOver = false;
+  const keepAsking = async () => {
+    while (!isOver) await nextDevices();
+  };
   devices?.addEventListener('devicechange', changed);
-  const asking = setInterval(() => void devices?.enumerateDevices().catch(() => {}), ASK_EVERY_MS);
+  void keepAsking();
   return () => {
-    clearInterval(asking);
+    isOver = true;
     devices?.removeEventListener('devicechange', changed);
   };
 }
