@@ -144,11 +144,12 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
   }
 
   async function writeWaiting(session: CaptureSession) {
-    if (session.kind === 'screen') await session.moving;
-    if (session.ending === 'cancel') return;
     const { unwritten } = session;
     try {
       for (let piece = unwritten[0]; piece; piece = unwritten[0]) {
+        // Both can begin between two pieces.
+        if (session.kind === 'screen') await session.moving;
+        if (session.ending === 'cancel') return;
         await appendWhole(session.media, piece, session.kind === 'screen' ? TO_EXISTING_FILE : 'a');
         unwritten.shift();
       }
