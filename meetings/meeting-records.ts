@@ -10,6 +10,7 @@ import { inSlices } from '../core/in-slices';
 import { createTurns } from '../core/one-after-another';
 import type { Settings } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
+import { userError } from '../core/user-error';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { CatalogueReads } from '../library/catalogue/catalogue-reads';
 import { BLANKS, holdsText } from '../library/catalogue/holds-text';
@@ -23,6 +24,7 @@ import { mergeLocalRows, newestFirst } from '../library/merge-rows';
 import { isOfAnotherAccount } from '../library/other-accounts';
 import { textOr } from '../library/scanned-names';
 import { type MeetingRecord, readMeetingMeta, writeMeetingMeta } from '../library/sidecar';
+import { requireLibraryFolder } from '../library/storage';
 import { parseTags, type Tags } from '../library/tags';
 import { participantsLine } from '../speech/transcript-labels';
 import { DRAFT, ensureMeetingFolder, NOTES, SUMMARY, TRANSCRIPT } from './meeting-folder';
@@ -86,7 +88,7 @@ const NEW_ROW = {
 type NewMeeting = Pick<MeetingRow, 'id' | 'title' | 'created_at' | 'folder_path'> & Partial<MeetingRow> & MeetingExtras;
 
 type Outside = {
-  catalogue: Pick<Catalogue, 'run' | 'pages' | 'state'>;
+  catalogue: Pick<Catalogue, 'run' | 'pages' | 'state' | 'kind'>;
   /** Reads that never fail. */
   reads: CatalogueReads;
   folders: MeetingFolders;
@@ -212,7 +214,11 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     const read = await reads.readOr<ListedRow[] | null>(null, () => listStored(present));
     const stored = read ?? [];
     // Each look into a folder takes time, and there can be thousands.
-    for (const row of stored) if (row.duration_ms || isMeetingNotes(row)) present.delete(row.folder_path);
+    for (const row of stored) {
+      // In a shared catalogue, meetings of two computers can name the same folder.
+      const isIts = catalogue.kind() === 'sqlite' || (folders.metaOf(row.folder_path)?.id ?? row.id) === row.id;
+      if (isIts && (row.duration_ms || isMeetingNotes(row))) present.delete(row.folder_path);
+    }
     const scanned = await scanFolders(present);
     const measuring = folders.measureLengths(scanned).then(() => true);
     const isMeasured = await withTimeout(measuring, MEASURING_LIMIT_MS);
@@ -342,6 +348,14 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       return store({ ...NEW_ROW, ...given }, given);
     });
 
+  /** The texts in its folder count: its own computer would neither show nor keep what another one writes. */
+  function requireTextsHere({ folder_path: folder }: Meeting, change: StoredChange) {
+    const isText = [...TEXTS, 'draft' as const].some((text) => change[text] !== undefined);
+    if (!isText || catalogue.kind() === 'sqlite' || !folder || existsSync(folder)) return;
+    requireLibraryFolder(settings());
+    throw userError('ON_ANOTHER_COMPUTER', 'This meeting is on another computer. Change it there.');
+  }
+
   /**
    * The one way to change a stored meeting. Edits of one meeting have their turns, each gets the record as it is by
    * then, and answers what it wants to change; a summary only changes a lesser one, and has the names that the user has
@@ -366,6 +380,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
         ...others,
         ...(isBetter && { summary: textByNow(given, meeting.folder_path), summaryEdited: given.by === 'user' }),
       };
+      requireTextsHere(meeting, stored);
       // As the transcript of the record, the draft would pass for the final one.
       return store({ ...meeting, ...(meeting.transcript_draft && { transcript: '' }), ...stored }, stored);
     });
