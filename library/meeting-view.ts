@@ -32,6 +32,8 @@ export type MeetingView = {
   transcript_original: string;
   /** Only the transcript written during the meeting is there so far. */
   transcript_draft: boolean;
+  /** The user does not keep the transcript, but AI has still to write the summary from it. */
+  awaits_summary?: boolean;
   notes: string;
   summary: string;
   has_transcript: boolean;

@@ -266,7 +266,8 @@ test('who keeps only the summary has the transcript until AI has written one', a
   await here.ask.saveMeetingKeep(before, { keepAudio: false, keepTranscript: false, keepNotes: false });
   const id = await record({ title: 'Weekly' });
   await finish(id);
-  const { transcript, folder_path } = await settled(id);
+  const { transcript, folder_path, awaits_summary } = await settled(id);
+  expect(awaits_summary).toBe(true);
   const [, voice = ''] = /^\[0:0\d\] (.+?): The budget/m.exec(transcript) ?? [];
   const { meeting } = await here.ask.meetingParticipantRename(id, '', voice, 'Omar Odeh');
   expect(meeting.transcript).toContain('Omar Odeh: The budget is approved.');
@@ -275,6 +276,7 @@ test('who keeps only the summary has the transcript until AI has written one', a
   answers = true;
   expect(await here.ask.generateMeetingSummary(id, { byUser: true })).toMatchObject({
     transcript: '',
+    awaits_summary: false,
     notes: 'Written later.',
     summary: 'The budget is approved, and Dana has a task.',
   });

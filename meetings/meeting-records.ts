@@ -428,11 +428,13 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
 
   async function mapMeeting(row: Meeting): Promise<MeetingView> {
     const [transcript, summary] = [await collapseTranscript(row.transcript), await collapseTranscript(row.summary)];
+    const meta = folders.metaOf(row.folder_path);
     return {
-      ...factsOf(row, folders.metaOf(row.folder_path)),
+      ...factsOf(row, meta),
       attendees: row.attendees,
       transcript,
       transcript_draft: row.transcript_draft,
+      awaits_summary: meta?.awaitsSummary === true && row.keep_transcript === 0,
       transcript_original: row.transcript_original,
       notes: row.notes,
       summary,

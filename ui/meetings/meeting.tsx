@@ -126,6 +126,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
           ) : (
             <>
               {meeting.transcript_draft && <p className="quiet">{t('meetingStreamDraftWhileEnhancing')}</p>}
+              {meeting.awaits_summary && <p className="quiet">{t('transcriptUntilSummary')}</p>}
               {transcript.trim() ? (
                 <MeetingTranscriptView text={transcript} names={names} />
               ) : (

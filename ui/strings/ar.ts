@@ -582,6 +582,7 @@ export default {
   media: 'الوسائط',
   regenerateSummary: 'إعادة إنشاء الملخص',
   regeneratingSummary: 'جارٍ إعادة إنشاء الملخص',
+  transcriptUntilSummary: 'يبقى هذا النص المفرّغ إلى أن يكتب الذكاء الاصطناعي ملخصًا منه.',
   meetingStreamDraftWhileEnhancing: 'المسودة المباشرة أدناه؛ تُعدّ النسخة النهائية من الصوت المحفوظ.',
   participantAddPlaceholder: 'اكتب اسمًا',
   participantAddSpeaker: 'إضافة متحدث',

@@ -596,6 +596,7 @@ export default {
   media: 'Média',
   regenerateSummary: 'Vytvořit nový souhrn',
   regeneratingSummary: 'Vytváří se nový souhrn',
+  transcriptUntilSummary: 'Tento přepis zůstane, dokud z něj AI nenapíše souhrn.',
   meetingStreamDraftWhileEnhancing: 'Níže je přepis pořízený živě. Konečná verze vzniká z uloženého zvuku.',
   participantAddPlaceholder: 'Napište jméno',
   participantAddSpeaker: 'Přidat mluvčího',

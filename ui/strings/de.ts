@@ -613,6 +613,7 @@ export default {
   media: 'Medien',
   regenerateSummary: 'Zusammenfassung neu erstellen',
   regeneratingSummary: 'Zusammenfassung wird neu erstellt',
+  transcriptUntilSummary: 'Dieses Transkript bleibt, bis die KI daraus eine Zusammenfassung geschrieben hat.',
   meetingStreamDraftWhileEnhancing:
     'Unten steht der Live-Mitschnitt; die endgültige Fassung entsteht aus dem gespeicherten Ton.',
   participantAddPlaceholder: 'Namen eingeben',

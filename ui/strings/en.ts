@@ -624,6 +624,7 @@ export const en = {
   media: 'Media',
   regenerateSummary: 'Regenerate summary',
   regeneratingSummary: 'Regenerating summary',
+  transcriptUntilSummary: 'This transcript stays until AI has written a summary from it.',
   meetingStreamDraftWhileEnhancing: 'Stream capture below; final pass runs on the saved audio.',
   participantAddPlaceholder: 'Type a name',
   participantAddSpeaker: 'Add speaker',

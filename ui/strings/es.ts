@@ -604,6 +604,7 @@ export default {
   media: 'Multimedia',
   regenerateSummary: 'Rehacer el resumen',
   regeneratingSummary: 'Rehaciendo el resumen',
+  transcriptUntilSummary: 'Esta transcripción se conserva hasta que la IA escriba un resumen a partir de ella.',
   meetingStreamDraftWhileEnhancing:
     'Abajo está la transcripción tomada en directo; la versión definitiva se hace a partir del audio guardado.',
   participantAddPlaceholder: 'Escribe un nombre',

@@ -613,6 +613,7 @@ export default {
   media: 'Médias',
   regenerateSummary: 'Refaire le résumé',
   regeneratingSummary: 'Nouveau résumé en cours',
+  transcriptUntilSummary: 'Cette transcription est conservée jusqu’à ce que l’IA en ait tiré un résumé.',
   meetingStreamDraftWhileEnhancing:
     'Transcription prise en direct ci-dessous ; la version définitive est établie à partir du son sauvegardé.',
   participantAddPlaceholder: 'Saisissez un nom',

@@ -611,6 +611,7 @@ export default {
   media: 'File multimediali',
   regenerateSummary: 'Rigenera riepilogo',
   regeneratingSummary: 'Nuovo riepilogo in corso',
+  transcriptUntilSummary: 'Questa trascrizione resta finché l’IA non ne ha ricavato un riepilogo.',
   meetingStreamDraftWhileEnhancing:
     'Qui sotto c’è la trascrizione presa in diretta; la versione definitiva nasce dall’audio salvato.',
   participantAddPlaceholder: 'Scrivi un nome',

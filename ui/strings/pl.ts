@@ -602,6 +602,7 @@ export default {
   media: 'Multimedia',
   regenerateSummary: 'Utwórz podsumowanie od nowa',
   regeneratingSummary: 'Tworzenie nowego podsumowania',
+  transcriptUntilSummary: 'Ta transkrypcja zostanie, dopóki AI nie napisze na jej podstawie podsumowania.',
   meetingStreamDraftWhileEnhancing:
     'Poniżej transkrypcja tworzona na żywo. Ostateczna wersja powstaje z zapisanego dźwięku.',
   participantAddPlaceholder: 'Wpisz imię',

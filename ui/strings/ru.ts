@@ -604,6 +604,7 @@ export default {
   media: 'Медиафайлы',
   regenerateSummary: 'Создать сводку заново',
   regeneratingSummary: 'Создание новой сводки',
+  transcriptUntilSummary: 'Эта расшифровка останется, пока ИИ не напишет по ней сводку.',
   meetingStreamDraftWhileEnhancing:
     'Ниже — расшифровка, сделанная на ходу. Окончательная создаётся по сохранённому звуку.',
   participantAddPlaceholder: 'Введите имя',

@@ -597,6 +597,7 @@ export default {
   media: 'Medya',
   regenerateSummary: 'Özeti yeniden oluştur',
   regeneratingSummary: 'Özet yeniden oluşturuluyor',
+  transcriptUntilSummary: 'Bu transkript, yapay zekâ ondan bir özet yazana kadar kalır.',
   meetingStreamDraftWhileEnhancing: 'Canlı alınan taslak aşağıda; son hâli, saklanan ses üzerinden hazırlanıyor.',
   participantAddPlaceholder: 'Ad yazın',
   participantAddSpeaker: 'Konuşmacı ekle',

@@ -562,6 +562,7 @@ export default {
   media: '媒体',
   regenerateSummary: '重新生成摘要',
   regeneratingSummary: '正在重新生成摘要',
+  transcriptUntilSummary: '在 AI 根据它写出摘要之前，这份文字记录会保留。',
   meetingStreamDraftWhileEnhancing: '下方是实时记录的草稿；最终版本正在根据已保存的音频生成。',
   participantAddPlaceholder: '输入姓名',
   participantAddSpeaker: '添加发言人',
