@@ -262,7 +262,10 @@ describe('PostgreSQL', () => {
     await expect(connection.connectDatabase()).rejects.toThrow('Could not connect to Postgres.');
     expect(await db.status()).toMatchObject({ kind: 'sqlite', connected: true });
 
+    const again = expect(connection.connectDatabase()).rejects.toThrow();
+    // What the user writes meanwhile waits for the file.
     await db.run("INSERT INTO recordings (id) VALUES ('before')");
+    await again;
     settings.postgresUrl = await newDatabase();
     await connection.connectDatabase();
     expect(db.kind()).toBe('postgres');

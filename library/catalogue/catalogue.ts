@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { moduleFolder, resourcesFolder } from '../../core/folders';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { redactSensitiveUrl } from '../../core/redact-url';
@@ -185,7 +186,11 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
   async function whenReplaced(): Promise<void> {
     const { path } = openedFile;
-    await replacing;
+    while (replacing) {
+      await replacing;
+      // Where that one did not open, the account's own file is on its way by then.
+      await nextTurn();
+    }
     if (openedFile.path !== path) throw catalogueClosed();
   }
 
