@@ -6,6 +6,7 @@ const common = {
   hookTimeout: 120_000,
   // The usual second is not enough for a page on a busy machine. Who waits goes on as soon as it holds.
   expect: { poll: { timeout: 15_000 } },
+  setupFiles: 'tests/patience.ts',
   // Otherwise a line that is written just as a test file ends fails the whole run.
   disableConsoleIntercept: true,
 };
