@@ -110,7 +110,8 @@ function OneMeeting(props: ScreenProps['meeting']) {
       <div className="meeting">
         <section className="card meeting-texts">
           <div className="row">
-            <h3>{t(pane)}</h3>
+            {/* A summary has headings of its own. */}
+            {pane === 'transcript' && <h3>{t('transcript')}</h3>}
             <span className="spacer" />
             {pane === 'transcript' && hasFirstPass && (
               <Button variant="link" onClick={() => setFirstPass(!firstPass)}>

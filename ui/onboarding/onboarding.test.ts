@@ -54,7 +54,7 @@ test('a computer without microphone and camera says so, and records all the same
     { firstSteps: true, prepare: async (opened) => void (await opened.addInitScript(noDevices)) },
   );
   await page.getByRole('button', { name: 'Show me' }).click();
-  await page.getByText('No microphone found. You can record without one.').waitFor();
+  await page.getByText('No microphone found. You can plug one in later.').waitFor();
   await page.getByRole('button', { name: 'Allow' }).last().click();
   await page.getByText('No camera found.').waitFor();
   expect(await page.getByText('to continue').count()).toBe(0);

@@ -381,7 +381,7 @@ export default {
   onboardAllow: 'سماح',
   onboardAllowed: 'مسموح',
   onboardNotYet: 'ليس بعد',
-  onboardNoMic: 'لم يُعثر على ميكروفون. يمكنك التسجيل دونه.',
+  onboardNoMic: 'لم يُعثر على ميكروفون. يمكنك توصيل واحد لاحقًا.',
   onboardNoCamera: 'لم يُعثر على كاميرا.',
   onboardOpenSettings: 'فتح الإعدادات',
   onboardOptional: 'اختياري',

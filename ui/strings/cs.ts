@@ -391,7 +391,7 @@ export default {
   onboardAllow: 'Povolit',
   onboardAllowed: 'Povoleno',
   onboardNotYet: 'Zatím ne',
-  onboardNoMic: 'Nenalezen žádný mikrofon. Nahrávat můžete i bez něj.',
+  onboardNoMic: 'Nenalezen žádný mikrofon. Můžete ho připojit později.',
   onboardNoCamera: 'Nenalezena žádná kamera.',
   onboardOpenSettings: 'Otevřít Nastavení',
   onboardOptional: 'Nepovinné',

@@ -402,7 +402,7 @@ export default {
   onboardAllow: 'Erlauben',
   onboardAllowed: 'Erlaubt',
   onboardNotYet: 'Noch nicht',
-  onboardNoMic: 'Kein Mikrofon gefunden. Sie können auch ohne aufnehmen.',
+  onboardNoMic: 'Kein Mikrofon gefunden. Sie können später eines anschließen.',
   onboardNoCamera: 'Keine Kamera gefunden.',
   onboardOpenSettings: 'Einstellungen öffnen',
   onboardOptional: 'Optional',

@@ -397,7 +397,7 @@ export default {
   onboardAllow: 'Permitir',
   onboardAllowed: 'Permitido',
   onboardNotYet: 'Todavía no',
-  onboardNoMic: 'No se ha encontrado ningún micrófono. Puedes grabar sin él.',
+  onboardNoMic: 'No se ha encontrado ningún micrófono. Puedes conectar uno más tarde.',
   onboardNoCamera: 'No se ha encontrado ninguna cámara.',
   onboardOpenSettings: 'Abrir los ajustes',
   onboardOptional: 'Opcional',

@@ -401,7 +401,7 @@ export default {
   onboardAllow: 'Autoriser',
   onboardAllowed: 'Autorisé',
   onboardNotYet: 'Pas encore',
-  onboardNoMic: 'Aucun microphone trouvé. Vous pouvez enregistrer sans.',
+  onboardNoMic: 'Aucun microphone trouvé. Vous pourrez en brancher un plus tard.',
   onboardNoCamera: 'Aucune caméra trouvée.',
   onboardOpenSettings: 'Ouvrir les réglages',
   onboardOptional: 'Facultatif',

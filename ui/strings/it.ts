@@ -401,7 +401,7 @@ export default {
   onboardAllow: 'Consenti',
   onboardAllowed: 'Consentito',
   onboardNotYet: 'Non ancora',
-  onboardNoMic: 'Nessun microfono trovato. Puoi registrare anche senza.',
+  onboardNoMic: 'Nessun microfono trovato. Puoi collegarne uno più tardi.',
   onboardNoCamera: 'Nessuna fotocamera trovata.',
   onboardOpenSettings: 'Apri Impostazioni',
   onboardOptional: 'Facoltativo',

@@ -397,7 +397,7 @@ export default {
   onboardAllow: 'Zezwól',
   onboardAllowed: 'Dozwolone',
   onboardNotYet: 'Jeszcze nie',
-  onboardNoMic: 'Nie znaleziono mikrofonu. Możesz nagrywać bez niego.',
+  onboardNoMic: 'Nie znaleziono mikrofonu. Możesz podłączyć go później.',
   onboardNoCamera: 'Nie znaleziono kamery.',
   onboardOpenSettings: 'Otwórz Ustawienia',
   onboardOptional: 'Opcjonalne',

@@ -396,7 +396,7 @@ export default {
   onboardAllow: 'Разрешить',
   onboardAllowed: 'Разрешено',
   onboardNotYet: 'Пока нет',
-  onboardNoMic: 'Микрофон не найден. Записывать можно и без него.',
+  onboardNoMic: 'Микрофон не найден. Его можно подключить позже.',
   onboardNoCamera: 'Камера не найдена.',
   onboardOpenSettings: 'Открыть настройки',
   onboardOptional: 'Необязательно',

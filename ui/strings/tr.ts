@@ -391,7 +391,7 @@ export default {
   onboardAllow: 'İzin ver',
   onboardAllowed: 'İzin verildi',
   onboardNotYet: 'Henüz değil',
-  onboardNoMic: 'Mikrofon bulunamadı. Mikrofonsuz da kayıt yapabilirsiniz.',
+  onboardNoMic: 'Mikrofon bulunamadı. Daha sonra bir tane takabilirsiniz.',
   onboardNoCamera: 'Kamera bulunamadı.',
   onboardOpenSettings: 'Ayarları aç',
   onboardOptional: 'İsteğe bağlı',

@@ -366,7 +366,7 @@ export default {
   onboardAllow: '允许',
   onboardAllowed: '已允许',
   onboardNotYet: '尚未允许',
-  onboardNoMic: '未找到麦克风。没有麦克风也可以录制。',
+  onboardNoMic: '未找到麦克风。你可以稍后再连接。',
   onboardNoCamera: '未找到摄像头。',
   onboardOpenSettings: '打开设置',
   onboardOptional: '可选',
