@@ -61,6 +61,20 @@ test('a computer without microphone and camera says so, and records all the same
   expect(await page.getByRole('button', { name: 'Continue' }).isEnabled()).toBe(true);
 });
 
+test('the tour can be left on its last page as well, by a link and by Escape', async () => {
+  for (const leave of ['Skip for now', 'Escape']) {
+    const { page } = await pages.open({ microphoneAccess: 'granted' }, { firstSteps: true });
+    await page.getByRole('button', { name: 'Show me' }).click();
+    const goOn = page.getByRole('button', { name: 'Continue' });
+    for (let step = 0; step < 4; step += 1) await goOn.click();
+    await page.getByRole('dialog', { name: 'Capture a video' }).waitFor();
+    if (leave === 'Escape') await page.keyboard.press(leave);
+    else await page.getByRole('button', { name: leave }).click();
+    expect(await page.getByRole('dialog').count()).toBe(0);
+    await page.getByRole('button', { name: 'Settings' }).click();
+  }
+});
+
 test('no question about a meeting comes between the first steps, and a recording made with a key ends them', async () => {
   const { page, push, requests } = await pages.open({}, { firstSteps: true });
   const [recording] = await page.evaluate(() => (standIn.answers.listRecordings as () => Promise<object[]>)());

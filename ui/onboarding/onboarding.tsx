@@ -49,6 +49,7 @@ export function OnboardingFlow({ guidingCapture, onDone, onGuide }: ScreenProps[
     <Coach
       key={spot}
       spot={TOUR_SPOTS[spot] as Spot}
+      onSkip={onDone}
       onBack={() => (spot === 0 ? back() : guideTo(spot - 1))}
       onContinue={spot < TOUR_SPOTS.length - 1 ? () => guideTo(spot + 1) : undefined}
     />
@@ -115,15 +116,19 @@ function AllowRecording({ permissions, onBack, onContinue }: AllowRecordingProps
   );
 }
 
-function ConnectTools({ onBack, onContinue, onSkip }: StepProps & { onSkip: () => void }) {
+function Skip({ onSkip }: { onSkip: () => void }) {
   const { t } = useLocale();
-  const skip = (
+  return (
     <Button variant="link" onClick={onSkip}>
       {t('onboardSkip')}
     </Button>
   );
+}
+
+function ConnectTools({ onBack, onContinue, onSkip }: StepProps & { onSkip: () => void }) {
+  const { t } = useLocale();
   return (
-    <Card step="connect" title="onboardConnectTitle" besideStep={skip}>
+    <Card step="connect" title="onboardConnectTitle" besideStep={<Skip onSkip={onSkip} />}>
       <p className="quiet">{t('onboardConnectBody')}</p>
       <ConnectRows />
       <Ways onBack={onBack} onContinue={onContinue} />
@@ -149,18 +154,27 @@ function Ways({ onBack, onContinue, disabled }: { onBack: () => void; onContinue
 
 // --- The tour -------------------------------------------------------------------------------------------------------
 
-type CoachProps = { spot: Spot; onBack: () => void; onContinue?: () => void };
+type CoachProps = { spot: Spot; onSkip: () => void; onBack: () => void; onContinue?: () => void };
 
 /** Stands by the window, which has dimmed but for what the words are about. */
-function Coach({ spot, onBack, onContinue }: CoachProps) {
+function Coach({ spot, onSkip, onBack, onContinue }: CoachProps) {
   const { t } = useLocale();
   const titleId = useId();
   const box = useRef<HTMLDivElement>(null);
   // The keyboard goes on from here, and what has just appeared is read out.
   useEffect(() => box.current?.focus(), []);
+  const skip = useRef(onSkip);
+  skip.current = onSkip;
+  useEffect(() => {
+    const press = ({ key }: KeyboardEvent) => key === 'Escape' && skip.current();
+    window.addEventListener('keydown', press);
+    return () => window.removeEventListener('keydown', press);
+  }, []);
   return (
     <div ref={box} className="coach" role="dialog" aria-modal="true" aria-labelledby={titleId} tabIndex={-1}>
-      <StepLine step="tour" />
+      <StepLine step="tour">
+        <Skip onSkip={onSkip} />
+      </StepLine>
       <h2 id={titleId}>{t(spot.title)}</h2>
       <p>{t(spot.body)}</p>
       <Ways onBack={onBack} onContinue={onContinue} />
