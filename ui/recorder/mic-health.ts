@@ -4,7 +4,7 @@ import { computeRms } from './audio-graph';
 
 const STALL_MS = 2000;
 const LONGEST_BETWEEN_TESTS_MS = 500;
-const SILENT_RMS = 1e-7;
+export const SILENT_RMS = 1e-7;
 /** About two seconds of blocks of 2048 samples. */
 const SILENT_BLOCKS = 48;
 

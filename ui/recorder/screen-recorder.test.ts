@@ -223,10 +223,19 @@ test('system sound that opens late is heard from then on', async () => {
 test('a microphone that delivers nothing but zeros, or is gone, is opened anew and heard as soon as it works', async () => {
   const recorder = await openRecorder({ mic: true });
   await wait(1_000);
-  const mute = (on: boolean) => execFileSync('pactl', ['set-source-mute', 'desk', on ? '1' : '0']);
-  mute(true);
+  const sound = (...command: string[]) => execFileSync('pactl', command, { encoding: 'utf8' });
+  // Somebody who speaks again after a while is heard from the first word: it is still the same microphone that listens.
+  sound('unload-module', 'module-sine');
+  await wait(4_000);
+  sound('load-module', 'module-sine', 'sink=room', 'frequency=440');
+  await wait(1_500);
+  expect(gaps).toEqual([]);
+  // This one will never hear anything again.
+  for (const listener of sound('list', 'short', 'source-outputs').trim().split('\n')) {
+    const [id = '', , client] = listener.split('\t');
+    if (client !== '-') sound('set-source-output-mute', id, '1');
+  }
   expect(await eventually(() => gaps.length > 1, 30_000)).toBe(true);
-  mute(false);
   await wait(1_500);
   const notices = () => stage.statuses.map(({ notice }) => notice);
   expect(notices()).not.toContain('Microphone disconnected');
