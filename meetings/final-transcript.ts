@@ -14,7 +14,6 @@ import { safeFileId } from '../library/safe-file-id';
 import type { LiveHearing, LiveTranscription } from '../live/live-capture';
 import { proseToTimedSegments, toTimedProse } from '../speech/format-transcript';
 import type { LiteRamPipeline } from '../speech/lite-ram-pipeline';
-import { supplementBatchFromCommittedProse, supplementBatchFromLiveTail } from '../speech/live-supplements';
 import { mergeNames } from '../speech/person-names';
 import { applyCaptureSpeakerNames, applyMicSpeech, applyNames, prefaceTranscript } from '../speech/speaker-names';
 import type { SpeechPriority } from '../speech/speech-priority';
@@ -35,7 +34,7 @@ type Outside = {
   records: MeetingRecords;
   live: Pick<LiveTranscription, 'heardLive'>;
   whisper: Pick<Whisper, 'selectModel' | 'defaultModelId'>;
-  transcriber: Pick<Transcriber, 'transcribeMeetingFinish' | 'labelSpeakersFromMedia'>;
+  transcriber: Pick<Transcriber, 'transcribeSegments' | 'labelSpeakersFromMedia'>;
   priority: Pick<SpeechPriority, 'runBackground'>;
   memory: Pick<LiteRamPipeline<Settings>, 'afterWhisperUnloaded' | 'releaseDiarize' | 'preloadTextModel'>;
   readiness: Pick<CaptureReadiness, 'softActive' | 'whenSoftIdle'>;
@@ -91,16 +90,13 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
       title,
     }: { heard: LiveHearing | null; liveProse: string; names: string[]; title: string },
   ): Promise<TranscriptSegment[]> {
-    const { id: meetingId, request, session } = job;
+    const { id: meetingId, session } = job;
     const isLite = litePipeline.enabled();
     const workFolder = workFolderFor(job);
     const onPercent = (percent: number) => parts.sendTranscribeProgress(percent, meetingId);
-    const fromProse = () => proseToTimedSegments(liveProse);
-    const liveSegments = heard?.segments.length ? heard.segments : fromProse();
+    const captions = heard?.segments.length ? heard.segments : proseToTimedSegments(liveProse);
     // The captions of a stream are a draft; those of single windows are as good as the file, if there are all of them.
     const isWhole = heard && !heard.isStream && heard.segments.length > 0 && !heard.failedWindows;
-    const hints = heard && !heard.isStream ? heard.segments : [];
-    const audioEndMs = heard?.audioEndMs || Math.max(0, Math.round(Number(request.durationMs) || 0));
 
     const media = meetingMediaIn(job.folder);
     const about = {
@@ -113,27 +109,18 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
     const hearFile = async () => {
       parts.broadcastRecorderStatus({ phase: 'transcribing', notice: 'Transcribing recording…', meetingId });
       parts.whisper.selectModel(parts.whisper.defaultModelId());
-      const { segments } = await inBackground(job, (signal) =>
-        transcriber.transcribeMeetingFinish(hints, media, workFolder, onPercent, { ...about, signal }),
+      return inBackground(job, (signal) =>
+        transcriber.transcribeSegments(media, workFolder, onPercent, { ...about, captions, preferCli: true, signal }),
       );
-      return segments;
     };
 
-    if (!isLite) {
-      if (!media) return liveSegments;
-      const whole = await hearFile();
-      if (!whole.length) return fromProse();
-      return heard?.isStream ? whole : [...supplementBatchFromCommittedProse(whole, heard?.committedProse ?? '')];
-    }
+    if (!isLite) return media ? hearFile() : captions;
 
     if (readiness.softActive()) {
       parts.broadcastRecorderStatus({ phase: 'notes', notice: SOFT_NOTICE, meetingId });
       await withTimeout(readiness.whenSoftIdle(), DOWNLOADS_LIMIT_MS);
     }
-    let segments = liveSegments;
-    if (media && (!isWhole || session.captionsCutOff)) {
-      segments = [...supplementBatchFromLiveTail(await hearFile(), liveProse, audioEndMs)];
-    }
+    let segments = media && (!isWhole || session.captionsCutOff) ? await hearFile() : captions;
     if (voicesIn(segments) === 0 && segments.length > 0 && media) {
       job.check();
       parts.broadcastRecorderStatus({ phase: 'diarizing', notice: 'Identifying speakers…', meetingId });

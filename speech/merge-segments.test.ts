@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { dedupeOverlappingSegments, mergeWindows, preserveLiveSegments } from './merge-segments';
+import { dedupeOverlappingSegments, mergeWindows } from './merge-segments';
 import type { TranscriptSegment } from './transcript-segment';
 
 const said = (startMs: number, endMs: number, text: string, more: Partial<TranscriptSegment> = {}) => ({
@@ -47,14 +47,6 @@ test.each([
   ],
 ])('merging windows: %s', (_, existing, incoming, merged) => {
   expect(mergeWindows(existing, incoming)).toEqual(merged);
-});
-
-test('of equally long hearings the richer list has the say', () => {
-  const poor = [said(0, 1000, 'we ship on friday')];
-  const rich = [said(0, 1000, 'We ship on Friday'), said(2000, 4000, 'Then we review all the numbers again')];
-  expect(preserveLiveSegments(rich, [said(0, 4050, 'we ship on friday')])[0]?.text).toBe('We ship on Friday');
-  expect(preserveLiveSegments(poor, rich)).toHaveLength(2);
-  expect(preserveLiveSegments(rich, [])).toEqual(rich);
 });
 
 test.each([

@@ -79,18 +79,6 @@ export function segmentCoverageMs(segments: readonly TranscriptSegment[]): Segme
   };
 }
 
-/** Merges two versions of the same speech so that the richer one is never lost. */
-export function preserveLiveSegments(
-  before: readonly TranscriptSegment[],
-  after: readonly TranscriptSegment[],
-): TranscriptSegment[] {
-  if (!after.length || !before.length) return [...before, ...after].map((segment) => ({ ...segment }));
-  const [old, fresh] = [segmentCoverageMs(before), segmentCoverageMs(after)];
-  const freshIsRicher = fresh.lastEndMs > old.lastEndMs + 200 || fresh.textChars > old.textChars + 24;
-  const oldIsRicher = old.textChars > fresh.textChars + 24 && fresh.lastEndMs < old.lastEndMs + 80;
-  return !freshIsRicher && oldIsRicher ? mergeWindows(after, before) : mergeWindows(before, after);
-}
-
 const WINDOW_EDGE_MS = 120;
 const SAID_AGAIN_WITHIN_MS = 8000;
 const SAID_BEFORE_SHARE = 0.6;

@@ -19,10 +19,16 @@ type Said = [startMs: number, endMs: number, text: string];
 const asSegments = (said: Said[]): TranscriptSegment[] =>
   said.map(([startMs, endMs, text]) => ({ startMs, endMs, text }));
 
-/** A recording in which this is said, heard again by a recogniser that hears everything in its window. */
-async function backfilled(durationMs: number, spoken: Said[], pass: Said[], serverIsDown = false) {
+/** A recording in which this is said, heard again by a recogniser that hears everything in its window but what is unclear. */
+async function backfilled(
+  durationMs: number,
+  spoken: Said[],
+  pass: Said[],
+  captions: Said[] = [],
+  unclear: Said[] = [],
+) {
   const pcm = new Int16Array(durationMs * 16);
-  for (const [startMs, endMs] of spoken) pcm.fill(900, startMs * 16, endMs * 16);
+  for (const [startMs, endMs] of [...spoken, ...unclear]) pcm.fill(900, startMs * 16, endMs * 16);
   writeFileSync(wavPath, pcmToWav(new Uint8Array(pcm.buffer)));
   const windows: [number, number][] = [];
   const transcribeWindow: TranscribeWindow = async (pcm, offsetMs) => {
@@ -30,8 +36,9 @@ async function backfilled(durationMs: number, spoken: Said[], pass: Said[], serv
     windows.push([offsetMs, untilMs]);
     return asSegments(spoken.filter(([startMs, endMs]) => startMs < untilMs && endMs > offsetMs));
   };
-  const outside = { transcribeWindow, perSliceCliBlocked: () => serverIsDown };
-  const segments = await backfillSpeechWindows(asSegments(pass), wavPath, folder, {}, outside);
+  const outside = { transcribeWindow, ensureStarted: async () => true };
+  const options = { captions: asSegments(captions) };
+  const segments = await backfillSpeechWindows(asSegments(pass), wavPath, folder, options, outside);
   return { windows, said: segments.map(({ startMs, endMs = 0, text }): Said => [startMs, endMs, text]) };
 }
 
@@ -41,10 +48,23 @@ const end: Said = [10_000, 12_000, 'Then we rest.'];
 
 test('what a pass has left out is heard again, and nothing else', async () => {
   const whole = await backfilled(12_000, [start, lost, end], [start, end]);
-  expect(whole).toEqual({ windows: [[1750, 10_250]], said: [start, lost, end] });
-  const good = await backfilled(12_000, [start, lost, end], [start, lost, [7000, 12_000, 'Then we rest.']]);
+  expect(whole).toEqual({ windows: [[3740, 6490]], said: [start, lost, end] });
+  const roughly: Said[] = [start, [4700, 5400, lost[2]], [9500, 11_300, end[2]]];
+  const good = await backfilled(12_000, [start, lost, end], roughly);
   expect(good.windows).toEqual([]);
-  expect((await backfilled(12_000, [start, lost, end], [start, end], true)).said).toEqual([start, end]);
+});
+
+test.each([
+  ['the beginning', [0], false],
+  ['the middle', [1], false],
+  ['the end', [2], false],
+  ['everything', [0, 1, 2], false],
+  ['the beginning, below a tag', [0], true],
+])('%s is heard again', async (_, left, isTagged) => {
+  const said = [8000, 10_500, 12_800].map((startMs, i): Said => [startMs, startMs + 900, `Here comes ${i}.`]);
+  const pass = said.filter((_, i) => !left.includes(i));
+  const tag: Said[] = isTagged ? [[0, 9500, '[BLANK_AUDIO]']] : [];
+  expect((await backfilled(15_000, said, [...tag, ...pass])).said).toEqual(said);
 });
 
 test('an answer stays, whatever is said next', async () => {
@@ -61,6 +81,26 @@ test('the last word before a pause stands there once, and what was heard in sile
   const lastWord: Said = [1760, 1990, 'one.'];
   const { said } = await backfilled(16_000, [start, lastWord, lost, end], [start, end, invented]);
   expect(said).toEqual([start, lost, end]);
+});
+
+test.each<[string, Said[], Said[]]>([
+  ['has the same a little earlier', [[3000, 5000, 'but who tests it']], []],
+  ['has two sentences in one', [[3900, 11_800, 'But who tests it? Then we can rest.']], []],
+  [
+    'has what the file lacks',
+    [
+      [7000, 8900, 'Ann does.'],
+      [10_000, 12_000, 'Then we rest'],
+    ],
+    [[7000, 8900, 'Ann does.']],
+  ],
+  ['goes on after the file', [[13_000, 14_000, 'Good night everybody.']], [[13_000, 14_000, 'Good night everybody.']]],
+  ['comes late', [[12_100, 13_000, 'Then we rest']], []],
+  ['hears words in silence', [[7000, 8900, 'Is the report on Monday?']], []],
+])('a caption that %s', async (_, captions, added) => {
+  const spoken = added.filter(([startMs]) => startMs < 12_000);
+  const { said } = await backfilled(12_000, [start, lost, end], [start, lost, end], captions, spoken);
+  expect(said).toEqual([start, lost, ...spoken, end, ...added.filter(([startMs]) => startMs > 12_000)]);
 });
 
 test('no sentence goes on after the recording', async () => {
@@ -103,22 +143,21 @@ test('a pass that heard next to nothing is replaced, unless hearing again brings
   expect((await backfilled(70_000, minute, sparse)).said).toEqual(minute);
   expect((await backfilled(70_000, minute.slice(0, 1), [[0, 70_000, 'So much was said there.']])).said).toHaveLength(1);
   expect((await backfilled(70_000, minute, [])).said).toEqual(minute);
-  expect((await backfilled(70_000, minute.slice(0, 1), [])).windows).toEqual([]);
 });
 
-test('a server that hears only keys is believed', async () => {
-  const keys = Array.from({ length: 5 }, (_, i): Said => [i * 2000, i * 2000 + 30, 'Click.']);
-  await backfilled(10_000, keys, []);
+test('a server that hears only noise is believed', async () => {
+  const knocks = Array.from({ length: 5 }, (_, i): Said => [i * 2000, i * 2000 + 300, 'Knock.']);
+  await backfilled(10_000, knocks, []);
   const inferPcm = vi.fn(async () => []);
   const runCliExclusive = vi.fn();
   const server = { inferPcm, runCliExclusive, perSliceCliBlocked: () => false, waitForStartRetry: async () => true };
-  const outside = { ...server, ...createWindowTranscriber(server, {} as never) };
+  const outside = { ensureStarted: async () => true, ...createWindowTranscriber(server, {} as never) };
   expect(await backfillSpeechWindows([], wavPath, folder, {}, outside)).toEqual([]);
-  expect([inferPcm.mock.calls.length, runCliExclusive.mock.calls.length]).toEqual([5, 0]);
+  expect([inferPcm.mock.calls.length, runCliExclusive.mock.calls.length]).toEqual([1, 0]);
 });
 
 test('without readable audio the pass stays as it is; with nothing at all that is an error', async () => {
-  const outside = { transcribeWindow: async () => [], perSliceCliBlocked: () => false };
+  const outside = { transcribeWindow: async () => [], ensureStarted: async () => true };
   writeFileSync(wavPath, pcmToWav(new Uint8Array(2), 8000));
   const segments = asSegments([start]);
   expect(await backfillSpeechWindows(segments, wavPath, folder, {}, outside)).toBe(segments);

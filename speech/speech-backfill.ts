@@ -1,53 +1,64 @@
 /**
- * One pass of the model over a whole recording can lose speech: it skips seconds, stops early, or folds minutes into a
- * few long segments. What is missing is heard again, and only that.
+ * One pass of the model over a whole recording can lose speech: it skips seconds, begins late, stops early, or folds
+ * minutes into a few long segments. What is missing is heard again, and only that.
  */
 
-import { mergeWindows, segmentCoverageMs } from './merge-segments';
+import { hearInSlices } from './long-segments';
+import { mergeWindows } from './merge-segments';
+import { isNonSpeech } from './speech-filter';
+import type { SpeechRange } from './speech-ranges';
 import {
   cutLongWindow,
   frameLevels,
   heardAloud,
-  levelsIn,
+  levelsBeside,
   type SampleRange,
   samplesIn,
+  speechLevels,
+  speechMsIn,
   splitSpeechWindows,
-  withSilentEnds,
 } from './speech-windows';
-import { spokenWordList, trimNeighborWordOverlap } from './spoken-text';
+import { trimNeighborWordOverlap, wordContainmentIn } from './spoken-text';
 import type { TranscribeWindow, WindowOptions } from './transcribe-window';
-import {
-  GAP_MARGIN_MS,
-  interiorGapRanges,
-  isSparseBatchTranscript,
-  longSegmentSliceRanges,
-  needsSpeechBackfill,
-  type TimeRange,
-} from './transcript-gaps';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 import { openWavAudio, type WavAudio } from './wav-audio';
 
-const SHORTEST_WINDOW = samplesIn(350);
+const WINDOW_MARGIN = samplesIn(100);
+/** A shorter sound is a key or a click. */
+const SHORTEST_WORD_MS = 200;
+/** Less than this right beside a segment belongs to its own words: its times are rough. */
+const SHORTEST_PHRASE_MS = 800;
+/** Phrases are heard together up to this length: the model understands words by those around them. */
+const HEARD_TOGETHER = samplesIn(10_000);
+/** So far from its words a caption can stand. */
+const CAPTION_REACH_MS = 5000;
+const SAME_WORDS_SHARE = 0.7;
 
 type Segments = readonly TranscriptSegment[];
-type Outside = { transcribeWindow: TranscribeWindow; perSliceCliBlocked: () => boolean };
+type Outside = { transcribeWindow: TranscribeWindow; ensureStarted: () => Promise<boolean> };
+type Options = Pick<WindowOptions, 'budget' | 'preferCli' | 'signal'> & {
+  /** What live captions have heard of the recording. They fill in what is still missing. */
+  captions?: Segments;
+};
 
 export async function backfillSpeechWindows(
   segments: Segments,
   wavPath: string,
   workDir: string,
-  options: Pick<WindowOptions, 'budget' | 'preferCli' | 'signal'>,
-  { transcribeWindow, perSliceCliBlocked }: Outside,
+  { captions = [], ...options }: Options,
+  { transcribeWindow, ensureStarted }: Outside,
 ): Promise<Segments> {
-  // Where the server hears nothing, there is nothing: asking the command line as well would mean to stop and start the
-  // server for each key that somebody presses.
-  const how = { ...options, liveCaptions: !options.preferCli };
   async function listenTo(audio: WavAudio): Promise<Sound> {
     const levels = await frameLevels(audio);
     return {
       samples: audio.samples,
       levels,
+      speech: speechLevels(levels),
       async hear({ from, to }) {
+        const preferCli = options.preferCli || !(await ensureStarted());
+        // Where the server hears nothing, there is nothing: asking the command line as well would mean to stop and start
+        // the server for each noise.
+        const how = { ...options, preferCli, liveCaptions: !preferCli };
         const startMs = Math.round(from / samplesIn(1));
         return heardAloud(await transcribeWindow(await audio.read(from, to), startMs, workDir, how), levels);
       },
@@ -57,7 +68,9 @@ export async function backfillSpeechWindows(
     const audio = await openWavAudio(wavPath);
     try {
       const sound = await listenTo(audio);
-      return await backfill(heardAloud(segments, sound.levels), sound, perSliceCliBlocked);
+      const spoken = segments.filter(({ text }) => !isNonSpeech(text));
+      const whole = await backfill(heardAloud(spoken, sound.levels), sound);
+      return mergeWindows(withCaptions(whole, captions, sound), []);
     } finally {
       await audio.close();
     }
@@ -69,92 +82,104 @@ export async function backfillSpeechWindows(
   }
 }
 
-/** A recording: how long it is, how loud each of its frames is, and what is said in a part of it. */
+/** A recording: how long it is, how loud each of its frames is, all and as speech, and what is said in a part of it. */
 type Sound = {
   samples: number;
   levels: readonly number[];
+  speech: readonly number[];
   hear: (window: SampleRange) => Promise<TranscriptSegment[]>;
 };
 
-async function backfill(segments: Segments, sound: Sound, serverIsDown: () => boolean): Promise<Segments> {
-  const durationMs = Math.round(sound.samples / samplesIn(1));
-  const longSegments = segments.filter((segment) => longSegmentSliceRanges(segment).length > 0);
-  if (!needsSpeechBackfill(segments, durationMs) && !longSegments.length) return segments;
-  if (segments.length > 0 && serverIsDown()) {
-    console.warn('tavlo: meeting finish speech backfill skipped (Tavlo-Transcribe unavailable)');
-    return segments;
+async function backfill(segments: Segments, sound: Sound): Promise<Segments> {
+  const refined: TranscriptSegment[] = [];
+  for (const segment of segments) {
+    const hear = ({ startMs, endMs }: SpeechRange) =>
+      sound.hear({ from: samplesIn(startMs), to: Math.min(sound.samples, samplesIn(endMs)) });
+    refined.push(...(await hearInSlices(segment, hear)));
   }
-  if (!segments.length || isSparseBatchTranscript(segments, durationMs)) return hearAllSpeech(segments, sound);
-
-  const gaps = interiorGapRanges(segments, durationMs);
-  if (gaps.length) console.info('tavlo: meeting finish gap backfill', { gaps: gaps.length, durationMs });
-  const found: TranscriptSegment[] = [];
-  for (const gap of gaps) found.push(...(await hearGap(gap, sound)));
-
-  if (longSegments.length) {
-    console.info('tavlo: meeting finish long segment resplit', { segments: longSegments.length, durationMs });
-  }
-  const replaced = new Map<TranscriptSegment, TranscriptSegment[]>();
-  for (const segment of longSegments) replaced.set(segment, await hearInSlices(segment, sound));
-  const refined = segments.flatMap((segment) => replaced.get(segment) ?? segment);
-  return mergeWindows([...refined, ...found.filter((row) => !isSaidIn(segments, row))], []);
-}
-
-const middleMs = (segment: TranscriptSegment) => (segmentStartMs(segment) + segmentEndMs(segment)) / 2;
-
-/** The edges of a gap are heard with it, and the last word before it is recognised once more. */
-const isSaidIn = (segments: Segments, row: TranscriptSegment) =>
-  segments.some((segment) => segmentStartMs(segment) <= middleMs(row) && middleMs(row) < segmentEndMs(segment));
-
-/** For a pass that heard next to nothing. It stays when hearing again brings even less. */
-async function hearAllSpeech(segments: Segments, { samples, levels, hear }: Sound): Promise<Segments> {
-  const windows = splitSpeechWindows(levels, samples);
-  if (!segments.length && windows.length <= 1) return segments;
-  console.info('tavlo: meeting finish sparse cli transcript', { segments: segments.length, windows: windows.length });
-  const rows: TranscriptSegment[] = [];
-  for (const window of windows.flatMap((window) => cutLongWindow(window, levels))) rows.push(...(await hear(window)));
-  const heard = mergeWindows(rows, []);
-  return segmentCoverageMs(heard).textChars < segmentCoverageMs(segments).textChars ? segments : heard;
-}
-
-/** Whoever records a screen is silent for long stretches, and a recogniser that hears only noise makes words of it. */
-async function hearGap(gap: TimeRange, sound: Sound): Promise<TranscriptSegment[]> {
-  const [from, to] = [samplesIn(gap.startMs), Math.min(sound.samples, samplesIn(gap.endMs))];
-  const levels = levelsIn(sound.levels, gap);
-  const spoken = splitSpeechWindows(withSilentEnds(levels, GAP_MARGIN_MS), to - from);
-  const whole = { from: 0, to: to - from };
-  const isLong = cutLongWindow(whole, levels).length > 1;
-  const windows = isLong || !spoken.length ? spoken.flatMap((window) => cutLongWindow(window, levels)) : [whole];
-  const heard: TranscriptSegment[] = [];
-  for (const window of windows) heard.push(...(await sound.hear({ from: from + window.from, to: from + window.to })));
-  return heard;
-}
-
-async function hearRange({ startMs, endMs }: TimeRange, { samples, hear }: Sound): Promise<TranscriptSegment[]> {
-  const window = { from: samplesIn(startMs), to: Math.min(samples, samplesIn(endMs)) };
-  return window.to - window.from < SHORTEST_WINDOW ? [] : hear(window);
-}
-
-/** What the slices of a long segment say in its place, or the segment when that is too little. */
-async function hearInSlices(segment: TranscriptSegment, sound: Sound): Promise<TranscriptSegment[]> {
-  const slices = longSegmentSliceRanges(segment);
-  const kept: TranscriptSegment[] = [];
-  for (const [i, slice] of slices.entries()) {
-    // Neighbours share some audio; each speaks for its half of it.
-    const [previous, next] = [slices[i - 1], slices[i + 1]];
-    const fromMs = previous ? (previous.endMs + slice.startMs) / 2 : Number.NEGATIVE_INFINITY;
-    const untilMs = next ? (slice.endMs + next.startMs) / 2 : Number.POSITIVE_INFINITY;
-    for (const heard of await hearRange(slice, sound)) {
-      const text = withoutRepeatedStart(kept.at(-1), heard);
-      if (text && middleMs(heard) >= fromMs && middleMs(heard) < untilMs) kept.push({ ...heard, text });
+  let whole: Segments = refined;
+  const heard = new Set<string>();
+  // Of several phrases the model can leave one out again. Alone it is understood, if it is speech at all.
+  for (const longest of [HEARD_TOGETHER, 0]) {
+    const found: TranscriptSegment[] = [];
+    for (const window of unwrittenSpeech(whole, sound, longest)) {
+      const range = `${window.from}-${window.to}`;
+      if (!heard.has(range)) found.push(...(await sound.hear(window)));
+      heard.add(range);
     }
+    whole = joined(whole, found.filter(hasOwnSound(whole, sound)));
+    if (!whole.length) break;
   }
-  const words = kept.reduce((sum, { text }) => sum + spokenWordList(text).length, 0);
-  return words >= spokenWordList(segment.text).length / 2 ? kept : [segment];
+  return whole;
 }
 
-function withoutRepeatedStart(last: TranscriptSegment | undefined, next: TranscriptSegment): string {
-  if (!last) return next.text;
-  const overlapInTime = segmentStartMs(next) < segmentEndMs(last);
-  return trimNeighborWordOverlap(last.text, next.text, overlapInTime ? 1 : 3);
+/** Where somebody speaks and no segment says what: at the beginning, between two of them or at the end. */
+function unwrittenSpeech(segments: Segments, { levels, speech, samples }: Sound, longest: number): SampleRange[] {
+  const beside = levelsBeside(segments, speech);
+  const windows: SampleRange[] = [];
+  for (const { from, to } of splitSpeechWindows(beside, samples)) {
+    const [startMs, endMs] = [from / samplesIn(1), to / samplesIn(1)];
+    const ownMs = speechMsIn(beside, { startMs, endMs });
+    const isNextToText = speechMsIn(speech, { startMs, endMs }) > ownMs;
+    if (ownMs < (isNextToText ? SHORTEST_PHRASE_MS : SHORTEST_WORD_MS)) continue;
+    const last = windows.at(-1);
+    const lastMs = (last?.to ?? 0) / samplesIn(1);
+    const isApart = segments.some((segment) => segmentEndMs(segment) > lastMs && segmentStartMs(segment) < startMs);
+    if (last && !isApart && to - last.from <= longest) last.to = to;
+    else windows.push({ from: Math.max(0, from - WINDOW_MARGIN), to });
+  }
+  return windows
+    .map(({ from, to }) => ({ from, to: Math.min(samples, to + WINDOW_MARGIN) }))
+    .flatMap((window) => cutLongWindow(window, levels));
+}
+
+/** Whether another hearing has what these segments lack: most of its sound is in none of them. */
+function hasOwnSound(segments: Segments, { speech }: Sound) {
+  const beside = levelsBeside(segments, speech);
+  return (row: TranscriptSegment) => {
+    const range = { startMs: segmentStartMs(row), endMs: segmentEndMs(row) };
+    return 2 * speechMsIn(beside, range) > speechMsIn(speech, range);
+  };
+}
+
+function joined(segments: Segments, missing: Segments): Segments {
+  const added = new Set(missing);
+  const inOrder = [...segments, ...added].sort((a, b) => segmentStartMs(a) - segmentStartMs(b));
+  return inOrder.flatMap((segment, i) => {
+    const last = inOrder[i - 1];
+    const isSeam = last && added.has(last) !== added.has(segment) && segmentStartMs(segment) < segmentEndMs(last);
+    // Where two hearings meet, both have the words in the middle.
+    const text = isSeam ? trimNeighborWordOverlap(last.text, segment.text, 1) : segment.text;
+    return text ? [{ ...segment, text }] : [];
+  });
+}
+
+/** Captions lie only roughly where the words were said, and go on where a file ends early. */
+function withCaptions(segments: Segments, captions: Segments, sound: Sound): Segments {
+  if (!segments.length) return captions;
+  const isHeard = hasOwnSound(segments, sound);
+  const isAfterFile = ({ startMs }: TranscriptSegment) => samplesIn(startMs) >= sound.samples;
+  const isWritten = (sentence: TranscriptSegment) => {
+    const near = segments.filter(
+      (segment) =>
+        segmentStartMs(segment) < segmentEndMs(sentence) + CAPTION_REACH_MS &&
+        segmentEndMs(segment) > segmentStartMs(sentence) - CAPTION_REACH_MS,
+    );
+    return wordContainmentIn(sentence.text, near.map(({ text }) => text).join(' ')) >= SAME_WORDS_SHARE;
+  };
+  const missing = captions
+    .flatMap(sentencesOf)
+    .filter((sentence) => (isHeard(sentence) || isAfterFile(sentence)) && !isWritten(sentence));
+  return joined(segments, missing);
+}
+
+/** Each sentence with its share of the time. Its voice is found again with those of the others. */
+function sentencesOf(segment: TranscriptSegment): TranscriptSegment[] {
+  const [startMs, endMs] = [segmentStartMs(segment), segmentEndMs(segment)];
+  const msPerCharacter = (endMs - startMs) / Math.max(1, segment.text.length);
+  return [...segment.text.matchAll(/\S.*?(?:[.!?](?=\s)|$)/gs)].map(({ 0: text, index }) => ({
+    startMs: Math.round(startMs + index * msPerCharacter),
+    endMs: Math.round(startMs + (index + text.length) * msPerCharacter),
+    text,
+  }));
 }

@@ -17,7 +17,7 @@ const ONLY_TAGS = new RegExp(String.raw`^${TAG}(?:\s+${TAG})*$`);
 const ONLY_OPEN_BRACKETS = /^(?:\[\s*)+$/;
 
 /** Whether the text is nothing but tags like "[Music]", "(upbeat music)" or "*laughs*". */
-function isNonSpeech(text: string): boolean {
+export function isNonSpeech(text: string): boolean {
   const whole = text.trim();
   return !whole || ONLY_OPEN_BRACKETS.test(whole) || ONLY_TAGS.test(whole);
 }

@@ -31,7 +31,7 @@ export async function frameLevels({ samples, read }: WavAudio): Promise<number[]
   return levels;
 }
 
-export const levelsIn = (levels: readonly number[], { startMs, endMs }: SpeechRange) =>
+const levelsIn = (levels: readonly number[], { startMs, endMs }: SpeechRange) =>
   levels.slice(Math.max(0, Math.floor(startMs / FRAME_MS)), Math.max(0, Math.ceil(endMs / FRAME_MS)));
 
 /**
@@ -50,11 +50,30 @@ export function heardAloud<Segment extends TranscriptSegment>(segments: readonly
   });
 }
 
-/** The levels as if it were silent for so long at the beginning and at the end. */
-export function withSilentEnds(levels: readonly number[], ms: number): number[] {
-  const frames = Math.ceil(ms / FRAME_MS);
-  return levels.map((level, i) => (i < frames || i >= levels.length - frames ? 0 : level));
+/** What hums or hisses all the time is no speech, however loud. */
+const LOUDER_THAN_NOISE = 1.5;
+/** Beside a segment the same words still sound: recognisers know only roughly where these begin and end. */
+const SEGMENT_MARGIN_MS = 250;
+
+/** The levels as if it were silent wherever nobody can be speaking. */
+export function speechLevels(levels: readonly number[]): number[] {
+  const noise = Float64Array.from(levels).sort()[Math.floor(levels.length / 10)] ?? 0;
+  const leastLevel = Math.max(SPEECH_LEVEL, LOUDER_THAN_NOISE * noise);
+  return levels.map((level) => (level >= leastLevel ? level : 0));
 }
+
+/** The levels as if it were silent during these segments. */
+export function levelsBeside(segments: readonly TranscriptSegment[], levels: readonly number[]): number[] {
+  const beside = [...levels];
+  for (const segment of segments) {
+    const from = Math.max(0, Math.floor((segmentStartMs(segment) - SEGMENT_MARGIN_MS) / FRAME_MS));
+    beside.fill(0, from, Math.max(from, Math.ceil((segmentEndMs(segment) + SEGMENT_MARGIN_MS) / FRAME_MS)));
+  }
+  return beside;
+}
+
+export const speechMsIn = (levels: readonly number[], range: SpeechRange) =>
+  FRAME_MS * levelsIn(levels, range).filter((level) => level >= SPEECH_LEVEL).length;
 
 export function splitSpeechWindows(levels: readonly number[], samples: number): SampleRange[] {
   const windows: SampleRange[] = [];

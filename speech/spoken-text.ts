@@ -44,15 +44,6 @@ const startAlike = (a: SpokenForm, b: SpokenForm) =>
 /** Whether both are hearings of the same words. One may go on where the other ends. */
 export const spokenOverlap = (previous: string, next: string) => startAlike(spokenForm(previous), spokenForm(next));
 
-/** The same for comparisons with all of a long transcript, whose texts are then read only once. */
-export function spokenOverlapWithAny(texts: readonly string[]): (text: string) => boolean {
-  const forms = texts.map(spokenForm);
-  return (text) => {
-    const form = spokenForm(text);
-    return forms.some((other) => startAlike(other, form));
-  };
-}
-
 /** The share of the fragment's words, from 0 to 1, that occur anywhere in the corpus. */
 export function wordContainmentIn(fragment: string, corpus: string): number {
   const words = spokenWordList(fragment);

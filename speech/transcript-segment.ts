@@ -13,9 +13,6 @@ export type TranscriptSegment = {
 /** A stretch in which one voice speaks, as the speaker separation numbers it: from 0. */
 export type SpeakerTurn = { startMs: number; endMs: number; speaker: number };
 
-/** What the transcription of a whole file answers. */
-export type TranscriptionResult = { prose: string; notes: string; segments: TranscriptSegment[] };
-
 export const segmentStartMs = ({ startMs }: Pick<TranscriptSegment, 'startMs'>) => Number(startMs) || 0;
 
 export const segmentEndMs = (segment: Pick<TranscriptSegment, 'startMs' | 'endMs'>) =>

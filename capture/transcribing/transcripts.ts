@@ -12,10 +12,9 @@ import type { Hold, Job } from '../../library/run-work';
 import { safeFileId } from '../../library/safe-file-id';
 import { readSidecar } from '../../library/sidecar';
 import type { StorageSettings } from '../../library/storage';
-import { mergeWindows } from '../../speech/merge-segments';
 import type { SpeechPriority } from '../../speech/speech-priority';
 import type { Whisper } from '../../speech/tools/whisper';
-import { missedSegments, type Transcriber } from '../../speech/transcribe';
+import type { Transcriber } from '../../speech/transcribe';
 import { transcriptionFailureText } from '../../speech/transcribe-error';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
 import type { CaptureLibrary } from '../capture-store';
@@ -79,7 +78,7 @@ export function createTranscripts(parts: Outside) {
   });
 
   /** The segments, as soon as no capture needs the machine. */
-  async function hear(id: string, hold: RecordingHold): Promise<TranscriptSegment[]> {
+  async function hear(id: string, hold: RecordingHold, captions?: TranscriptSegment[]): Promise<TranscriptSegment[]> {
     const folder = join(workingFolder(), `transcribing-${safeFileId(id)}`);
     const { duration_ms: soundMs } = await hold.current();
     const heard = await parts.priority.runBackground(soundMs ?? 0, async (interrupted) => {
@@ -88,7 +87,7 @@ export function createTranscripts(parts: Outside) {
       const onPercent = (percent: number) => relay.sendTranscribeProgress(percent, id);
       const sound = (wav: string) => soundOfRecording(id, wav, signal);
       try {
-        return await parts.transcriber.transcribeSegments(sound, folder, onPercent, { signal });
+        return await parts.transcriber.transcribeSegments(sound, folder, onPercent, { signal, captions });
       } finally {
         await rm(folder, { recursive: true, force: true, maxRetries: 5 });
       }
@@ -114,17 +113,15 @@ export function createTranscripts(parts: Outside) {
     if (!ready) throw userError('TOOL_MISSING', cliMessage ?? parts.whisper.missingMessage());
   }
 
-  async function writeDown({ id, live = [], byUser }: TranscriptJob, hold: RecordingHold) {
+  async function writeDown({ id, live, byUser }: TranscriptJob, hold: RecordingHold) {
     if (!byUser) await toolsForCapture();
     const row = await hold.current();
     const file = recordings.recordingFile(row);
     if (isAiFolderMime(row.mime_type)) return writeFolderDown(id, file, hold);
     const micSpeech = readSidecar(file)?.mic_speech;
 
-    const heard = await hear(id, hold);
-    const missed = missedSegments(heard, live);
-    const whole = missed.length ? mergeWindows(missed, heard) : heard;
-    const transcript = transcriptOf(nameVoices(whole, { micSpeech, localName: await parts.localName() }));
+    const heard = await hear(id, hold, live);
+    const transcript = transcriptOf(nameVoices(heard, { micSpeech, localName: await parts.localName() }));
     if (!transcript && byUser) throw userError('NO_SPEECH', 'No speech found in this recording.');
     if (transcript) await store(id, hold, { transcript });
   }
