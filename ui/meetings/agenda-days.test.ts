@@ -38,3 +38,33 @@ test('the agenda starts with what comes next today and ends with what is longest
     ['2026-02-28', 'long ago'],
   ]);
 });
+
+test('a recording stands under the day on which it was made, whatever becomes of its event', () => {
+  const made = meeting('made today', '2026-03-10T09:00:00', 'event');
+  const shown = (start: string, stored: MeetingView[]) =>
+    groupMeetingsByDay([event('event', start)], stored, now).map(({ key, items }) => [key, ...items.map(nameOf)]);
+  expect(shown('2026-03-10T09:00:00', [made])).toEqual([['2026-03-10', 'event+made today']]);
+  expect(shown('2026-03-12T09:00:00', [made])).toEqual([
+    ['2026-03-10', 'made today'],
+    ['2026-03-12', 'event'],
+  ]);
+  expect(shown('2026-03-16T09:00:00', [made])).toEqual([['2026-03-10', 'made today']]);
+  const notes = { ...made, ...untouched, has_notes: true };
+  expect(shown('2026-03-12T09:00:00', [notes])).toEqual([['2026-03-12', 'event+made today']]);
+  expect(shown('2026-03-16T09:00:00', [notes])).toEqual([['2026-03-10', 'made today']]);
+  // The clock was wrong.
+  expect(shown('', [meeting('later', '2031-01-01T09:00:00')])).toEqual([['2031-01-01', 'later']]);
+  expect(shown('', [{ ...made, started_at: 'never', created_at: '' }])).toEqual([['2026-03-10', 'made today']]);
+});
+
+test('an event of several days is under way today, with what was recorded of it today', () => {
+  const days = groupMeetingsByDay(
+    [event('fair', '2026-03-09', '2026-03-12')],
+    [meeting('first', '2026-03-09T10:00:00', 'fair'), meeting('second', '2026-03-10T10:00:00', 'fair')],
+    now,
+  );
+  expect(days.map(({ key, items }) => [key, ...items.map(nameOf)])).toEqual([
+    ['2026-03-10', 'fair+second'],
+    ['2026-03-09', 'first'],
+  ]);
+});

@@ -29,30 +29,39 @@ function sortTodayItems(items: readonly AgendaItem[], now: number) {
 const isUntouched = (meeting: ListedMeeting) =>
   isMeetingNotes(meeting) && !meeting.has_notes && !meeting.has_summary && !meeting.tags.length;
 
+/** The day on which something was recorded, whatever becomes of its calendar event. */
+const dayOfMeeting = (meeting: ListedMeeting) => dayOf(meeting.started_at) ?? dayOf(meeting.created_at);
+
 /** Calendar events and meetings by local day: from today onwards, then back into the past. */
 export function groupMeetingsByDay(
   events: readonly CalendarEvent[],
   stored: readonly ListedMeeting[],
   now = Date.now(),
 ): AgendaDay[] {
-  const meetings = stored.filter((meeting) => !isUntouched(meeting));
-  const byEvent = new Map(
-    meetings.map((meeting) => [meeting.calendar_event_id?.trim(), meeting] as const).filter(([id]) => id),
-  );
-  const fromCalendar = events.map((event): AgendaItem => {
-    return { kind: 'calendar', event, recording: byEvent.get(event.id.trim()) ?? null };
-  });
-  const linked = new Set(fromCalendar.map((item) => (item.kind === 'calendar' ? item.recording : null)));
-  // Of two recordings of one event the calendar item shows one; the other stands for itself.
-  const others = meetings.filter((meeting) => !linked.has(meeting));
-
   const today = dayKey(new Date(now));
   const lastDay = addDays(today, DAYS_AHEAD);
   const days = new Map<string, AgendaItem[]>();
-  for (const item of [...fromCalendar, ...others.map((meeting): AgendaItem => ({ kind: 'recording', meeting }))]) {
-    const key = dayOf(startOf(item));
-    if (key && key <= lastDay) days.set(key, [...(days.get(key) ?? []), item]);
+  const add = (day: string, item: AgendaItem) => days.set(day, [...(days.get(day) ?? []), item]);
+
+  const unlisted = new Set(stored.filter((meeting) => !isUntouched(meeting)));
+  const byEvent = new Map<string, ListedMeeting[]>();
+  for (const meeting of unlisted) {
+    const id = meeting.calendar_event_id?.trim();
+    if (id) byEvent.set(id, [...(byEvent.get(id) ?? []), meeting]);
   }
+  for (const event of events) {
+    // What lasts for days is under way today, whenever it began.
+    const day = eventState(event.start, event.end, now) === 'live' ? today : dayOf(event.start);
+    if (!day || day > lastDay) continue;
+    // Notes are taken for the event and move with it.
+    const recording = byEvent
+      .get(event.id.trim())
+      ?.findLast((meeting) => isMeetingNotes(meeting) || dayOfMeeting(meeting) === day);
+    if (recording) unlisted.delete(recording);
+    add(day, { kind: 'calendar', event, recording: recording ?? null });
+  }
+  for (const meeting of unlisted) add(dayOfMeeting(meeting) ?? today, { kind: 'recording', meeting });
+
   const grouped = [...days].map(([key, items]) => ({
     key,
     label: dayLabel(key, today),

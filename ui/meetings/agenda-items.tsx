@@ -169,10 +169,14 @@ function progressOf({ meeting, card, isDismissed }: MeetingState) {
   return { failed, processing: status === 'processing' };
 }
 
+/** There is one card, and several meetings can be in work. What comes after the transcript is the summary. */
+const phaseOf = ({ meeting, card }: MeetingState) =>
+  card?.phase ?? (meeting.has_transcript && !meeting.transcript_draft ? 'summary' : '');
+
 function Progress(props: MeetingState) {
   const { t } = useLocale();
   const { failed, processing } = progressOf(props);
-  if (processing) return <p className="processing-line">{processingPhaseLabel(props.card?.phase ?? '', t)}</p>;
+  if (processing) return <p className="processing-line">{processingPhaseLabel(phaseOf(props), t)}</p>;
   if (!failed) return null;
   const error = props.meeting.processing_error || props.card?.error;
   return (
