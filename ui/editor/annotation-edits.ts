@@ -28,6 +28,9 @@ export const SHOW_FOR_OPTIONS = [
 const LINE_WIDTH = 0.004;
 const TEXT_WIDTH = 0.02;
 
+/** Of the picture. A hand that clicks can move that far. */
+const CLICK_REACH = 0.008;
+
 type Look = { color: string; startMs: number; durationMs: number };
 
 export const newStroke = (tool: EditorTool, point: Point, look: Look): Drawing => ({
@@ -37,6 +40,10 @@ export const newStroke = (tool: EditorTool, point: Point, look: Look): Drawing =
   points: [point],
   ...look,
 });
+
+/** Somebody who only clicks means the film, and would hardly see the dot that is left on it. */
+export const isClick = ({ points: [first = { x: 0, y: 0 }, ...others] }: Drawing) =>
+  others.every(({ x, y }) => Math.hypot(x - first.x, y - first.y) < CLICK_REACH);
 
 export const newLabel = (text: string, point: Point, look: Look): Drawing => ({
   id: crypto.randomUUID(),

@@ -18,6 +18,7 @@ import {
   type Drawing,
   EDITOR_SWATCHES,
   type EditorTool,
+  isClick,
   isSwatch,
   labelPlace,
   moveBy,
@@ -118,7 +119,7 @@ export function DrawLayer({ player, annotations }: LayerProps) {
     const { stroke, dragged } = inHand.current;
     const all = dragged ? shown.map((drawing) => (drawing.id === dragged.id ? dragged : drawing)) : shown;
     const visible = visibleAnnotations(all, (video?.currentTime ?? 0) * 1000);
-    return stroke ? [...visible, stroke] : visible;
+    return stroke && !isClick(stroke) ? [...visible, stroke] : visible;
   });
 
   const pointAt = ({ clientX, clientY, currentTarget }: PointerEvent): Point => {
@@ -128,12 +129,13 @@ export function DrawLayer({ player, annotations }: LayerProps) {
 
   function press(event: PointerEvent<HTMLCanvasElement>) {
     if (event.button !== 0) return;
-    if (isExport) showCapture();
     event.currentTarget.setPointerCapture(event.pointerId);
     leaveLabel.current();
     const point = pointAt(event);
     const nowMs = clock.time() * 1000;
     const hit = findAnnotationAt(visibleAnnotations(drawings, nowMs), point);
+    // A stroke that begins can still turn out to be a click, which changes nothing.
+    if (isExport && (hit || tool === 'text')) showCapture();
     if (tool === 'eraser') {
       if (hit && hit.id === selected?.id) select(null);
       change((all) => all.filter(({ id }) => id !== hit?.id));
@@ -163,7 +165,7 @@ export function DrawLayer({ player, annotations }: LayerProps) {
   function release() {
     const { stroke, dragged, moved } = inHand.current;
     inHand.current = {};
-    if (stroke) add(stroke);
+    if (stroke && !isClick(stroke)) add(stroke);
     if (dragged && moved) replace(dragged.id, () => dragged);
   }
 

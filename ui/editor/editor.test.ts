@@ -129,6 +129,14 @@ test('what is drawn on a moment is in the exported frames as the editor shows it
   // The export is seen until somebody draws again. The capture comes back, and the label can still be taken away.
   const played = () => page.locator('video').first().getAttribute('src');
   await soon(played).toContain('exports%2F');
+  // A click, even of a hand that is not quite still, is no drawing.
+  await page.getByRole('button', { name: 'Pencil' }).click();
+  const [x, y] = await onPicture(page, 0.8, 0.3);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 1, y + 1);
+  await page.mouse.up();
+  expect(await page.getByText('Exported, with').count()).toBe(1);
   await page.getByRole('button', { name: 'Eraser' }).click();
   await page.mouse.click(...(await onPicture(page, 0.15, 0.55)));
   await soon(annotations).toEqual(drawn.slice(0, 1));
