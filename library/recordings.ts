@@ -9,7 +9,7 @@ import type { CatalogueConnection } from './catalogue/catalogue-connection';
 import { createCatalogueReads } from './catalogue/catalogue-reads';
 import { createStoredRecordings, type GivenSummary, type RecordingChange, type SignedNotes } from './change-recording';
 import { contentMark, type RowToShare } from './current-export';
-import { localFile, namesIn, objectKey } from './folders';
+import { localFile, namesIn, objectKey, statOf } from './folders';
 import { createLateDeletion } from './late-deletion';
 import { mediaUrl } from './media/media-url';
 import { cleanTitle, freeBaseName } from './naming';
@@ -219,7 +219,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
       if (part === 'export' && !(await isExportCurrent(row))) return '';
       const target = await playbackTarget(settings(), row, PARTS.includes(part) ? part : 'video');
       if (!target && part === 'video') requireDrive(row);
-      return target?.kind === 'file' ? mediaUrl(target.path) : (target?.url ?? '');
+      return target?.kind === 'file' ? addressOf(target.path) : (target?.url ?? '');
     },
 
     async recordingShots(id: string): Promise<RecordingShot[]> {
@@ -264,6 +264,9 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     },
   };
 }
+
+/** Players keep parts of what they have played, so another file of the same name has another address. */
+const addressOf = (path: string) => `${mediaUrl(path)}&changed=${statOf(path)?.mtimeMs ?? 0}`;
 
 /** Of the notes only what they link to. */
 function leftOf(row: RecordingRow): LeftFiles {

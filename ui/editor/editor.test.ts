@@ -184,6 +184,16 @@ test('an export is in step, also when the speakers open late and the page is hid
   const { seen, heard } = turnsOf((await stored())?.export_path ?? '');
   expect([seen.length, heard.length]).toEqual([2, 2]);
   for (const [i, at] of seen.entries()) expect(Math.abs(at - (heard[i] ?? 0))).toBeLessThan(0.5);
+
+  // The next one takes its place, also in the player.
+  const played = () => page.locator('video').first().getAttribute('src');
+  const before = await played();
+  expect(before).toContain('exports%2F');
+  await page.getByRole('button', { name: 'Export' }).click();
+  await soon(played).toContain('videos%2F');
+  await page.getByText('Exported, with').waitFor();
+  await soon(played).toContain('exports%2F');
+  expect(await played()).not.toBe(before);
 });
 
 test('an export sounds as the player does, and one that found no room is saved at the next try', async () => {

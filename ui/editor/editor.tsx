@@ -68,7 +68,11 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   const openText = { notes: recording.notes, prose: recording.transcript, narration: '' }[panel];
   const isUnreadable = openText === null && recording.textsWereRead;
 
-  const startExport = () => void exporting.start({ recording, t, onSaved: onChange });
+  const startExport = () => {
+    // The export before will be replaced, and can't be played meanwhile.
+    player.showCapture();
+    void exporting.start({ recording, t, onSaved: onChange });
+  };
   useEffect(() => {
     if (!exportRef) return;
     exportRef.current = startExport;
