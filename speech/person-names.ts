@@ -40,3 +40,21 @@ export function likelyPerson(text: string): boolean {
     words.every((word) => isCapitalisedWord(word) && VOWEL.test(word))
   );
 }
+
+/** Words that stand in the titles of call windows. */
+const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$/i;
+
+/** Whether a name is written as those of people are, be it only a first name. */
+export const canBePerson = (name: string) =>
+  likelyPerson(name) || (isCapitalisedWord(name) && !NO_FIRST_NAME.test(name));
+
+const NAME_WORD = /^\p{Lu}[\p{L}\p{M}.'’-]*$/u;
+const NAME_PARTICLE = /^\p{Ll}{1,4}$/u;
+
+/** The same for whoever is listed as taking part, whose name needn't be a common one: "Bo Berg", "Jan van der Meer". */
+export function canTakePart(name: string): boolean {
+  const words = name.trim().split(/\s+/);
+  const ownWords = words.filter((word, i) => i === 0 || i === words.length - 1 || !NAME_PARTICLE.test(word));
+  const isFullName = ownWords.length === 2 || ownWords.length === 3;
+  return canBePerson(name) || (isFullName && ownWords.every((word) => NAME_WORD.test(word)) && !NO_PERSON.test(name));
+}

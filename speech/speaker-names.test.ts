@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { collapseLoopedSpeech } from './looped-speech';
 import { likelyPerson, uniqueNames } from './person-names';
 import { applyCaptureSpeakerNames, applyMicSpeech, applyNames, introName, prefaceTranscript } from './speaker-names';
 import type { TranscriptSegment } from './transcript-segment';
@@ -89,7 +90,9 @@ test('one name left over fills what has no label, and spares a labelled voice th
 });
 
 test('the participants of a meeting stand above its transcript', () => {
-  const listed = ['Dana Levi', 'Noa', 'Weekly Planning Of Teams', 'Mute', 'design review'];
-  expect(prefaceTranscript('Hi.\n', listed)).toBe('Participants: Dana Levi, Noa\n\nHi.\n');
+  const listed = ['Bo Berg', 'Ann', 'Jan van der Meer', 'Weekly Planning Of Teams', 'Mute', 'design review'];
+  const transcript = prefaceTranscript('[0:01] Hi.', listed);
+  expect(transcript).toBe('Participants: Bo Berg, Ann, Jan van der Meer\n\n[0:01] Hi.');
+  expect(collapseLoopedSpeech(transcript)).toBe(transcript);
   expect(prefaceTranscript('Hi.\n', ['Mute'])).toBe('Hi.\n');
 });

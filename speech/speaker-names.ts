@@ -4,7 +4,7 @@
  */
 
 import { introductionsIn } from '../summarise/introductions';
-import { isCapitalisedWord, likelyPerson, nameKey, uniqueNames } from './person-names';
+import { canTakePart, nameKey, uniqueNames } from './person-names';
 import { mergeRanges, type SpeechRange } from './speech-ranges';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
@@ -131,15 +131,8 @@ export function applyNames(
   }));
 }
 
-/** Words that stand in the titles of call windows. */
-const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$/i;
-
-/** Whether a name is written as those of people are, be it only a first name. */
-export const canBePerson = (name: string) =>
-  likelyPerson(name) || (isCapitalisedWord(name) && !NO_FIRST_NAME.test(name));
-
 /** Puts the people of a meeting above its transcript. */
 export function prefaceTranscript(transcript: string, names: readonly string[]): string {
-  const people = uniqueNames(names).filter(canBePerson);
+  const people = uniqueNames(names).filter(canTakePart);
   return people.length ? `Participants: ${people.join(', ')}\n\n${transcript}` : transcript;
 }
