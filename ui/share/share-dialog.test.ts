@@ -105,18 +105,19 @@ test('a link for certain colleagues is made after they are named, and its dialog
   expect(errors).toEqual([]);
 });
 
-test('who has covered something up with a drawing reads where the film goes without it', async () => {
+test('who has drawn on a film or spoken over it reads where it goes without that', async () => {
   const { page } = await pages.open();
   await page.evaluate(() => {
     const film = standIn.answers.playbackUrl as (id: string, part: string) => string;
-    standIn.answers.getRecording = { annotations: [{ id: 'box', tool: 'rect' }] };
+    standIn.answers.getRecording = { annotations: [] };
+    standIn.answers.listNarration = [{ id: 'said', startMs: 0, durationMs: 1000 }];
     standIn.answers.playbackUrl = (id: string, part: string) => (part === 'export' ? '' : film(id, part));
   });
   await page.locator('[data-id=take-1]').hover();
   await page.locator('[data-id=take-1]').getByRole('button', { name: 'Share' }).click();
-  await page.getByText('It is sent and saved without your drawings until you export it.').waitFor();
+  await page.getByText('It is sent and saved without that until you export it.').waitFor();
   await page.setViewportSize({ width: 960, height: 640 });
   await page.screenshot({ path: 'build/photos/share-drawn-on.png' });
   await page.getByRole('button', { name: 'Create online link' }).click();
-  await page.getByText('The page shows the film as it was recorded, without your drawings.').waitFor();
+  await page.getByText('The page shows the film as it was recorded, without your drawings and narration.').waitFor();
 });

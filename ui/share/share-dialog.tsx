@@ -91,7 +91,7 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
   const [way, setWay] = useState<Way | null>(linkOnly ? LINK : null);
   const [busy, setBusy] = useState(false);
   const [hasResult, setHasResult] = useState(false);
-  const drawings = useDrawings(recording);
+  const edits = useEdits(recording);
   const close = () => {
     if (!busy) onClose();
   };
@@ -105,8 +105,8 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
         </Button>
       )}
       <h2 id={titleId}>{title}</h2>
-      {!way && drawings === 'in no export' && <p className="notice">{t('drawingsNotSent')}</p>}
-      {way === LINK && drawings !== 'none' && !hasResult && <p className="notice">{t('drawingsNotOnline')}</p>}
+      {!way && edits === 'in no export' && <p className="notice">{t('editsNotSent')}</p>}
+      {way === LINK && edits !== 'none' && !hasResult && <p className="notice">{t('editsNotOnline')}</p>}
       {way ? (
         <way.Screen recording={recording} onBusy={setBusy} onResult={() => setHasResult(true)} onClose={onClose} />
       ) : (
@@ -116,18 +116,18 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
   );
 }
 
-/** Somebody may have covered something up with them, and must know where the film goes without. */
-function useDrawings({ id }: RecordingView): 'none' | 'in the export' | 'in no export' {
-  const [drawings, setDrawings] = useState<ReturnType<typeof useDrawings>>('none');
+/** Somebody may have covered something up with a drawing, and must know where the film goes without what they added. */
+function useEdits({ id }: RecordingView): 'none' | 'in the export' | 'in no export' {
+  const [edits, setEdits] = useState<ReturnType<typeof useEdits>>('none');
   useEffect(() => {
     async function look() {
-      const { annotations } = await bridge().getRecording(id);
-      if (annotations?.length)
-        setDrawings((await bridge().playbackUrl(id, 'export')) ? 'in the export' : 'in no export');
+      const [{ annotations }, narration] = await Promise.all([bridge().getRecording(id), bridge().listNarration(id)]);
+      if (!annotations?.length && !narration.length) return;
+      setEdits((await bridge().playbackUrl(id, 'export')) ? 'in the export' : 'in no export');
     }
     look().catch(() => {});
   }, [id]);
-  return drawings;
+  return edits;
 }
 
 type ChoicesProps = { recording: RecordingView; onChoose: (way: Way) => void; onCancel: () => void };

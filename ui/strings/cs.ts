@@ -514,8 +514,8 @@ export default {
 
   // Share dialog
   keptOnline: 'Počet dnů online: {days}. Potom platnost stránky s nahrávkou vyprší.',
-  drawingsNotSent: 'Do tohoto filmu jste kreslili. Dokud ho neexportujete, odesílá se a ukládá bez kreseb.',
-  drawingsNotOnline: 'Stránka ukazuje film tak, jak byl nahrán, bez vašich kreseb.',
+  editsNotSent: 'Do tohoto filmu jste kreslili nebo mluvili. Dokud ho neexportujete, odesílá se a ukládá bez toho.',
+  editsNotOnline: 'Stránka ukazuje film tak, jak byl nahrán, bez vašich kreseb a komentáře.',
   shareHelp: 'Vyberte, kam tuto nahrávku poslat, nebo vytvořte online odkaz.',
   slackDmYou: 'Napište někomu svým jménem',
   createOnlineLink: 'Vytvořit online odkaz',

@@ -528,9 +528,9 @@ export default {
 
   // Share dialog
   keptOnline: 'Tage online: {days}. Danach läuft die Wiedergabeseite ab.',
-  drawingsNotSent:
-    'Sie haben auf diesem Film gezeichnet. Er wird ohne Ihre Zeichnungen gesendet und gespeichert, bis Sie ihn exportieren.',
-  drawingsNotOnline: 'Die Seite zeigt den Film, wie er aufgenommen wurde, ohne Ihre Zeichnungen.',
+  editsNotSent:
+    'Sie haben auf diesem Film gezeichnet oder über ihn gesprochen. Er wird ohne das gesendet und gespeichert, bis Sie ihn exportieren.',
+  editsNotOnline: 'Die Seite zeigt den Film, wie er aufgenommen wurde, ohne Ihre Zeichnungen und Kommentare.',
   shareHelp: 'Wählen Sie, wohin diese Aufnahme gehen soll, oder erstellen Sie einen Online-Link.',
   slackDmYou: 'Direktnachricht in Ihrem Namen senden',
   createOnlineLink: 'Online-Link erstellen',

@@ -539,8 +539,8 @@ export const en = {
 
   // Share dialog
   keptOnline: 'Kept online for {days} days, then the watch page expires.',
-  drawingsNotSent: 'You have drawn on this film. It is sent and saved without your drawings until you export it.',
-  drawingsNotOnline: 'The page shows the film as it was recorded, without your drawings.',
+  editsNotSent: 'You have drawn on this film or spoken over it. It is sent and saved without that until you export it.',
+  editsNotOnline: 'The page shows the film as it was recorded, without your drawings and narration.',
   shareHelp: 'Choose where to send this recording, or create an online link.',
   slackDmYou: 'DM someone as you',
   createOnlineLink: 'Create online link',

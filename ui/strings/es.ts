@@ -521,8 +521,8 @@ export default {
 
   // Share dialog
   keptOnline: 'Días en línea: {days}. Después, la página de visualización caduca.',
-  drawingsNotSent: 'Has dibujado sobre este vídeo. Se envía y se guarda sin tus dibujos hasta que lo exportes.',
-  drawingsNotOnline: 'La página muestra el vídeo tal como se grabó, sin tus dibujos.',
+  editsNotSent: 'Has dibujado o hablado sobre este vídeo. Se envía y se guarda sin ello hasta que lo exportes.',
+  editsNotOnline: 'La página muestra el vídeo tal como se grabó, sin tus dibujos ni tu narración.',
   shareHelp: 'Elige adónde enviar esta grabación o crea un enlace en línea.',
   slackDmYou: 'Envía un mensaje directo en tu nombre',
   createOnlineLink: 'Crear enlace en línea',

@@ -529,9 +529,9 @@ export default {
 
   // Share dialog
   keptOnline: 'Reste en ligne {days} j, puis la page de visionnage expire.',
-  drawingsNotSent:
-    'Vous avez dessiné sur ce film. Il est envoyé et enregistré sans vos dessins tant que vous ne l’avez pas exporté.',
-  drawingsNotOnline: 'La page montre le film tel qu’il a été enregistré, sans vos dessins.',
+  editsNotSent:
+    'Vous avez dessiné ou parlé sur ce film. Il est envoyé et enregistré sans cela tant que vous ne l’avez pas exporté.',
+  editsNotOnline: 'La page montre le film tel qu’il a été enregistré, sans vos dessins ni votre narration.',
   shareHelp: 'Choisissez où envoyer cet enregistrement, ou créez un lien en ligne.',
   slackDmYou: 'Envoyez un message privé en votre nom',
   createOnlineLink: 'Créer un lien en ligne',

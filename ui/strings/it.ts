@@ -527,9 +527,9 @@ export default {
 
   // Share dialog
   keptOnline: 'Giorni online: {days}. Poi la pagina di visione scade.',
-  drawingsNotSent:
-    'Hai disegnato su questo filmato. Viene inviato e salvato senza i tuoi disegni finché non lo esporti.',
-  drawingsNotOnline: 'La pagina mostra il filmato com’è stato registrato, senza i tuoi disegni.',
+  editsNotSent:
+    'Hai disegnato o parlato su questo filmato. Viene inviato e salvato senza tutto ciò finché non lo esporti.',
+  editsNotOnline: 'La pagina mostra il filmato com’è stato registrato, senza i tuoi disegni e la tua narrazione.',
   shareHelp: 'Scegli dove inviare questa registrazione oppure crea un link online.',
   slackDmYou: 'Invia un messaggio diretto a tuo nome',
   createOnlineLink: 'Crea link online',

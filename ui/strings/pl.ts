@@ -520,8 +520,9 @@ export default {
 
   // Share dialog
   keptOnline: 'Dni online: {days}. Potem strona z nagraniem wygaśnie.',
-  drawingsNotSent: 'Na tym filmie są Twoje rysunki. Dopóki go nie wyeksportujesz, jest wysyłany i zapisywany bez nich.',
-  drawingsNotOnline: 'Strona pokazuje film tak, jak został nagrany, bez Twoich rysunków.',
+  editsNotSent:
+    'Na tym filmie są Twoje rysunki lub narracja. Dopóki go nie wyeksportujesz, jest wysyłany i zapisywany bez nich.',
+  editsNotOnline: 'Strona pokazuje film tak, jak został nagrany, bez Twoich rysunków i narracji.',
   shareHelp: 'Wybierz, dokąd wysłać to nagranie, albo utwórz link online.',
   slackDmYou: 'Wyślij komuś wiadomość we własnym imieniu',
   createOnlineLink: 'Utwórz link online',

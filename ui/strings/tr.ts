@@ -514,9 +514,9 @@ export default {
 
   // Share dialog
   keptOnline: '{days} gün çevrimiçi tutulur, ardından izleme sayfasının süresi dolar.',
-  drawingsNotSent:
-    'Bu filmin üzerine çizim yaptınız. Dışa aktarana kadar çizimleriniz olmadan gönderilir ve kaydedilir.',
-  drawingsNotOnline: 'Sayfa, filmi çizimleriniz olmadan, kaydedildiği gibi gösterir.',
+  editsNotSent:
+    'Bu filmin üzerine çizim yaptınız veya konuştunuz. Dışa aktarana kadar bunlar olmadan gönderilir ve kaydedilir.',
+  editsNotOnline: 'Sayfa, filmi çizimleriniz ve anlatımınız olmadan, kaydedildiği gibi gösterir.',
   shareHelp: 'Bu kaydın nereye gönderileceğini seçin veya çevrimiçi bağlantı oluşturun.',
   slackDmYou: 'Birine kendi adınıza doğrudan mesaj gönderin',
   createOnlineLink: 'Çevrimiçi bağlantı oluştur',
