@@ -12,7 +12,14 @@ import type { CapturePlayerState } from './player';
 import { playNarration } from './player-sync';
 
 /** While somebody speaks. */
-type Speaking = { recorder: MediaRecorder; microphone: MediaStream; startMs: number; pieces: Blob[] };
+type Speaking = {
+  recorder: MediaRecorder;
+  microphone: MediaStream;
+  startMs: number;
+  pieces: Blob[];
+  /** Gives the film its speed back. */
+  goOn: () => void;
+};
 
 type Spoken = { times: NarrationTimes; clip: Blob };
 
@@ -24,6 +31,20 @@ const leftUnsaved = new Map<string, Spoken[]>();
 
 const atMs = (video: HTMLVideoElement) => Math.round(video.currentTime * 1000);
 const byStart = (sections: NarrationSection[]) => sections.toSorted((a, b) => a.startMs - b.startMs);
+
+/** At another speed, each word would belong to a place that the film has left by then. */
+function atNormalSpeed(video: HTMLVideoElement) {
+  const { playbackRate } = video;
+  const slow = () => {
+    video.playbackRate = 1;
+  };
+  slow();
+  video.addEventListener('ratechange', slow);
+  return () => {
+    video.removeEventListener('ratechange', slow);
+    video.playbackRate = playbackRate;
+  };
+}
 
 /** How long a clip is, in milliseconds. Clips of a media recorder often don't say. */
 async function probeAudioDuration(clip: Blob, fallbackMs: number): Promise<number> {
@@ -88,10 +109,15 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
     speaking.current = 'opening';
     voice?.pause();
     let microphone: MediaStream | undefined;
+    const goOn = atNormalSpeed(video);
+    const giveUp = () => {
+      goOn();
+      stopTracks(microphone);
+    };
     try {
       microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
       // Somebody who has left the page meanwhile doesn't expect to be heard.
-      if (!speaking.current) return stopTracks(microphone);
+      if (!speaking.current) return giveUp();
       const recorder = new MediaRecorder(microphone);
       const pieces: Blob[] = [];
       recorder.addEventListener('dataavailable', ({ data }) => data.size && pieces.push(data));
@@ -103,12 +129,12 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
       // A video that has ended is played from its beginning.
       if (video.ended) seek(0);
       if (video.paused) await video.play().catch(() => {});
-      if (!speaking.current) return stopTracks(microphone);
+      if (!speaking.current) return giveUp();
       recorder.resume();
-      speaking.current = { recorder, microphone, startMs: atMs(video), pieces };
+      speaking.current = { recorder, microphone, startMs: atMs(video), pieces, goOn };
     } catch (error) {
       speaking.current = null;
-      stopTracks(microphone);
+      giveUp();
       // What the browser itself says of a missing or forbidden device is not for the user.
       onStatus(error instanceof DOMException ? t('couldNotUseMic') : errorMessageOr(error, t('couldNotUseMic')));
       return;
@@ -122,6 +148,7 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
     if (!video || !ended || ended === 'opening') return;
     speaking.current = null;
     video.pause();
+    ended.goOn();
     const playedMs = atMs(video) - ended.startMs;
     const clip = await finishedClip(ended);
     stopTracks(ended.microphone);

@@ -66,7 +66,7 @@ export function hotkeyChoices(stored: StoredHotkeys, action: HotkeyAction, platf
   const mode = stored[action];
   if (![DEFAULT_MODE, OFF, ...chords].includes(mode)) chords.push(mode);
   return [
-    { value: DEFAULT_MODE, label: usual ? `${t('hotkeyDefault')} (${shown(usual)})` : t('hotkeyDefault') },
+    { value: DEFAULT_MODE, label: `${t('hotkeyDefault')} (${usual ? shown(usual) : t('hotkeyOff')})` },
     ...chords.map((chord) => ({ value: chord, label: shown(chord) })),
     { value: RECORD, label: t('hotkeyRecordNew') },
     { value: OFF, label: t('hotkeyOff') },
