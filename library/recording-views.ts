@@ -275,13 +275,14 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
       if (place.isComplete) complete.add(place.video);
       return viewOf(row, place, { links: links.get(row.id) });
     };
-    const stored = await reads.readOr<RecordingView[]>([], async () => {
+    const read = await reads.readOr<RecordingView[] | null>(null, async () => {
       const views: RecordingView[] = [];
       for await (const page of catalogue.pages<ListedValues>(LISTED)) {
         await inSlices(page, (values) => views.push(show(listedRow(values))));
       }
       return views;
     });
+    const stored = read ?? [];
     const { scanned, isMeasured } = await scanBeside(stored, complete, generation);
     const found: RecordingView[] = [];
     await inSlices(scanned, (row) => found.push(show(row)));
@@ -290,7 +291,9 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     const sharedWith = await hooks.sharedWithForAll(views).catch(() => null);
     if (sharedWith?.size) for (const view of views) view.shared_with = sharedWith.get(view.id) ?? [];
     const expiries = [...links.values()].flat().map(({ expires_at }) => Date.parse(expires_at ?? ''));
-    const validUntil = isMeasured ? Math.min(...expiries.filter((time) => time > Date.now())) : 0;
+    // What lacks something is not kept for the next one who asks.
+    const isWhole = read !== null && isMeasured;
+    const validUntil = isWhole ? Math.min(...expiries.filter((time) => time > Date.now())) : 0;
     // Another account may have been bound meanwhile, and must not see this list.
     return catalogue.generation() === generation ? { views, validUntil } : listAnew();
   }

@@ -164,8 +164,14 @@ test('a library that has not changed is not read again, and each change shows', 
   const { recordings } = startLibrary(settings);
   const reading = vi.spyOn(catalogue, 'pages');
   const titles = async () => (await recordings.listRecordings()).map(({ title }) => title);
+  // What could not be read once is not missing until the next change.
+  reading.mockImplementationOnce(() => {
+    throw new Error('database is locked');
+  });
+  expect(await titles()).toEqual(['a']);
+  settle();
   expect([await titles(), await titles()]).toEqual([['Demo'], ['Demo']]);
-  expect(reading).toHaveBeenCalledTimes(1);
+  expect(reading).toHaveBeenCalledTimes(2);
 
   await recordings.updateRecording('a', { title: 'Renamed' });
   expect(await titles()).toEqual(['Renamed']);
