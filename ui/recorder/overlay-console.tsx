@@ -45,7 +45,9 @@ export function OverlayConsole(props: OverlayConsoleProps) {
   const { paused = false } = status;
   const notice = shownNotice(status);
   const place = floating?.place;
-  const shots = status.ai && <ShotDock on={status.aiAutoShots === true} intervalMs={status.aiShotIntervalMs ?? 0} />;
+  const shots = status.ai && (
+    <ShotDock on={status.aiAutoShots === true} intervalMs={status.aiShotIntervalMs ?? 0} paused={paused} />
+  );
   const style: CSSProperties | undefined = place ? { left: place.x, top: place.y, width: place.width } : undefined;
 
   return (
@@ -150,7 +152,7 @@ export function OverlayConsole(props: OverlayConsoleProps) {
 }
 
 /** The screenshots of a capture for AI. */
-function ShotDock({ on, intervalMs }: { on: boolean; intervalMs: number }) {
+function ShotDock({ on, intervalMs, paused }: { on: boolean; intervalMs: number; paused: boolean }) {
   const murri = bridge();
   const [typed, setTyped] = useState('3');
   useEffect(() => {
@@ -185,7 +187,7 @@ function ShotDock({ on, intervalMs }: { on: boolean; intervalMs: number }) {
         />
         s
       </label>
-      <Button variant="ghost" onClick={() => murri.sendRecorderControl('ai-shot')}>
+      <Button variant="ghost" disabled={paused} onClick={() => murri.sendRecorderControl('ai-shot')}>
         Screenshot
       </Button>
     </div>
