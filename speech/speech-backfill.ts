@@ -98,17 +98,22 @@ async function backfill(segments: Segments, sound: Sound): Promise<Segments> {
     refined.push(...(await hearInSlices(segment, hear)));
   }
   let whole: Segments = refined;
-  const heard = new Set<string>();
-  // Of several phrases the model can leave one out again. Alone it is understood, if it is speech at all.
-  for (const longest of [HEARD_TOGETHER, 0]) {
+  let windows = unwrittenSpeech(whole, sound, HEARD_TOGETHER);
+  while (windows.length) {
     const found: TranscriptSegment[] = [];
-    for (const window of unwrittenSpeech(whole, sound, longest)) {
-      const range = `${window.from}-${window.to}`;
-      if (!heard.has(range)) found.push(...(await sound.hear(window)));
-      heard.add(range);
+    const spoken: SampleRange[] = [];
+    for (const window of windows) {
+      const rows = await sound.hear(window);
+      found.push(...rows);
+      if (rows.length) spoken.push(window);
     }
+    const before = whole;
     whole = joined(whole, found.filter(hasOwnSound(whole, sound)));
-    if (!whole.length) break;
+    if (whole === before) break;
+    // Where somebody speaks, the model can leave out a phrase again, and understands it alone.
+    windows = unwrittenSpeech(whole, sound, 0).filter(({ from, to }) =>
+      spoken.some((window) => window.from <= from && to <= window.to && to - from < window.to - window.from),
+    );
   }
   return whole;
 }
