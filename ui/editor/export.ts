@@ -16,7 +16,8 @@ import type { Drawing } from './annotation-edits';
 import { followVideo, playNarration } from './player-sync';
 
 const PIECE_MS = 1000;
-const INSTANT_S = 0.01;
+/** Devices take up to a tenth of a second in advance before they begin to play. */
+const SURELY_PLAYING_S = 0.2;
 const LONGEST_OPENING_MS = 30_000;
 
 const EXPORT_TYPES = [
@@ -51,13 +52,13 @@ function soundOf(video: HTMLVideoElement, { voiceoverUrl, mixOriginal, narration
   const following = [playNarration(video, take(new Audio()), () => narration)];
   if (voiceoverUrl) following.push(followVideo(video, take(new Audio(mediaSource(voiceoverUrl)))));
   return {
-    /** Settles once an instant of silence has passed. Some devices take seconds to open, and all stands still till then. */
+    /** Settles once a little silence has been played. Some devices take seconds to open, and all stands still till then. */
     flows() {
-      const instant = new ConstantSourceNode(context, { offset: 0 });
-      instant.connect(mixed);
-      instant.start();
-      instant.stop(context.currentTime + INSTANT_S);
-      return happens(instant, 'ended');
+      const silence = new ConstantSourceNode(context, { offset: 0 });
+      silence.connect(mixed);
+      silence.start();
+      silence.stop(context.currentTime + SURELY_PLAYING_S);
+      return happens(silence, 'ended');
     },
     tracks: mixed.stream.getAudioTracks(),
     end() {
