@@ -23,6 +23,8 @@ write('library/AI/take/timeline.json');
 write('earlier/videos/old.mp4');
 write('earlier/videos/old.json', { id: 'old' });
 write('earlier/exports/old.mp4');
+write('library/accounts/bob/videos/his.mp4');
+write('library/accounts/bob/videos/his.json', { id: 'his' });
 write('disk/long.mp4');
 write('home/id_rsa');
 write('home/wedding.mp4');
@@ -40,6 +42,7 @@ test.each<[string, StoredParts, taken: string, deleted?: string]>([
   ['where its row says', film('own', 'own.mp4'), 'library/videos/own.mp4'],
   ['in a library that has moved', film('own', 'own.mp4', 'moved'), 'library/videos/own.mp4'],
   ['in the library of that time', film('old', 'old.mp4', 'earlier'), 'earlier/videos/old.mp4'],
+  ['but not in that of another account', film('his', 'his.mp4', 'library/accounts/bob'), ''],
   ['not where another computer’s film has its name', film('theirs', 'own.mp4'), ''],
   [
     'but a film of the user’s own, whatever lies beside it',

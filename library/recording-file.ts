@@ -56,12 +56,20 @@ function earlierLibrary({ id, video_key, video_path }: StoredParts): LibraryPlac
   return { localBucket: isIts ? localBucket : '' };
 }
 
+/** The first account of a computer has the whole folder for its library, and each other one a folder in there. */
+function isInLibraryOfAnother({ localBucket }: LibraryPlace, path: string): boolean {
+  const isRoot = basename(dirname(localBucket)) !== 'accounts';
+  const root = isRoot ? localBucket : dirname(dirname(localBucket));
+  if (!liesBelow(root, path) || liesBelow(join(root, 'signed-out'), path)) return false;
+  return isRoot ? liesBelow(join(root, 'accounts'), path) : !liesBelow(localBucket, path);
+}
+
 /** Where a part should lie, by its row. */
 const placesOf = (place: LibraryPlace, row: StoredParts, part: RecordingPart): string[] =>
   [...new Set([row[`${part}_path`], localFile(place, keyOf(row, part))])].filter((path): path is string => !!path);
 
 const namedBy = (place: LibraryPlace, row: StoredParts, part: RecordingPart): string[] =>
-  placesOf(place, row, part).filter((path) => !isOfAnotherAccount(path));
+  placesOf(place, row, part).filter((path) => !isInLibraryOfAnother(place, path) && !isOfAnotherAccount(path));
 
 /**
  * Everything on this device that is a recording's own, whatever else its row or a side file names: to be deleted with
