@@ -57,6 +57,12 @@ export async function startPostgres() {
       server.kill('SIGQUIT');
       await gone;
     },
+    /** Until it is told to go on, it takes connections and answers nobody. */
+    halt(on: boolean) {
+      const children = execFileSync('pgrep', ['-P', String(server.pid)], { encoding: 'utf8' });
+      const pids = [Number(server.pid), ...children.trim().split('\n').map(Number)];
+      for (const pid of pids) process.kill(pid, on ? 'SIGSTOP' : 'SIGCONT');
+    },
     async newDatabase(name: string) {
       await run(`CREATE DATABASE ${name}`);
       return address(name);

@@ -22,6 +22,8 @@ export type CatalogueEngine = {
   pages(read: TableRead): AsyncIterable<StoredValue[][]>;
   /** All of them or none, on one connection. */
   transaction(statements: [sql: string, values: StoredValue[]][]): Promise<void>;
+  /** Fails when the server answers nobody. */
+  ask?(): Promise<void>;
   /** The program is about to exit and waits for nothing any more. */
   saveNow(): void;
   close(): Promise<void>;

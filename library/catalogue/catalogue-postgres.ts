@@ -1,4 +1,5 @@
 import type { Client, ClientConfig, CustomTypesConfig } from 'pg';
+import { promiseWithTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import { type CatalogueEngine, type StoredValue, singleStatements } from './catalogue-engine';
 import { isSupabasePostgresUrl } from './hosted-database';
@@ -6,7 +7,8 @@ import { isSupabasePostgresUrl } from './hosted-database';
 const CONNECTIONS = 4;
 const CONNECT_LIMIT_MS = 10_000;
 const STATEMENT_LIMIT_MS = 60_000;
-const CLOSE_LIMIT_MS = 3_000;
+const ANSWERS_WITHIN_MS = 5_000;
+const CLOSE_LIMIT_MS = 1_000;
 
 export type PostgresEngine = CatalogueEngine & {
   /** One connection for a piece of work that stands or falls as a whole. */
@@ -108,6 +110,8 @@ export async function openPostgres(address: string): Promise<PostgresEngine> {
       });
     },
     inTransaction,
+    // On a connection of its own: those that are open may all wait for the same.
+    ask: () => promiseWithTimeout(testPostgres(address), ANSWERS_WITHIN_MS, 'The server of the catalogue is silent.'),
     saveNow() {},
     close,
   };

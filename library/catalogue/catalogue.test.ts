@@ -290,6 +290,25 @@ describe('PostgreSQL', () => {
     expect(await db.status()).toMatchObject({ kind: 'postgres', connected: false });
   });
 
+  test.each(['goes on', 'ends'])('a note for a server that is silent is kept when the program %s', async (how) => {
+    const choice = { kind: 'postgres', postgresUrl: await newDatabase(), sqlitePath: newFile(), schemaSql };
+    const db = createCatalogue(noDocker);
+    await db.open(choice);
+    await db.run("INSERT INTO recordings (id) VALUES ('demo')");
+    await db.ownFileCaughtUp(choice.sqlitePath);
+    postgres.halt(true);
+    try {
+      const writing = db.run("UPDATE recordings SET ai_notes = 'The last words.'");
+      if (how === 'ends') await db.close();
+      await writing;
+      await db.open({ ...choice, kind: 'sqlite' });
+      expect(await db.all('SELECT ai_notes FROM recordings')).toEqual([{ ai_notes: 'The last words.' }]);
+    } finally {
+      postgres.halt(false);
+    }
+    await db.close();
+  });
+
   test('who stops sharing, or loses the server, misses nothing, and what is written meanwhile goes up', async () => {
     const settings = { database: 'postgres', postgresUrl: await newDatabase(), localBucket: folder };
     const sqlitePath = newFile();

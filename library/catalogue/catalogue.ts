@@ -5,6 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { moduleFolder, resourcesFolder } from '../../core/folders';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { redactSensitiveUrl } from '../../core/redact-url';
+import { withTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import {
   type CatalogueEngine,
@@ -23,6 +24,9 @@ import { openSqliteFile } from './catalogue-sqlite';
 import { isDamaged, rescueRows, setAside } from './damaged-catalogue';
 import { dockerAvailable } from './docker';
 import { type FollowedDatabase, followDatabase, noteChanges } from './own-file';
+
+const ASKED_AFTER_MS = 3_000;
+const LAST_WRITES_MS = 1_000;
 
 export type { CatalogueKind, CatalogueParameter, CatalogueRow, CatalogueStatement } from './catalogue-engine';
 
@@ -80,6 +84,9 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   let writes = 0;
   /** Openings and closings wait for each other; two at once would leave one database open for ever. */
   const inTurn = oneAfterAnother();
+  const unwritten = new Set<Promise<void>>();
+  /** Each ends the wait for an answer of a server. */
+  const giveUps = new Set<(error: Error) => void>();
   /** Settles when the database is open that takes the place of another. */
   let replacing: Promise<void> | null = null;
 
@@ -194,11 +201,34 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     if (openedFile.path !== path) throw catalogueClosed();
   }
 
+  /**
+   * A server can be silent for hours, as when the computer has left its network. One that only takes long still answers
+   * another question.
+   */
+  async function answerOf<Result>({ ask }: CatalogueEngine, work: Promise<Result>): Promise<Result> {
+    if (!ask) return work;
+    const isOver = work.then(
+      () => true,
+      () => true,
+    );
+    async function asking() {
+      while (!(await withTimeout(isOver, ASKED_AFTER_MS))) await ask?.();
+    }
+    await new Promise<void>((resolve, reject) => {
+      giveUps.add(reject);
+      asking()
+        .then(resolve, reject)
+        .finally(() => giveUps.delete(reject));
+      void isOver.then(() => resolve());
+    });
+    return work;
+  }
+
   async function using<Result>(work: (open: CatalogueEngine) => Promise<Result>): Promise<Result> {
     if (replacing) await whenReplaced();
     const [open, { path }] = [opened(), openedFile];
     try {
-      return await work(open);
+      return await answerOf(open, work(open));
     } catch (error) {
       await replaceIfBroken(open, error);
       // Another account's catalogue can be open by now.
@@ -225,9 +255,20 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     if (replacing) await whenReplaced();
     opened();
     writes += 1;
-    await using(work).finally(() => {
+    const written = using(work).finally(() => {
       writes += 1;
+      unwritten.delete(written);
     });
+    unwritten.add(written);
+    await written;
+  }
+
+  /** What a silent server has not taken goes into the account's own file, and up another time. */
+  async function writeLast() {
+    const written = Promise.allSettled(unwritten);
+    if (await withTimeout(written, LAST_WRITES_MS)) return;
+    for (const giveUp of giveUps) giveUp(new Error('The program ends, and the server of the catalogue is silent.'));
+    await written;
   }
 
   return {
@@ -250,7 +291,10 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     ownFileCaughtUp: async (path: string): Promise<void> =>
       openedFile.path === path ? followed?.caughtUp() : undefined,
 
-    close: (): Promise<void> => inTurn(closeNow),
+    async close(): Promise<void> {
+      await writeLast();
+      await inTurn(closeNow);
+    },
 
     /** Saves what still waits to be written, without waiting for anything: the program is about to exit. */
     saveNow(): void {
@@ -287,7 +331,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       if (replacing) await whenReplaced();
       const open = opened();
       try {
-        yield* open.pages({ ...read, values: storedValues(values) }) as AsyncIterable<Values[]>;
+        const pages = open.pages({ ...read, values: storedValues(values) })[Symbol.asyncIterator]();
+        for (;;) {
+          const page = await answerOf(open, pages.next());
+          if (page.done) return;
+          yield page.value as Values[];
+        }
       } catch (error) {
         await replaceIfBroken(open, error);
         // Some rows have gone out already.
