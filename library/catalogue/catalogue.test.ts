@@ -412,6 +412,54 @@ describe('PostgreSQL', () => {
       await Promise.all([desktop.db.close(), laptop.db.close()]);
     });
 
+    test.each([
+      ['a backup', ''],
+      ['a backup of an earlier version', 'DROP TABLE own_files'],
+    ])('a database restored from %s gets all that came since, and nothing older comes back', async (_name, older) => {
+      const postgresUrl = await newDatabase();
+      const [shared, backup] = [postgresUrl.split('/').at(-1), `backup_${++databases}`];
+      const desktop = await startComputer(postgresUrl);
+      const laptop = await startComputer(postgresUrl);
+      await desktop.db.run(addPlan);
+      await laptop.db.run("INSERT INTO recordings (id, ai_notes) VALUES ('trip', 'of then')");
+      const alone = () => Promise.all([desktop.share(''), laptop.share('')]);
+      await alone();
+      await postgres.run(`CREATE DATABASE ${backup} TEMPLATE ${shared}`);
+      if (older) await postgres.run(older, backup);
+
+      await desktop.share(postgresUrl);
+      await laptop.share(postgresUrl);
+      await desktop.db.run("UPDATE recordings SET title = 'Newer', tags = 'After' WHERE id = 'plan'");
+      await laptop.db.run("UPDATE recordings SET ai_notes = 'of the laptop' WHERE id = 'plan'");
+      await laptop.db.run("UPDATE recordings SET ai_notes = 'newer' WHERE id = 'trip'");
+      await desktop.db.run("INSERT INTO recordings (id) VALUES ('new')");
+      await alone();
+      await postgres.run(`DROP DATABASE ${shared}`);
+      await postgres.run(`ALTER DATABASE ${backup} RENAME TO ${shared}`);
+      // As if the server were a new one, which has made few transactions so far.
+      const comesFromFar = () => desktop.db.run('UPDATE known_databases SET seen = 1000000000');
+      await comesFromFar();
+
+      await laptop.share(postgresUrl);
+      await laptop.db.run("UPDATE recordings SET transcript = 'restored' WHERE id = 'plan'");
+      await desktop.share(postgresUrl);
+      const whole = { title: 'Newer', tags: 'After', ai_notes: 'of the laptop', transcript: 'restored' };
+      expect([await desktop.plan(), await laptop.plan()]).toEqual([whole, whole]);
+      expect(await laptop.db.all("SELECT id, ai_notes FROM recordings WHERE id <> 'plan' ORDER BY id")).toEqual([
+        { id: 'new', ai_notes: null },
+        { id: 'trip', ai_notes: 'newer' },
+      ]);
+      // From then on it is a database like any other.
+      await desktop.share('');
+      expect(await desktop.plan()).toEqual(whole);
+      await laptop.db.run("UPDATE recordings SET title = 'Latest' WHERE id = 'plan'");
+      await comesFromFar();
+      await desktop.share(postgresUrl);
+      await desktop.share('');
+      expect(await desktop.plan()).toEqual({ ...whole, title: 'Latest' });
+      await Promise.all([desktop.db.close(), laptop.db.close()]);
+    });
+
     test('a file with the notes of an earlier version takes nothing away, and brings what it has', async () => {
       const postgresUrl = await newDatabase();
       const laptop = await startComputer(postgresUrl);

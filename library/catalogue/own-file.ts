@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { withTimeout } from '../../core/time-limit';
 import { type CatalogueEngine, type CatalogueRow, type StoredValue, singleStatements } from './catalogue-engine';
@@ -30,6 +31,15 @@ const ANYTHING = '*';
 const NOTES = `CREATE TABLE row_changes (number INTEGER PRIMARY KEY AUTOINCREMENT,
   table_name TEXT, row_key TEXT, part TEXT, UNIQUE (table_name, row_key, part));
 CREATE TABLE known_databases (name TEXT PRIMARY KEY, told INTEGER, seen INTEGER)`;
+/**
+ * How much it was told stands in the database, too, and here what stands there. One that was restored from a backup has
+ * the name of the former, but an older number: what came since goes up again.
+ */
+const MARKS = 'CREATE TABLE IF NOT EXISTS told_marks (name TEXT PRIMARY KEY, file_id TEXT, told INTEGER)';
+const MARKS_THERE = 'CREATE TABLE IF NOT EXISTS own_files (id TEXT PRIMARY KEY, told BIGINT)';
+/** Two computers can have copies of one file: the highest number counts. */
+const MARK_THERE = `INSERT INTO own_files (id, told) VALUES (?, ?)
+  ON CONFLICT (id) DO UPDATE SET told = GREATEST(own_files.told, excluded.told)`;
 /** What earlier versions have noted, each in its way. */
 const FORMER_NOTES = `CREATE TABLE IF NOT EXISTS noted_changes (number INTEGER, table_name TEXT, row_key TEXT);
 CREATE TABLE IF NOT EXISTS unshared_changes (table_name TEXT, row_key TEXT);
@@ -43,6 +53,7 @@ DROP TABLE noted_changes; DROP TABLE unshared_changes; DROP TABLE shared_databas
 export async function noteChanges(file: CatalogueEngine): Promise<void> {
   const isNew = !(await file.get("SELECT name FROM sqlite_master WHERE name = 'row_changes'", []));
   const steps = isNew ? singleStatements(NOTES) : [];
+  steps.push(MARKS);
   for (const table of CATALOGUE_TABLES) {
     const key = CATALOGUE_KEYS[table];
     for (const event of ['insert', 'update', 'delete']) {
@@ -115,10 +126,17 @@ async function shareChanges(file: CatalogueEngine, database: PostgresEngine, nam
   const isKnown = await file.get('SELECT 1 FROM known_databases WHERE name = ?', [name]);
   // Earlier versions knew it by its address, behind which there can be another one by now.
   const told = await file.get('SELECT told FROM known_databases WHERE name = ?', [isKnown ? name : address]);
+  const mark = await file.get('SELECT file_id, told FROM told_marks WHERE name = ?', [name]);
+  const there = mark && (await database.get('SELECT told FROM own_files WHERE id = ?', [String(mark.file_id)]));
+  const toldThere = Number(there?.told ?? 0);
+  const isRestored = toldThere < Number(mark?.told ?? 0);
+  // Its transactions have other numbers.
+  if (isRestored) await file.run('UPDATE known_databases SET seen = 0 WHERE name = ? AND seen > 0', [name]);
+  const toldHere = told ? Number(told.told) : Number.MAX_SAFE_INTEGER;
   const changes = await file.all(
     `SELECT table_name AS "table", row_key AS id, GROUP_CONCAT(part) AS parts FROM row_changes
       WHERE number > ? GROUP BY table_name, row_key`,
-    [told ? Number(told.told) : Number.MAX_SAFE_INTEGER],
+    [isRestored ? toldThere : toldHere],
   );
   let statements: Statement[] = [];
   for (const { table, id, parts } of changes as { table: CatalogueTable; id: string; parts: string }[]) {
@@ -134,7 +152,8 @@ async function shareChanges(file: CatalogueEngine, database: PostgresEngine, nam
   }
   await bringUp(database, statements);
 
-  for (const table of isKnown ? [] : CATALOGUE_TABLES) {
+  const hasMet = isKnown && (there || !isRestored);
+  for (const table of hasMet ? [] : CATALOGUE_TABLES) {
     await inPages(table, async (page, last) => {
       const rows = await file.all(page(), [last]);
       const lacking = await lackingIn(database, table, columnsOf.get(table) ?? [], rows);
@@ -146,6 +165,7 @@ async function shareChanges(file: CatalogueEngine, database: PostgresEngine, nam
   await file.transaction([
     ['INSERT OR IGNORE INTO known_databases (name, seen) VALUES (?, ?)', [name, told ? 0 : null]],
     ['DELETE FROM known_databases WHERE name = ?', [address]],
+    ['INSERT OR IGNORE INTO told_marks (name, file_id) VALUES (?, ?)', [name, randomUUID()]],
     isTold(name),
   ]);
 }
@@ -186,6 +206,7 @@ export async function followDatabase(
   // It can get another address, and another database its own.
   const made = await database.get("SELECT applied_at FROM schema_migrations WHERE id = '001'", []);
   const name = String(made?.applied_at);
+  await database.exec(MARKS_THERE);
   await shareChanges(file, database, name, address);
 
   const inTurn = oneAfterAnother();
@@ -194,6 +215,22 @@ export async function followDatabase(
     work().catch((error) => {
       if (!hasEnded) console.warn('tavlo: the own file of the catalogue lags behind', error);
     });
+
+  const marking = oneAfterAnother();
+  /** Comes after the rows: too low a number only sends some of them again, too high a one would keep them back. */
+  const mark = () =>
+    quietly(() =>
+      marking(async () => {
+        const sql = `SELECT file_id, known_databases.told, told_marks.told AS marked
+          FROM told_marks JOIN known_databases USING (name) WHERE name = ?`;
+        const known = await file.get(sql, [name]);
+        if (!known || known.told === known.marked) return;
+        const told = Number(known.told);
+        await database.run(MARK_THERE, [String(known.file_id), told]);
+        await file.run('UPDATE told_marks SET told = ? WHERE name = ?', [told, name]);
+      }),
+    );
+  await mark();
 
   async function isWanted(table: CatalogueTable, row: CatalogueRow): Promise<boolean> {
     const [key, recording] = [String(row[CATALOGUE_KEYS[table]]), String(row.recording_id ?? '')];
@@ -205,7 +242,13 @@ export async function followDatabase(
   /** Takes over what other computers have changed since the last time, and at first all that the database knows. */
   async function catchUp() {
     const seen = (await file.get('SELECT seen FROM known_databases WHERE name = ?', [name]))?.seen as number | null;
-    const now = await database.get('SELECT txid_snapshot_xmin(txid_current_snapshot()) % 4294967296 AS number', []);
+    const now = await database.get(
+      `SELECT txid_snapshot_xmin(txid_current_snapshot()) % 4294967296 AS number,
+        age(CAST(CAST(? AS TEXT) AS xid)) < 0 AS is_behind`,
+      [seen ?? 0],
+    );
+    // A server to which the database has moved counts its own transactions.
+    const from = now?.is_behind ? 0 : (seen ?? 0);
     for (const table of CATALOGUE_TABLES) {
       const known = await columnNames(file, table);
       const noted = 'SELECT 1 FROM row_changes WHERE table_name = ? AND row_key = ?';
@@ -214,7 +257,7 @@ export async function followDatabase(
         inTurn(async () => {
           if (hasEnded) return [];
           const since = 'AND age(xmin) <= age(CAST(CAST(? AS TEXT) AS xid))';
-          const rows = await database.all(page(since), [last, seen ?? 0]);
+          const rows = await database.all(page(since), [last, from]);
           const statements: Statement[] = [];
           for (const row of rows) {
             if (!(await isWanted(table, row))) continue;
@@ -227,11 +270,13 @@ export async function followDatabase(
         }),
       );
     }
-    if (!hasEnded) await file.run('UPDATE known_databases SET seen = ? WHERE name = ?', [Number(now?.number), name]);
+    if (hasEnded) return;
+    await file.run('UPDATE known_databases SET seen = ? WHERE name = ?', [Number(now?.number), name]);
+    await mark();
   }
 
   const repeat = (statements: Statement[]) =>
-    void quietly(() => inTurn(() => file.transaction([...statements, isTold(name)])));
+    void quietly(() => inTurn(() => file.transaction([...statements, isTold(name)])).then(mark));
 
   const catchingUp = oneAfterAnother();
   const caughtUp = async () => void (await quietly(() => catchingUp(catchUp)));
@@ -251,10 +296,7 @@ export async function followDatabase(
     async close() {
       hasEnded = true;
       // The last step may wait for a server that is gone.
-      await withTimeout(
-        inTurn(async () => {}),
-        LAST_STEP_LIMIT_MS,
-      );
+      await withTimeout(inTurn(async () => {}).then(mark), LAST_STEP_LIMIT_MS);
       await file.close();
       await database.close();
     },
