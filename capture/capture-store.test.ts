@@ -256,6 +256,27 @@ test('what a full disk does not take is told, and waits until there is room', as
   expect(readFileSync(media, 'utf8')).toBe('twothreefour');
 });
 
+test.each(['tries again', 'closes the recorder'])(
+  'a capture that ends on a full disk is whole when its user %s',
+  async (how) => {
+    const { store, running, ends, record } = await start();
+    const one = 'one '.repeat(20);
+    const id = await record(one);
+    running.persistLiveTiming({ liveMs: 5_000, event: 'status' });
+    const media = running.sessions.get(id)?.media ?? '';
+    renameSync(media, `${media}.full`);
+    await running.appendChunk(id, Buffer.from('two'));
+    const finish = () => store.finishRecording({ id, durationMs: 5_000 });
+    if (how === 'tries again') await expect(finish()).rejects.toThrow();
+    else await ends.recorderClosed();
+    renameSync(`${media}.full`, media);
+    if (how === 'tries again') await finish();
+    const films = () => readdirSync(join(library, 'videos')).filter((name) => name.endsWith('.webm'));
+    await vi.waitFor(() => expect(films()).toHaveLength(1));
+    expect(readFileSync(join(library, 'videos', films()[0] ?? ''), 'utf8')).toBe(`${one}two`);
+  },
+);
+
 test('another account waits until the last capture is stored', async () => {
   let isUp = true;
   let letFinish = () => {};

@@ -169,10 +169,10 @@ test('a full disk costs a meeting nothing once there is room', async () => {
   renameSync(media, `${media}.whole`);
   mkdirSync(media);
   await here.store.running.appendChunk(id, talk);
-  rmSync(media, { recursive: true });
-  renameSync(`${media}.whole`, media);
 
   await expect(finish(id)).rejects.toThrow();
+  rmSync(media, { recursive: true });
+  renameSync(`${media}.whole`, media);
   expect((await here.ask.listMeetings())[0]).toMatchObject({
     processing_status: 'failed',
     processing_recovery: ['retry', 'try-tavlo-ai'],

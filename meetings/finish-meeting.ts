@@ -201,6 +201,8 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     session.ending = 'finish';
     const saved = parts.settled.storing(async () => {
       try {
+        // At another try, the disk may have room.
+        await running.writeMedia(session);
         const view = await saveMeeting.save(id, session, request);
         void jobs.start({ id: view.id, folder: view.folder_path, sessionId: id, session, request });
         return view;
@@ -256,12 +258,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     if (meeting && (isDone || jobs.has(meetingId))) return records.mapMeeting(meeting);
 
     const [sessionId, session] = sessionOf(meetingId) ?? [];
-    if (sessionId && session) {
-      // The disk may have room by now. If not, the meeting has at least what is written.
-      await running.writeMedia(session);
-      session.writeError = undefined;
-      return finish(sessionId, session, { ...job?.meta, id: sessionId });
-    }
+    if (sessionId && session) return finish(sessionId, session, { ...job?.meta, id: sessionId });
     if (!meeting || !meetingMediaIn(meeting.folder_path)) {
       await parts.recoverLeft(meetingId);
       meeting = await findStored();

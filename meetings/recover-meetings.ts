@@ -116,7 +116,10 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
   /** A running meeting is its recorder's, and one that could not be saved waits for the user to try again. */
   function isLeft(id: string): boolean {
     const session = openMeeting(sessions, id);
-    return !session || Boolean(session.closing && !session.ending && !session.meetingStash && !session.listed);
+    return (
+      !session ||
+      Boolean(session.closing && !session.ending && !session.writeError && !session.meetingStash && !session.listed)
+    );
   }
 
   async function triage(wanted?: string) {

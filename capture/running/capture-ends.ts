@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { inBackground } from '../../core/in-background';
 import { withTimeout } from '../../core/time-limit';
 import type { Neighbours } from '../neighbours';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
@@ -69,6 +70,14 @@ export function createCaptureEnds(parts: Outside) {
 
   /** What a recorder has left goes into the library at once. Where that fails, the user hears that it is not lost. */
   async function bringIn(left: CaptureSession[]) {
+    for (const session of left) await withTimeout(running.writeMedia(session), CHAIN_LIMIT_MS);
+    // What a full disk has not taken is only here. It follows, and the recording with it, as soon as there is room.
+    for (const session of left.filter(({ writeError }) => writeError)) {
+      inBackground('tavlo: a recording on a full disk', async () => {
+        await running.writeAll(session);
+        await settled.storing(() => bringIn([session]));
+      });
+    }
     const recorded = left.filter(hasMedia);
     // Also without any: what could not be saved the last time may find room by now.
     await recovery.recoverOrphanScreenStagingDirs({ quietly: recorded.length === 0 });
@@ -144,7 +153,7 @@ export function createCaptureEnds(parts: Outside) {
       for (const session of sessions.values()) {
         if (running.fateOf('recorder-closed', session) === 'untouched') continue;
         running.leaveForRecovery(session);
-        await withTimeout(session.writes, CHAIN_LIMIT_MS);
+        await withTimeout(running.writeMedia(session), CHAIN_LIMIT_MS);
       }
       await recovery.recoverBeforeQuitting();
     },

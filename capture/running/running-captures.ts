@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { open as openFile, writeFile } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { LibraryContext } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
 import { userError } from '../../core/user-error';
@@ -58,6 +59,7 @@ const PIECE_LOST = 'Could not save recording audio. Check available disk space.'
 
 /** Pictures of a minute or two. From then on only the sound waits for room on the disk: an hour of it is 60 MB. */
 const MOST_WAITING_BYTES = 64 * 1024 * 1024;
+const TRIED_AGAIN_EVERY_MS = 3_000;
 
 /** The recorder tells its time several times a second; after a crash a second more or less does not matter. */
 const STATUS_SAVED_EVERY_MS = 1_000;
@@ -164,11 +166,23 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
     }
   }
 
-  /** Settles when the disk has taken all that waits for it, or does not take it now. */
+  /**
+   * Settles when the disk has taken all that waits for it, or does not take it now: then `writeError` says why. To call
+   * before a recording is saved, for nothing else writes any more what has waited until its end.
+   */
   async function writeMedia(session: CaptureSession) {
     const written = session.writes.then(() => writeWaiting(session));
     session.writes = written;
     await written;
+  }
+
+  /** The same, but waits until there is room. */
+  async function writeAll(session: CaptureSession) {
+    await writeMedia(session);
+    while (session.writeError) {
+      await wait(TRIED_AGAIN_EVERY_MS, undefined, { ref: false });
+      await writeMedia(session);
+    }
   }
 
   /**
@@ -236,6 +250,7 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
     findLiveSession: () => findLiveSession(sessions),
     appendChunk,
     writeMedia,
+    writeAll,
     persistLiveTiming,
     recordMicGap,
 

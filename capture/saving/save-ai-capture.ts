@@ -22,7 +22,7 @@ const CHAIN_LIMIT_MS = 5_000;
 
 type Outside = {
   staging: Pick<Staging, 'remove'>;
-  running: Pick<RunningCaptures, 'sessions' | 'dropSession'>;
+  running: Pick<RunningCaptures, 'sessions' | 'dropSession' | 'writeMedia'>;
   saveOnce: SaveOnce;
   folders: AiFolders;
   news: Pick<InterruptionNews, 'notifyAiStagingKept'>;
@@ -40,7 +40,8 @@ export function createSaveAiCapture({ staging, running, saveOnce, folders, news,
     request: AiFinishRequest,
   ): Promise<RecordingView | null> {
     const { dir } = session;
-    await withTimeout(session.writes, CHAIN_LIMIT_MS);
+    await withTimeout(running.writeMedia(session), CHAIN_LIMIT_MS);
+    if (session.writeError) throw session.writeError;
     const shots = stagedShots(dir);
     if (sizeOf(session.media) === 0 && shots.length === 0) {
       running.dropSession(id);
