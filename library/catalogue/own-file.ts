@@ -17,6 +17,7 @@ type Statement = [sql: string, values: StoredValue[]];
 
 const ROWS_AT_ONCE = 100;
 const LAST_STEP_LIMIT_MS = 3_000;
+const LAST_MARK_LIMIT_MS = 1_000;
 
 /** What of a row has changed is the name of a column, or one of these. */
 const ADDED = '+';
@@ -296,7 +297,11 @@ export async function followDatabase(
     async close() {
       hasEnded = true;
       // The last step may wait for a server that is gone.
-      await withTimeout(inTurn(async () => {}).then(mark), LAST_STEP_LIMIT_MS);
+      const isRepeated = await withTimeout(
+        inTurn(async () => true),
+        LAST_STEP_LIMIT_MS,
+      );
+      if (isRepeated) await withTimeout(mark(), LAST_MARK_LIMIT_MS);
       await file.close();
       await database.close();
     },
