@@ -134,6 +134,11 @@ export async function ensureSeekableMedia(file: string, options: { force?: boole
   const same = await remuxForSeek(file, undefined, making);
   const remuxed = same.ok ? same : await remuxForSeek(file, `${file}.seek.mp4`, making);
   if (!remuxed.ok) return failed;
+  // Deleted meanwhile, it must not come back.
+  if (!isFile(file)) {
+    remove(remuxed.path);
+    return failed;
+  }
   if (same.ok) {
     renameSync(remuxed.path, file);
     return { ok: true, path: file };
