@@ -1,12 +1,10 @@
-import { existsSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { type LibraryContext, stillBound } from '../account/library-context';
 import type { RequestHandlers } from '../core/operation';
 import type { Settings } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import type { Recordings } from '../library/recordings';
-import { ensureLocal, moveOver } from '../library/storage';
+import { ensureLocal, moveOver, statOf } from '../library/storage';
 import { baseNameFor } from './file-names';
 import type { sharingOperations } from './operations';
 import { withPlainCopy } from './recording-copy';
@@ -30,13 +28,11 @@ export function createPlainFiles({ settings, libraryContext, recordings, underWa
     return withPlainCopy(settings(), row, async ({ path, size, extension }) => {
       signal.throwIfAborted();
       if (!stillBound(libraryContext, began)) throw userError('NOT_AUTHENTICATED', 'Sign in to access encrypted data.');
-      const isFree = async (name: string) => !existsSync(name) || (await stat(name)).size === size;
-      const nameWith = (number: number) =>
-        join(folder(), `${baseNameFor(row)}${number > 1 ? `-${number}` : ''}${extension}`);
-      let number = 1;
+      const place = join(folder(), baseNameFor(row));
+      let saved = place + extension;
       // Something else of that name stays; the same film is not there twice.
-      while (!(await isFree(nameWith(number)))) number += 1;
-      const saved = nameWith(number);
+      const isTaken = () => (statOf(saved)?.size ?? size) !== size;
+      for (let extra = 2; isTaken(); extra += 1) saved = `${place}-${extra}${extension}`;
       ensureLocal(saved);
       await moveOver(path, saved);
       // Some desktops have nothing that shows files.

@@ -28,7 +28,7 @@ export type SessionFate =
   /** It goes, with its files. */
   | 'deleted';
 
-export type SessionFacts = Pick<SessionBasis, 'recorder' | 'closing' | 'ending'> &
+export type SessionFacts = Pick<SessionBasis, 'recorder' | 'closing' | 'ending' | 'writeError'> &
   Pick<CaptureSession, 'kind'> & { meetingStash?: object };
 
 type Situation = {
@@ -52,7 +52,10 @@ export function sessionFate(
   return 'left';
 }
 
-/** Whether the recovery may take the staging folder of a session; a closed meeting waits for the user's retry. */
+/**
+ * Whether the recovery may take the staging folder of a session. What a full disk has not taken comes first, and a closed
+ * meeting waits for the user's retry.
+ */
 export function mayRecover(session: SessionFacts | undefined): boolean {
-  return !session || Boolean(session.closing && !session.ending && session.kind !== 'meeting');
+  return !session || Boolean(session.closing && !session.ending && !session.writeError && session.kind !== 'meeting');
 }

@@ -28,7 +28,6 @@ export async function* leftFolders<Entry extends { id: string; dir: string }>(
     if (!stillBound(libraryContext, context)) return;
     if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId)) continue;
     const session = running.sessions.get(entry.id);
-    // What a full disk has not taken comes first.
-    if (mayRecover(session) && !session?.writeError) yield { ...entry, context, session };
+    if (mayRecover(session)) yield { ...entry, context, session };
   }
 }

@@ -297,7 +297,8 @@ export function libraryMasterKeyNames(libraryFolder: string): string[] {
   return libraryKeyNames(libraryFolder).filter((name) => /^master-[0-9a-f]+$/.test(name));
 }
 
-function libraryFolderOf(libraryRoot: string, path: string): string {
+/** In whose library a file lies: all accounts of a computer have theirs below one root. */
+export function libraryFolderOf(libraryRoot: string, path: string): string {
   const [first = '', second = ''] = relative(libraryRoot, path).split(sep);
   if (first === 'signed-out') return join(libraryRoot, first);
   return first === 'accounts' && second ? join(libraryRoot, first, second) : libraryRoot;

@@ -18,10 +18,11 @@ export function SyncToCloudCard({ settings, save, account, typed, onType }: Sett
   const [isAway, setIsAway] = useState(false);
 
   useEffect(() => {
+    if (!isShared) return setIsAway(false);
     const ask = () =>
       bridge()
         .dbStatus()
-        .then(({ kind }) => setIsAway(isShared && kind === 'sqlite'))
+        .then(({ kind }) => setIsAway(kind === 'sqlite'))
         .catch(() => {});
     void ask();
     const timer = setInterval(ask, SERVER_CHECK_MS);
