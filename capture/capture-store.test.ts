@@ -256,7 +256,7 @@ test('what a full disk does not take is told, and waits until there is room', as
   expect(readFileSync(media, 'utf8')).toBe('twothreefour');
 });
 
-test.each(['tries again', 'closes the recorder'])(
+test.each(['tries again', 'closes the recorder', 'closes it and quits'])(
   'a capture that ends on a full disk is whole when its user %s',
   async (how) => {
     const { store, running, ends, record } = await start();
@@ -270,12 +270,34 @@ test.each(['tries again', 'closes the recorder'])(
     if (how === 'tries again') await expect(finish()).rejects.toThrow();
     else await ends.recorderClosed();
     renameSync(`${media}.full`, media);
-    if (how === 'tries again') await finish();
     const films = () => readdirSync(join(library, 'videos')).filter((name) => name.endsWith('.webm'));
+    if (how === 'tries again') await finish();
+    if (how === 'closes it and quits') {
+      await ends.leaveBeforeQuitting();
+      expect(films()).toHaveLength(1);
+    }
     await vi.waitFor(() => expect(films()).toHaveLength(1));
     expect(readFileSync(join(library, 'videos', films()[0] ?? ''), 'utf8')).toBe(`${one}two`);
   },
 );
+
+test('of a disk that stays full until the end, the user hears what is lost, and has the rest', async () => {
+  const { running, ends, record, told } = await start();
+  const one = 'one '.repeat(20);
+  const id = await record(one);
+  running.persistLiveTiming({ liveMs: 5_000, event: 'status' });
+  const media = running.sessions.get(id)?.media ?? '';
+  renameSync(media, `${media}.full`);
+  await running.appendChunk(id, Buffer.from('two'));
+  await ends.recorderClosed();
+  expect(told.at(-1)).toEqual(['notification', expect.stringContaining('Make some room before you quit.')]);
+  await ends.leaveBeforeQuitting();
+  expect(told.at(-1)).toEqual(['notification', expect.stringContaining('no room for the end of your recording')]);
+  renameSync(`${media}.full`, media);
+  const next = await start();
+  await next.store.recovery.recoverOrphanScreenStagingDirs();
+  expect(await next.recordings.listRecordings()).toMatchObject([{ id, size_bytes: one.length }]);
+});
 
 test('another account waits until the last capture is stored', async () => {
   let isUp = true;

@@ -13,6 +13,7 @@ import { createCapturesSettled } from './running/captures-settled';
 import { createInterruptionNews } from './running/interruption-news';
 import { createLiveNotes } from './running/live-notes';
 import { createMeetingScreenshots } from './running/meeting-screenshots';
+import type { CaptureSession } from './running/running-capture';
 import { createRunningCaptures, type SessionCaptions } from './running/running-captures';
 import { createStaging } from './running/staging-folder';
 import { createAiFolders } from './saving/add-ai-folder';
@@ -67,6 +68,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
 
   const staging = createStaging(parts.stagingFolder);
   const settled = createCapturesSettled({ recorderIsUp });
+  const bringIn = (left: CaptureSession): Promise<void> => ends.bringIn([left]);
   const running = createRunningCaptures({
     staging,
     libraryContext,
@@ -75,6 +77,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     bar: parts.bar,
     notifications,
     live: parts.live,
+    bringIn,
   });
   const liveNotes = createLiveNotes({
     running,
@@ -108,7 +111,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
   });
 
   const news = createInterruptionNews({ state, bridge, notifications });
-  const saveOnce = createSaveOnce({ running, settled });
+  const saveOnce = createSaveOnce({ running, settled, bringIn });
   const folders = createAiFolders({
     staging,
     notes,
@@ -123,7 +126,6 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     running,
     saveOnce,
     folders,
-    news,
     moves,
     recordings,
     after,
@@ -147,6 +149,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     running,
     settled,
     recovery,
+    aiRecovery,
     state,
     bridge,
     news,
@@ -157,7 +160,6 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     running,
     settled,
     saveOnce,
-    ends,
     moves,
     notes,
     recordings,

@@ -9,6 +9,10 @@ export const told = {
   shareCancelled: ['SHARE_CANCELLED', 'Sharing was cancelled.'],
   updateCheckFailed: ['UPDATE_CHECK_FAILED', 'Could not check for updates.'],
   recordingEmpty: ['RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.'],
+  recordingNotWritten: [
+    'RECORDING_NOT_WRITTEN',
+    'The disk has no room for the end of this recording, and Tavlo holds it in memory. Make some room before you quit.',
+  ],
   recordingMissing: ['RECORDING_MISSING', 'Recording file is missing. Nothing was captured.'],
   libraryAway: ['LIBRARY_AWAY', 'Connect the drive of your library and try again.'],
 } satisfies Record<string, [code: string, sentence: string]>;

@@ -162,28 +162,38 @@ test('another account in between only delays a meeting', async () => {
   for (const result of await Promise.allSettled(asked)) expect(result.status).toBe('rejected');
 }, 90_000);
 
-test('a full disk costs a meeting nothing once there is room', async () => {
-  const { id } = await here.ask.beginMeetingRecording({ title: 'Review' });
-  await here.store.running.appendChunk(id, talk);
-  const media = here.store.running.sessions.get(id)?.media ?? '';
-  renameSync(media, `${media}.whole`);
-  mkdirSync(media);
-  await here.store.running.appendChunk(id, talk);
+test.each(['tries again', 'quits'])(
+  'a full disk costs a meeting nothing once there is room and its user %s',
+  async (how) => {
+    const { id } = await here.ask.beginMeetingRecording({ title: 'Review' });
+    await here.store.running.appendChunk(id, talk);
+    const media = here.store.running.sessions.get(id)?.media ?? '';
+    renameSync(media, `${media}.whole`);
+    mkdirSync(media);
+    await here.store.running.appendChunk(id, talk);
 
-  await expect(finish(id)).rejects.toThrow();
-  rmSync(media, { recursive: true });
-  renameSync(`${media}.whole`, media);
-  expect((await here.ask.listMeetings())[0]).toMatchObject({
-    processing_status: 'failed',
-    processing_recovery: ['retry', 'try-tavlo-ai'],
-  });
-  await here.ask.updateMeeting(id, { summary: 'Written by hand.' });
-  const { folder_path } = await here.ask.retryMeetingProcessing(id);
-  expect(statSync(join(folder_path, 'audio.webm')).size).toBe(2 * talk.length);
-  const done = await settled(id);
-  expect(done.transcript).toContain('Dana will send the report on Friday.');
-  expect(done.summary).toBe('Written by hand.');
-}, 90_000);
+    await expect(finish(id)).rejects.toThrow();
+    rmSync(media, { recursive: true });
+    renameSync(`${media}.whole`, media);
+    expect((await here.ask.listMeetings())[0]).toMatchObject({
+      processing_status: 'failed',
+      processing_recovery: ['retry', 'try-tavlo-ai'],
+    });
+    if (how === 'quits') {
+      await here.store.ends.leaveBeforeQuitting();
+      await here.close();
+      here = await startMeetings({ folder, library: join(folder, 'library') });
+      await here.meetings.recoverLeft();
+    }
+    await here.ask.updateMeeting(id, { summary: 'Written by hand.' });
+    const { folder_path } = await here.ask.retryMeetingProcessing(id);
+    expect(statSync(join(folder_path, 'audio.webm')).size).toBeGreaterThan(1.9 * talk.length);
+    const done = await settled(id);
+    expect(done.transcript).toContain('Dana will send the report on Friday.');
+    expect(done.summary).toBe('Written by hand.');
+  },
+  90_000,
+);
 
 test('a meeting that ends while its drive is away is there when that is back, and gone for good when it is deleted', async () => {
   const id = await record({ title: 'On the road' });

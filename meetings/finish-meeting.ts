@@ -5,6 +5,7 @@ import type { CapturesSettled } from '../capture/running/captures-settled';
 import type { MeetingSession } from '../capture/running/running-capture';
 import type { RunningCaptures } from '../capture/running/running-captures';
 import type { Staging } from '../capture/running/staging-folder';
+import { explained } from '../capture/saving/save-once';
 import { inBackground } from '../core/in-background';
 import { oneAfterAnother } from '../core/one-after-another';
 import { codeOf, userError } from '../core/user-error';
@@ -24,7 +25,7 @@ import { listMeetingStagingDirs } from './meeting-staging';
 import type { SaveMeeting } from './save-meeting';
 
 type Outside = {
-  running: Pick<RunningCaptures, 'sessions' | 'dropSession' | 'writeMedia'>;
+  running: Pick<RunningCaptures, 'sessions' | 'dropSession'>;
   settled: Pick<CapturesSettled, 'storing'>;
   staging: Pick<Staging, 'roots' | 'remove'>;
   work: Work;
@@ -167,7 +168,6 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     reportIfNeeded(error, failure, parts.sendReport);
     // The next meeting needs the speech tools; the session itself stays for another try where only it has the recording.
     session.closing = true;
-    session.writeError = undefined;
     live.releaseLiveHold(session);
     const { meetingStash: stash, listed } = session;
     const meetingId = stash?.id ?? listed?.id ?? sessionId;
@@ -201,13 +201,11 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     session.ending = 'finish';
     const saved = parts.settled.storing(async () => {
       try {
-        // At another try, the disk may have room.
-        await running.writeMedia(session);
         const view = await saveMeeting.save(id, session, request);
         void jobs.start({ id: view.id, folder: view.folder_path, sessionId: id, session, request });
         return view;
       } catch (error) {
-        const { message } = await fail(error, id, session, request);
+        const { message } = await fail(explained(error), id, session, request);
         throw userError(codeOf(error) ?? 'MEETING_NOT_SAVED', message, error);
       } finally {
         saves.delete(id);

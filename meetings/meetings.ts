@@ -123,6 +123,7 @@ export function createMeetings(parts: MeetingsParts) {
     () => libraryContext().accountId,
   );
   const saveMeeting = createSaveMeeting({
+    running,
     records,
     pending,
     settings: settings.current,

@@ -3,6 +3,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type LibraryContext, stillBound } from '../account/library-context';
+import { mayRecover } from '../capture/running/capture-fate';
 import type { CapturesSettled } from '../capture/running/captures-settled';
 import type { MeetingSession, SessionMap } from '../capture/running/running-capture';
 import {
@@ -113,22 +114,14 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     if (isOld && !existsSync(join(dir, 'live-transcript.txt'))) await staging.remove(dir);
   }
 
-  /** A running meeting is its recorder's, and one that could not be saved waits for the user to try again. */
-  function isLeft(id: string): boolean {
-    const session = openMeeting(sessions, id);
-    return (
-      !session ||
-      Boolean(session.closing && !session.ending && !session.writeError && !session.meetingStash && !session.listed)
-    );
-  }
-
   async function triage(wanted?: string) {
     const context = libraryContext();
     for (const entry of staging.roots().flatMap(listMeetingStagingDirs)) {
       await nextTurn();
       if (!stillBound(libraryContext, context)) return;
       if (wanted && ![entry.id, entry.meta.listed?.id].includes(wanted)) continue;
-      if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId) || !isLeft(entry.id)) continue;
+      if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId)) continue;
+      if (!mayRecover(sessions.get(entry.id))) continue;
       await parts.settled
         .storing(() => settle(entry, context))
         .finally(() => {

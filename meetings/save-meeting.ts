@@ -7,10 +7,10 @@ import { isGenericTitle } from '../ai/recording-title';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import { awaitScreenshots } from '../capture/running/await-screenshots';
 import type { MeetingSession } from '../capture/running/running-capture';
+import type { RunningCaptures } from '../capture/running/running-captures';
 import { sizeOf } from '../capture/running/screen-staging';
 import { persistNoteShots } from '../capture/saving/capture-notes';
 import { copyIntoMeeting } from '../capture/saving/meeting-shots';
-import { explained } from '../capture/saving/save-once';
 import type { Settings } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
 import { userError } from '../core/user-error';
@@ -40,6 +40,7 @@ const LAST_WORDS_LIMIT_MS = 5 * 60_000;
 const CAPTIONS = 'live-transcript.txt';
 
 type Outside = {
+  running: Pick<RunningCaptures, 'requireWritten'>;
   records: MeetingRecords;
   pending: PendingFinishes;
   settings: () => Pick<Settings, 'keepAudio' | 'keepTranscript' | 'keepNotes' | 'keepSummary' | 'meetingKeepConfirmed'>;
@@ -207,8 +208,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       }
       const meetingId = session.listed?.id;
       parts.broadcastRecorderStatus({ phase: 'notes', notice: 'Finishing live transcript…', meetingId });
-      await session.writes;
-      if (session.writeError) throw explained(session.writeError);
+      await parts.running.requireWritten(session);
       const isHeard = live.finishLive(session).then(() => true);
       session.captionsCutOff = !(await withTimeout(isHeard, LAST_WORDS_LIMIT_MS));
       session.closing = true;

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { inBackground } from '../../core/in-background';
 import { withTimeout } from '../../core/time-limit';
 import type { Neighbours } from '../neighbours';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
+import type { AiRecovery } from '../saving/recover-ai-captures';
 import type { CaptureRecovery } from '../saving/recover-captures';
 import type { FinishAiRecording } from '../saving/save-ai-capture';
 import { awaitScreenshots } from './await-screenshots';
@@ -18,6 +18,8 @@ import type { Staging } from './staging-folder';
 
 /** Pieces that are still on their way when a capture is called off. */
 const CHAIN_LIMIT_MS = 250;
+/** The same for one that stays. The end of the program has no more time either. */
+const CHAIN_LIMIT_BEFORE_RECOVERY_MS = 2_000;
 /** The same when a capture is thrown away, so that none of them brings its folder back. */
 const CHAIN_LIMIT_BEFORE_REMOVAL_MS = 8_000;
 
@@ -26,6 +28,7 @@ type Outside = {
   running: RunningCaptures;
   settled: Pick<CapturesSettled, 'storing'>;
   recovery: Pick<CaptureRecovery, 'recoverOrphanScreenStagingDirs' | 'recoverBeforeQuitting' | 'isWaiting'>;
+  aiRecovery: Pick<AiRecovery, 'recoverOrphanAiStagingDirs'>;
   state: Pick<RecorderState, 'mainWindow'>;
   bridge: { push: CapturePush };
   news: InterruptionNews;
@@ -39,8 +42,9 @@ export type CaptureEnds = ReturnType<typeof createCaptureEnds>;
 export function createCaptureEnds(parts: Outside) {
   const { running, settled, recovery, news, state, bridge, neighbours } = parts;
   const { sessions } = running;
-  const hasMedia = ({ media }: CaptureSession) => sizeOf(media) > 0;
-  const isStored = (session: CaptureSession) => session.kind === 'meeting' && session.meetingStash !== undefined;
+  const hasMedia = ({ media, unwritten }: CaptureSession) => unwritten.length > 0 || sizeOf(media) > 0;
+  /** The list says what has become of it. */
+  const isListed = (session: CaptureSession) => session.kind === 'meeting' && session.listed !== undefined;
 
   /** Live transcription goes first: its last words would bring the folder back. */
   async function deleteSession({ id, session }: FoundSession) {
@@ -56,34 +60,35 @@ export function createCaptureEnds(parts: Outside) {
   }
 
   async function discard({ id, session }: FoundSession) {
-    if (running.fateOf('discarded', session, hasMedia(session)) === 'untouched') return;
-    session.closing = true;
-    session.ending = 'cancel';
-    await withTimeout(session.writes, CHAIN_LIMIT_BEFORE_REMOVAL_MS);
-    if (session.kind === 'meeting') await awaitScreenshots(session);
-    if (running.fateOf('discarded', { ...session, ending: undefined }, hasMedia(session)) === 'left') {
-      console.log('tavlo: keeping AI staging after cancel', session.dir);
-      running.dropSession(id);
-      news.notifyAiStagingKept(session.dir);
-    } else await deleteSession({ id, session });
+    const fate = running.fateOf('discarded', session, hasMedia(session));
+    if (fate === 'left') {
+      running.leaveForRecovery(session);
+      news.notifyStagingKept(session);
+    } else if (fate === 'deleted') {
+      session.closing = true;
+      session.ending = 'cancel';
+      await withTimeout(session.writes, CHAIN_LIMIT_BEFORE_REMOVAL_MS);
+      if (session.kind === 'meeting') await awaitScreenshots(session);
+      await deleteSession({ id, session });
+    }
   }
 
-  /** What a recorder has left goes into the library at once. Where that fails, the user hears that it is not lost. */
+  const writeLast = (left: CaptureSession[]) =>
+    Promise.all(left.map((session) => withTimeout(running.writeMedia(session), CHAIN_LIMIT_BEFORE_RECOVERY_MS)));
+
+  /**
+   * What a recorder has left goes into the library at once, or as soon as the disk has all of it. Until then, and where
+   * that fails, the user hears that it is not lost.
+   */
   async function bringIn(left: CaptureSession[]) {
-    for (const session of left) await withTimeout(running.writeMedia(session), CHAIN_LIMIT_MS);
-    // What a full disk has not taken is only here. It follows, and the recording with it, as soon as there is room.
-    for (const session of left.filter(({ writeError }) => writeError)) {
-      inBackground('tavlo: a recording on a full disk', async () => {
-        await running.writeAll(session);
-        await settled.storing(() => bringIn([session]));
-      });
-    }
+    await writeLast(left);
     const recorded = left.filter(hasMedia);
     // Also without any: what could not be saved the last time may find room by now.
     await recovery.recoverOrphanScreenStagingDirs({ quietly: recorded.length === 0 });
+    if (left.some(({ kind }) => kind === 'ai')) await parts.aiRecovery.recoverOrphanAiStagingDirs();
     await neighbours.recoverMeetings();
-    const waiting = recorded.find((session) => !isStored(session) && recovery.isWaiting(session));
-    if (waiting) news.notifyStagingKept(waiting.dir);
+    const waiting = recorded.find((session) => !isListed(session) && recovery.isWaiting(session));
+    if (waiting) news.notifyStagingKept(waiting);
   }
 
   /** Where that fails, the user has heard of it. */
@@ -117,7 +122,7 @@ export function createCaptureEnds(parts: Outside) {
         const fate = running.fateOf('called-off', session, hadBegun && hasMedia(session));
         if (fate === 'left') {
           running.leaveForRecovery(session);
-          if (session.kind === 'ai') news.notifyAiStagingKept(session.dir);
+          if (session.kind === 'ai') news.notifyStagingKept(session);
         } else if (fate === 'deleted') {
           await settled
             .storing(() => deleteSession({ id, session }))
@@ -150,11 +155,12 @@ export function createCaptureEnds(parts: Outside) {
 
     /** While the program is quitting: what still runs ends here, and comes into the library if that is quick. */
     async leaveBeforeQuitting(): Promise<void> {
-      for (const session of sessions.values()) {
-        if (running.fateOf('recorder-closed', session) === 'untouched') continue;
-        running.leaveForRecovery(session);
-        await withTimeout(running.writeMedia(session), CHAIN_LIMIT_MS);
+      const all = [...sessions.values()];
+      for (const session of all) {
+        if (running.fateOf('recorder-closed', session) !== 'untouched') running.leaveForRecovery(session);
       }
+      await writeLast(all);
+      if (all.some(({ writeError }) => writeError)) news.notifyEndLost();
       await recovery.recoverBeforeQuitting();
     },
   };

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { mayRecover, type SessionEvent, type SessionFacts, sessionFate } from './capture-fate';
 import { isStagingFolder } from './staging-folder';
 
-const screen: SessionFacts = { kind: 'screen', recorder: 2 };
-const forAi: SessionFacts = { kind: 'ai', recorder: 2 };
-const stored: SessionFacts = { kind: 'meeting', recorder: 2, meetingStash: {} };
+const screen: SessionFacts = { kind: 'screen', recorder: 2, unwritten: [] };
+const forAi: SessionFacts = { ...screen, kind: 'ai' };
+const stored: SessionFacts = { ...screen, kind: 'meeting', meetingStash: {} };
 
 test.each<[what: string, SessionEvent, SessionFacts, hasMedia: boolean, fate: string]>([
   ['a capture whose recorder went away', 'recorder-closed', screen, true, 'left'],
@@ -31,7 +31,8 @@ test('the recovery takes only what nobody else can still end', () => {
     [screen, false],
     [{ ...screen, closing: true }, true],
     [{ ...screen, closing: true, ending: 'cancel' }, false],
-    [{ kind: 'meeting', closing: true }, false],
+    [{ ...screen, closing: true, unwritten: [new Uint8Array(1)] }, false],
+    [{ ...stored, closing: true }, false],
   ];
   for (const [session, may] of cases) expect(mayRecover(session)).toBe(may);
 });

@@ -28,8 +28,8 @@ export type SessionFate =
   /** It goes, with its files. */
   | 'deleted';
 
-export type SessionFacts = Pick<SessionBasis, 'recorder' | 'closing' | 'ending' | 'writeError'> &
-  Pick<CaptureSession, 'kind'> & { meetingStash?: object };
+export type SessionFacts = Pick<SessionBasis, 'recorder' | 'closing' | 'ending' | 'unwritten'> &
+  Pick<CaptureSession, 'kind'> & { listed?: object; meetingStash?: object };
 
 type Situation = {
   /** The present opening of a recorder. */
@@ -53,9 +53,11 @@ export function sessionFate(
 }
 
 /**
- * Whether the recovery may take the staging folder of a session. What a full disk has not taken comes first, and a closed
- * meeting waits for the user's retry.
+ * Whether the recovery may take the staging folder of a session. What the disk has not taken comes first, and a meeting
+ * that is on the list waits there for the user's retry.
  */
 export function mayRecover(session: SessionFacts | undefined): boolean {
-  return !session || Boolean(session.closing && !session.ending && !session.writeError && session.kind !== 'meeting');
+  if (!session) return true;
+  const { closing = false, ending, unwritten, listed, meetingStash } = session;
+  return closing && !ending && unwritten.length === 0 && !listed && !meetingStash;
 }

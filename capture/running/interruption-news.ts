@@ -1,11 +1,14 @@
 import { inBackground } from '../../core/in-background';
+import { told } from '../../core/told-failures';
 import type { Notifications } from '../../platform';
 import { notificationIconPath } from '../../platform/icons';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
+import type { CaptureSession } from './running-capture';
 
 const INTERRUPTED_AI_CAPTURE =
   'Capture for AI was interrupted. The audio is still on disk and will be recovered on the next launch.';
 const INTERRUPTED_CAPTURE = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
+const END_LOST = 'The disk had no room for the end of your recording until Tavlo quit. Everything before it is saved.';
 
 type Outside = {
   state: Pick<RecorderState, 'mainWindow'>;
@@ -19,16 +22,21 @@ export type InterruptionNews = ReturnType<typeof createInterruptionNews>;
 export function createInterruptionNews({ state, bridge, notifications }: Outside) {
   const quietly = (work: () => unknown) => inBackground('tavlo: could not tell of an interrupted capture', work);
 
-  function notify(text: string, folder: string) {
-    console.log('tavlo:', text, folder);
-    quietly(() =>
-      bridge.push(state.mainWindow, 'onRecorderStatus', { phase: 'error', error: text, interrupted: true }),
-    );
-    quietly(() => notifications.show({ title: 'Tavlo', body: text, iconPath: notificationIconPath() }));
-  }
+  const notify = (body: string) =>
+    quietly(() => notifications.show({ title: 'Tavlo', body, iconPath: notificationIconPath() }));
 
   return {
-    notifyStagingKept: (folder: string) => notify(INTERRUPTED_CAPTURE, folder),
-    notifyAiStagingKept: (folder: string) => notify(INTERRUPTED_AI_CAPTURE, folder),
+    notifyStagingKept({ kind, dir, writeError }: CaptureSession) {
+      const [, notWritten] = told.recordingNotWritten;
+      const interrupted = kind === 'ai' ? INTERRUPTED_AI_CAPTURE : INTERRUPTED_CAPTURE;
+      const text = writeError ? notWritten : interrupted;
+      console.log('tavlo:', text, dir);
+      quietly(() =>
+        bridge.push(state.mainWindow, 'onRecorderStatus', { phase: 'error', error: text, interrupted: true }),
+      );
+      notify(text);
+    },
+    /** The program ends, and what the disk has not taken ends with it. */
+    notifyEndLost: () => notify(END_LOST),
   };
 }

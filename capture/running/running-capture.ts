@@ -28,7 +28,7 @@ export type SessionBasis = {
   writes: Promise<unknown>;
   /** Pieces of media that the disk has not taken yet, in their order. */
   unwritten: Uint8Array[];
-  /** Why it does not take them. */
+  /** Why it does not take them. Until it has, the session stays, and nobody else may take its folder. */
   writeError?: unknown;
   timing?: Partial<TimingCheckpoint>;
   /** When the microphone heard the user. */

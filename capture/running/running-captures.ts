@@ -4,6 +4,8 @@ import { open as openFile, writeFile } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { LibraryContext } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
+import { withTimeout } from '../../core/time-limit';
+import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import type { LiveTranscription } from '../../live/live-capture';
 import type { Notifications, PlatformWindow } from '../../platform';
@@ -53,6 +55,8 @@ type Outside = {
   bar: Pick<RecordingBar, 'setRecordingBarVisible'>;
   notifications: Pick<Notifications, 'show'>;
   live: SessionCaptions;
+  /** Saves a capture whose recorder has gone. */
+  bringIn: (session: CaptureSession) => Promise<unknown>;
 };
 
 const PIECE_LOST = 'Could not save recording audio. Check available disk space.';
@@ -70,9 +74,11 @@ const TO_EXISTING_FILE = constants.O_WRONLY | constants.O_APPEND;
 export type RunningCaptures = ReturnType<typeof createRunningCaptures>;
 
 /** The running captures: how they begin, and how what the recorders send gets to the disk. */
-export function createRunningCaptures({ staging: folders, libraryContext, state, relay, live, ...tell }: Outside) {
+export function createRunningCaptures(parts: Outside) {
+  const { staging: folders, libraryContext, state, relay, live, bringIn, ...tell } = parts;
   const sessions: SessionMap = new Map();
   const timingSavedAt = new WeakMap<CaptureSession, number>();
+  const followed = new WeakSet<CaptureSession>();
   /** Recorders never overlap, so that counting their ends tells one opening from the next. */
   let recorder = 1;
 
@@ -128,7 +134,10 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
     return { id, staging: session.media };
   }
 
-  /** Takes a session out of the table, with all that runs for it. */
+  /**
+   * Takes a session out of the table, with all that runs for it: it is in the library, or the user has thrown it away.
+   * What the disk has not taken of it by then is lost.
+   */
   function dropSession(id: string) {
     const session = sessions.get(id);
     if (session) live.dropLive(session, id);
@@ -147,6 +156,8 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
 
   async function writeWaiting(session: CaptureSession) {
     const { unwritten } = session;
+    // The recorder's windows may show another capture by now.
+    const tellRecorder = (error: string) => session.closing || relay.broadcastRecorderStatus({ error });
     try {
       for (let piece = unwritten[0]; piece; piece = unwritten[0]) {
         // Both can begin between two pieces.
@@ -155,34 +166,40 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
         await appendWhole(session.media, piece, session.kind === 'screen' ? TO_EXISTING_FILE : 'a');
         unwritten.shift();
       }
-      if (session.writeError) relay.broadcastRecorderStatus({ error: '' });
+      if (session.writeError) tellRecorder('');
       session.writeError = undefined;
     } catch (error) {
       console.warn('tavlo: could not write a piece of the recording', error);
       const isFirst = session.writeError === undefined;
       session.writeError = error;
-      relay.broadcastRecorderStatus({ error: PIECE_LOST });
+      tellRecorder(PIECE_LOST);
       if (isFirst) tellOfLostPiece();
     }
   }
 
-  /**
-   * Settles when the disk has taken all that waits for it, or does not take it now: then `writeError` says why. To call
-   * before a recording is saved, for nothing else writes any more what has waited until its end.
-   */
+  /** Settles when the disk has taken all that waits for it, or does not take it now: then `writeError` says why. */
   async function writeMedia(session: CaptureSession) {
     const written = session.writes.then(() => writeWaiting(session));
     session.writes = written;
     await written;
   }
 
-  /** The same, but waits until there is room. */
-  async function writeAll(session: CaptureSession) {
-    await writeMedia(session);
-    while (session.writeError) {
+  /** To call before a recording is saved: fails when the disk does not take all of it. */
+  async function requireWritten(session: CaptureSession, limitMs = 0) {
+    await withTimeout(writeMedia(session), limitMs);
+    if (session.writeError) throw userError(...told.recordingNotWritten, session.writeError);
+  }
+
+  /** Goes on until the disk has everything, also when the capture is over and nobody else thinks of it any more. */
+  async function followUp(id: string, session: CaptureSession) {
+    followed.add(session);
+    const isKnown = () => sessions.get(id) === session;
+    while (session.writeError && isKnown()) {
       await wait(TRIED_AGAIN_EVERY_MS, undefined, { ref: false });
       await writeMedia(session);
     }
+    followed.delete(session);
+    if (session.closing && isKnown()) await bringIn(session);
   }
 
   /**
@@ -191,11 +208,15 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
    */
   async function appendChunk(id: string, bytes: Uint8Array): Promise<void> {
     const named = sessions.has(id) && (resolveScreenSession(sessions, id) ?? resolveMeetingSession(sessions, id));
-    const { session } = named || (adoptAiSession(sessions, id) ?? {});
-    if (!session || !bytes?.byteLength) return;
+    const found = named || adoptAiSession(sessions, id);
+    if (!found || !bytes?.byteLength) return;
+    const { session } = found;
     const waitingBytes = session.unwritten.reduce((sum, { length }) => sum + length, 0);
     session.unwritten.push(session.writeError && waitingBytes > MOST_WAITING_BYTES ? soundOf(bytes) : bytes);
     await writeMedia(session);
+    if (session.writeError && !followed.has(session)) {
+      inBackground('tavlo: a recording on a full disk', () => followUp(found.id, session));
+    }
   }
 
   // --- Timing -------------------------------------------------------------------------------------------------------
@@ -250,7 +271,7 @@ export function createRunningCaptures({ staging: folders, libraryContext, state,
     findLiveSession: () => findLiveSession(sessions),
     appendChunk,
     writeMedia,
-    writeAll,
+    requireWritten,
     persistLiveTiming,
     recordMicGap,
 

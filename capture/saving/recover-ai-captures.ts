@@ -40,6 +40,8 @@ type Outside = {
   after: AfterCapture;
 };
 
+export type AiRecovery = ReturnType<typeof createAiRecovery>;
+
 type LeftAiCapture = AiStagingEntry & Left;
 
 /** Brings interrupted captures for AI into the library. */

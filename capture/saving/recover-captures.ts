@@ -193,8 +193,10 @@ export function createCaptureRecovery(parts: Outside) {
       }
     },
     /** Whether a capture still waits for its way into the library. */
-    isWaiting: ({ dir, media }: Pick<CaptureSession, 'dir' | 'media'>) =>
-      readMoveRecord(dir) !== null || (dirname(media) === dir && sizeOf(media) >= MIN_VIDEO_BYTES),
+    isWaiting: ({ dir, media, unwritten }: CaptureSession) =>
+      unwritten.length > 0 ||
+      readMoveRecord(dir) !== null ||
+      (dirname(media) === dir && sizeOf(media) >= MIN_VIDEO_BYTES),
   };
 }
 

@@ -99,6 +99,7 @@ test('a capture for AI becomes a folder that an assistant can read, with all tha
 test('what has no room is saved when there is some, and only once', async () => {
   const { store, record, recordings, told, catalogue } = await start();
   const asked = { id: await record(), durationMs: 4_000 };
+  await store.running.appendChunk(asked.id, Buffer.alloc(64));
   const run = vi.spyOn(catalogue, 'run').mockRejectedValue(Object.assign(new Error('full'), { code: 'SQLITE_FULL' }));
   await expect(store.finishAiRecording(asked)).rejects.toThrow('There is not enough disk space');
   expect(readdirSync(join(library, 'AI'))).toEqual([]);
@@ -110,6 +111,23 @@ test('what has no room is saved when there is some, and only once', async () => 
   await store.aiRecovery.recoverOrphanAiStagingDirs();
   expect(await recordings.listRecordings()).toMatchObject([{ id: asked.id, duration_ms: 3_000 }]);
   expect(staged()).toEqual([]);
+});
+
+test('a capture whose recorder is closed on a full disk comes into the library when there is room, and is whole', async () => {
+  const { store, record, recordings } = await start();
+  const id = await record();
+  const { media = '' } = store.running.sessions.get(id) ?? {};
+  renameSync(media, `${media}.full`);
+  mkdirSync(media);
+  await store.running.appendChunk(id, Buffer.from(' and more'));
+  await store.ends.recorderClosed();
+  rmSync(media, { recursive: true });
+  renameSync(`${media}.full`, media);
+  const [view] = await vi.waitFor(async () => {
+    expect(staged()).toEqual([]);
+    return recordings.listRecordings();
+  });
+  expect(readIn(view?.video_path ?? '', 'audio.webm')).toBe('sound and more');
 });
 
 test('a recorder that goes away leaves a recording, and one that has recorded nothing leaves nothing', async () => {

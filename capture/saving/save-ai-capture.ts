@@ -1,11 +1,9 @@
 import { inBackground } from '../../core/in-background';
-import { withTimeout } from '../../core/time-limit';
 import type { RecordingView } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
 import { writeRecorderLog } from '../recorder/recorder-log';
 import { resolveAiDurationMs, stagedShots } from '../running/ai-staging';
 import { resolveAiSessionForFinish } from '../running/find-capture';
-import type { InterruptionNews } from '../running/interruption-news';
 import type { AiSession, FoundSession } from '../running/running-capture';
 import type { RunningCaptures } from '../running/running-captures';
 import { sizeOf } from '../running/screen-staging';
@@ -22,10 +20,9 @@ const CHAIN_LIMIT_MS = 5_000;
 
 type Outside = {
   staging: Pick<Staging, 'remove'>;
-  running: Pick<RunningCaptures, 'sessions' | 'dropSession' | 'writeMedia'>;
+  running: Pick<RunningCaptures, 'sessions' | 'dropSession' | 'requireWritten'>;
   saveOnce: SaveOnce;
   folders: AiFolders;
-  news: Pick<InterruptionNews, 'notifyAiStagingKept'>;
   moves: Pick<LibraryMoves, 'storedRow'>;
   recordings: Pick<Recordings, 'mapRecording'>;
   after: AfterCapture;
@@ -34,14 +31,13 @@ type Outside = {
 export type FinishAiRecording = ReturnType<typeof createSaveAiCapture>;
 
 /** Turns a capture for AI that has stopped into a recording of the library. */
-export function createSaveAiCapture({ staging, running, saveOnce, folders, news, moves, recordings, after }: Outside) {
+export function createSaveAiCapture({ staging, running, saveOnce, folders, moves, recordings, after }: Outside) {
   async function finish(
     { id, session }: FoundSession<AiSession>,
     request: AiFinishRequest,
   ): Promise<RecordingView | null> {
     const { dir } = session;
-    await withTimeout(running.writeMedia(session), CHAIN_LIMIT_MS);
-    if (session.writeError) throw session.writeError;
+    await running.requireWritten(session, CHAIN_LIMIT_MS);
     const shots = stagedShots(dir);
     if (sizeOf(session.media) === 0 && shots.length === 0) {
       running.dropSession(id);
@@ -81,12 +77,6 @@ export function createSaveAiCapture({ staging, running, saveOnce, folders, news,
 
   /** Null when there is no such capture, and when nothing was recorded. */
   return function finishAiRecording(request: AiFinishRequest): Promise<RecordingView | null> {
-    return saveOnce(resolveAiSessionForFinish(running.sessions, request?.id), {
-      work: (found) => finish(found, request),
-      abandoned({ id, session }) {
-        running.dropSession(id);
-        news.notifyAiStagingKept(session.dir);
-      },
-    });
+    return saveOnce(resolveAiSessionForFinish(running.sessions, request?.id), (found) => finish(found, request));
   };
 }

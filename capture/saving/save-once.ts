@@ -18,25 +18,20 @@ const WHY_NOT_SAVED: Record<string, string> = {
 export const explained = (error: unknown) => explainedDiskFailure(error, WHY_NOT_SAVED);
 
 type Outside = {
-  running: Pick<RunningCaptures, 'sessions' | 'isOpenRecorder'>;
+  running: Pick<RunningCaptures, 'sessions' | 'isOpenRecorder' | 'leaveForRecovery'>;
   settled: Pick<CapturesSettled, 'storing'>;
-};
-
-type Save<Session extends CaptureSession> = {
-  work: (found: FoundSession<Session>) => Promise<RecordingView | null>;
-  /** The recorder went away while its capture failed to be saved, so that nobody will ask again. */
-  abandoned: (found: FoundSession<Session>) => unknown;
+  bringIn: (session: CaptureSession) => Promise<unknown>;
 };
 
 export type SaveOnce = ReturnType<typeof createSaveOnce>;
 
 /** Saves a session once, however often it is asked for. After a failure it can be asked for again. */
-export function createSaveOnce({ running, settled }: Outside) {
+export function createSaveOnce({ running, settled, bringIn }: Outside) {
   const saves = new Map<string, Promise<RecordingView | null>>();
 
   return function saveOnce<Session extends CaptureSession>(
     found: FoundSession<Session> | null,
-    { work, abandoned }: Save<Session>,
+    work: (found: FoundSession<Session>) => Promise<RecordingView | null>,
   ): Promise<RecordingView | null> {
     if (!found) return Promise.resolve(null);
     const { id, session } = found;
@@ -50,11 +45,14 @@ export function createSaveOnce({ running, settled }: Outside) {
         console.warn('tavlo: a capture could not be saved', error);
         throw explained(error);
       })
-      .finally(() => {
+      .finally(async () => {
         saves.delete(id);
         session.ending = undefined;
         const isLeft = !running.isOpenRecorder({ window: null, recorder: session.recorder ?? 0 });
-        if (running.sessions.has(id) && isLeft) abandoned(found);
+        if (!running.sessions.has(id) || !isLeft) return;
+        // Its recorder went away while it failed to be saved, so that nobody will ask again.
+        running.leaveForRecovery(session);
+        await bringIn(session);
       });
     saves.set(id, saved);
     return saved;

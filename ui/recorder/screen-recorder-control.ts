@@ -26,8 +26,8 @@ type Phase = 'boot' | 'countdown' | 'preparing' | 'recording' | 'saving' | 'erro
 const FIRST_TOOL = { tool: 'pen', color: '#2F7BFF', size: 0.004 } as const;
 const SILENCE = Array.from({ length: 8 }, () => 0);
 const DID_NOT_START = 'Capture did not start.';
-/** With any other failure to save a capture, what was recorded stays on the disk. */
-const NOTHING_TO_KEEP = ['RECORDING_EMPTY', 'RECORDING_MISSING'];
+/** With any other failure to save a capture, all that was recorded stays on the disk. */
+const NOT_ON_DISK = ['RECORDING_EMPTY', 'RECORDING_MISSING', 'RECORDING_NOT_WRITTEN'];
 
 type Outside = {
   murri: MurriBridge;
@@ -120,7 +120,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
       try {
         return await capture()?.save({ durationMs, stopRequestedAt, source: controller.stopSource });
       } catch (error) {
-        isKept = !NOTHING_TO_KEEP.includes(String(failureCode(error)));
+        isKept = !NOT_ON_DISK.includes(String(failureCode(error)));
         throw error;
       }
     },
