@@ -8,6 +8,7 @@ import { formatClock } from '../format';
 import { Button, Icon, IconButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { stopTracks } from '../recorder/media-tracks';
+import { whenTypingEnds } from '../when-typing-ends';
 import type { CapturePlayerState } from './player';
 import { playNarration } from './player-sync';
 
@@ -101,8 +102,9 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
   useEffect(() => {
     if (video && voice) return playNarration(video, voice, () => (speaking.current ? null : heard.current));
   }, [video, voice]);
-  const leave = useRef(() => {});
-  useEffect(() => () => leave.current(), []);
+  const leave = useRef(async () => {});
+  useEffect(() => () => void leave.current(), []);
+  useEffect(() => whenTypingEnds(() => leave.current()), []);
 
   async function start() {
     if (!video || speaking.current) return;
@@ -180,11 +182,11 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
     for (const spoken of unsaved) await save(spoken);
   }
 
-  // Whoever leaves the page in the middle of a sentence keeps what was said.
+  // Whoever leaves the page, or the program, in the middle of a sentence keeps what was said.
   leave.current = () => {
     hasLeft.current = true;
     if (speaking.current === 'opening') speaking.current = null;
-    void stop();
+    return stop();
   };
 
   async function remove(section: NarrationSection) {
