@@ -1,5 +1,6 @@
 import type { HotkeyStatus } from '../core/hotkeys';
-import { request, subscription } from '../core/operation';
+import type { Loss } from '../core/lost-at-end';
+import { message, request, subscription } from '../core/operation';
 import type { PublicSettings, SavedSettings, SettingsPatch } from '../core/settings-values';
 import type { UpdateCheck } from './updates';
 
@@ -12,8 +13,12 @@ export const appOperations = {
   /** Brings the main window to the front, with the page of the running capture. */
   showCapture: request<[], void>('show-capture'),
   onShowCapture: subscription<[]>('capture-wanted', () => []),
-  quit: request<[], true>('quit'),
-  restart: request<[], true>('restart'),
+  /** Both ask first where something would be lost, unless the user wants it `anyway`. */
+  quit: request<[anyway?: boolean], true>('quit'),
+  restart: request<[anyway?: boolean], true>('restart'),
+  onLeaveQuestion: subscription<[way: 'quit' | 'restart', losses: Loss[]]>('leave-question'),
+  /** From now on, or no more. */
+  exportRuns: message<[runs: boolean]>('export-runs'),
   getHotkeyStatus: request<[], HotkeyStatus>('get-hotkey-status'),
   /** The next shortcut pressed that the system holds for us; null when nobody has pressed one for a while. */
   nextHotkey: request<[], string | null>('next-hotkey'),

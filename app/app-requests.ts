@@ -9,8 +9,8 @@ type Parts = {
   clipboard: Pick<Clipboard, 'writeText'>;
   openers: Pick<Openers, 'openAddress' | 'openFolder' | 'revealFile'>;
   showCapture: () => unknown;
-  quit: () => unknown;
-  restart: () => unknown;
+  quit: (anyway?: boolean) => unknown;
+  restart: (anyway?: boolean) => unknown;
   cancelSignIns: () => Promise<unknown>;
 };
 
@@ -47,12 +47,12 @@ export function appRequests({ version, clipboard, openers, showCapture, quit, re
     cancelSignIns: async () => void (await cancelSignIns()),
 
     // The answer goes out before the program does.
-    quit: () => {
-      setImmediate(quit);
+    quit: (anyway) => {
+      setImmediate(quit, anyway);
       return true;
     },
-    restart: () => {
-      setImmediate(restart);
+    restart: (anyway) => {
+      setImmediate(restart, anyway);
       return true;
     },
   } satisfies BridgeHandlers;

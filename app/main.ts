@@ -29,6 +29,7 @@ import { liveDiarizeIntervalMs } from '../capture/recorder/capture-host';
 import { isPaused } from '../capture/recorder/recorder-state';
 import { isPackaged } from '../core/folders';
 import { inBackground } from '../core/in-background';
+import { createLostAtEnd } from '../core/lost-at-end';
 import { endRunningPrograms } from '../core/run-program';
 import { appVersion } from '../core/version';
 import { removeEarlierWork, removeWork } from '../core/working-folder';
@@ -73,6 +74,7 @@ import { startConsoleBridge } from './console-bridge';
 import { carryOnAfterFailures, noteUnhandled, reportError, startCrashReports } from './crash-reports';
 import { reloadRepoEnv } from './environment';
 import { createGlobalHotkeys, hotkeyRequests } from './global-hotkeys';
+import { createLeaveQuestion } from './leave-question';
 import { createLeaving } from './leaving';
 import { createMainWindowKeeper } from './main-window';
 import { createOutsideAddresses } from './outside-addresses';
@@ -86,6 +88,7 @@ import { updateRequests } from './updates';
 
 const version = appVersion();
 const state = createAppState();
+const lostAtEnd = createLostAtEnd();
 oauthLoopback.configure({
   openInBrowser: platform.openers.openAddress,
   noBrowserOpened: (address) => void changes.showSignInAddress(address),
@@ -446,6 +449,7 @@ const sharing = createSharing({
   whenCapturesSettled: () => captures.store.settled.whenCapturesSettled(),
   whenMeetingsProcessed: () => meetings.whenProcessed(),
   restart: () => leaving.relaunchTavlo(),
+  lostAtEnd,
   settings: settings.current,
   account,
   libraryContext: binding.libraryContext,
@@ -509,7 +513,7 @@ const tray = createTrayKeeper({
   hotkeys: () => hotkeys,
   recorder: () => captures.controls,
   showMainWindow: mainWindow.showMainWindow,
-  quit: () => leaving.quitTavlo(),
+  quit: () => leaveQuestion.quit(),
 });
 
 // --- What follows the account ---------------------------------------------------------------------------------------
@@ -566,6 +570,14 @@ const leaving = createLeaving({
   },
   startupFailureText,
 });
+const leaveQuestion = createLeaveQuestion({
+  state,
+  bridge,
+  lostAtEnd,
+  showMainWindow: mainWindow.showMainWindow,
+  quit: leaving.quitTavlo,
+  restart: leaving.relaunchTavlo,
+});
 
 // --- The bridge: each folder brings the answers to its own requests ---------------------------------------------------
 
@@ -575,8 +587,8 @@ bridge.handle(
     clipboard: platform.clipboard,
     openers: platform.openers,
     showCapture: mainWindow.showCapture,
-    quit: leaving.quitTavlo,
-    restart: leaving.relaunchTavlo,
+    quit: leaveQuestion.quit,
+    restart: leaveQuestion.restart,
     cancelSignIns: () => Promise.all([calendars.cancelSignIns(), sharing.cancelSignIns()]),
   }),
 );
@@ -594,6 +606,7 @@ bridge.handle(
     adConsentChanged: ads.consentChanged,
   }),
 );
+bridge.listen(leaveQuestion.listeners);
 bridge.handle(hotkeyRequests(hotkeys));
 bridge.handle(updateRequests({ version }));
 bridge.handle(

@@ -1,3 +1,4 @@
+import type { LostAtEnd } from '../core/lost-at-end';
 import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
 
@@ -7,7 +8,7 @@ const ENDS_WITHIN_MS = 1_000;
 export type SharesUnderWay = ReturnType<typeof createSharesUnderWay>;
 
 /** The recordings that are on their way to somebody now. */
-export function createSharesUnderWay() {
+export function createSharesUnderWay(lostAtEnd: LostAtEnd) {
   const running = new Map<Promise<unknown>, AbortController>();
   return {
     /** The signal says that the user wants it no longer; what has been sent by then stays sent. */
@@ -19,7 +20,9 @@ export function createSharesUnderWay() {
       const givenUp = new Promise<never>((_, reject) => {
         signal.addEventListener('abort', () => setTimeout(() => reject(signal.reason), ENDS_WITHIN_MS));
       });
-      return Promise.race([sharing, givenUp]);
+      const awaited = Promise.race([sharing, givenUp]);
+      lostAtEnd.during('share', awaited);
+      return awaited;
     },
 
     cancel() {

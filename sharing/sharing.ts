@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Account } from '../account/account';
 import type { LibraryContext } from '../account/library-context';
 import { inBackground } from '../core/in-background';
+import type { LostAtEnd } from '../core/lost-at-end';
 import type { RequestHandlers } from '../core/operation';
 import type { Settings } from '../core/settings-values';
 import type { Catalogue } from '../library/catalogue/catalogue';
@@ -27,6 +28,7 @@ type Joined = 'recordings' | 'ledger' | 'underWay' | 'restartSoon' | 'openInBrow
 type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
   userData: string;
   platform: Pick<Platform, 'name' | 'clipboard' | 'openers'>;
+  lostAtEnd: LostAtEnd;
   settings: () => Settings;
   account: Account;
   libraryContext: () => LibraryContext;
@@ -42,10 +44,10 @@ type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
 
 /** All the ways in which recordings reach other people, joined. */
 export function createSharing(parts: SharingParts) {
-  const { settings, account, libraryContext, catalogue, library, findMeeting, platform } = parts;
+  const { settings, account, libraryContext, catalogue, library, findMeeting, platform, lostAtEnd } = parts;
   const openInBrowser = platform.openers.openAddress;
   const { recordings } = library;
-  const underWay = createSharesUnderWay();
+  const underWay = createSharesUnderWay(lostAtEnd);
   const ledger = createShareLedger({ catalogue, recordings });
   const links = createShareLinks({
     ...{ catalogue, recordings, findMeeting, settings, libraryContext, account, ledger },
@@ -56,7 +58,7 @@ export function createSharing(parts: SharingParts) {
   async function restartWhenQuiet() {
     // The window gets its answer first.
     await nextTurn();
-    await whenQuiet([parts.whenCapturesSettled, parts.whenMeetingsProcessed, underWay.whenOver]);
+    await whenQuiet([parts.whenCapturesSettled, parts.whenMeetingsProcessed, underWay.whenOver, lostAtEnd.whenOver]);
     parts.restart();
   }
   const slack = createSlack({

@@ -1,10 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import { createLostAtEnd } from '../core/lost-at-end';
 import { createSharesUnderWay } from './shares-under-way';
 import { whenQuiet } from './when-quiet';
 
 test('it is quiet only when nothing is left, though one thing begins while the other ends', async () => {
-  const [recordings, shares] = [createSharesUnderWay(), createSharesUnderWay()];
+  const [recordings, shares] = [createSharesUnderWay(createLostAtEnd()), createSharesUnderWay(createLostAtEnd())];
   const begin = (where: typeof shares) => {
     let end = () => {};
     const work = new Promise<void>((resolve) => {

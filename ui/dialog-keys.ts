@@ -3,6 +3,9 @@ import { useEffect, useRef, useState } from 'react';
 const FOCUSABLE =
   'a[href], button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex]:not([tabindex="-1"])';
 
+/** Those that are open. Only the uppermost hears the keys. */
+const dialogs: unknown[] = [];
+
 /** Keeps the keyboard inside an open dialog, lets Escape close it, and goes back to where it was afterwards. */
 export function useDialogKeys(onClose: () => void) {
   const box = useRef<HTMLDivElement>(null);
@@ -13,7 +16,9 @@ export function useDialogKeys(onClose: () => void) {
   useEffect(() => {
     const focusable = () => [...(box.current?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
     if (!box.current?.contains(document.activeElement)) focusable()[0]?.focus();
+    dialogs.push(box);
     const press = (event: KeyboardEvent) => {
+      if (dialogs.at(-1) !== box) return;
       // A list that hangs open inside the dialog closes first, by its own listener.
       if (event.key === 'Escape' && !box.current?.querySelector('[aria-haspopup][aria-expanded="true"]')) {
         event.preventDefault();
@@ -31,6 +36,7 @@ export function useDialogKeys(onClose: () => void) {
     window.addEventListener('keydown', press, true);
     return () => {
       window.removeEventListener('keydown', press, true);
+      dialogs.splice(dialogs.indexOf(box), 1);
       before?.focus({ preventScroll: true });
     };
   }, [before]);

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createSecretFiles } from '../../account/secret-file';
+import { createLostAtEnd } from '../../core/lost-at-end';
 import type { Settings } from '../../core/settings-values';
 import { workingFolder } from '../../core/working-folder';
 import { approvingBrowser } from '../../tests/approving-browser';
@@ -59,7 +60,7 @@ const ledger = () => createShareLedger(library);
 async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port = 0 } = {}) {
   const tokens = { slackToken: '', slackUserToken: '' };
   const accountHome = () => join(userData, 'accounts', accountId);
-  const underWay = createSharesUnderWay();
+  const underWay = createSharesUnderWay(createLostAtEnd());
   const slack = createSlack({
     settings: () => ({ ...library.settings(), slackClientId: '', slackClientSecret: '' }) as Settings,
     tokens,

@@ -228,12 +228,14 @@ function createExportDesk() {
     async start(order: Order) {
       if (state.running) return;
       take({ recordingId: order.recording.id, status: order.t('exporting'), running: true, isCurrent: false });
+      bridge().exportRuns(true);
       let result: Awaited<ReturnType<typeof exportOne>> = '';
       try {
         result = await exportOne(order);
       } catch (error) {
         showSnack(errorMessageOr(error, FAILED));
       }
+      bridge().exportRuns(false);
       take({ status: result && order.t(result), running: false, isCurrent: result === 'exported' });
     },
     state: () => state,

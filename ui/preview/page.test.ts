@@ -80,6 +80,10 @@ const SCENES = {
   },
   share: { go: (page) => page.locator('.cover-actions button').first().click({ force: true }), shows: '.share-dialog' },
   delete: { go: (page) => page.locator('.cover-actions .danger').first().click({ force: true }), shows: '.modal' },
+  quit: {
+    go: (page) => page.evaluate(() => standIn.push('onLeaveQuestion', 'quit', ['export', 'share'])),
+    shows: '.modal',
+  },
   setup: { go: (_, click) => click('capture'), shows: '.setup img' },
   'live-recording': { go: (page) => record(page, { video: true, meeting: false }), shows: '.live-mirror' },
   'live-meeting': { go: (page) => record(page, { video: false, meeting: true }), shows: '.live-lines' },
@@ -166,6 +170,24 @@ test('a dialog closes by a click beside it, not by one inside or by selecting te
   expect(await dialogs()).toBe(1);
   await page.mouse.click(box.x - 40, box.y + 80);
   expect(await dialogs()).toBe(0);
+});
+
+test('a dialog over another one has the keyboard to itself, and quitting all the same is said so', async () => {
+  const { page } = await openScene('share');
+  const question = page.getByRole('dialog', { name: en.quitApp });
+  const ask = async () => {
+    await page.evaluate(() => standIn.push('onLeaveQuestion', 'quit', ['share']));
+    await question.waitFor();
+  };
+  await ask();
+  await page.keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  expect(await page.locator('.share-dialog').count()).toBe(1);
+  await ask();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await question.waitFor({ state: 'detached' });
+  expect(await page.evaluate(() => standIn.requests.filter(([name]) => name === 'quit'))).toEqual([['quit', true]]);
 });
 
 test('the newest toast replaces the others, shows plain text and, without a duration, waits for a click', async () => {

@@ -5,6 +5,7 @@ import { classNames, IconButton, showSnack } from '../kit';
 import { type Translate, useLocale } from '../locale';
 import { accountReplaced, firstScreen } from './account-rules';
 import { Banners } from './banners';
+import { LeaveQuestion } from './leave-question';
 import { LibraryMismatchScreen } from './library-mismatch-screen';
 import { createMainWindow, type MainWindow } from './main-window';
 import {
@@ -44,7 +45,17 @@ export function MainWindowApp() {
   useLayoutEffect(() => {
     document.documentElement.classList.toggle('frameless', bridge().platform === 'darwin');
   }, []);
+  return (
+    <>
+      <FirstScreen state={state} mainWindow={mainWindow} />
+      <LeaveQuestion />
+    </>
+  );
+}
 
+type PartProps = { state: MainWindowState; mainWindow: MainWindow };
+
+function FirstScreen({ state, mainWindow }: PartProps) {
   const account = state.account as AccountView;
   switch (firstScreen(state.account)) {
     case 'nothing':
@@ -67,8 +78,6 @@ export function MainWindowApp() {
       );
   }
 }
-
-type PartProps = { state: MainWindowState; mainWindow: MainWindow };
 
 function Application({ state, mainWindow }: PartProps) {
   const { t } = useLocale();

@@ -198,6 +198,9 @@ export default {
   circleColour: 'لون الدائرة',
   restartApp: 'إعادة تشغيل التطبيق',
   quitApp: 'إنهاء التطبيق',
+  keepRunning: 'متابعة التشغيل',
+  exportIsLost: 'لا يزال التصدير جاريًا، وسيلزم إجراؤه من جديد.',
+  shareIsLost: 'لا تزال مشاركة أحد التسجيلات جارية، ولن يصل.',
   couldNotSave: 'تعذّر حفظ الإعدادات.',
   secretsNotStored: 'حُفظت الإعدادات الأخرى. لم تُخزَّن أسرار الاتصال لأن هذا الكمبيوتر لا يستطيع تشفيرها.',
   sessionOnlySecrets:

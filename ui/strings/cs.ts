@@ -202,6 +202,9 @@ export default {
   circleColour: 'Barva kroužku',
   restartApp: 'Restartovat aplikaci',
   quitApp: 'Ukončit aplikaci',
+  keepRunning: 'Nechat běžet',
+  exportIsLost: 'Export ještě běží a bylo by nutné ho provést znovu.',
+  shareIsLost: 'Nahrávka se ještě sdílí a nedorazila by.',
   couldNotSave: 'Nastavení se nepodařilo uložit.',
   secretsNotStored:
     'Ostatní nastavení bylo uloženo. Přihlašovací klíče uloženy nebyly, protože je tento počítač neumí zašifrovat.',

@@ -207,6 +207,9 @@ export default {
   circleColour: 'Farbe des Kreises',
   restartApp: 'App neu starten',
   quitApp: 'App beenden',
+  keepRunning: 'Weiterlaufen lassen',
+  exportIsLost: 'Ein Export läuft noch und müsste neu erstellt werden.',
+  shareIsLost: 'Eine Aufnahme wird noch geteilt und käme nicht an.',
   couldNotSave: 'Die Einstellungen konnten nicht gespeichert werden.',
   secretsNotStored:
     'Die übrigen Einstellungen wurden gespeichert. Die Zugangsdaten der Verbindungen nicht, weil dieser Computer sie nicht verschlüsseln kann.',

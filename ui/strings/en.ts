@@ -230,6 +230,9 @@ export const en = {
   circleColour: 'Circle colour',
   restartApp: 'Restart app',
   quitApp: 'Quit app',
+  keepRunning: 'Keep running',
+  exportIsLost: 'An export is still running and would have to be made again.',
+  shareIsLost: 'A recording is still being shared and would not arrive.',
   couldNotSave: 'Could not save settings.',
   secretsNotStored:
     'Other settings were saved. Connection secrets were not stored because this computer cannot encrypt them.',

@@ -206,6 +206,9 @@ export default {
   circleColour: 'Color del círculo',
   restartApp: 'Reiniciar la aplicación',
   quitApp: 'Salir de la aplicación',
+  keepRunning: 'Seguir en marcha',
+  exportIsLost: 'Hay una exportación en curso y habría que volver a hacerla.',
+  shareIsLost: 'Todavía se está compartiendo una grabación y no llegaría.',
   couldNotSave: 'No se han podido guardar los ajustes.',
   secretsNotStored:
     'Los demás ajustes se han guardado. Los secretos de conexión no, porque este ordenador no puede cifrarlos.',

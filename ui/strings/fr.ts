@@ -206,6 +206,9 @@ export default {
   circleColour: 'Couleur du cercle',
   restartApp: 'Redémarrer l’application',
   quitApp: 'Quitter l’application',
+  keepRunning: 'Laisser ouvert',
+  exportIsLost: 'Une exportation est en cours et serait à refaire.',
+  shareIsLost: 'Un enregistrement est en cours de partage et n’arriverait pas.',
   couldNotSave: 'Impossible de sauvegarder les paramètres.',
   secretsNotStored:
     'Les autres paramètres ont été sauvegardés. Les secrets de connexion ne l’ont pas été, car cet ordinateur ne peut pas les chiffrer.',

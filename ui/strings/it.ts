@@ -208,6 +208,9 @@ export default {
   circleColour: 'Colore del cerchio',
   restartApp: 'Riavvia l’app',
   quitApp: 'Chiudi l’app',
+  keepRunning: 'Lascia aperta',
+  exportIsLost: 'Un’esportazione è ancora in corso e andrebbe rifatta.',
+  shareIsLost: 'Una registrazione è ancora in fase di condivisione e non arriverebbe.',
   couldNotSave: 'Impossibile salvare le impostazioni.',
   secretsNotStored:
     'Le altre impostazioni sono state salvate. I segreti di connessione no, perché questo computer non può cifrarli.',

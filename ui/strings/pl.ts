@@ -205,6 +205,9 @@ export default {
   circleColour: 'Kolor okręgu',
   restartApp: 'Uruchom ponownie',
   quitApp: 'Zamknij aplikację',
+  keepRunning: 'Nie zamykaj',
+  exportIsLost: 'Eksport jeszcze trwa i trzeba by go wykonać od nowa.',
+  shareIsLost: 'Nagranie jest jeszcze udostępniane i nie dotarłoby.',
   couldNotSave: 'Nie udało się zapisać ustawień.',
   secretsNotStored:
     'Pozostałe ustawienia zostały zapisane. Danych uwierzytelniających nie zapisano, ponieważ ten komputer nie może ich zaszyfrować.',

@@ -202,6 +202,9 @@ export default {
   circleColour: 'Halka rengi',
   restartApp: 'Uygulamayı yeniden başlat',
   quitApp: 'Uygulamadan çık',
+  keepRunning: 'Açık kalsın',
+  exportIsLost: 'Bir dışa aktarma hâlâ sürüyor ve baştan yapılması gerekir.',
+  shareIsLost: 'Bir kayıt hâlâ paylaşılıyor ve yerine ulaşmaz.',
   couldNotSave: 'Ayarlar kaydedilemedi.',
   secretsNotStored:
     'Diğer ayarlar kaydedildi. Bu bilgisayar bağlantı gizli anahtarlarını şifreleyemediği için bunlar saklanmadı.',

@@ -1,0 +1,55 @@
+import type { LostAtEnd } from '../core/lost-at-end';
+import { withTimeout } from '../core/time-limit';
+import type { PlatformWindow } from '../platform';
+import type { AppState } from './app-state';
+import type { Bridge } from './bridge';
+
+/** A page that hangs must not keep the program from ending. */
+const PAGE_ANSWERS_WITHIN_MS = 3_000;
+
+type Parts = {
+  state: Pick<AppState, 'mainWindow'>;
+  bridge: Pick<Bridge, 'push'>;
+  lostAtEnd: LostAtEnd;
+  showMainWindow: () => void;
+  quit: () => unknown;
+  restart: () => unknown;
+};
+
+/** The ways out of the program that the user chooses. They hear first what would be lost, and may go on all the same. */
+export function createLeaveQuestion({ state, bridge, lostAtEnd, showMainWindow, ...ways }: Parts) {
+  /** Whether the main window asks now. A yes comes back as another request, a no needs no answer. */
+  async function asks(way: keyof typeof ways): Promise<boolean> {
+    const losses = lostAtEnd.now();
+    if (!losses.length) return false;
+    showMainWindow();
+    const answer = state.mainWindow?.evaluate<boolean>('true').catch(() => false);
+    if (!answer || !(await withTimeout(answer, PAGE_ANSWERS_WITHIN_MS))) return false;
+    bridge.push(state.mainWindow, 'onLeaveQuestion', way, losses);
+    return true;
+  }
+  const unlessAsked = (way: keyof typeof ways) => async (anyway?: boolean) => {
+    if (anyway || !(await asks(way))) ways[way]();
+  };
+
+  let exportEnds = () => {};
+  /** The page makes exports, and they end with it. */
+  function exportRuns(window: PlatformWindow, runs: boolean) {
+    exportEnds();
+    if (!runs) return;
+    const ended = new Promise<void>((resolve) => {
+      const ends = (['closed', 'page-crashed'] as const).map((event) => window.on(event, () => exportEnds()));
+      exportEnds = () => {
+        for (const leave of ends) leave();
+        resolve();
+      };
+    });
+    lostAtEnd.during('export', ended);
+  }
+
+  return {
+    quit: unlessAsked('quit'),
+    restart: unlessAsked('restart'),
+    listeners: { exportRuns: { fromWindow: exportRuns } },
+  };
+}

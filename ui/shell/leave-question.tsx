@@ -1,0 +1,39 @@
+import { useEffect, useState } from 'react';
+import type { Loss } from '../../core/lost-at-end';
+import { bridge } from '../bridge';
+import { useDialogKeys } from '../dialog-keys';
+import { ConfirmDialog } from '../kit';
+import { useLocale } from '../locale';
+import type { TextKey } from '../strings';
+
+const LOSSES: Record<Loss, TextKey> = { export: 'exportIsLost', share: 'shareIsLost' };
+
+type Question = { way: 'quit' | 'restart'; losses: Loss[] };
+
+/** Asked when the user quits while something runs that would be lost. */
+export function LeaveQuestion() {
+  const [question, setQuestion] = useState<Question | null>(null);
+  useEffect(() => bridge().onLeaveQuestion((way, losses) => setQuestion({ way, losses })), []);
+  return question && <Asked {...question} onAnswered={() => setQuestion(null)} />;
+}
+
+function Asked({ way, losses, onAnswered }: Question & { onAnswered: () => void }) {
+  const { t } = useLocale();
+  const box = useDialogKeys(onAnswered);
+  const title = t(way === 'quit' ? 'quitApp' : 'restartApp');
+  return (
+    <div ref={box}>
+      <ConfirmDialog
+        title={title}
+        message={losses.map((loss) => t(LOSSES[loss])).join(' ')}
+        confirmLabel={title}
+        cancelLabel={t('keepRunning')}
+        onConfirm={() => {
+          onAnswered();
+          void bridge()[way](true);
+        }}
+        onCancel={onAnswered}
+      />
+    </div>
+  );
+}
