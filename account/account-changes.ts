@@ -68,8 +68,10 @@ export function createAccountChanges(outside: Outside) {
       void outside.syncTavloAiFromServer();
       void outside.ensureEncryptionRecovery();
     }
-    const view = await unlock.withUnlock(status);
-    return failed && !view.unlocked ? { ...view, error: NOT_BOUND } : view;
+    const found = await unlock.withUnlock(status);
+    const view = failed && !found.unlocked ? { ...found, error: NOT_BOUND } : found;
+    unlock.tellMainWindow(view);
+    return view;
   }
 
   async function announce(given: AccountStatus) {

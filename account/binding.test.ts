@@ -209,6 +209,18 @@ test('signing out locks and takes the files away; a lost session only locks', as
   expect(files.boundAccountId()).toBe('');
 });
 
+test('the window hears of each change of account, also when it has not asked for it itself', async () => {
+  const program = await start({ signedIn: 'ann', remembered: ['bob'] });
+  await program.logOut();
+  await program.logOut();
+  await program.signIn('ann');
+  expect(program.told.map(({ userId, unlocked }) => [userId, unlocked])).toEqual([
+    ['bob', true],
+    [undefined, false],
+    ['ann', true],
+  ]);
+});
+
 test('a recording still goes to the account that made it, and nobody sees it meanwhile', async () => {
   const program = await start({ signedIn: 'ann', remembered: ['bob'] });
   const { binding, logOut, unlock, files, told, record, recordings, state } = program;

@@ -32,9 +32,11 @@ export function createLogOut({ account, binding, unlock, changes, directory, log
     if (status.signedIn || account.signedInUserId()) {
       const next = changes.finishAccountSignIn(status);
       if (!(await changes.isHeldUp(next))) return next;
-      next.then(unlock.tellMainWindow).catch((error) => log('bind account', error));
+      next.catch((error) => log('bind account', error));
+      unlock.tellMainWindow(signedOut);
       return signedOut;
     }
+    unlock.tellMainWindow(signedOut);
     const unbound = binding.bindAccount('').catch((error) => log('bind account', error));
     if (!(await changes.isHeldUp(unbound))) await unbound;
     return signedOut;
