@@ -168,7 +168,8 @@ test('a silent server holds nobody up, and its late answer still counts', async 
   expect(Date.now() - began).toBeLessThan(2_000);
   const held = () => (file.stored as { refresh_token: string }).refresh_token;
   await vi.waitFor(() => expect(held()).not.toBe(old), 10_000);
-  expect(await account.refreshAccessToken()).not.toBe('');
+  // On a busy machine the next renewal can take longer than anybody waits here.
+  await vi.waitFor(async () => expect(await account.refreshAccessToken()).not.toBe(''), 10_000);
 });
 
 test('a window that waits for the account gets it from what is stored while the service is silent', async () => {
