@@ -1,13 +1,13 @@
 import type { SettingsStore } from '../core/settings-values';
-import { withTimeout } from '../core/time-limit';
 import type { Account } from './account';
+import { ifSoon } from './account-service';
 import type { AccountStatus, AccountView } from './account-status';
 import type { Binding } from './binding';
 import type { Unlock } from './unlock';
 import type { WorkspaceConnections } from './workspace-connections';
 
 type Outside = {
-  account: Pick<Account, 'status' | 'statusSoon' | 'signedInUserId' | 'keyringOpened'>;
+  account: Pick<Account, 'statusSoon' | 'signedInUserId' | 'keyringOpened'>;
   binding: Binding;
   unlock: Unlock;
   settings: Pick<SettingsStore, 'loadSettings'>;
@@ -21,9 +21,6 @@ type Outside = {
 };
 
 export type AccountChanges = ReturnType<typeof createAccountChanges>;
-
-/** The window opens with the workspace's connections in place, unless the service takes its time. */
-const CONNECTIONS_WAIT_MS = 1_000;
 
 const NOT_BOUND = 'Tavlo could not open the files of this account. Check that your disk has space, then sign in again.';
 
@@ -52,7 +49,8 @@ export function createAccountChanges(outside: Outside) {
   }
 
   /** After a wait of any length: the status of whoever is signed in by then. */
-  const upToDate = async (status: AccountStatus) => (binding.isBound(userOf(status)) ? status : await account.status());
+  const upToDate = async (status: AccountStatus) =>
+    binding.isBound(userOf(status)) ? status : await account.statusSoon();
 
   async function finishAccountSignIn(given: AccountStatus): Promise<AccountView> {
     // Nobody has signed in yet, and whoever was signed in before still is.
@@ -64,7 +62,8 @@ export function createAccountChanges(outside: Outside) {
     });
     const status = await upToDate(given);
     if (status.signedIn && binding.isBound(status.userId)) {
-      await withTimeout(connections.applyWorkspaceConnectionsQuiet(), CONNECTIONS_WAIT_MS);
+      // The window opens with them in place, unless the service takes its time.
+      await ifSoon(connections.applyWorkspaceConnectionsQuiet());
       void outside.syncTavloAiFromServer();
       void outside.ensureEncryptionRecovery();
     }
@@ -131,7 +130,7 @@ export function createAccountChanges(outside: Outside) {
     /** The library was encrypted for other accounts: each gets its own files, and this one an open catalogue. */
     async recoverOwnLibrary(): Promise<AccountView> {
       const recovered = await binding.recoverLibrary().catch((error) => log('use own library', error));
-      const view = await unlock.refreshUnlock();
+      const view = await viewSoon();
       if (recovered !== false) unlock.tellMainWindow(view);
       return view;
     },

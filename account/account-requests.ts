@@ -32,7 +32,7 @@ export function accountRequests({ account, changes, logOut, unlock, binding, ope
     accountSwitch: async (userId) => {
       const status = await account.switchAccount(userId).catch(async (error) => {
         // The accounts to choose from may have become fewer.
-        await onAccountStatus(await account.status());
+        await onAccountStatus(await account.statusSoon());
         throw error;
       });
       binding.clearLibraryMismatch();

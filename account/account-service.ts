@@ -1,4 +1,5 @@
 import { isPackaged } from '../core/folders';
+import { withTimeout } from '../core/time-limit';
 import { type UserError, userError } from '../core/user-error';
 
 export type Environment = Record<string, string | undefined>;
@@ -18,6 +19,12 @@ export const adminWebUrl = (environment: Environment = process.env) => hostedAt(
 
 /** The address of the hosted AI service. */
 export const tavloAiBase = (environment: Environment = process.env) => hostedAt(environment.TAVLO_AI_URL, 8790);
+
+/** How long a user may wait because the account service takes its time. */
+const SOON_MS = 1_000;
+
+/** For what a click can do without. Nothing when the service takes its time; the request itself goes on. */
+export const ifSoon = <Value>(request: Promise<Value>): Promise<Value | undefined> => withTimeout(request, SOON_MS);
 
 /** An answer outside 200 to 299, in the service's own words where it has some. */
 export function refusal(status: number, sentence: string): UserError {

@@ -17,6 +17,7 @@ import {
 import { createWorkspaceDirectory } from './directory-cache';
 import { preferredOrganization } from './preferred-organization';
 import { createWorkspaceConnections } from './workspace-connections';
+import { workspaceRequests } from './workspace-requests';
 
 test('the workspace wins over the platform, only the first active record counts, and no secret comes along', () => {
   const platform = [
@@ -299,6 +300,29 @@ test('workspaces and members of the account stay known without a network', async
   expect(await later.directory.activeOrgMembers()).toEqual({ orgId: 'team', members: [bo] });
   later.settings.saveSettings({ activeWorkspaceOrgId: 'own' });
   expect(await later.directory.activeOrgMembers()).toEqual({ orgId: 'own', members: [] });
+});
+
+test('no click on a workspace waits for a service that takes its time; what it says later still counts', async () => {
+  const { connections, directory, settings } = signedIn();
+  const requests = workspaceRequests({ connections, directory, settings });
+  routes['GET /me'] = { organizations: [own, team], canCreateTeamWorkspace: true };
+  const known = await requests.workspaceList();
+  let answer: (given: unknown) => void = () => {};
+  const late = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+
+  routes['GET /me'] = late;
+  expect(await requests.workspaceList()).toEqual(known);
+  answer({ organizations: [own] });
+  routes['GET /me'] = 404;
+  await vi.waitFor(async () => expect((await requests.workspaceList()).organizations).toEqual([own]));
+
+  routes['GET /me/connections/bootstrap?orgId=own'] = late;
+  expect(await requests.workspaceSetActive('own')).toMatchObject({ activeWorkspaceOrgId: 'own' });
+  answer({ org: [{ provider: 's3', secretSet: true }], orgId: 'own' });
+  await vi.waitFor(() => expect(settings.current().workspaceS3Connected).toBe(true));
 });
 
 test('where no state is given, a workspace counts as active', () => {

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SettingsStore } from '../core/settings-values';
 import { writeStateFileSync } from '../core/state-file';
+import { ifSoon } from './account-service';
 import type { AccountApi, Organisation, OrgMember, WorkspaceListing } from './api';
 import { preferredOrganization } from './preferred-organization';
 import { sameAccount } from './same-account';
@@ -79,7 +80,7 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
     return { organizations, canCreateTeamWorkspace };
   };
 
-  async function workspaceList(): Promise<WorkspaceListing> {
+  async function readWorkspaces(): Promise<WorkspaceListing> {
     const unchanged = sameAccount(parts);
     const list = await listWorkspaces();
     if (!unchanged()) return cachedList();
@@ -87,6 +88,12 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
     // Signed out the list is empty, which says nothing about the account's workspaces.
     if (signedInUserId()) rememberOrganizations(list);
     return list;
+  }
+
+  async function workspaceList(): Promise<WorkspaceListing> {
+    const reading = readWorkspaces();
+    const isKnown = directory.organizations.length > 0;
+    return isKnown ? ((await ifSoon(reading)) ?? cachedList()) : reading;
   }
 
   async function activeOrgMembers(): Promise<{ orgId: string; members: OrgMember[] }> {

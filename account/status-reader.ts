@@ -1,4 +1,4 @@
-import { withTimeout } from '../core/time-limit';
+import { ifSoon } from './account-service';
 import type { AccountStatus, AgeStatus, RememberedAccount } from './account-status';
 import {
   type AccountUser,
@@ -14,8 +14,6 @@ export const SECOND_FACTOR_NEEDED =
   'This account uses an authenticator app. Sign in from the Tavlo app console and enter the code.';
 
 const RECHECK_INTERVAL_MS = 60_000;
-/** How long a user may wait because the account service takes its time. */
-const SOON_MS = 1_000;
 
 /** What a recheck found; skipped when it could not tell, or when a sign-in or sign-out overtook it. */
 type Recheck = { skipped: true } | { skipped: false; unchanged?: true; status: AccountStatus };
@@ -151,7 +149,7 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
      */
     async statusSoon(): Promise<AccountStatus> {
       const exact = account.status();
-      const soon = await withTimeout(exact, SOON_MS);
+      const soon = await ifSoon(exact);
       const session = soon || !(await store.hasCachedSession()) ? null : store.session();
       if (!session) return exact;
       lastReported = NEVER_REPORTED;

@@ -16,6 +16,8 @@ type AccountProps = Pick<SettingsCardProps, 'account' | 'onAccountChange'>;
 export function AccountCard({ account, onAccountChange }: AccountProps) {
   const { t } = useLocale();
   const [run, busy] = useAction(t('accountActionFailed'));
+  // Its page needs the account service, which may not answer. Whoever gives up can still log out.
+  const [openConsole, consoleOpens] = useAction(t('accountActionFailed'));
   const { waiting, signIn, cancel } = useBrowserSignIn(onAccountChange);
 
   const change = (request: () => Promise<AccountView>) =>
@@ -44,7 +46,11 @@ export function AccountCard({ account, onAccountChange }: AccountProps) {
               {account.ageStatus === 'unknown' && <BirthDateLine />}
             </div>
             <div className="row">
-              <Button variant="ghost" disabled={busy} onClick={() => run(() => bridge().openAccountConsole())}>
+              <Button
+                variant="ghost"
+                disabled={consoleOpens}
+                onClick={() => openConsole(() => bridge().openAccountConsole())}
+              >
                 {t('manageAccount')}
               </Button>
               <Button variant="ghost" disabled={!canSignIn} onClick={signIn}>

@@ -127,6 +127,9 @@ test('a sign-in in the browser can be given up, and a token is never lost', asyn
     standIn.answers.mcpCloudStatus = connector;
     standIn.answers.mcpCloudIssueToken = { token: 'tvm_1' };
   });
+  // The account's page in the browser can be waited for as well, and holds nothing up.
+  await page.evaluate(() => Object.assign(standIn.answers, { openAccountConsole: () => new Promise(() => {}) }));
+  await page.getByRole('button', { name: 'Manage account' }).click();
   const add = page.getByRole('button', { name: 'Add account' });
   await add.click();
   await page.getByText('Waiting for auth confirmation…').waitFor();
