@@ -80,10 +80,11 @@ export async function pushCatalogue(content: CatalogueContent, postgres: Postgre
 }
 
 /** A row that is there already stays as it is, unless told otherwise. */
-export function insertSql(table: CatalogueTable, columns: string[], onConflict = 'NOTHING'): string {
+export function insertSql(table: CatalogueTable, columns: string[], onConflict = 'NOTHING', rows = 1): string {
   const names = columns.map(safeName);
+  const values = `(${names.map(() => '?').join(', ')})`;
   return (
-    `INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')}) ` +
+    `INSERT INTO ${table} (${names.join(', ')}) VALUES ${Array(rows).fill(values).join(', ')} ` +
     `ON CONFLICT (${CATALOGUE_KEYS[table]}) DO ${onConflict}`
   );
 }

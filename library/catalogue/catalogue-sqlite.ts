@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Statement } from 'better-sqlite3';
 import { codeOf } from '../../core/user-error';
 import { type CatalogueEngine, type CatalogueRow, type StoredValue, sqlitePages } from './catalogue-engine';
 
@@ -24,32 +25,21 @@ export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
   const { default: Database } = await import('better-sqlite3');
   const database = new Database(path, { timeout: BUSY_MS });
 
-  const prepared = (sql: string, values: StoredValue[]) => {
-    const statement = database.prepare(sql);
-    // Numbers arrive as floating point otherwise, and a text column would keep 5 as "5.0".
-    const bound = values.map((value) => (Number.isSafeInteger(value) ? BigInt(value as number) : value));
-    return { statement, bound };
-  };
-  const run = (sql: string, values: StoredValue[]) => {
-    const { statement, bound } = prepared(sql, values);
-    if (statement.reader) statement.all(...bound);
-    else statement.run(...bound);
+  // Numbers arrive as floating point otherwise, and a text column would keep 5 as "5.0".
+  const bound = (values: StoredValue[]) =>
+    values.map((value) => (Number.isSafeInteger(value) ? BigInt(value as number) : value));
+  const run = (statement: Statement, values: StoredValue[]) => {
+    if (statement.reader) statement.all(...bound(values));
+    else statement.run(...bound(values));
   };
 
   return {
     kind: 'sqlite',
     exec: (sql) => patiently(() => void database.exec(sql)),
-    run: (sql, values) => patiently(() => run(sql, values)),
+    run: (sql, values) => patiently(() => run(database.prepare(sql), values)),
     get: (sql, values) =>
-      patiently(() => {
-        const { statement, bound } = prepared(sql, values);
-        return (statement.get(...bound) as CatalogueRow | undefined) ?? null;
-      }),
-    all: (sql, values) =>
-      patiently(() => {
-        const { statement, bound } = prepared(sql, values);
-        return statement.all(...bound) as CatalogueRow[];
-      }),
+      patiently(() => (database.prepare(sql).get(...bound(values)) as CatalogueRow | undefined) ?? null),
+    all: (sql, values) => patiently(() => database.prepare(sql).all(...bound(values)) as CatalogueRow[]),
     pages: (read) =>
       sqlitePages(read, (sql) => {
         const statement = database.prepare(sql).raw();
@@ -58,7 +48,12 @@ export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
     transaction: (statements) =>
       patiently(
         database.transaction(() => {
-          for (const [sql, values] of statements) run(sql, values);
+          const prepared = new Map<string, Statement>();
+          for (const [sql, values] of statements) {
+            const statement = prepared.get(sql) ?? database.prepare(sql);
+            prepared.set(sql, statement);
+            run(statement, values);
+          }
         }),
       ),
     saveNow() {},

@@ -400,6 +400,9 @@ describe('PostgreSQL', () => {
       const office = await newDatabase();
       const laptop = await startComputer(office);
       await laptop.db.run("INSERT INTO recordings (id, title, ai_notes) VALUES ('plan', 'Office', '')");
+      // One that it doesn't take keeps no other from it.
+      await desktop.db.run("INSERT INTO recordings (id) VALUES ('refused')");
+      await laptop.db.exec("ALTER TABLE recordings ADD CHECK (id <> 'refused')");
       await desktop.share(office);
       const shared = { title: 'Office', tags: null, ai_notes: 'of the desktop', transcript: 'said' };
       expect(await laptop.plan()).toEqual(shared);

@@ -79,9 +79,9 @@ export async function noteChanges(file: CatalogueEngine): Promise<void> {
 
 const isGiven = (value: string) => `COALESCE(CAST(${value} AS TEXT), '') <> ''`;
 
-/** Puts a row where it lacks, and what has changed of it where it is known. */
-function upsert(table: CatalogueTable, row: CatalogueRow, known: string[], parts: string[]): Statement {
-  const columns = Object.keys(row).filter((column) => known.includes(column));
+/** Puts rows where they lack, and what has changed of them where they are known. */
+function upsert(table: CatalogueTable, rows: CatalogueRow[], known: string[], parts: string[]): Statement {
+  const columns = Object.keys(rows[0] ?? {}).filter((column) => known.includes(column));
   const changes = columns.flatMap((column) => {
     const [there, given] = [`${table}.${column}`, `excluded.${column}`];
     if (column === CATALOGUE_KEYS[table]) return [];
@@ -90,15 +90,16 @@ function upsert(table: CatalogueTable, row: CatalogueRow, known: string[], parts
     if (parts.includes(ADDED)) return `${column} = CASE WHEN ${isGiven(there)} THEN ${there} ELSE ${given} END`;
     return [];
   });
-  return [insertSql(table, columns, changes.length ? `UPDATE SET ${changes}` : 'NOTHING'), valuesOf(row, columns)];
+  const onConflict = changes.length ? `UPDATE SET ${changes}` : 'NOTHING';
+  return [insertSql(table, columns, onConflict, rows.length), rows.flatMap((row) => valuesOf(row, columns))];
 }
 
-/** One row that the database doesn't take must not keep the others from it. */
-async function bringUp(database: PostgresEngine, statements: Statement[]) {
+/** One row that the database doesn't take must not keep the others from it: they go up `oneByOne` then. */
+async function bringUp(database: PostgresEngine, statements: Statement[], oneByOne = () => statements) {
   if (statements.length === 0) return;
   await database.transaction(statements).catch(async (error) => {
     if (!isRefused(error)) throw error;
-    for (const [sql, values] of statements) {
+    for (const [sql, values] of oneByOne()) {
       await database.run(sql, values).catch((reason) => {
         if (!isRefused(reason)) throw reason;
         console.warn('tavlo: the shared database does not take a row', reason);
@@ -107,22 +108,30 @@ async function bringUp(database: PostgresEngine, statements: Statement[]) {
   });
 }
 
-/** Those of which the database doesn't have all. It is asked first, as the texts of a whole library take long. */
-async function lackingIn(database: PostgresEngine, table: CatalogueTable, known: string[], rows: CatalogueRow[]) {
+/** What a database has of these rows, by their keys. */
+async function theSameIn(database: CatalogueEngine, table: CatalogueTable, rows: CatalogueRow[], columns = ['*']) {
   const key = CATALOGUE_KEYS[table];
-  const columns = known.map((column) => `CASE WHEN ${isGiven(column)} THEN 1 END AS ${column}`);
   const keys = rows.map((row) => row[key] as StoredValue);
   const sql = `SELECT ${key} AS its_key, ${columns} FROM ${table} WHERE ${key} IN (${keys.map(() => '?')})`;
-  const there = new Map((keys.length ? await database.all(sql, keys) : []).map((row) => [row.its_key, row]));
-  return rows.filter((row) => known.some((column) => (row[column] ?? '') !== '' && !there.get(row[key])?.[column]));
+  return new Map((keys.length ? await database.all(sql, keys) : []).map((row) => [row.its_key, row]));
+}
+
+/** Those of which the database doesn't have all. It is asked first, as the texts of a whole library take long. */
+async function lackingIn(database: PostgresEngine, table: CatalogueTable, known: string[], rows: CatalogueRow[]) {
+  const columns = known.map((column) => `CASE WHEN ${isGiven(column)} THEN 1 END AS ${column}`);
+  const there = await theSameIn(database, table, rows, columns);
+  return rows.filter((row) => {
+    const same = there.get(row[CATALOGUE_KEYS[table]]);
+    return known.some((column) => (row[column] ?? '') !== '' && !same?.[column]);
+  });
 }
 
 /** Brings up what has changed in the file, and to a database that it has not met so far all that is missing there. */
 async function shareChanges(file: CatalogueEngine, database: PostgresEngine, name: string, address: string) {
   const columnsOf = new Map<string, string[]>();
   for (const table of CATALOGUE_TABLES) columnsOf.set(table, await columnNames(database, table));
-  const upsertIn = (table: CatalogueTable, row: CatalogueRow, parts: string[]) =>
-    upsert(table, row, columnsOf.get(table) ?? [], parts);
+  const upsertIn = (table: CatalogueTable, rows: CatalogueRow[], parts: string[]) =>
+    upsert(table, rows, columnsOf.get(table) ?? [], parts);
 
   const isKnown = await file.get('SELECT 1 FROM known_databases WHERE name = ?', [name]);
   // Earlier versions knew it by its address, behind which there can be another one by now.
@@ -146,7 +155,7 @@ async function shareChanges(file: CatalogueEngine, database: PostgresEngine, nam
     if (!row || changed.includes(DELETED)) {
       statements.push([`DELETE FROM ${table} WHERE ${CATALOGUE_KEYS[table]} = ?`, [id]]);
     }
-    if (row) statements.push(upsertIn(table, row, changed));
+    if (row) statements.push(upsertIn(table, [row], changed));
     if (statements.length < ROWS_AT_ONCE) continue;
     await bringUp(database, statements);
     statements = [];
@@ -158,8 +167,9 @@ async function shareChanges(file: CatalogueEngine, database: PostgresEngine, nam
     await inPages(table, async (page, last) => {
       const rows = await file.all(page(), [last]);
       const lacking = await lackingIn(database, table, columnsOf.get(table) ?? [], rows);
-      const statements = lacking.map((row) => upsertIn(table, row, [ADDED]));
-      await bringUp(database, statements);
+      // All in one: each statement takes its way to the server and back.
+      const statements = lacking.length ? [upsertIn(table, lacking, [ADDED])] : [];
+      await bringUp(database, statements, () => lacking.map((row) => upsertIn(table, [row], [ADDED])));
       return rows;
     });
   }
@@ -233,11 +243,12 @@ export async function followDatabase(
     );
   await mark();
 
+  /** Of what the file doesn't have, only what belongs to a recording or meeting of this computer. */
   async function isWanted(table: CatalogueTable, row: CatalogueRow): Promise<boolean> {
-    const [key, recording] = [String(row[CATALOGUE_KEYS[table]]), String(row.recording_id ?? '')];
-    const known = `SELECT 1 FROM ${table} WHERE ${CATALOGUE_KEYS[table]} = ?
-      UNION SELECT 1 FROM recordings WHERE id = ? UNION SELECT 1 FROM meetings WHERE id = ?`;
-    return table === 'tags' || (await file.get(known, [key, recording, recording])) !== null || isOurs(row);
+    if (table === 'tags' || isOurs(row)) return true;
+    const known = 'SELECT 1 FROM recordings WHERE id = ? UNION SELECT 1 FROM meetings WHERE id = ?';
+    const recording = String(row.recording_id ?? '');
+    return recording !== '' && (await file.get(known, [recording, recording])) !== null;
   }
 
   /** Takes over what other computers have changed since the last time, and at first all that the database knows. */
@@ -259,12 +270,15 @@ export async function followDatabase(
           if (hasEnded) return [];
           const since = 'AND age(xmin) <= age(CAST(CAST(? AS TEXT) AS xid))';
           const rows = await database.all(page(since), [last, from]);
+          const here = await theSameIn(file, table, rows);
           const statements: Statement[] = [];
           for (const row of rows) {
-            if (!(await isWanted(table, row))) continue;
+            const key = row[CATALOGUE_KEYS[table]];
+            const own = here.get(key);
+            if (own ? known.every((column) => own[column] === row[column]) : !(await isWanted(table, row))) continue;
             // Nobody can tell which is the newer text where both have been without the other.
-            const isOwnText = seen === null && (await file.get(noted, [table, String(row[CATALOGUE_KEYS[table]])]));
-            statements.push(upsert(table, row, known, isOwnText ? [ADDED] : known));
+            const isOwnText = seen === null && (await file.get(noted, [table, String(key)]));
+            statements.push(upsert(table, [row], known, isOwnText ? [ADDED] : known));
           }
           if (statements.length > 0) await file.transaction([...statements, isTold(name)]);
           return rows;
