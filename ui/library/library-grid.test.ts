@@ -68,6 +68,30 @@ test('a recording is deleted only on purpose, and once its link could be revoked
   expect(errors).toEqual([]);
 });
 
+test('a list that was asked for before a deletion does not bring the recording back, and only one follows it', async () => {
+  const { page, requests } = await pages.open({}, { query: 'recordings=6' });
+  const cards = page.locator('.recording-card');
+  await expect.poll(() => cards.count()).toBe(6);
+  await page.evaluate(() => {
+    const { listRecordings } = standIn.answers;
+    const before = [...(listRecordings as () => object[])()];
+    const late = new Promise((answer) => Object.assign(window, { answer: () => answer(before) }));
+    standIn.answers.listRecordings = () => {
+      standIn.answers.listRecordings = listRecordings;
+      return late;
+    };
+  });
+  const asked = (await requests('listRecordings')).length;
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.locator('[data-id="take-1"]').getByRole('button', { name: 'Delete' }).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(() => cards.count()).toBe(5);
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.evaluate('answer()');
+  await expect.poll(async () => (await requests('listRecordings')).length).toBe(asked + 2);
+  expect(await cards.count()).toBe(5);
+});
+
 test('an answer that cannot be drawn costs one page and not the window', async () => {
   const { page } = await pages.open({}, { query: 'recordings=6' });
   await page.evaluate(() => {

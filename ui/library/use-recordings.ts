@@ -8,23 +8,26 @@ export function useRecordings(refresh: number) {
   const [recordings, setRecordings] = useState<RecordingView[]>([]);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState('');
-  /** Numbers of loads: the last one asked for, and the newest of which the answer is shown. */
-  const loads = useRef({ asked: 0, shown: 0 }).current;
+  const loads = useRef({ isRunning: false, isWanted: false, isOutdated: false }).current;
 
+  /** One after the other: of a large library, several lists at once would all come late. */
   const load = useCallback(async () => {
-    loads.asked += 1;
-    const own = loads.asked;
+    loads.isWanted = true;
+    if (loads.isRunning) return;
+    loads.isRunning = true;
     setLoading(true);
-    const [found, failure] = await bridge()
-      .listRecordings()
-      .then((list) => [list, ''] as const)
-      .catch((reason) => [null, errorMessageOr(reason, '')] as const);
-    if (own === loads.asked) setLoading(false);
-    // News can come faster than a large library is listed: waiting for the last answer would show none of them.
-    if (own < loads.shown) return;
-    loads.shown = own;
-    if (found) setRecordings(found);
-    setError(failure);
+    while (loads.isWanted) {
+      Object.assign(loads, { isWanted: false, isOutdated: false });
+      const [found, failure] = await bridge()
+        .listRecordings()
+        .then((list) => [list, ''] as const)
+        .catch((reason) => [null, errorMessageOr(reason, '')] as const);
+      if (loads.isOutdated) continue;
+      if (found) setRecordings(found);
+      setError(failure);
+    }
+    loads.isRunning = false;
+    setLoading(false);
   }, [loads]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
   useEffect(() => void load(), [load, refresh]);
@@ -35,12 +38,12 @@ export function useRecordings(refresh: number) {
     return () => window.removeEventListener('focus', look);
   }, [load]);
 
-  /** Shows what a request has just changed. Answers that were asked for before do not know of it. */
+  /** Shows what a request has just changed. An answer that was asked for before does not know of it. */
   const change = useCallback(
     (update: (list: RecordingView[]) => RecordingView[]) => {
       setRecordings(update);
+      loads.isOutdated = true;
       void load();
-      loads.shown = loads.asked;
     },
     [load, loads],
   );
