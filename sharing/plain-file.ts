@@ -1,8 +1,7 @@
 import { basename, join } from 'node:path';
-import { type LibraryContext, stillBound } from '../account/library-context';
+import { type LibraryContext, requireBound } from '../account/library-context';
 import type { RequestHandlers } from '../core/operation';
 import type { Settings } from '../core/settings-values';
-import { userError } from '../core/user-error';
 import type { Recordings } from '../library/recordings';
 import { ensureLocal, moveOver, statOf } from '../library/storage';
 import { baseNameFor } from './file-names';
@@ -27,7 +26,7 @@ export function createPlainFiles({ settings, libraryContext, recordings, underWa
     const row = await recordings.rowToShare(recordingId);
     return withPlainCopy(settings(), row, async ({ path, size, extension }) => {
       signal.throwIfAborted();
-      if (!stillBound(libraryContext, began)) throw userError('NOT_AUTHENTICATED', 'Sign in to access encrypted data.');
+      requireBound(libraryContext, began);
       const place = join(folder(), baseNameFor(row));
       let saved = place + extension;
       // Something else of that name stays; the same film is not there twice.

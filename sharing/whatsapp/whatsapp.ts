@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { type LibraryContext, stillBound } from '../../account/library-context';
+import { type LibraryContext, requireBound, stillBound } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
 import { oneAfterAnother } from '../../core/one-after-another';
 import type { RequestHandlers } from '../../core/operation';
@@ -99,9 +99,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
       await removeOutdated(join(folder, `${baseName}.manifest.json`), source);
       const options = { cacheKey, split: as === 'video', signal };
       const made = await ensureMp4PartsForWhatsapp(source.path, folder, baseName, options);
-      if (!stillBound(libraryContext, began)) {
-        throw userError('NOT_AUTHENTICATED', 'Sign in to access encrypted data.');
-      }
+      requireBound(libraryContext, began);
       signal.throwIfAborted();
       if (!made.paths.some((path) => resolve(path) === resolve(source.path))) await rm(source.path, { force: true });
       return made;
