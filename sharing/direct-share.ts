@@ -42,7 +42,7 @@ export function createDirectShare({ recordings, settings, libraryContext, notCon
       if (!stillBound(libraryContext, began)) throw notConnected();
     };
 
-    return withPlainCopy(place, row, async (file) => {
+    return withPlainCopy(place, row, signal, async (file) => {
       // Copying takes its time, and another account has its own people in the chat.
       beforeSending();
       const title = row.title ?? '';

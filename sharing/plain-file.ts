@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { type LibraryContext, requireBound } from '../account/library-context';
 import type { RequestHandlers } from '../core/operation';
@@ -24,8 +25,7 @@ export function createPlainFiles({ settings, libraryContext, recordings, underWa
   async function saveFile(recordingId: string, signal: AbortSignal): Promise<string> {
     const began = libraryContext();
     const row = await recordings.rowToShare(recordingId);
-    return withPlainCopy(settings(), row, async ({ path, size, extension }) => {
-      signal.throwIfAborted();
+    return withPlainCopy(settings(), row, signal, async ({ path, size, extension }) => {
       requireBound(libraryContext, began);
       const place = join(folder(), baseNameFor(row));
       let saved = place + extension;
@@ -33,7 +33,11 @@ export function createPlainFiles({ settings, libraryContext, recordings, underWa
       const isTaken = () => (statOf(saved)?.size ?? size) !== size;
       for (let extra = 2; isTaken(); extra += 1) saved = `${place}-${extra}${extension}`;
       ensureLocal(saved);
+      const isNew = !statOf(saved);
       await moveOver(path, saved);
+      // To another disk that takes a while, and the user can have changed their mind.
+      if (signal.aborted && isNew) await rm(saved);
+      signal.throwIfAborted();
       // Some desktops have nothing that shows files.
       await revealFile(saved).catch((error) => console.warn('tavlo: the saved film', error));
       return basename(saved);

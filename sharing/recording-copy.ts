@@ -4,6 +4,7 @@ import { extname, join } from 'node:path';
 import { type UserError, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
 import type { RowToShare } from '../library/current-export';
+import { ensureKnownSound } from '../library/media/media-tools';
 import { fileOf } from '../library/recording-file';
 import type { RecordingRow } from '../library/recording-view';
 import { safeFileId } from '../library/safe-file-id';
@@ -27,22 +28,27 @@ export async function findShared(settings: StorageSettings, row: RecordingRow, p
   return {
     path,
     extension: extname(path || row[`${part}_key`] || ''),
-    copyTo: (destination: string) => copyShared(target, destination),
+    copyTo: (destination: string, signal?: AbortSignal) => copyShared(target, destination, signal),
   };
 }
 
-/** Writes it in plain form to a place where only the user can read it. */
-export const copyShared = (target: PlaybackTarget, destination: string) =>
-  copyOut(target, destination).catch((error: UserError) => {
+/** Writes it to a place where only the user can read it, in plain form and with sound that every program plays. */
+export async function copyShared(target: PlaybackTarget, destination: string, signal?: AbortSignal): Promise<void> {
+  await copyOut(target, destination).catch((error: UserError) => {
     if (error.code === 'ENOENT') throw notHere(error);
     if (error.code !== 'ENOSPC') throw error;
     throw userError('DISK_FULL', 'There is not enough free disk space to prepare this recording.', error);
   });
+  signal?.throwIfAborted();
+  await ensureKnownSound(destination, signal);
+  signal?.throwIfAborted();
+}
 
 /** Lends a recording's file in plain form, as others are to get it. It is gone afterwards. */
 export async function withPlainCopy<Result>(
   settings: StorageSettings,
   row: RowToShare,
+  signal: AbortSignal,
   use: (copy: PlainCopy) => Promise<Result>,
 ): Promise<Result> {
   const [part = 'video'] = sharedParts(settings, row);
@@ -50,7 +56,7 @@ export async function withPlainCopy<Result>(
   const ending = extension || '.mp4';
   const path = join(workingFolder(), `share-${safeFileId(row.id)}-${randomUUID()}${ending}`);
   try {
-    await copyTo(path);
+    await copyTo(path, signal);
     const { size } = await stat(path);
     if (size === 0) throw userError('EMPTY_FILE', 'The video file is empty.');
     return await use({ path, size, extension: ending });

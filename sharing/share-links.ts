@@ -156,10 +156,9 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     if (!extension) return storage.upload({ video: null, transcript }, signal);
     const copy = join(workingFolder(), `share-${randomUUID()}.${extension}`);
     try {
-      if (kind === 'meeting') await copyShared({ kind: 'file', path: row.video_path ?? '' }, copy);
-      else await (await findShared(place, row as RecordingRow, 'video')).copyTo(copy);
+      if (kind === 'meeting') await copyShared({ kind: 'file', path: row.video_path ?? '' }, copy, signal);
+      else await (await findShared(place, row as RecordingRow, 'video')).copyTo(copy, signal);
       const { size } = await stat(copy);
-      signal?.throwIfAborted();
       return await storage.upload({ video: { path: copy, size }, transcript }, signal);
     } finally {
       await rm(copy, { force: true });

@@ -34,6 +34,9 @@ export const SOUND_IN_TIME = 'aresample=async=1:first_pts=0';
 /** The parameters for sound that every program plays. */
 export const AAC_SOUND = ['-af', SOUND_IN_TIME, '-c:a', 'aac', '-b:a', '128k'];
 
+/** Whether every program plays the sound of an MP4. Media recorders write Opus, which many phones don't know there. */
+export const isKnownSound = ({ audio }: MediaProbe) => ['', 'aac', 'mp3'].includes(audio);
+
 /** Runs FFmpeg as a child process until it ends or the time is up. Never rejects. */
 export async function spawnFfmpegAsync(
   program: string,

@@ -1,5 +1,6 @@
 import { renameSync, rmSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
+import { writeWorkingFile } from '../../core/working-folder';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { ensureLocal, statOf } from '../folders';
 import {
@@ -9,6 +10,7 @@ import {
   ffmpegBin,
   inputFile,
   isFile,
+  isKnownSound,
   type MediaProbe,
   parseFfmpegProbe,
   spawnFfmpegAsync,
@@ -23,7 +25,11 @@ const PROBE_LIMIT_MS = 15_000;
 const REMUX_LIMIT_MS = 120_000;
 /** A film is read and written twice, and drives in the network can be slow. */
 const SLOWEST_BYTES_PER_MS = 5_000;
-export const remuxLimitMs = (source: string) => REMUX_LIMIT_MS + (statOf(source)?.size ?? 0) / SLOWEST_BYTES_PER_MS;
+/** Sound is encoded much faster than it is played. */
+const SLOWEST_SOUND = 10;
+/** `soundMs` is how much sound is encoded meanwhile. */
+export const remuxLimitMs = (source: string, soundMs = 0) =>
+  REMUX_LIMIT_MS + (statOf(source)?.size ?? 0) / SLOWEST_BYTES_PER_MS + soundMs / SLOWEST_SOUND;
 const ENCODE_LIMIT_MS = 600_000;
 
 /** `path` is the resulting file, or the untouched source when `ok` is false. */
@@ -65,6 +71,22 @@ export async function remuxForSeek(source: string, destination?: string, making:
   const sourceMs = making.sourceMs ?? (await probeDurationMs(from));
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(from), making.signal);
   return (await hasMade(to, run, sourceMs)) ? { ok: true, path: to } : { ok: false, path: source };
+}
+
+/**
+ * Gives an MP4 that leaves this computer the sound that every program plays, in place. The picture is copied. Where that
+ * fails, the film stays as it was.
+ */
+export async function ensureKnownSound(film: string, signal?: AbortSignal): Promise<void> {
+  const program = ffmpegBin();
+  if (!program || extname(film).toLowerCase() !== '.mp4') return;
+  if (isKnownSound(await probeMedia(program, film))) return;
+  const sourceMs = await probeDurationMs(film);
+  const made = `${film}.sound.mp4`;
+  writeWorkingFile(made, '');
+  const parameters = ['-y', ...inputFile(film), '-c:v', 'copy', ...AAC_SOUND, '-movflags', '+faststart', made];
+  const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(film, sourceMs), signal);
+  if (await hasMade(made, run, sourceMs)) renameSync(made, film);
 }
 
 /** Encodes to H.264 and AAC. */

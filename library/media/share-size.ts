@@ -11,6 +11,7 @@ import {
   hasMade,
   inputFile,
   isFilledFile,
+  isKnownSound,
   type MediaProbe,
   probeDurationMs,
   probeMedia,
@@ -97,9 +98,9 @@ function inputOf({ source }: Plan, { startMs, endMs }: TimeRange): string[] {
   return ['-y', ...from, ...inputFile(source), ...length];
 }
 
-function remuxAudioArgs({ hasAudio, audio }: MediaProbe): string[] {
-  if (!hasAudio) return ['-an'];
-  return audio === 'aac' || audio === 'mp3' ? ['-c:a', 'copy'] : AAC_SOUND;
+function remuxAudioArgs(probe: MediaProbe): string[] {
+  if (!probe.hasAudio) return ['-an'];
+  return isKnownSound(probe) ? ['-c:a', 'copy'] : AAC_SOUND;
 }
 
 /** What a whole recording must be as long as; a part is cut where the next one begins. */
@@ -115,7 +116,7 @@ async function tryRemuxMp4(plan: Plan, range: TimeRange, output: string): Promis
     await spawnFfmpegAsync(
       plan.program,
       [...inputOf(plan, range), ...streams, output],
-      remuxLimitMs(plan.source),
+      remuxLimitMs(plan.source, plan.durationMs),
       plan.signal,
     ),
     lengthOf(plan, range),

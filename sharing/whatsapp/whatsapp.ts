@@ -57,13 +57,14 @@ export function createWhatsApp(parts: WhatsAppParts) {
   const inTurn = oneAfterAnother();
 
   /** The first file of the recording that is there, in plain form: an export can be gone, and the film not. */
-  async function copySource(place: Settings, row: RowToShare, to: string) {
+  async function copySource(place: Settings, row: RowToShare, to: string, signal: AbortSignal) {
     let failure: unknown = userError(...told.recordingMissing);
     for (const part of sharedParts(place, row)) {
+      signal.throwIfAborted();
       try {
         const shared = await findShared(place, row, part);
         const path = `${to}${shared.extension || '.webm'}`;
-        await shared.copyTo(path);
+        await shared.copyTo(path, signal);
         return { part, path, libraryFile: shared.path };
       } catch (error) {
         failure = error;
@@ -86,7 +87,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     const folder = workingFolder('whatsapp', `${safeFileId(row.id)}-${as}`);
     const baseName = baseNameFor(row);
     try {
-      const source = await copySource({ ...settings() }, row, join(folder, baseName));
+      const source = await copySource({ ...settings() }, row, join(folder, baseName), signal);
       const cacheKey = [
         source.part,
         row[`${source.part}_key`] ?? '',
