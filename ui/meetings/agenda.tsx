@@ -13,6 +13,7 @@ import type { ScreenProps } from '../shell/screens';
 import { useNow } from '../use-now';
 import { groupMeetingsByDay } from './agenda-days';
 import { type AgendaActions, AgendaList, notesOf, ProcessingCard } from './agenda-items';
+import { formatEventTimeRange } from './calendar-rules';
 import { isJoinableLink } from './meeting-links';
 import { getCachedMeetingsData, loadMeetingsData, type MeetingsPageData } from './meetings-data';
 import { startMeetingRecording } from './start-meeting';
@@ -73,7 +74,7 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
           title={data?.past.find(({ id }) => id === pendingKeep.id)?.title || pendingKeep.title}
           run={run}
           onSaved={(meeting) => {
-            onKeepDone();
+            onKeepDone(pendingKeep.id);
             onOpen(meeting);
             void reload();
           }}
@@ -261,7 +262,7 @@ type KeepPanelProps = {
   onSaved: (meeting: MeetingView) => void;
 };
 
-/** Asked once, after the first meeting. */
+/** Asked after the first meeting, and of those that had ended before there was an answer. */
 function KeepPanel({ meeting, title, run, onSaved }: KeepPanelProps) {
   const { t, locale } = useLocale();
   const [saving, setSaving] = useState(false);
@@ -279,13 +280,17 @@ function KeepPanel({ meeting, title, run, onSaved }: KeepPanelProps) {
     setSaving(false);
   };
   const unwanted = PARTS.filter((part) => !kept[part]).map((part) => t(partName(part)));
+  // Until it has a title, its time tells it from the others that are asked about.
+  const name = isPlaceholderTitle(title)
+    ? formatEventTimeRange(meeting.started_at || meeting.created_at, meeting.ended_at)
+    : title;
   return (
     <section className="keep-panel">
       <h2>{t('whatKeep')}</h2>
       <p>
-        {!isPlaceholderTitle(title) && (
+        {name && (
           <>
-            <bdi>{title}</bdi>
+            <bdi>{name}</bdi>
             {' — '}
           </>
         )}

@@ -123,13 +123,14 @@ test('a meeting is deleted once its user has said so, also one that can’t be p
   expect(errors).toEqual([]);
 });
 
-test('after the first meeting the user reads what will be deleted as long as its box is empty', async () => {
+test('the user is asked about each meeting, and reads what will be deleted as long as its box is empty', async () => {
   const { page, push, asked } = await openAgenda();
   await page.evaluate(() => {
     standIn.answers.getSettings = { meetingKeepConfirmed: false };
   });
   const kept = { keep_audio: false, keep_transcript: true, keep_notes: true, keep_summary: true };
-  await push('onMeetingFinished', { id: 'first', title: 'Meeting', ...kept });
+  await push('onMeetingFinished', { id: 'meeting-4', title: 'Meeting', ...kept });
+  await push('onMeetingFinished', { id: 'meeting-2', title: 'Meeting', ...kept });
   const panel = page.locator('.keep-panel');
   await panel.getByText('Will be deleted: Recording', { exact: true }).waitFor();
   await panel.getByLabel('Notes').uncheck();
@@ -137,9 +138,19 @@ test('after the first meeting the user reads what will be deleted as long as its
   await panel.getByLabel('Recording').check();
   await panel.getByLabel('Notes').check();
   expect(await panel.getByText('Will be deleted').count()).toBe(0);
-  await panel.getByRole('button', { name: 'Keep selected' }).click();
+  const keep = panel.getByRole('button', { name: 'Keep selected' });
+  await keep.click();
   const everything = { keepAudio: true, keepTranscript: true, keepNotes: true, keepSummary: true };
-  await expect.poll(() => asked('saveMeetingKeep')).toEqual([['saveMeetingKeep', 'first', everything]]);
+  await expect.poll(() => asked('saveMeetingKeep')).toEqual([['saveMeetingKeep', 'meeting-4', everything]]);
+
+  // The other one had ended before there was an answer.
+  const agenda = page.getByRole('button', { name: 'Meetings', exact: true });
+  await agenda.click();
+  await keep.click();
+  const last = ['saveMeetingKeep', 'meeting-2', { ...everything, keepAudio: false }];
+  await expect.poll(async () => (await asked('saveMeetingKeep')).at(-1)).toEqual(last);
+  await agenda.click();
+  await expect.poll(() => panel.count()).toBe(0);
 });
 
 test('a note that could not be saved stays in sight and goes with the next one, and none waits for the AI', async () => {

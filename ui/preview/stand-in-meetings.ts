@@ -118,6 +118,7 @@ export function holdMeetings({ answers }: ReturnType<typeof standInBridge>, coun
     listMeetings: (): ListedMeeting[] => meetings,
     getMeeting: find,
     updateMeeting: change,
+    saveMeetingKeep: find,
     deleteMeeting: (id: string) => {
       meetings = meetings.filter((meeting) => meeting.id !== id);
       return true;

@@ -31,7 +31,7 @@ const withoutFormerAccount = (state: MainWindowState): Change => ({
   openRecording: null,
   latestRecordingViews: {},
   openMeeting: null,
-  pendingKeep: null,
+  pendingKeep: [],
   processing: null,
   transcribePercent: null,
   held: null,

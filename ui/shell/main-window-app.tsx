@@ -10,6 +10,7 @@ import { LibraryMismatchScreen } from './library-mismatch-screen';
 import { createMainWindow, type MainWindow } from './main-window';
 import {
   goTo,
+  keepAnswered,
   livePage,
   livePageShown,
   type MainWindowState,
@@ -278,8 +279,8 @@ function Agenda({ state, mainWindow }: PartProps) {
     <screens.meetings
       {...adAudience(state)}
       refresh={state.refresh}
-      pendingKeep={state.pendingKeep}
-      onKeepDone={() => mainWindow.set({ pendingKeep: null })}
+      pendingKeep={state.pendingKeep[0] ?? null}
+      onKeepDone={mainWindow.by(keepAnswered)}
       processing={state.processing}
       onDismissProcessing={mainWindow.dismissProcessing}
       onDeleted={mainWindow.by(meetingDeleted)}

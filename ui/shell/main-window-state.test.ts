@@ -232,7 +232,7 @@ describe('a meeting', () => {
 test('a meeting that is deleted is asked about no more', () => {
   const asked = {
     ...IN,
-    pendingKeep: meeting('a'),
+    pendingKeep: [meeting('a')],
     processing: card('a'),
     held: { meetingId: 'a', notes: '', shots: [] },
   };

@@ -60,8 +60,8 @@ export type MainWindowState = {
   openRecording: RecordingView | null;
   latestRecordingViews: Record<string, RecordingView>;
   openMeeting: ListedMeeting | null;
-  /** A finished meeting whose parts to keep the agenda asks for. */
-  pendingKeep: MeetingView | null;
+  /** Finished meetings whose parts to keep the agenda asks for, one after another. */
+  pendingKeep: readonly MeetingView[];
   /** Each step makes library, agenda and meetings data read again. */
   refresh: number;
 
@@ -106,7 +106,7 @@ export const START: MainWindowState = {
   openRecording: null,
   latestRecordingViews: {},
   openMeeting: null,
-  pendingKeep: null,
+  pendingKeep: [],
   refresh: 0,
   account: null,
   userId: '',
@@ -272,11 +272,19 @@ export function recordPressed(state: MainWindowState, onboardingShown: boolean):
   }
 }
 
+/** A meeting that is told of again, after another try, keeps its turn. */
+export const keepAsked = ({ pendingKeep }: MainWindowState, meeting: MeetingView): Change =>
+  pendingKeep.some(({ id }) => id === meeting.id) ? {} : { pendingKeep: [...pendingKeep, meeting] };
+
+export const keepAnswered = ({ pendingKeep }: MainWindowState, meetingId: string): Change => ({
+  pendingKeep: pendingKeep.filter(({ id }) => id !== meetingId),
+});
+
 /** Nobody works on it any more, and no news of it will come. */
 export const meetingDeleted = (state: MainWindowState, meetingId: string): Change => ({
   ...(state.processing?.meetingId === meetingId && { processing: null, transcribePercent: null }),
   ...(state.held?.meetingId === meetingId && { held: null }),
-  ...(state.pendingKeep?.id === meetingId && { pendingKeep: null }),
+  ...keepAnswered(state, meetingId),
 });
 
 /** From the banner: the live page shows how far the finished meeting is. */

@@ -35,6 +35,7 @@ import {
   dispatchProcessing,
   type Effect,
   goTo,
+  keepAsked,
   type MainWindowState,
   openMeeting,
   openRecording,
@@ -188,7 +189,7 @@ export function createMainWindow({ murri, t }: Outside) {
   async function offerKeepChoices(meeting: MeetingView) {
     const { userId } = state;
     const settings = await murri.getSettings().catch(() => null);
-    if (!settings?.meetingKeepConfirmed && state.userId === userId) take({ pendingKeep: meeting });
+    if (!settings?.meetingKeepConfirmed && state.userId === userId) take(keepAsked(state, meeting));
   }
 
   async function openMeetingWithId(id: string) {

@@ -22,7 +22,7 @@ export type ScreenProps = {
   meetings: AdAudience & {
     refresh: number;
     pendingKeep: MeetingView | null;
-    onKeepDone: () => void;
+    onKeepDone: (meetingId: string) => void;
     processing: ProcessingCardState | null;
     onDismissProcessing: () => void;
     onDeleted: (meetingId: string) => void;
