@@ -180,16 +180,25 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     const source = await sourceOf(id);
     const { kind, row } = source;
     const shared = whatToShare(row, options.includeTranscript);
-    const storage = chooseShareStorage(place, account, { recordingId: id, userId, extension: shared.extension });
-    signal?.throwIfAborted();
-    await revoke(id);
+    const requireWanted = () => {
+      signal?.throwIfAborted();
+      if (!stillBound(libraryContext, began)) throw signedOut();
+    };
+    const endEarlier = async () => {
+      requireWanted();
+      await revoke(id);
+    };
+    const earlierKeys = (await linksOf(id)).flatMap(({ video_key, transcript_key }) => [video_key, transcript_key]);
+    const storage = chooseShareStorage(place, account, {
+      ...{ recordingId: id, userId, extension: shared.extension },
+      earlier: { keys: earlierKeys.filter((key) => key !== null), end: endEarlier },
+    });
 
     let shareId = '';
     try {
       const keys = await upload(storage, source, place, shared, signal);
       if (!keys.videoKey && !keys.transcriptKey) throw nothingToShare();
-      signal?.throwIfAborted();
-      if (!stillBound(libraryContext, began)) throw signedOut();
+      requireWanted();
       const { retentionDays, access, viewerEmails, visibility } = options;
       const created = new Date();
       const registered = await account.registerShareAsset({
@@ -203,10 +212,10 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       });
       shareId = registered.share?.id ?? '';
       if (!shareId) throw userError('NO_SHARE_ID', 'Admin API did not return a share id.');
-      signal?.throwIfAborted();
-      account.reportGrowthEvent('share').catch(() => {});
-
       const urls = await readUrls(storage, keys, registered, retentionDays * DAY_SECONDS);
+      // Only now: until there is another address, the earlier one can be opened.
+      await endEarlier();
+      account.reportGrowthEvent('share').catch(() => {});
       const link: LinkRow = {
         id: randomUUID(),
         recording_id: id,

@@ -15,6 +15,9 @@ import {
 import { isSecureAddress } from './secure-address';
 import { isShareId, shareKeyOwnedBy, shareTranscriptKey, shareVideoKey, userS3Configured } from './share-options';
 
+/** Of a recording's id, beside the digest: a share id has 80 characters at most. */
+const LONGEST_NAMED = 71;
+
 /** What goes online for one link. */
 type SharedFiles = { video: UploadBody | null; transcript: string };
 export type ShareKeys = { videoKey: string | null; transcriptKey: string | null };
@@ -28,28 +31,42 @@ export type ShareStorage = {
   readUrl?: (key: string, lifetimeSeconds: number) => Promise<string>;
 };
 
-/** Some ids have characters that a key can't. Two ids never come to the same one. */
-function keyId(recordingId: string): string {
-  if (isShareId(recordingId)) return recordingId;
-  const digest = createHash('sha256').update(recordingId).digest('hex').slice(0, 8);
-  const made = `${recordingId.replaceAll('_', '-')}-${digest}`;
+/** Some ids have characters that a key can't. Two ids never come to the same one, nor two places of one recording. */
+function keyId(recordingId: string, place: number): string {
+  if (place === 1 && isShareId(recordingId)) return recordingId;
+  const named = place === 1 ? recordingId : `${recordingId} ${place}`;
+  const digest = createHash('sha256').update(named).digest('hex').slice(0, 8);
+  const made = `${recordingId.replaceAll('_', '-').slice(0, LONGEST_NAMED)}-${digest}`;
   if (!isShareId(made)) throw userError('INVALID_RECORDING_ID', 'Invalid recording id.');
   return made;
 }
 
+/** The first place that no earlier link has. What a killed upload has left in one is written over by the next. */
+function freeKeyId(recordingId: string, taken: string[]): string {
+  for (let place = 1; ; place += 1) {
+    const id = keyId(recordingId, place);
+    if (!taken.some((key) => key.includes(`/shares/${id}/`))) return id;
+  }
+}
+
 const ignored = () => {};
+
+/** Storages have no common word for it. */
+const isFull = ({ name, message }: Error) => /quota|storage ?full|\(507\)/i.test(`${name} ${message}`);
 
 type Shared = {
   recordingId: string;
   userId: string;
   /** Of the film or sound; empty for a transcript alone. */
   extension: string;
+  /** The recording's links so far, which stay until the new one is there. */
+  earlier: { keys: string[]; end: () => Promise<unknown> };
 };
 
 /** The user's own bucket, or the workspace's. */
-function bucketStorage(settings: Settings, { recordingId, userId, extension }: Shared): ShareStorage {
+function bucketStorage(settings: Settings, { recordingId, userId, extension, earlier }: Shared): ShareStorage {
   const orgId = usesWorkspacePresign(settings) ? settings.activeWorkspaceOrgId : '';
-  const id = keyId(recordingId);
+  const id = freeKeyId(recordingId, earlier.keys);
   const keys = orgId
     ? scopedShareKeys(orgId, userId, id, extension || 'mp4')
     : { videoKey: shareVideoKey(userId, id, extension), transcriptKey: shareTranscriptKey(userId, id) };
@@ -77,7 +94,7 @@ function bucketStorage(settings: Settings, { recordingId, userId, extension }: S
 }
 
 /** The maker's, for those who have no bucket. */
-function hostedStorage(account: Account, { recordingId, userId, extension }: Shared): ShareStorage {
+function hostedStorage(account: Account, { recordingId, userId, extension, earlier }: Shared): ShareStorage {
   let keys: string[] = [];
   type Slot = { key?: string; address?: string; signal?: AbortSignal };
   const put = async ({ key, address, signal }: Slot, body: UploadBody, type?: string) => {
@@ -97,7 +114,10 @@ function hostedStorage(account: Account, { recordingId, userId, extension }: Sha
         videoExt: extension || null,
         includeTranscript: transcript !== '',
       });
-      keys = [slot.videoKey, slot.transcriptKey].filter((key): key is string => Boolean(key));
+      const given = [slot.videoKey, slot.transcriptKey].filter((key): key is string => Boolean(key));
+      // A service that has one place for each recording would take the new files away with the earlier link.
+      if (given.some((key) => earlier.keys.includes(key))) await earlier.end();
+      keys = given;
       const forVideo = { key: slot.videoKey, address: slot.videoUploadUrl, signal };
       const forTranscript = { key: slot.transcriptKey, address: slot.transcriptUploadUrl, signal };
       return {
@@ -114,5 +134,16 @@ function hostedStorage(account: Account, { recordingId, userId, extension }: Sha
 /** Refuses at once what a place does not take. */
 export function chooseShareStorage(settings: Settings, account: Account, shared: Shared): ShareStorage {
   const hasBucket = userS3Configured(settings) || usesWorkspacePresign(settings);
-  return hasBucket ? bucketStorage(settings, shared) : hostedStorage(account, shared);
+  const storage = hasBucket ? bucketStorage(settings, shared) : hostedStorage(account, shared);
+  return {
+    ...storage,
+    upload: (files, signal) =>
+      storage.upload(files, signal).catch(async (error) => {
+        // Where there is no room for both, the earlier one makes way.
+        if (!shared.earlier.keys.length || !isFull(error)) throw error;
+        await storage.discard();
+        await shared.earlier.end();
+        return storage.upload(files, signal);
+      }),
+  };
 }

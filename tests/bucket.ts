@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 type Stored = { body: Buffer; type: string };
 
 /** An S3-compatible storage in memory, for one access key. Counts the requests that carried object bytes. */
-export async function startBucket(accessKey = 'access-key') {
+export async function startBucket(accessKey = 'access-key', room = Number.POSITIVE_INFINITY) {
   const buckets = new Map<string, Map<string, Stored>>();
   const uploads = new Map<string, Map<number, Buffer>>();
   const uploadRequests: { key: string; length: string | undefined }[] = [];
@@ -52,6 +52,9 @@ export async function startBucket(accessKey = 'access-key') {
       }
       case 'PUT':
         uploadRequests.push({ key, length: request.headers['content-length'] });
+        if ([...objects.values()].reduce((sum, stored) => sum + stored.body.length, body.length) > room) {
+          return refusal(403, 'QuotaExceeded');
+        }
         if (parts) parts.set(Number(url.searchParams.get('partNumber')), body);
         else objects.set(key, { body, type: request.headers['content-type'] ?? '' });
         return { status: 200 };
