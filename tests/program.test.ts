@@ -109,6 +109,8 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   await program.evaluate(`for (let line = 0; line < 5; line += 1) murri.recorderLog({ event: 'step' })`);
   expect(await program.evaluate('murri.getVersion()')).toEqual(expect.any(String));
 
+  // When the computer shuts down, nobody is there to be asked about an export.
+  await program.evaluate('murri.exportRuns(true)');
   program.kill('SIGTERM');
   expect(await first).toBe(0);
   await computers.services.close();
