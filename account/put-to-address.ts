@@ -3,6 +3,7 @@ import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { askPatiently } from '../core/ask-patiently';
 import { userError } from '../core/user-error';
 
 /** Bytes in memory, or a file that is read while it is sent; from `start` on, if only a part of it is wanted. */
@@ -31,15 +32,19 @@ export async function putToAddress(
   return (await sendToAddress(address, body, { method: 'PUT', headers, signal })).status;
 }
 
-/**
- * Sends the whole body in one request. `fetch` would send a stream in chunks of unknown number, which object storages
- * refuse; they want the length first.
- */
-export async function sendToAddress(
+/** Sends the whole body in one request, and once more when the service asks for patience. */
+export const sendToAddress = (
   address: string,
   body: UploadBody,
-  { method, headers, signal }: Sending,
-): Promise<{ status: number; answer: string }> {
+  sending: Sending,
+): Promise<{ status: number; answer: string }> =>
+  askPatiently((signal) => sendOnce(address, body, { ...sending, signal }), {
+    signal: sending.signal,
+    repeatable: true,
+  });
+
+/** `fetch` would send a stream in chunks of unknown number, which object storages refuse; they want the length first. */
+async function sendOnce(address: string, body: UploadBody, { method, headers, signal }: Sending) {
   const url = new URL(address);
   const content = typeof body === 'string' ? Buffer.from(body) : body;
   const inMemory = content instanceof Uint8Array;
@@ -72,7 +77,8 @@ export async function sendToAddress(
   const answer = await readText(response);
   // A storage that refuses says so early: the rest of the file need not travel.
   if (!request.writableFinished) request.destroy();
-  return { status: response.statusCode ?? 0, answer };
+  const retryAfter = response.headers['retry-after'] ?? null;
+  return { status: response.statusCode ?? 0, answer, headers: { get: () => retryAfter } };
 }
 
 /** As much of it as arrives: whoever refuses a long upload may hang up in the middle of the reason. */

@@ -1,5 +1,5 @@
+import { askPatiently } from '../../core/ask-patiently';
 import { type UserError, userError } from '../../core/user-error';
-import { askPatiently } from '../ask-patiently';
 
 type Environment = Record<string, string | undefined>;
 

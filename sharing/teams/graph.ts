@@ -1,6 +1,6 @@
 import { graphHost } from '../../account/microsoft-tenant';
+import { askPatiently } from '../../core/ask-patiently';
 import { type UserError, userError } from '../../core/user-error';
-import { askPatiently } from '../ask-patiently';
 
 const REQUEST_LIMIT_MS = 15_000;
 
