@@ -30,6 +30,8 @@ export type TeamsShareResult = { chatId: string; fileId: string; webUrl: string 
 
 type Video = OutgoingVideo & {
   token: string;
+  /** After a long upload the first one can have run out. */
+  freshToken: () => Promise<string>;
   /** Who sends it. */
   self: TeamsIdentity;
   userId: string;
@@ -116,14 +118,18 @@ export function createSendVideo({ graph, addressOf }: Graph) {
     if (!driveId || !folder.id) throw userError('NO_CHAT_FOLDER', 'Could not open the Teams chat files folder.');
 
     const item = await upload(video, driveId, folder.id);
+    let access = token;
     try {
+      const fresh = await video.freshToken();
+      // If another account has come into use, it is that one's.
       video.beforeSending();
-      await graph(`${chat.path}/messages`, { token, method: 'POST', json: messageWith(item, video) });
+      access = fresh;
+      await graph(`${chat.path}/messages`, { token: access, method: 'POST', json: messageWith(item, video) });
     } catch (error) {
       // Without its message nobody would know what the file is there for. An answer that never came says nothing.
       const isUnsent = codeOf(error) !== 'TEAMS_UNREACHABLE';
       if (isUnsent && item.id) {
-        await graph(`/drives/${driveId}/items/${item.id}`, { token, method: 'DELETE' }).catch(() => {});
+        await graph(`/drives/${driveId}/items/${item.id}`, { token: access, method: 'DELETE' }).catch(() => {});
       }
       throw error;
     }

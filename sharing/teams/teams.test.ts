@@ -116,7 +116,7 @@ test('access that ends is renewed as it was given, by several at once only one t
   await expect(share('small')).rejects.toThrow('Connect Microsoft Teams in Settings to share.');
 });
 
-test('a long upload outlasts the moments in which Microsoft is busy', async () => {
+test('a long upload outlasts the moments in which Microsoft is busy, and the access that it began with', async () => {
   const asked = services.calls.length;
   const pieces = () => services.calls.slice(asked).filter(({ path }) => path.startsWith('/uploads/')).length;
   services.disturb({ path: '/uploads/*', delayMs: 300, times: 1 });
@@ -124,9 +124,11 @@ test('a long upload outlasts the moments in which Microsoft is busy', async () =
   await vi.waitFor(() => expect(pieces()).toBe(1));
   services.disturb({ path: '/uploads/*', status: 503, times: 1 });
   services.disturb({ path: '/uploads/*', status: 429, headers: { 'Retry-After': '0' }, times: 1 });
+  Object.assign(tokens.teamsTokens ?? {}, { expiresAt: 0 });
+  saved.mockReset();
   const { webUrl } = await sharing;
   expect((await sentFiles(webUrl)).at(-1)?.equals(Buffer.alloc(9 * MIB, 'film larger '))).toBe(true);
-  expect(pieces()).toBe(5);
+  expect([pieces(), saved.mock.calls.length]).toEqual([5, 1]);
 });
 
 test('an account that comes into use while a copy is made sends nothing for the former one', async () => {

@@ -74,7 +74,7 @@ export function createTeams(parts: TeamsParts) {
       async send(video) {
         const token = await connection.ensureTeams();
         const self = await connection.identity(token, signal);
-        const sent = await shareVideo({ ...video, token, self, userId, note });
+        const sent = await shareVideo({ ...video, token, freshToken: connection.ensureTeams, self, userId, note });
         // The user lands in the chat; without a browser the message is there all the same.
         if (externalLinkAllowed(sent.webUrl)) inBackground('tavlo: teams chat', () => parts.openInBrowser(sent.webUrl));
         return sent;
