@@ -282,6 +282,27 @@ test('a film that was copied into the library folder leaves the original its cov
   expect(readFileSync(inLibrary('thumbs/Rec.jpg'), 'utf8')).toBe('encrypted');
 });
 
+test('a film that was copied with its side file stays what it is when the original is deleted', async () => {
+  const video = makeMedia(inLibrary('videos/Rec.mp4'));
+  const about = { id: 'a', title: 'Holiday', video_key: 'videos/Rec.mp4', thumb_key: 'thumbs/Rec.jpg' };
+  write('videos/Rec.json', JSON.stringify(about));
+  await addRow({ ...about, video_path: video });
+  await startLibrary(settings).recordings.listRecordings();
+  for (const ending of ['mp4', 'json']) {
+    copyFileSync(inLibrary(`videos/Rec.${ending}`), inLibrary(`videos/Rec (copy).${ending}`));
+  }
+  const copies = async () => {
+    const views = await startLibrary(settings).recordings.listRecordings();
+    return views.filter(({ id }) => id !== 'a').map(({ id, title, thumb_key }) => [id, title, thumb_key]);
+  };
+  const copy = await copies();
+  expect(copy).toEqual([[expect.any(String), 'Rec (copy)', 'thumbs/Rec (copy).jpg']]);
+  // Nobody could take another picture of it.
+  write('videos/Rec (copy).mp4', createHeader('ann').header);
+  await startLibrary(settings).recordings.deleteRecording('a');
+  expect(await copies()).toEqual(copy);
+});
+
 test('a film that was renamed with its side file keeps its notes, and goes with them', async () => {
   const { recordings } = startLibrary(settings);
   const video = makeMedia(inLibrary('videos/Rec.mp4'));

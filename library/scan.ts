@@ -134,6 +134,21 @@ export function createLibraryScan(texts: MeetingTexts) {
     return content;
   }
 
+  /** What tells about this medium alone. */
+  function ownSidecar(medium: Medium, settings: LibraryPlace): Sidecar {
+    const { path, key, isTwin } = medium;
+    const found = readKnownSidecar(path);
+    if (!describesAnother(found, medium, settings)) return found;
+    const original = localFile(settings, textOr(found.video_key)) ?? '';
+    const isCopied = sidecarPath(original) !== sidecarPath(path) && readSidecar(original)?.id === found.id;
+    if (!isCopied || isTwin) return {};
+    // A copy gets one of its own. With the original gone, it would pass for that.
+    const { mime_type, duration_ms, measured_bytes, mic_speech } = found;
+    const own = { id: localFileId(key), video_key: key, mime_type, duration_ms, measured_bytes, mic_speech };
+    writeSidecar(path, own);
+    return own;
+  }
+
   const isNameOf = (stem: string) => [...mediaOf.values()].some(({ stems }) => stems.has(stem));
 
   /** Anybody can have written a side file, and what it names is deleted: only a picture that no other film is due. */
@@ -215,8 +230,7 @@ export function createLibraryScan(texts: MeetingTexts) {
     const pictures = (wanted.length > 0 && given.pictures?.()) || new Map<string, string>();
     const found: { medium: Medium; facts: FileFacts; sidecar: Sidecar }[] = [];
     await inSlices(wanted, ({ medium, facts }) => {
-      const content = readKnownSidecar(medium.path);
-      const sidecar = describesAnother(content, medium, settings) ? {} : content;
+      const sidecar = ownSidecar(medium, settings);
       const named = pictureNamedBy(sidecar, medium);
       if (named && !pictures.has(named)) pictures.set(named, medium.path);
       found.push({ medium, facts, sidecar });
