@@ -165,6 +165,9 @@ const showCatalogueFailure = async (failure: unknown) => {
   await platform.dialogs.error('Catalogue', catalogueFailureText(failure), state.mainWindow);
 };
 
+/** A server that only takes long is there soon after, and nobody need know. */
+const showServerFailure = (failure: unknown) => library.returnToServer(() => showCatalogueFailure(failure));
+
 const binding = createBinding({
   userData,
   files,
@@ -175,7 +178,7 @@ const binding = createBinding({
   connection,
   directory,
   whenCapturesSettled: () => captures.store.settled.whenCapturesSettled(),
-  showCatalogueFailure,
+  showCatalogueFailure: showServerFailure,
   encryptedFiles: { peekOwnerId, findEncryptedOwnerId, relocateKeys },
 });
 
@@ -704,7 +707,7 @@ async function runReadySequence() {
     library.returnToServer();
   });
   platform.power.on('unlock', captures.relay.displayWake);
-  if (problem) void showCatalogueFailure(problem.failure);
+  if (problem) showServerFailure(problem.failure);
   // Until the browser is there, nobody waits for us, and the page asks for the account first.
   account.startRecheck(recheck);
   await platform.browserStarted();

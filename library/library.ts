@@ -89,9 +89,9 @@ export function createLibrary(parts: LibraryParts) {
   return {
     recordings,
     /** Once a lost database answers again, work goes on that has waited for it, and windows list anew. */
-    returnToServer: () =>
+    returnToServer: (otherwise?: () => unknown) =>
       inBackground('tavlo: the shared catalogue', async () => {
-        if (!(await connection.returnToServer())) return;
+        if (!(await connection.returnToServer())) return otherwise?.();
         recordings.work.resume();
         const [first] = await recordings.listRecordings();
         if (first) showRecording(first);

@@ -19,6 +19,8 @@ import { readSchemaSql } from './schema-path';
 /** A container takes connections only some seconds after it was started. */
 const SERVER_START_LIMIT_MS = 30_000;
 const RETRY_AFTER_MS = 500;
+/** How long a start or a change of account waits for the server. Until it answers, the account's own file serves. */
+const SERVER_SOON_MS = 2_000;
 /** What PostgreSQL keeps of the name of a database. */
 const LONGEST_NAME = 63;
 
@@ -52,7 +54,33 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
 
   const standsIn = () => settings().database === 'postgres' && serverAddress() !== '' && catalogue.kind() === 'sqlite';
 
-  const connection = {
+  async function openChosen(serverLimitMs?: number): Promise<{ failure: unknown } | null> {
+    const postgresUrl = serverAddress();
+    if (settings().database !== 'postgres' || !postgresUrl) {
+      // Nothing is missing afterwards of what was written while the database was shared.
+      await catalogue.ownFileCaughtUp(sqlitePath());
+      await openOwnFile();
+      await endStandIn();
+      return null;
+    }
+    try {
+      await catalogue.open({
+        kind: 'postgres',
+        postgresUrl,
+        sqlitePath: sqlitePath(),
+        schemaSql: schemaSql(),
+        isOurs: (row) => isInLibrary(settings(), row),
+        serverLimitMs,
+      });
+      await endStandIn().catch((error) => console.warn('tavlo: rows still wait for the database', error));
+      return null;
+    } catch (failure) {
+      await openOwnFile();
+      return { failure };
+    }
+  }
+
+  return {
     /** Whether the account's file is open in the place of a server that may know more. */
     standsIn,
 
@@ -60,34 +88,11 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
      * Opens the configured database, else the account's file. Answers what went wrong with the configured one, null
      * when all is well, and fails only when neither opens.
      */
-    async openCatalogue(): Promise<{ failure: unknown } | null> {
-      const postgresUrl = serverAddress();
-      if (settings().database !== 'postgres' || !postgresUrl) {
-        // Nothing is missing afterwards of what was written while the database was shared.
-        await catalogue.ownFileCaughtUp(sqlitePath());
-        await openOwnFile();
-        await endStandIn();
-        return null;
-      }
-      try {
-        await catalogue.open({
-          kind: 'postgres',
-          postgresUrl,
-          sqlitePath: sqlitePath(),
-          schemaSql: schemaSql(),
-          isOurs: (row) => isInLibrary(settings(), row),
-        });
-        await endStandIn().catch((error) => console.warn('tavlo: rows still wait for the database', error));
-        return null;
-      } catch (failure) {
-        await openOwnFile();
-        return { failure };
-      }
-    },
+    openCatalogue: () => openChosen(SERVER_SOON_MS),
 
     /** For requests: the same, but a database that had to be replaced by the account's file is a failure. */
     async connectDatabase(): Promise<void> {
-      const problem = await connection.openCatalogue();
+      const problem = await openChosen();
       if (problem) throw problem.failure;
     },
 
@@ -99,14 +104,13 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
           () => true,
           () => false,
         );
-        return isThere && standsIn() && !(await connection.openCatalogue());
+        return isThere && standsIn() && !(await openChosen());
       })().finally(() => {
         returning = null;
       });
       return returning;
     },
   };
-  return connection;
 }
 
 /** The text of the box "Catalogue" that tells about a database that was replaced by the account's file. */

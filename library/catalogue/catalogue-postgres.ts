@@ -9,6 +9,7 @@ const CONNECT_LIMIT_MS = 10_000;
 const STATEMENT_LIMIT_MS = 60_000;
 const ANSWERS_WITHIN_MS = 5_000;
 const CLOSE_LIMIT_MS = 1_000;
+const SILENT = 'The server of the catalogue is silent.';
 
 export type PostgresEngine = CatalogueEngine & {
   /** One connection for a piece of work that stands or falls as a whole. */
@@ -43,7 +44,7 @@ export function requirePostgresUrl(address: string | undefined): string {
   return address;
 }
 
-export async function openPostgres(address: string): Promise<PostgresEngine> {
+export async function openPostgres(address: string, limitMs = CONNECT_LIMIT_MS): Promise<PostgresEngine> {
   const { Pool } = await import('pg');
   const pool = new Pool({ ...(await connectionConfig(address)), max: CONNECTIONS });
   // A server that restarts drops the idle connections; the next statement simply opens a new one.
@@ -81,9 +82,10 @@ export async function openPostgres(address: string): Promise<PostgresEngine> {
   }
 
   try {
-    await pool.query('SELECT 1');
+    await promiseWithTimeout(pool.query('SELECT 1'), limitMs, SILENT);
   } catch (error) {
-    await close();
+    // A silent server doesn't end its connections either.
+    void close().catch(() => {});
     throw notConnected(error);
   }
 
@@ -111,7 +113,7 @@ export async function openPostgres(address: string): Promise<PostgresEngine> {
     },
     inTransaction,
     // On a connection of its own: those that are open may all wait for the same.
-    ask: () => promiseWithTimeout(testPostgres(address), ANSWERS_WITHIN_MS, 'The server of the catalogue is silent.'),
+    ask: () => promiseWithTimeout(testPostgres(address), ANSWERS_WITHIN_MS, SILENT),
     saveNow() {},
     close,
   };

@@ -353,6 +353,26 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
+  test('a start waits less for a silent server than one that asks for it, and finds it later', async () => {
+    const settings = { database: 'postgres', postgresUrl: await newDatabase(), localBucket: folder };
+    const db = createCatalogue(noDocker);
+    const sqlitePath = newFile();
+    const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
+    const connection = createCatalogueConnection(outside);
+    postgres.halt(true);
+    try {
+      const asked = createCatalogue(noDocker).open({ kind: 'postgres', postgresUrl: settings.postgresUrl, schemaSql });
+      const givenUp = asked.catch(() => 'given up');
+      expect(await Promise.race([givenUp, connection.openCatalogue()])).toMatchObject({ failure: expect.any(Error) });
+      expect([db.kind(), connection.standsIn()]).toEqual(['sqlite', true]);
+      await givenUp;
+    } finally {
+      postgres.halt(false);
+    }
+    expect(await connection.returnToServer()).toBe(true);
+    await db.close();
+  });
+
   describe('two computers with one server', () => {
     async function startComputer(postgresUrl: string) {
       const settings = { database: 'postgres', postgresUrl, localBucket: folder };

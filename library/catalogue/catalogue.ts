@@ -43,6 +43,8 @@ type Opening = CatalogueChoice & {
   schemaSql: string;
   /** Whether a row of a shared database is a recording or meeting of the account whose file this is. */
   isOurs?: (row: CatalogueRow) => boolean;
+  /** How long to wait for the server of a shared database; as long as it may need unless given. */
+  serverLimitMs?: number;
 };
 
 /** The code of a read that another database has come in the middle of: it can begin anew. */
@@ -139,9 +141,9 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     }
   }
 
-  async function openShared({ postgresUrl, schemaSql, isOurs = () => false }: Opening) {
+  async function openShared({ postgresUrl, schemaSql, isOurs = () => false, serverLimitMs }: Opening) {
     const address = requirePostgresUrl(postgresUrl);
-    const database = await openPostgres(address);
+    const database = await openPostgres(address, serverLimitMs);
     try {
       await migrate(database, schemaSql);
       if (!openedFile.path) return database;
