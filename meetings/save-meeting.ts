@@ -122,7 +122,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     // First of all: whoever lists the meeting from now on must not take it for a finished one, or for an abandoned one.
     if (!prior) writeMeetingMeta(place.folder, { id });
     markProcessing(place.folder);
-    session.listed = { id: prior?.id ?? id, folder: place.folder, userNotes: typedBefore };
+    if (prior) session.listed = { id: prior.id, folder: place.folder, userNotes: typedBefore };
     const meeting = prior
       ? await records.changeMeeting(context, prior.id, place.folder, (stored) => ({
           ...recorded(stored),
@@ -140,7 +140,8 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
           notes: notesIn('', place.title),
         });
     if (!meeting) throw userError('MEETING_NOT_STORED', 'Could not save the meeting. Try again in a moment.');
-    session.listed.userNotes = typed;
+    // A new one not before: where it could not be stored, nobody finds it, and it is left to the recovery.
+    session.listed = { id: meeting.id, folder: place.folder, userNotes: typed };
     await noteInStaging(session, { listed: { id: meeting.id, folder: meeting.folder_path } });
     return meeting;
   }

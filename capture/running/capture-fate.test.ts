@@ -16,6 +16,7 @@ test.each<[what: string, SessionEvent, SessionFacts, hasMedia: boolean, fate: st
   ['a countdown that is called off', 'called-off', screen, false, 'deleted'],
   ['a capture that had begun after all', 'called-off', screen, true, 'left'],
   ['a meeting that is being processed', 'called-off', stored, true, 'untouched'],
+  ['a meeting that could not be saved', 'recorder-closed', { ...screen, kind: 'meeting', closing: true }, true, 'left'],
   ['a capture that was over already', 'called-off', { ...screen, closing: true }, false, 'untouched'],
   ['a capture that is thrown away', 'discarded', screen, true, 'deleted'],
   ['a failed capture that is thrown away', 'discarded', { ...screen, recorder: 1, closing: true }, true, 'deleted'],

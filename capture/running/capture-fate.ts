@@ -46,7 +46,9 @@ export function sessionFate(
   if (session.ending || session.meetingStash) return 'untouched';
   // A capture for AI is long and has no second chance, so that even a discarded one can be had back.
   if (event === 'discarded') return session.kind === 'ai' && hasMedia ? 'left' : 'deleted';
-  if (session.closing || session.recorder !== recorder) return 'untouched';
+  if (session.recorder !== recorder) return 'untouched';
+  // A meeting that could not be saved is over before its recorder is.
+  if (session.closing && !(session.kind === 'meeting' && event === 'recorder-closed')) return 'untouched';
   if (event === 'called-off') return hasMedia ? 'left' : 'deleted';
   if (session.kind === 'ai') return event === 'recorder-closed' ? 'saved' : 'untouched';
   return 'left';

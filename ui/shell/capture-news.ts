@@ -118,7 +118,11 @@ export function meetingUpdated(state: MainWindowState, meeting: MeetingView): Ch
 /** Sent at every start and end of a capture, and again whenever the main window is shown or gets the focus. */
 export function recordingLive(state: MainWindowState, live: boolean, about?: { meeting?: boolean }): Change {
   const { capture } = state;
-  if (!live) return capture ? { capture: null, transcribePercent: null, effects: [{ do: 'send-notes' }] } : {};
+  if (!live) {
+    if (!capture) return {};
+    const card = dispatchProcessing(state, { type: 'live', on: false });
+    return { ...card, capture: null, transcribePercent: null, effects: [{ do: 'send-notes' }] };
+  }
   const meeting = about?.meeting ?? capture?.meeting ?? false;
   const effects: Effect[] = [{ do: 'read-live-capture' }];
   if (capture) return { capture: { ...capture, meeting }, effects };

@@ -43,6 +43,8 @@ test.each<[string, ProcessingCardState | null, CardAction, Partial<ProcessingCar
   ['an end elsewhere', WORKING, { type: 'finished', meetingId: 'b' }, WORKING],
   ['the end', WORKING, { type: 'finished', meetingId: 'a' }, null],
   ['a new capture during the work', WORKING, { type: 'live', on: true }, WORKING],
+  ['the end of a recorder that saved its meeting', WORKING, { type: 'live', on: false }, WORKING],
+  ['the end of one that could not', { ...WORKING, meetingId: undefined }, { type: 'live', on: false }, null],
   ['a new capture after a failure', FAILED, { type: 'live', on: true }, null],
 ])('%s', (_, card, action, next) => {
   const result = meetingProcessingReducer(card, action);

@@ -28,7 +28,7 @@ export type CardAction =
     }
   | { type: 'failed'; error: string; recovery?: MeetingRecovery[]; meetingId?: string }
   | { type: 'finished'; meetingId?: string }
-  /** A capture started. */
+  /** A capture started, or is over. */
   | { type: 'live'; on: boolean }
   | { type: 'dismiss' };
 
@@ -63,7 +63,9 @@ export function meetingProcessingReducer(card: Card, action: CardAction): Card {
     case 'finished':
       return card && concernsCard(card, action.meetingId) ? null : card;
     case 'live':
-      return action.on && card?.status === 'error' ? null : card;
+      if (action.on) return card?.status === 'error' ? null : card;
+      // Its meeting could not be saved: it would have a name by now, and nobody tells of its end.
+      return isProcessingCard(card) && !card.meetingId ? null : card;
     case 'dismiss':
       return null;
     default:
