@@ -376,6 +376,7 @@ const captures = createCaptures({
     reportGrowthEvent: account.reportGrowthEvent,
   },
   live,
+  lostAtEnd,
   neighbours: {
     publishLiveTranscripts: live.resendLiveTranscript,
     awaitCaptureReady: captureReadiness.awaitCaptureReady,

@@ -1,4 +1,5 @@
 import type { Binding } from '../account/binding';
+import type { LostAtEnd } from '../core/lost-at-end';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { Recordings } from '../library/recordings';
 import type { StorageSettings } from '../library/storage';
@@ -13,7 +14,6 @@ import { createCapturesSettled } from './running/captures-settled';
 import { createInterruptionNews } from './running/interruption-news';
 import { createLiveNotes } from './running/live-notes';
 import { createMeetingScreenshots } from './running/meeting-screenshots';
-import type { CaptureSession } from './running/running-capture';
 import { createRunningCaptures, type SessionCaptions } from './running/running-captures';
 import { createStaging } from './running/staging-folder';
 import { createAiFolders } from './saving/add-ai-folder';
@@ -55,6 +55,7 @@ export type CaptureStoreParts = {
   flashCaptureEdges: () => void;
 
   live: SessionCaptions;
+  lostAtEnd: Pick<LostAtEnd, 'during'>;
   after: AfterCapture;
   neighbours: Pick<Neighbours, 'stopCallNames' | 'recoverMeetings'>;
 };
@@ -68,7 +69,6 @@ export function createCaptureStore(parts: CaptureStoreParts) {
 
   const staging = createStaging(parts.stagingFolder);
   const settled = createCapturesSettled({ recorderIsUp });
-  const bringIn = (left: CaptureSession): Promise<void> => ends.bringIn([left]);
   const running = createRunningCaptures({
     staging,
     libraryContext,
@@ -77,7 +77,8 @@ export function createCaptureStore(parts: CaptureStoreParts) {
     bar: parts.bar,
     notifications,
     live: parts.live,
-    bringIn,
+    lostAtEnd: parts.lostAtEnd,
+    writtenLate: (session): Promise<void> => ends.writtenLate(session),
   });
   const liveNotes = createLiveNotes({
     running,
@@ -111,7 +112,11 @@ export function createCaptureStore(parts: CaptureStoreParts) {
   });
 
   const news = createInterruptionNews({ state, bridge, notifications });
-  const saveOnce = createSaveOnce({ running, settled, bringIn });
+  const saveOnce = createSaveOnce({
+    running,
+    settled,
+    bringIn: (left): Promise<void> => ends.bringIn([left]),
+  });
   const folders = createAiFolders({
     staging,
     notes,

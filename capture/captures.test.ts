@@ -8,6 +8,7 @@ import { createAppState } from '../app/app-state';
 import { createBridge } from '../app/bridge';
 import { createGlobalHotkeys, type GlobalHotkeys } from '../app/global-hotkeys';
 import { defaultStored } from '../core/hotkeys';
+import { createLostAtEnd } from '../core/lost-at-end';
 import type { Settings } from '../core/settings-values';
 import type { PlatformWindow } from '../platform';
 import { NO_LIVE_LANE, NO_NEIGHBOURS, NOTHING_AFTER_CAPTURE } from '../tests/capture-alone';
@@ -66,6 +67,7 @@ beforeAll(async () => {
     untranscribedFile: join(app.userDataFolder, 'untranscribed.json'),
     after: NOTHING_AFTER_CAPTURE,
     live: NO_LIVE_LANE,
+    lostAtEnd: createLostAtEnd(),
     // The speech tools that only a capture for AI needs never arrive.
     neighbours: { ...NO_NEIGHBOURS, awaitCaptureReady: () => new Promise(() => {}) },
   });

@@ -1,3 +1,4 @@
+import type { LostAtEnd } from '../core/lost-at-end';
 import type { Settings } from '../core/settings-values';
 import type { Platform, PlatformWindow } from '../platform';
 import { applyContentProtection } from '../platform/content-protection';
@@ -59,6 +60,7 @@ type CapturesParts = {
   untranscribedFile: string;
   after: Omit<AfterCapture, 'settleScreenCapture' | 'settleAiFolder' | 'speechToolsReady'>;
   live: SessionCaptions;
+  lostAtEnd: Pick<LostAtEnd, 'during'>;
   neighbours: Neighbours;
 };
 
@@ -128,6 +130,7 @@ export function createCaptures(parts: CapturesParts) {
       hideFromCapture,
     }),
     live,
+    lostAtEnd: parts.lostAtEnd,
     after: {
       settleScreenCapture: transcripts.settleScreenCapture,
       settleAiFolder: transcripts.settleAiFolder,

@@ -1,5 +1,5 @@
 /** What the user would miss. */
-export type Loss = 'export' | 'share';
+export type Loss = 'export' | 'share' | 'recording';
 
 export type LostAtEnd = ReturnType<typeof createLostAtEnd>;
 

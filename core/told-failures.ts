@@ -11,7 +11,7 @@ export const told = {
   recordingEmpty: ['RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.'],
   recordingNotWritten: [
     'RECORDING_NOT_WRITTEN',
-    'The disk has no room for the end of this recording, and Tavlo holds it in memory. Make some room before you quit.',
+    'Make room on the disk before you quit Tavlo: the end of this recording is only in memory.',
   ],
   recordingMissing: ['RECORDING_MISSING', 'Recording file is missing. Nothing was captured.'],
   libraryAway: ['LIBRARY_AWAY', 'Connect the drive of your library and try again.'],

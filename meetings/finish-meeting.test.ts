@@ -167,14 +167,12 @@ test.each(['tries again', 'quits'])(
   async (how) => {
     const { id } = await here.ask.beginMeetingRecording({ title: 'Review' });
     await here.store.running.appendChunk(id, talk);
-    const media = here.store.running.sessions.get(id)?.media ?? '';
-    renameSync(media, `${media}.whole`);
-    mkdirSync(media);
+    const dir = here.store.running.sessions.get(id)?.dir ?? '';
+    renameSync(dir, `${dir}-away`);
     await here.store.running.appendChunk(id, talk);
 
-    await expect(finish(id)).rejects.toThrow();
-    rmSync(media, { recursive: true });
-    renameSync(`${media}.whole`, media);
+    await expect(finish(id)).rejects.toThrow('Make room on the disk');
+    renameSync(`${dir}-away`, dir);
     expect((await here.ask.listMeetings())[0]).toMatchObject({
       processing_status: 'failed',
       processing_recovery: ['retry', 'try-tavlo-ai'],

@@ -7,6 +7,7 @@ import { type CaptureLibrary, type CaptureStoreParts, createCaptureStore } from 
 import type { OpenRecorder } from '../capture/recorder/recorder-state';
 import type { AfterCapture } from '../capture/saving/save-capture';
 import type { CaptureSpeech } from '../capture/transcribing/transcripts';
+import { createLostAtEnd } from '../core/lost-at-end';
 import { createCatalogue } from '../library/catalogue/catalogue';
 import { createCatalogueConnection } from '../library/catalogue/catalogue-connection';
 import { createMp4Jobs } from '../library/media/mp4-jobs';
@@ -106,6 +107,7 @@ export async function startCaptures(places: Places, given: Given = {}) {
     captureRecordedScreenStill: () => Promise.reject(new Error('There is no screen here.')),
     flashCaptureEdges: () => {},
     live: NO_LIVE_LANE,
+    lostAtEnd: createLostAtEnd(),
     neighbours: NO_NEIGHBOURS,
     ...given,
     after: { ...NOTHING_AFTER_CAPTURE, ...given.after },

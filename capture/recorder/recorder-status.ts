@@ -20,7 +20,7 @@ export type RecorderStatus = {
   error?: string;
   /** With an error: what was recorded is still there, and comes into the library later. */
   kept?: boolean;
-  /** A capture ended before it was saved, as `error` tells. */
+  /** It is about a capture that ended before it was saved, and `error` tells what has become of that. */
   interrupted?: boolean;
   /** Something is missing, and the capture goes on. */
   notice?: string;

@@ -153,6 +153,11 @@ export function createCaptureEnds(parts: Outside) {
 
     bringIn,
 
+    async writtenLate(session: CaptureSession): Promise<void> {
+      news.notifyWritten();
+      await bringIn([session]);
+    },
+
     /** While the program is quitting: what still runs ends here, and comes into the library if that is quick. */
     async leaveBeforeQuitting(): Promise<void> {
       const all = [...sessions.values()];

@@ -8,6 +8,7 @@ import type { CaptureSession } from './running-capture';
 const INTERRUPTED_AI_CAPTURE =
   'Capture for AI was interrupted. The audio is still on disk and will be recovered on the next launch.';
 const INTERRUPTED_CAPTURE = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
+const WRITTEN = 'All of your recording is on the disk now.';
 const END_LOST = 'The disk had no room for the end of your recording until Tavlo quit. Everything before it is saved.';
 
 type Outside = {
@@ -25,17 +26,22 @@ export function createInterruptionNews({ state, bridge, notifications }: Outside
   const notify = (body: string) =>
     quietly(() => notifications.show({ title: 'Tavlo', body, iconPath: notificationIconPath() }));
 
+  /** The main window shows it until somebody has read it, or something newer comes. */
+  function tell(error: string) {
+    quietly(() => bridge.push(state.mainWindow, 'onRecorderStatus', { phase: 'error', error, interrupted: true }));
+    notify(error);
+  }
+
   return {
     notifyStagingKept({ kind, dir, writeError }: CaptureSession) {
       const [, notWritten] = told.recordingNotWritten;
       const interrupted = kind === 'ai' ? INTERRUPTED_AI_CAPTURE : INTERRUPTED_CAPTURE;
       const text = writeError ? notWritten : interrupted;
       console.log('tavlo:', text, dir);
-      quietly(() =>
-        bridge.push(state.mainWindow, 'onRecorderStatus', { phase: 'error', error: text, interrupted: true }),
-      );
-      notify(text);
+      tell(text);
     },
+    /** What was only in memory is safe. */
+    notifyWritten: () => tell(WRITTEN),
     /** The program ends, and what the disk has not taken ends with it. */
     notifyEndLost: () => notify(END_LOST),
   };

@@ -4,6 +4,8 @@ import { open as openFile, writeFile } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { LibraryContext } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
+import type { LostAtEnd } from '../../core/lost-at-end';
+import { writeStateFile } from '../../core/state-file';
 import { withTimeout } from '../../core/time-limit';
 import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
@@ -21,6 +23,7 @@ import { soundOf } from './matroska';
 import type { CaptureSession, FoundSession, PictureFacts, SessionBasis, SessionMap } from './running-capture';
 import {
   keepMicSpeech,
+  liveNotesPath,
   mergeTiming,
   metaPath,
   readJson,
@@ -55,8 +58,9 @@ type Outside = {
   bar: Pick<RecordingBar, 'setRecordingBarVisible'>;
   notifications: Pick<Notifications, 'show'>;
   live: SessionCaptions;
-  /** Saves a capture whose recorder has gone. */
-  bringIn: (session: CaptureSession) => Promise<unknown>;
+  lostAtEnd: Pick<LostAtEnd, 'during'>;
+  /** The disk has all of a capture at last, whose recorder has gone. */
+  writtenLate: (session: CaptureSession) => Promise<unknown>;
 };
 
 const PIECE_LOST = 'Could not save recording audio. Check available disk space.';
@@ -75,7 +79,7 @@ export type RunningCaptures = ReturnType<typeof createRunningCaptures>;
 
 /** The running captures: how they begin, and how what the recorders send gets to the disk. */
 export function createRunningCaptures(parts: Outside) {
-  const { staging: folders, libraryContext, state, relay, live, bringIn, ...tell } = parts;
+  const { staging: folders, libraryContext, state, relay, live, lostAtEnd, ...tell } = parts;
   const sessions: SessionMap = new Map();
   const timingSavedAt = new WeakMap<CaptureSession, number>();
   const followed = new WeakSet<CaptureSession>();
@@ -154,6 +158,13 @@ export function createRunningCaptures(parts: Outside) {
     );
   }
 
+  /** What is noted of a capture beside its media has found no room either, and its last state may be there for good. */
+  async function keepBeside({ dir, timing, micSpeech, userNotes }: CaptureSession) {
+    if (timing) await writeJson(timingPath(dir), timing);
+    if (micSpeech.length > 0) await keepMicSpeech(dir, micSpeech);
+    if (userNotes) await writeStateFile(liveNotesPath(dir), userNotes);
+  }
+
   async function writeWaiting(session: CaptureSession) {
     const { unwritten } = session;
     // The recorder's windows may show another capture by now.
@@ -166,7 +177,10 @@ export function createRunningCaptures(parts: Outside) {
         await appendWhole(session.media, piece, session.kind === 'screen' ? TO_EXISTING_FILE : 'a');
         unwritten.shift();
       }
-      if (session.writeError) tellRecorder('');
+      if (session.writeError) {
+        await keepBeside(session);
+        tellRecorder('');
+      }
       session.writeError = undefined;
     } catch (error) {
       console.warn('tavlo: could not write a piece of the recording', error);
@@ -199,7 +213,9 @@ export function createRunningCaptures(parts: Outside) {
       await writeMedia(session);
     }
     followed.delete(session);
-    if (session.closing && isKnown()) await bringIn(session);
+    if (session.closing && isKnown()) {
+      inBackground('tavlo: a recording on a full disk', () => parts.writtenLate(session));
+    }
   }
 
   /**
@@ -214,9 +230,7 @@ export function createRunningCaptures(parts: Outside) {
     const waitingBytes = session.unwritten.reduce((sum, { length }) => sum + length, 0);
     session.unwritten.push(session.writeError && waitingBytes > MOST_WAITING_BYTES ? soundOf(bytes) : bytes);
     await writeMedia(session);
-    if (session.writeError && !followed.has(session)) {
-      inBackground('tavlo: a recording on a full disk', () => followUp(found.id, session));
-    }
+    if (session.writeError && !followed.has(session)) lostAtEnd.during('recording', followUp(found.id, session));
   }
 
   // --- Timing -------------------------------------------------------------------------------------------------------

@@ -6,7 +6,7 @@ import { ConfirmDialog } from '../kit';
 import { useLocale } from '../locale';
 import type { TextKey } from '../strings';
 
-const LOSSES: Record<Loss, TextKey> = { export: 'exportIsLost', share: 'shareIsLost' };
+const LOSSES: Record<Loss, TextKey> = { export: 'exportIsLost', share: 'shareIsLost', recording: 'recordingEndIsLost' };
 
 type Question = { way: 'quit' | 'restart'; losses: Loss[] };
 

@@ -205,6 +205,7 @@ export default {
   keepRunning: 'Nechat běžet',
   exportIsLost: 'Export ještě běží a bylo by nutné ho provést znovu.',
   shareIsLost: 'Nahrávka se ještě sdílí a nedorazila by.',
+  recordingEndIsLost: 'Disk je plný a konec nahrávky by se ztratil.',
   couldNotSave: 'Nastavení se nepodařilo uložit.',
   secretsNotStored:
     'Ostatní nastavení bylo uloženo. Přihlašovací klíče uloženy nebyly, protože je tento počítač neumí zašifrovat.',

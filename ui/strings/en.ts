@@ -233,6 +233,7 @@ export const en = {
   keepRunning: 'Keep running',
   exportIsLost: 'An export is still running and would have to be made again.',
   shareIsLost: 'A recording is still being shared and would not arrive.',
+  recordingEndIsLost: 'The disk is full, and the end of a recording would be lost.',
   couldNotSave: 'Could not save settings.',
   secretsNotStored:
     'Other settings were saved. Connection secrets were not stored because this computer cannot encrypt them.',

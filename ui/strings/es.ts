@@ -209,6 +209,7 @@ export default {
   keepRunning: 'Seguir en marcha',
   exportIsLost: 'Hay una exportación en curso y habría que volver a hacerla.',
   shareIsLost: 'Todavía se está compartiendo una grabación y no llegaría.',
+  recordingEndIsLost: 'El disco está lleno y se perdería el final de una grabación.',
   couldNotSave: 'No se han podido guardar los ajustes.',
   secretsNotStored:
     'Los demás ajustes se han guardado. Los secretos de conexión no, porque este ordenador no puede cifrarlos.',

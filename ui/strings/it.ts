@@ -211,6 +211,7 @@ export default {
   keepRunning: 'Lascia aperta',
   exportIsLost: 'Un’esportazione è ancora in corso e andrebbe rifatta.',
   shareIsLost: 'Una registrazione è ancora in fase di condivisione e non arriverebbe.',
+  recordingEndIsLost: 'Il disco è pieno e la fine di una registrazione andrebbe persa.',
   couldNotSave: 'Impossibile salvare le impostazioni.',
   secretsNotStored:
     'Le altre impostazioni sono state salvate. I segreti di connessione no, perché questo computer non può cifrarli.',

@@ -208,6 +208,7 @@ export default {
   keepRunning: 'Nie zamykaj',
   exportIsLost: 'Eksport jeszcze trwa i trzeba by go wykonać od nowa.',
   shareIsLost: 'Nagranie jest jeszcze udostępniane i nie dotarłoby.',
+  recordingEndIsLost: 'Dysk jest pełny i koniec nagrania zostałby utracony.',
   couldNotSave: 'Nie udało się zapisać ustawień.',
   secretsNotStored:
     'Pozostałe ustawienia zostały zapisane. Danych uwierzytelniających nie zapisano, ponieważ ten komputer nie może ich zaszyfrować.',

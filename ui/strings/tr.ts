@@ -205,6 +205,7 @@ export default {
   keepRunning: 'Açık kalsın',
   exportIsLost: 'Bir dışa aktarma hâlâ sürüyor ve baştan yapılması gerekir.',
   shareIsLost: 'Bir kayıt hâlâ paylaşılıyor ve yerine ulaşmaz.',
+  recordingEndIsLost: 'Disk dolu ve bir kaydın sonu kaybolur.',
   couldNotSave: 'Ayarlar kaydedilemedi.',
   secretsNotStored:
     'Diğer ayarlar kaydedildi. Bu bilgisayar bağlantı gizli anahtarlarını şifreleyemediği için bunlar saklanmadı.',
