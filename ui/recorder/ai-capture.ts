@@ -10,12 +10,11 @@ import { createScreenshots } from './screenshots';
 import { createStartSteps } from './start-steps';
 
 const FRAMES_PER_SECOND = 15;
-const NOTE_JPEG_QUALITY = 0.82;
 const DISPLAY_GONE = 'Screen capture ended. This take was saved.';
 
 /** Records sound for an assistant, with screenshots in the place of a film. */
 export const createAiCapture: CreateCapture = (host, config): Capture => {
-  const { murri, clock, log } = host;
+  const { murri, log } = host;
   const quality = config.quality ?? 'compact';
   const { maxWidth, audioBitsPerSecond } = QUALITY_PRESETS[quality];
 
@@ -134,12 +133,7 @@ export const createAiCapture: CreateCapture = (host, config): Capture => {
       holdings.release();
     },
     cancel: attempt.cancel,
-    noteSnapshot: () =>
-      attempt.whileRunning(async (id) => {
-        const elapsedMs = clock.liveMs();
-        const jpeg = await picture(NOTE_JPEG_QUALITY);
-        if (jpeg) await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
-      }),
+    noteSnapshot: () => attempt.noteSnapshot(picture),
     screenshots,
   };
 };

@@ -6,13 +6,15 @@ import { createStartSteps } from './start-steps';
 /** A slow computer takes seconds for a picture. One that hangs must not keep the recording from the library. */
 const WRITES_LIMIT_MS = 10_000;
 
+const NOTE_JPEG_QUALITY = 0.82;
+
 /** Thrown inside the start when somebody has stopped the capture meanwhile; nobody outside hears of it. */
 const STOPPED = Symbol('stopped');
 
 export type CaptureAttempt = ReturnType<typeof createCaptureAttempt>;
 
 /** One attempt at a recording: the devices that it lets go of at its end, and its session in the main process. */
-export function createCaptureAttempt({ murri, log }: Pick<CaptureHost, 'murri' | 'log'>) {
+export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'murri' | 'clock' | 'log'>) {
   const holdings = createHoldings();
   const writes = new Set<Promise<unknown>>();
   let isStopping = false;
@@ -46,6 +48,14 @@ export function createCaptureAttempt({ murri, log }: Pick<CaptureHost, 'murri' |
     const write = work.catch(() => {});
     writes.add(write);
     void write.then(() => writes.delete(write));
+  }
+
+  /** What is asked for while the capture runs is in the recording, however soon it is stopped. */
+  async function whileRunning<Result>(work: (sessionId: string) => Promise<Result>): Promise<Result | undefined> {
+    if (!hasBegun || isStopping) return undefined;
+    const asked = work(sessionId);
+    wait(asked);
+    return asked;
   }
 
   return {
@@ -99,13 +109,14 @@ export function createCaptureAttempt({ murri, log }: Pick<CaptureHost, 'murri' |
     send(piece: Uint8Array) {
       wait(murri.appendChunk(sessionId, piece));
     },
-    /** What is asked for while the capture runs is in the recording, however soon it is stopped. */
-    async whileRunning<Result>(work: (sessionId: string) => Promise<Result>): Promise<Result | undefined> {
-      if (!hasBegun || isStopping) return undefined;
-      const asked = work(sessionId);
-      wait(asked);
-      return asked;
-    },
+    whileRunning,
+    /** Puts a picture of this moment into the notes, as long as there is one. */
+    noteSnapshot: (picture: (quality: number) => Promise<Uint8Array | null> | null | undefined) =>
+      whileRunning(async (id) => {
+        const elapsedMs = clock.liveMs();
+        const jpeg = await picture(NOTE_JPEG_QUALITY);
+        if (jpeg) await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
+      }),
     /** Waits for all that must have arrived before the capture is saved. */
     async drain() {
       if (writes.size > 0) await withTimeout(Promise.all(writes), WRITES_LIMIT_MS);

@@ -20,7 +20,6 @@ import { AT_REST, createZoomFollower, type ZoomFollower } from './zoom-follower'
 
 /** Of a large screen no more is captured than a frame can show from close by. */
 const CLOSEST_ZOOM = 1.5;
-const NOTE_JPEG_QUALITY = 0.82;
 
 const NO_CAMERA = 'Camera did not start. Recording without it.';
 
@@ -219,11 +218,6 @@ export const createScreenCapture: CreateCapture = (host, config): Capture => {
       }),
     release: holdings.release,
     cancel: attempt.cancel,
-    noteSnapshot: () =>
-      attempt.whileRunning(async (id) => {
-        const elapsedMs = clock.liveMs();
-        const jpeg = await compositor?.snapshot(NOTE_JPEG_QUALITY);
-        if (jpeg) await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
-      }),
+    noteSnapshot: () => attempt.noteSnapshot((quality) => compositor?.snapshot(quality)),
   };
 };
