@@ -34,6 +34,8 @@ const append = createMeetingScreenshots({
 
 test('screenshots are numbered and listed in the order in which they were taken', async () => {
   takeStill = async () => {
+    // The second has its picture already, and arrives after "Pause".
+    isPaused = true;
     await new Promise((resolve) => setTimeout(resolve, 50));
     return slide.clone().png().toBuffer();
   };

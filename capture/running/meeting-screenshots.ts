@@ -62,7 +62,10 @@ export function createMeetingScreenshots({ sessions, isPaused, pictures, capture
 
   async function store(session: MeetingSession, request: MeetingScreenshotRequest): Promise<StoredScreenshot> {
     if (session.closing) throw notRecording();
-    if (isPaused()) throw userError('NOT_RECORDING', 'Resume recording to take a screenshot.');
+    // A frame of the film was taken while the recording ran, however late it comes.
+    if (request.jpeg === undefined && isPaused()) {
+      throw userError('NOT_RECORDING', 'Resume recording to take a screenshot.');
+    }
     const caption = request.caption?.trim() ?? '';
     if (caption.length > LONGEST_CAPTION) {
       throw userError('INVALID_CAPTION', 'Caption must be 500 characters or fewer.');
