@@ -1,6 +1,6 @@
 import type { Client, ClientConfig, CustomTypesConfig } from 'pg';
 import { promiseWithTimeout } from '../../core/time-limit';
-import { userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import { type CatalogueEngine, type StoredValue, singleStatements } from './catalogue-engine';
 import { isSupabasePostgresUrl } from './hosted-database';
 
@@ -10,6 +10,7 @@ const STATEMENT_LIMIT_MS = 60_000;
 const ANSWERS_WITHIN_MS = 5_000;
 const CLOSE_LIMIT_MS = 1_000;
 const SILENT = 'The server of the catalogue is silent.';
+const READ_ONLY = 'POSTGRES_READ_ONLY';
 
 export type PostgresEngine = CatalogueEngine & {
   /** One connection for a piece of work that stands or falls as a whole. */
@@ -21,10 +22,16 @@ type PostgresConnection = {
   run(sql: string, values: StoredValue[]): Promise<number>;
 };
 
-/** Whether the server refuses a statement for itself, and not because of its connection, resources or shut-down. */
+/**
+ * How the codes begin that say nothing about a statement: the connection, a database that can only be read (as after it
+ * has moved to a standby), the sign-in, the database, rights, resources, something in use, the shut-down, the disk.
+ */
+const NOT_NOW = /^(08|25|28|3D|42501|53|55|57|58)/;
+
+/** Whether the server refuses a statement for itself. */
 export function isRefused(error: unknown): boolean {
   const { severity, code } = error as { severity?: string; code?: string };
-  return severity !== undefined && !/^(08|28|3D|53|57)/.test(code ?? '');
+  return severity !== undefined && !NOT_NOW.test(code ?? '');
 }
 
 /** Numbers the placeholders. A question mark in a quoted text is taken for one too, so statements have none. */
@@ -82,7 +89,7 @@ export async function openPostgres(address: string, limitMs = CONNECT_LIMIT_MS):
   }
 
   try {
-    await promiseWithTimeout(pool.query('SELECT 1'), limitMs, SILENT);
+    await promiseWithTimeout(requireWritable(pool), limitMs, SILENT);
   } catch (error) {
     // A silent server doesn't end its connections either.
     void close().catch(() => {});
@@ -120,8 +127,12 @@ export async function openPostgres(address: string, limitMs = CONNECT_LIMIT_MS):
 }
 
 /** Connects once, on a connection of its own, and asks one question. */
-export const testPostgres = (address: string): Promise<void> =>
-  connectedTo(address, async (client) => void (await client.query('SELECT 1')));
+export const testPostgres = (address: string): Promise<void> => connectedTo(address, requireWritable);
+
+async function requireWritable(server: Pick<Client, 'query'>): Promise<void> {
+  const { rows } = await server.query("SELECT current_setting('transaction_read_only') AS is_read_only");
+  if (rows[0]?.is_read_only === 'on') throw userError(READ_ONLY, 'This Postgres database can only be read at present.');
+}
 
 /** Makes a database beside the one of the address, unless it is there already. */
 export const ensureDatabase = (address: string, name: string): Promise<void> =>
@@ -177,6 +188,7 @@ function asQuery(sql: string, values: StoredValue[]) {
 
 /** The server's own words are for the log. */
 function notConnected(error: unknown) {
+  if (codeOf(error) === READ_ONLY) return error;
   // `localhost` stands for two addresses; when both refuse, the error itself has neither a message nor a code.
   const cause = error instanceof AggregateError ? error.errors[0] : error;
   console.warn('tavlo: PostgreSQL', cause);

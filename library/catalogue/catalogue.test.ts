@@ -373,6 +373,37 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
+  test('a server that only lets itself be read keeps nobody from writing', async () => {
+    const postgresUrl = await newDatabase();
+    const name = postgresUrl.split('/').at(-1);
+    const settings = { database: 'postgres', postgresUrl, localBucket: folder };
+    const sqlitePath = newFile();
+    const db = createCatalogue(noDocker);
+    const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
+    const connection = createCatalogueConnection(outside);
+    await connection.connectDatabase();
+    await db.run("INSERT INTO recordings (id) VALUES ('old')");
+    // As when it has moved to a standby.
+    const become = async (mode: string) => {
+      await postgres.run(`ALTER DATABASE ${name} SET default_transaction_read_only = ${mode}`);
+      await postgres.run(`SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '${name}'`);
+    };
+    await become('on');
+    await db.run("UPDATE recordings SET ai_notes = 'kept'");
+    await db.run("INSERT INTO recordings (id) VALUES ('new')");
+    const generation = db.generation();
+    expect([await connection.returnToServer(), db.generation()]).toEqual([false, generation]);
+    await expect(connection.connectDatabase()).rejects.toThrow('can only be read');
+
+    await become('off');
+    expect(await connection.returnToServer()).toBe(true);
+    expect(await db.all('SELECT id, ai_notes FROM recordings ORDER BY id')).toEqual([
+      { id: 'new', ai_notes: null },
+      { id: 'old', ai_notes: 'kept' },
+    ]);
+    await db.close();
+  });
+
   describe('two computers with one server', () => {
     async function startComputer(postgresUrl: string) {
       const settings = { database: 'postgres', postgresUrl, localBucket: folder };
