@@ -186,11 +186,12 @@ function asQuery(sql: string, values: StoredValue[]) {
   return { text, values: values.map((value) => (typeof value === 'string' ? value.replaceAll('\0', '') : value)) };
 }
 
-/** The server's own words are for the log. */
-function notConnected(error: unknown) {
+/** Only a server's own words say what is wrong: others can hold a part of a password that an address has in it. */
+export function notConnected(error: unknown) {
   if (codeOf(error) === READ_ONLY) return error;
   // `localhost` stands for two addresses; when both refuse, the error itself has neither a message nor a code.
   const cause = error instanceof AggregateError ? error.errors[0] : error;
   console.warn('tavlo: PostgreSQL', cause);
-  return userError('POSTGRES_FAILED', 'Could not connect to Postgres.', cause);
+  const reason = cause?.severity ? ` The server says: ${cause.message}.` : '';
+  return userError('POSTGRES_FAILED', `Could not connect to Postgres.${reason}`, cause);
 }

@@ -404,6 +404,14 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
+  test.each([
+    ['nowhere', 'database "nowhere" does not exist'],
+    ['postgres?user=nobody', 'role "nobody" does not exist'],
+  ])('who asks for %s hears why there is no connection', async (database, reason) => {
+    const asked = createCatalogue(noDocker).test({ kind: 'postgres', postgresUrl: postgres.address(database) });
+    await expect(asked).rejects.toThrow(`Could not connect to Postgres. The server says: ${reason}.`);
+  });
+
   describe('two computers with one server', () => {
     async function startComputer(postgresUrl: string) {
       const settings = { database: 'postgres', postgresUrl, localBucket: folder };

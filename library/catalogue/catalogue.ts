@@ -18,7 +18,14 @@ import {
 } from './catalogue-engine';
 import { openSqliteInMemory } from './catalogue-memory';
 import { migrate } from './catalogue-migrations';
-import { isRefused, openPostgres, type PostgresEngine, requirePostgresUrl, testPostgres } from './catalogue-postgres';
+import {
+  isRefused,
+  notConnected,
+  openPostgres,
+  type PostgresEngine,
+  requirePostgresUrl,
+  testPostgres,
+} from './catalogue-postgres';
 import { type LastRows, type PushResult, pushCatalogue, readSqliteCatalogue } from './catalogue-push';
 import { openSqliteFile } from './catalogue-sqlite';
 import { isDamaged, rescueRows, setAside } from './damaged-catalogue';
@@ -162,7 +169,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       }
     } catch (error) {
       await database.close();
-      throw error;
+      throw notConnected(error);
     }
   }
 
