@@ -13,6 +13,8 @@ export const appOperations = {
   /** Brings the main window to the front, with the page of the running capture. */
   showCapture: request<[], void>('show-capture'),
   onShowCapture: subscription<[]>('capture-wanted', () => []),
+  /** Nobody sees the main window any more, nor reaches its buttons. Closing only hides it. */
+  onOutOfSight: subscription<[how: 'minimized' | 'closed']>('window-out-of-sight'),
   /** Both ask first where something would be lost, unless the user wants it `anyway`. */
   quit: request<[anyway?: boolean], true>('quit'),
   restart: request<[anyway?: boolean], true>('restart'),

@@ -102,8 +102,10 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
 
     for (const event of ['show', 'restore', 'focus'] as const) window.on(event, syncMainRecorderUi);
     window.on('focus', () => parts.onFocus?.());
+    window.on('minimize', () => bridge.push(window, 'onOutOfSight', 'minimized'));
     window.mayClose(() => {
       if (state.quitting || platform === 'darwin') return true;
+      bridge.push(window, 'onOutOfSight', 'closed');
       if (parts.trayIsShown()) {
         window.hide();
       } else {

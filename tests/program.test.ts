@@ -96,12 +96,14 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   // Closing hides, a second launch brings the window back, and the second copy is gone without a word.
   const desktop = createBus(program.session.socket);
   const { shown } = await startNotifications(desktop);
+  await program.evaluate('window.heard = []; murri.onOutOfSight((how) => heard.push(how)); 0');
   for (let time = 0; time < 2; time += 1) {
     await program.closeWindow();
     await program.until(async () => !(await program.isVisible()));
     expect(await program.startSecondCopy()).toBe(0);
     await program.until(() => program.isVisible());
   }
+  expect(await program.evaluate('heard')).toContain('closed');
   desktop.close();
   expect(shown).toMatchObject([{ body: expect.stringContaining('goes on running') }]);
 

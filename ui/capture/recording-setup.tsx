@@ -25,6 +25,8 @@ export function RecordingSetupDialog({ guided, onCancel, onStarted }: ScreenProp
     onCancel();
   };
   const leave = guided ? nothing : cancel;
+  // The camera would stay on in a window that is only hidden.
+  useEffect(() => bridge().onOutOfSight((how) => how === 'closed' && !setup.starting && onCancel()));
   const box = useDialogKeys(leave);
   const start = async () => {
     if (await dialog.start()) onStarted();

@@ -510,6 +510,28 @@ test('a voice is recorded at the playhead and heard there, beside the voice-over
   expect(errors).toEqual([]);
 });
 
+test('nobody is heard after the end of the film, nor in a window out of sight, and films end with a closed one', async () => {
+  const { page, push, errors } = await openTake('Unseen');
+  const sections = () => page.locator('.narration li').count();
+  const isPlaying = () => page.evaluate(() => !document.querySelector('video')?.paused);
+  const record = page.getByRole('button', { name: 'Record' });
+  await page.getByRole('button', { name: 'Narrate' }).click();
+  await dragTo(page, 0.5);
+  await record.click();
+  await soon(sections).toBe(1);
+  await record.click();
+  await page.getByRole('button', { name: 'Stop' }).waitFor();
+  await push('onOutOfSight', 'minimized');
+  await soon(sections).toBe(2);
+
+  await page.getByRole('button', { name: 'Play', exact: true }).click();
+  await push('onOutOfSight', 'minimized');
+  expect(await isPlaying()).toBe(true);
+  await push('onOutOfSight', 'closed');
+  expect(await isPlaying()).toBe(false);
+  expect(errors).toEqual([]);
+});
+
 test('a film with a damaged place goes on behind it, and says so once', async () => {
   const { page, errors } = await openTake('Damaged', {}, (film) => {
     makeMedia(film, { seconds: 12, size: '320x180', also: ['-g', '5'] });

@@ -17,6 +17,7 @@ type Speaking = {
   recorder: MediaRecorder;
   microphone: MediaStream;
   startMs: number;
+  startedAt: number;
   pieces: Blob[];
   /** Gives the film its speed back. */
   goOn: () => void;
@@ -102,9 +103,22 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
   useEffect(() => {
     if (video && voice) return playNarration(video, voice, () => (speaking.current ? null : heard.current));
   }, [video, voice]);
-  const leave = useRef(async () => {});
-  useEffect(() => () => void leave.current(), []);
-  useEffect(() => whenTypingEnds(() => leave.current()), []);
+  const end = useRef(async () => {});
+  useEffect(() => {
+    const forget = [whenTypingEnds(() => end.current()), bridge().onOutOfSight(() => void end.current())];
+    return () => {
+      for (const one of forget) one();
+      hasLeft.current = true;
+      void end.current();
+    };
+  }, []);
+  useEffect(() => {
+    if (!video) return void end.current();
+    // One that ends before the microphone is open begins anew.
+    const ended = () => speaking.current !== 'opening' && void end.current();
+    video.addEventListener('ended', ended);
+    return () => video.removeEventListener('ended', ended);
+  }, [video]);
 
   async function start() {
     if (!video || speaking.current) return;
@@ -118,7 +132,7 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
     };
     try {
       microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
-      // Somebody who has left the page meanwhile doesn't expect to be heard.
+      // Somebody who has left meanwhile doesn't expect to be heard.
       if (!speaking.current) return giveUp();
       const recorder = new MediaRecorder(microphone);
       const pieces: Blob[] = [];
@@ -130,10 +144,11 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
       recorder.pause();
       // A video that has ended is played from its beginning.
       if (video.ended) seek(0);
-      if (video.paused) await video.play().catch(() => {});
+      if (speaking.current && video.paused) await video.play().catch(() => {});
       if (!speaking.current) return giveUp();
       recorder.resume();
-      speaking.current = { recorder, microphone, startMs: atMs(video), pieces, goOn };
+      const startedAt = performance.now();
+      speaking.current = { recorder, microphone, startMs: atMs(video), startedAt, pieces, goOn };
     } catch (error) {
       speaking.current = null;
       giveUp();
@@ -147,16 +162,17 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
 
   async function stop() {
     const ended = speaking.current;
-    if (!video || !ended || ended === 'opening') return;
+    if (!ended || ended === 'opening') return;
     speaking.current = null;
-    video.pause();
+    video?.pause();
     ended.goOn();
-    const playedMs = atMs(video) - ended.startMs;
+    // Also what was said while the film stood still.
+    const spokenMs = Math.round(performance.now() - ended.startedAt);
     const clip = await finishedClip(ended);
     stopTracks(ended.microphone);
     setNarrating(false);
     if (!clip.size) return onStatus(t('noNarrationCaptured'));
-    const durationMs = await probeAudioDuration(clip, playedMs);
+    const durationMs = await probeAudioDuration(clip, spokenMs);
     await save({ times: { id: crypto.randomUUID(), startMs: ended.startMs, durationMs }, clip });
   }
 
@@ -182,9 +198,8 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
     for (const spoken of unsaved) await save(spoken);
   }
 
-  // Whoever leaves the page, or the program, in the middle of a sentence keeps what was said.
-  leave.current = () => {
-    hasLeft.current = true;
+  // Nobody is heard who can't see the film, or hasn't got one any more. What was said until then is kept.
+  end.current = () => {
     if (speaking.current === 'opening') speaking.current = null;
     return stop();
   };

@@ -269,6 +269,7 @@ export function createMainWindow({ murri, t }: Outside) {
     murri.onRecorderStatus(by(recorderStatus)),
     murri.onRecordingBarVisible((barVisible) => take(ofCapture(state, { barVisible }))),
     murri.onShowCapture(by(backToCapture)),
+    murri.onOutOfSight((how) => how === 'closed' && pausePlayers()),
     murri.onTrayRecord(() => take(trayRecord(state, onboardingShown()))),
   ];
 
@@ -331,6 +332,11 @@ export function createMainWindow({ murri, t }: Outside) {
 }
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
+
+/** Nobody would find what plays in a closed window. A minimised one plays on: people listen while they work. */
+function pausePlayers() {
+  for (const player of document.querySelectorAll<HTMLMediaElement>('video, audio')) player.pause();
+}
 
 /** Background reads and best-effort requests: the window goes on with what it has. */
 const ignored = () => {};
