@@ -6,7 +6,7 @@ import { isInside, type LibraryPlace, liesBelow, localFile, meetingsFolder, stat
 import { isOfAnotherAccount } from './other-accounts';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
 import { isLocalFileId, localFileId, textOr } from './scanned-names';
-import { readMeetingMeta, readSidecar } from './sidecar';
+import { readMeetingMeta, readSidecar, sidecarPath } from './sidecar';
 
 /** The files that belong to one recording. */
 export type RecordingPart = 'video' | 'thumb' | 'export' | 'voiceover';
@@ -104,10 +104,16 @@ export const isTakenByAnother = (place: LibraryPlace, row: StoredParts): boolean
   !filesOf(place, row, 'video').length && placesOf(place, row, 'video').some((path) => existsSync(path));
 
 /** Where on this computer the film is, or was: its side file stays when somebody removes only the film. */
-export const knownPlaceOf = (place: LibraryPlace, row: StoredParts): string =>
-  filesOf(place, row, 'video')[0] ??
-  namedBy(place, row, 'video').find((path) => readSidecar(path)?.id === row.id) ??
-  '';
+export function knownPlaceOf(place: LibraryPlace, row: StoredParts): string {
+  // A shared catalogue can list thousands of other computers, which need no closer look.
+  const isNear = (path: string) => existsSync(path) || existsSync(sidecarPath(path));
+  if (!placesOf(place, row, 'video').some(isNear)) return '';
+  return (
+    filesOf(place, row, 'video')[0] ??
+    namedBy(place, row, 'video').find((path) => readSidecar(path)?.id === row.id) ??
+    ''
+  );
+}
 
 /** Whether a row of a shared catalogue is a recording or meeting of this library, and not of another account or computer. */
 export function isInLibrary(place: LibraryPlace, row: StoredParts & { folder_path?: string | null }): boolean {
