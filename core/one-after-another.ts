@@ -12,7 +12,23 @@ export function oneAfterAnother() {
 }
 
 /**
- * The same for many records, each with its own queue: an edit builds on what the one before has stored. The main process
+ * For an answer that takes long and that many ask for. Whoever asks while one is being made shares the next one with all
+ * who ask until it begins: nobody's answer is older than their question.
+ */
+export function answerTogether<Answer>(make: () => Promise<Answer>): () => Promise<Answer> {
+  const inTurn = oneAfterAnother();
+  let next: Promise<Answer> | null = null;
+  return () => {
+    next ??= inTurn(() => {
+      next = null;
+      return make();
+    });
+    return next;
+  };
+}
+
+/**
+ * Turns for many records, each with its own queue: an edit builds on what the one before has stored. The main process
  * and every window have their own turns.
  */
 export function createTurns() {

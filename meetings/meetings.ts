@@ -10,6 +10,7 @@ import type { Captures } from '../capture/captures';
 import type { captureOperations } from '../capture/operations';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import { inBackground } from '../core/in-background';
+import { answerTogether } from '../core/one-after-another';
 import type { Push, RequestHandlers } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
 import type { Catalogue } from '../library/catalogue/catalogue';
@@ -268,7 +269,7 @@ export function createMeetings(parts: MeetingsParts) {
   });
 
   /** No meeting is said to be processed unless somebody is at work on it. */
-  async function listMeetings() {
+  const listMeetings = answerTogether(async () => {
     pending.recoverInterrupted(finishing.isAtWork);
     const meetings = await records.listMeetings();
     // A meeting can have become ready while the others were being listed.
@@ -280,7 +281,7 @@ export function createMeetings(parts: MeetingsParts) {
     if (abandoned.length === 0) return meetings;
     for (const { folder_path: folder } of abandoned) markInterrupted(folder);
     return records.listMeetings();
-  }
+  });
 
   async function requireMeeting(id: string, folder?: string): Promise<Meeting> {
     const meeting = await records.findMeeting(id, folder);
