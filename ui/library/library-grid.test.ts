@@ -92,6 +92,22 @@ test('a list that was asked for before a deletion does not bring the recording b
   expect(await cards.count()).toBe(5);
 });
 
+test('back from the editor the recordings are there at once, as they are by now, and for nobody else', async () => {
+  const { page, push } = await pages.open({}, { query: 'recordings=6' });
+  await page.getByRole('button', { name: 'Onboarding walkthrough', exact: true }).click();
+  await page.getByRole('heading', { name: 'Onboarding walkthrough' }).getByRole('button').click();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('Renamed');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Renamed', exact: true }).waitFor();
+  await page.evaluate('standIn.answers.listRecordings = () => new Promise(() => {})');
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await page.getByRole('button', { name: 'Renamed', exact: true }).waitFor();
+  expect(await page.locator('.recording-card').count()).toBe(6);
+  await push('onAccountStatus', { signedIn: true, userId: 'tom' });
+  await expect.poll(() => page.locator('.recording-card').count()).toBe(0);
+});
+
 test('an answer that cannot be drawn costs one page and not the window', async () => {
   const { page } = await pages.open({}, { query: 'recordings=6' });
   await page.evaluate(() => {

@@ -1,34 +1,47 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { answerTogether } from '../../core/one-after-another';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 
+/** What the library showed last. It is there at once when the user comes back, while it is read anew. */
+let lastShown: RecordingView[] = [];
+/** Another user has come. */
+export const forgetRecordings = () => {
+  lastShown = [];
+};
+/** One of them was changed in the editor. */
+export const updateLastShown = (view: RecordingView) => {
+  lastShown = lastShown.map((recording) => (recording.id === view.id ? view : recording));
+};
+
 /** The recordings of the library, read again whenever something may have changed. */
 export function useRecordings(refresh: number) {
-  const [recordings, setRecordings] = useState<RecordingView[]>([]);
+  const [recordings, setRecordings] = useState(lastShown);
+  useEffect(() => {
+    lastShown = recordings;
+  }, [recordings]);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState('');
-  const loads = useRef({ isRunning: false, isWanted: false, isOutdated: false }).current;
+  /** Numbers of loads: the last one asked for, and the newest of which the answer is shown. */
+  const loads = useRef({ asked: 0, shown: 0 }).current;
+  // Of a large library, several lists at once would all come late.
+  const [list] = useState(() => answerTogether(() => bridge().listRecordings()));
 
-  /** One after the other: of a large library, several lists at once would all come late. */
   const load = useCallback(async () => {
-    loads.isWanted = true;
-    if (loads.isRunning) return;
-    loads.isRunning = true;
+    loads.asked += 1;
+    const own = loads.asked;
     setLoading(true);
-    while (loads.isWanted) {
-      Object.assign(loads, { isWanted: false, isOutdated: false });
-      const [found, failure] = await bridge()
-        .listRecordings()
-        .then((list) => [list, ''] as const)
-        .catch((reason) => [null, errorMessageOr(reason, '')] as const);
-      if (loads.isOutdated) continue;
-      if (found) setRecordings(found);
-      setError(failure);
-    }
-    loads.isRunning = false;
-    setLoading(false);
-  }, [loads]);
+    const [found, failure] = await list()
+      .then((recordings) => [recordings, ''] as const)
+      .catch((reason) => [null, errorMessageOr(reason, '')] as const);
+    if (own === loads.asked) setLoading(false);
+    // News can come faster than a large library is listed: waiting for the last answer would show none of them.
+    if (own < loads.shown) return;
+    loads.shown = own;
+    if (found) setRecordings(found);
+    setError(failure);
+  }, [loads, list]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
   useEffect(() => void load(), [load, refresh]);
   // Files can have come into the library folder while the user was in another program.
@@ -38,12 +51,12 @@ export function useRecordings(refresh: number) {
     return () => window.removeEventListener('focus', look);
   }, [load]);
 
-  /** Shows what a request has just changed. An answer that was asked for before does not know of it. */
+  /** Shows what a request has just changed. Answers that were asked for before do not know of it. */
   const change = useCallback(
     (update: (list: RecordingView[]) => RecordingView[]) => {
       setRecordings(update);
-      loads.isOutdated = true;
       void load();
+      loads.shown = loads.asked;
     },
     [load, loads],
   );

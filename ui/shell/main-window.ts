@@ -6,6 +6,7 @@ import { errorMessageOr } from '../error-text';
 import { isFirstScreenshot, SCREENSHOT_NOTICE } from '../first-screenshot';
 import { accountIdentities, isShownAround, rememberShownAround } from '../first-steps';
 import { showSnack } from '../kit';
+import { forgetRecordings, updateLastShown } from '../library/use-recordings';
 import type { Translate } from '../locale';
 import { forgetMeetingsData, loadMeetingsData } from '../meetings/meetings-data';
 import { startMeetingNow } from '../meetings/start-meeting';
@@ -71,7 +72,11 @@ export function createMainWindow({ murri, t }: Outside) {
     const before = state;
     state = changed(before, change);
     if (state.page !== before.page || state.userId !== before.userId) readSettings();
-    if (state.account?.userId !== before.account?.userId) forgetMeetingsData();
+    if (state.account?.userId !== before.account?.userId) {
+      forgetMeetingsData();
+      forgetRecordings();
+    }
+    if (state.openRecording && state.openRecording !== before.openRecording) updateLastShown(state.openRecording);
     if (meetingsKey(state) !== meetingsKey(before)) reloadMeetings();
     tellOfFirstSteps();
     tell();
