@@ -1,3 +1,5 @@
+import { searchKey } from '../../core/search-key';
+
 /** A meeting as questions see it. */
 export type AskMeeting = {
   id: string;
@@ -29,4 +31,4 @@ const STOP_WORDS = new Set(
 
 /** The words of a text that say what it is about. */
 export const terms = (text: string): string[] =>
-  (text.toLowerCase().match(/[\p{L}\p{N}]{2,}/gu) ?? []).filter((word) => !STOP_WORDS.has(word));
+  (searchKey(text).match(/[\p{L}\p{N}]{2,}/gu) ?? []).filter((word) => !STOP_WORDS.has(word));

@@ -1,4 +1,5 @@
 import { inSlices } from '../../core/in-slices';
+import { searchKey } from '../../core/search-key';
 import { type AskExcerpt, type AskMeeting, isVisible, terms } from './ask-meeting';
 import { createExcerpts, excerptOf, LONGEST_SUMMARY } from './excerpts';
 
@@ -46,7 +47,7 @@ async function search(meetings: AskMeeting[], question: string, similarities?: S
 export function snippet(transcript: string, question: string): string {
   const asked = terms(question);
   const words = transcript.split(/\s+/).filter(Boolean);
-  const found = words.findIndex((word) => asked.some((term) => word.toLowerCase().includes(term)));
+  const found = words.findIndex((word) => asked.some((term) => searchKey(word).includes(term)));
   const start = Math.max(0, found - WORDS_BEFORE);
   return words.slice(start, start + SNIPPET_WORDS).join(' ');
 }

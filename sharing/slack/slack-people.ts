@@ -1,3 +1,4 @@
+import { searchKey } from '../../core/search-key';
 import type { ShareContact } from '../share-contact';
 import { isRejectedAuthError, type SlackApi } from './slack-api';
 
@@ -82,9 +83,7 @@ export function createSlackPeople({ slackApi, slackShareToken, now = Date.now }:
       const token = slackShareToken();
       if (!token || (refused.token === token && now() < refused.until)) return [];
       try {
-        const wanted = String(query ?? '')
-          .trim()
-          .toLowerCase();
+        const wanted = searchKey(String(query ?? ''));
         const members = await membersFor(token);
         return members
           .filter((member) => isPerson(member) && matches(member, wanted))
@@ -119,7 +118,7 @@ export function createSlackPeople({ slackApi, slackShareToken, now = Date.now }:
 const isPerson = ({ id, deleted, is_bot }: Member) => !deleted && !is_bot && id !== 'USLACKBOT';
 
 const matches = ({ name, real_name, profile = {} }: Member, wanted: string) =>
-  [real_name, name, profile.display_name, profile.email, profile.title].join(' ').toLowerCase().includes(wanted);
+  searchKey([real_name, name, profile.display_name, profile.email, profile.title].join(' ')).includes(wanted);
 
 const shownName = ({ name, real_name, profile }: Member) => profile?.display_name || real_name || name || '';
 

@@ -1,4 +1,5 @@
 import { useDeferredValue, useMemo, useState } from 'react';
+import { searchKey } from '../../core/search-key';
 import type { RecordingView } from '../../library/recording-view';
 import { BrandMark } from '../kit';
 import { useLocale } from '../locale';
@@ -15,7 +16,7 @@ export function useLibrary(refresh: number, query: string) {
   const [sharing, share] = useState<RecordingView | null>(null);
   const [deleting, remove] = useState<RecordingView | null>(null);
   // A keystroke shows at once; the recordings follow.
-  const wanted = useDeferredValue(query).trim().toLowerCase();
+  const wanted = searchKey(useDeferredValue(query));
   const found = useMemo(
     () => recordings.filter((recording) => matchesLibraryQuery(recording, wanted)),
     [recordings, wanted],

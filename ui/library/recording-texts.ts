@@ -1,3 +1,4 @@
+import { searchKey } from '../../core/search-key';
 import { isAiFolderMime, type RecordingView } from '../../library/recording-view';
 
 /** The title without the extension and the time stamp that a file name carries. */
@@ -14,10 +15,10 @@ export const recipientsOf = ({ shared_with }: Pick<RecordingView, 'shared_with'>
 
 type Searched = Pick<RecordingView, 'title' | 'tags' | 'shared_with'>;
 
-/** Whether a search finds the recording. The query comes trimmed and in lower case. */
-export function matchesLibraryQuery(recording: Searched, query: string) {
-  if (!query) return true;
+/** Whether a search finds the recording. `wanted` is the `searchKey` of what is typed. */
+export function matchesLibraryQuery(recording: Searched, wanted: string) {
+  if (!wanted) return true;
   const people = (recording.shared_with ?? []).flatMap(({ name, email }) => [name, email]);
   const text = [cleanRecordingTitle(recording.title), recording.title, ...(recording.tags ?? []), ...people].join(' ');
-  return text.toLowerCase().includes(query);
+  return searchKey(text).includes(wanted);
 }

@@ -1,3 +1,4 @@
+import { searchKey } from '../../core/search-key';
 import { resolveMemberDisplayName } from '../../meetings/member-name';
 import { normalizePersonName } from './person-names';
 
@@ -21,14 +22,14 @@ export function suggestPeople<Known extends Person>(
   typed: string,
   except: readonly string[],
 ) {
-  const text = normalizePersonName(typed);
+  const text = searchKey(typed);
   if (!text) return [];
   const excluded = new Set(except.map(normalizePersonName));
   const fits = (person: Known) => {
-    const name = normalizePersonName(personDisplayName(person));
-    if (excluded.has(name)) return false;
+    if (excluded.has(normalizePersonName(personDisplayName(person)))) return false;
+    const name = searchKey(personDisplayName(person));
     const starts = name.startsWith(text) || name.split(' ').some((word) => word.startsWith(text));
-    return starts || normalizePersonName(person.email).includes(text);
+    return starts || searchKey(person.email).includes(text);
   };
   return people.filter(fits).slice(0, MOST_SUGGESTIONS);
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { OrgMember } from '../../account/api';
+import { searchKey } from '../../core/search-key';
 import type { ShareLinkView } from '../../sharing/share-links';
 import { isAddress, SHARE_RETENTION_DAYS } from '../../sharing/share-options';
 import { bridge } from '../bridge';
@@ -115,7 +116,7 @@ function Viewers({ picked, onChange }: { picked: PickedPerson[]; onChange: (peop
       );
   }, []);
   const wanted = query.trim().toLowerCase();
-  const found = members.filter(({ name, detail }) => `${name} ${detail}`.toLowerCase().includes(wanted));
+  const found = members.filter(({ name, detail }) => searchKey(`${name} ${detail}`).includes(searchKey(query)));
   const isNew = isAddress(wanted) && !found.some(({ id }) => id.toLowerCase() === wanted);
   return (
     <PeoplePicker

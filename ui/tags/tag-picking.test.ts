@@ -5,12 +5,13 @@ test.each([
   ['des', 'Design'],
   ['dea', 'Ideas'],
   ['IDEAS ', 'Ideas'],
+  ['cafe', 'Café'],
   // Applied already, so the text stays as it is.
   ['rel', 'rel'],
   [' Rollout ', 'Rollout'],
   ['  ', ''],
 ])('Enter after %j adds %j', (typed, tag) => {
-  expect(pickTag(typed, ['Release'], ['Ideas', 'Design', 'Release'])).toBe(tag);
+  expect(pickTag(typed, ['Release'], ['Ideas', 'Design', 'Release', 'Café'])).toBe(tag);
 });
 
 test.each([

@@ -1,3 +1,5 @@
+import { searchKey } from '../../core/search-key';
+
 const same = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 export const hasTag = (tags: readonly string[], tag: string) => tags.some((other) => same(other, tag));
@@ -5,9 +7,9 @@ export const withoutTag = (tags: readonly string[], tag: string) => tags.filter(
 
 /** What Enter adds for a typed text: the known tag that it begins, else one that contains it, else the text itself. */
 export function pickTag(typed: string, tags: readonly string[], known: readonly string[]): string {
-  const needle = typed.trim().toLowerCase();
-  const matches = known.filter((tag) => !hasTag(tags, tag) && tag.toLowerCase().includes(needle));
-  const pick = matches.find((tag) => tag.toLowerCase().startsWith(needle)) ?? matches[0];
+  const needle = searchKey(typed);
+  const matches = known.filter((tag) => !hasTag(tags, tag) && searchKey(tag).includes(needle));
+  const pick = matches.find((tag) => searchKey(tag).startsWith(needle)) ?? matches[0];
   return (needle && pick) || typed.trim();
 }
 
