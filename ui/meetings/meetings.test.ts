@@ -204,7 +204,7 @@ test('a meeting that came without its text can be transcribed on its page', asyn
   expect(errors).toEqual([]);
 });
 
-test('somebody the summary does not know yet gets a name, and the summary is written anew', async () => {
+test('somebody the summary does not know yet gets a name, and others can while the summary is written anew', async () => {
   const { page, asked, errors } = await openAgenda();
   await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();
   await page.evaluate(() =>
@@ -214,7 +214,8 @@ test('somebody the summary does not know yet gets a name, and the summary is wri
         meeting: { id, transcript: `[0:31] ${to}: I can do that.`, attendees: [to] },
         summaryUpdated: false,
       }),
-      generateMeetingSummary: null,
+      generateMeetingSummary: () => new Promise(() => {}),
+      meetingParticipantDecide: [],
     }),
   );
   await page.getByRole('button', { name: 'Name Speaker 3' }).click();
@@ -226,6 +227,10 @@ test('somebody the summary does not know yet gets a name, and the summary is wri
     ['meetingParticipantRename', expect.any(String), expect.any(String), 'Speaker 3', 'Dana Levin'],
     ['generateMeetingSummary', expect.any(String), { attendees: ['Dana Levin'] }],
   ]);
+  await page.getByRole('button', { name: 'Add speaker' }).click();
+  await page.getByPlaceholder('Type a name').fill('Priya');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => asked('meetingParticipantDecide')).toHaveLength(1);
   expect(errors).toEqual([]);
 });
 

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { oneAfterAnother } from '../../core/one-after-another';
 import type { Participant, ParticipantDecision, SuggestedMember } from '../../meetings/participants';
 import { bridge } from '../bridge';
 import { Button, IconButton } from '../kit';
@@ -123,13 +124,20 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
     };
   }, [id, folder_path, transcript]);
 
-  /** One at a time; what fails leaves the list as it was. */
-  const alone = async (work: () => Promise<void>) => {
-    if (busy) return;
-    setBusy(true);
-    await work().catch(() => {});
-    setBusy(false);
-  };
+  const [inTurn] = useState(oneAfterAnother);
+  /** A name that is typed meanwhile waits. What fails leaves the list as it was. */
+  const alone = (work: () => Promise<void>) =>
+    inTurn(async () => {
+      setBusy(true);
+      await work().catch(() => {});
+      setBusy(false);
+    });
+  /** For somebody whom the summary doesn't know yet. It can take minutes, and nobody waits for it. */
+  const summarise = (attendees: string[]) =>
+    bridge()
+      .generateMeetingSummary(id, { folder_path, attendees })
+      .then(onChanged)
+      .catch(() => {});
   return {
     people,
     busy,
@@ -145,10 +153,7 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
         const renamed = await bridge().meetingParticipantRename(id, folder_path, from, to);
         setPeople(renamed.people);
         await onChanged();
-        if (renamed.summaryUpdated) return;
-        // The summary doesn't know this person yet.
-        await bridge().generateMeetingSummary(id, { folder_path, attendees: renamed.meeting.attendees });
-        await onChanged();
+        if (!renamed.summaryUpdated) void summarise(renamed.meeting.attendees);
       }),
   };
 }
