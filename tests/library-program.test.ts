@@ -44,8 +44,9 @@ test('videos dropped into the library are shown, named, found, encrypted through
 
   await click('100% “fun” #1');
   await click('Add a tag');
-  await type('Travel');
+  await type('Sea');
   await press('Enter');
+  await type('Travel');
   await click('Done');
   await pick('.page-head .editable-title');
   await type('Holiday');

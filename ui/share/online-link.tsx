@@ -19,6 +19,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
   const [retentionDays, setRetentionDays] = useState<number>(7);
   const [access, setAccess] = useState<'view' | 'users'>('view');
   const [viewers, setViewers] = useState<PickedPerson[]>([]);
+  const [query, setQuery] = useState('');
   const [link, setLink] = useState<ShareLinkView | null>(null);
   const { sending, error, setError, send } = useSending(onBusy, (failure) =>
     errorMessageOr(failure, t('couldNotCreateLinks')),
@@ -32,7 +33,10 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
   }
 
   async function create() {
-    const viewerEmails = access === 'users' ? viewers.map(({ id }) => id) : [];
+    const typed = query.trim();
+    // An address that is typed in full is meant, picked or not.
+    const addresses = [...viewers.map(({ id }) => id), ...(isAddress(typed) ? [typed] : [])];
+    const viewerEmails = access === 'users' ? addresses : [];
     if (access === 'users' && !viewerEmails.length) return setError(t('needViewers'));
     await send(async () => {
       const consent = { confirmed: true, includeTranscript, retentionDays, access, viewerEmails };
@@ -88,7 +92,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
           { value: 'users', label: t('accessSpecific') },
         ]}
       />
-      {access === 'users' && <Viewers picked={viewers} onChange={pick} />}
+      {access === 'users' && <Viewers picked={viewers} onChange={pick} query={query} onQuery={setQuery} />}
       <ErrorLine>{error}</ErrorLine>
       <div className="row">
         <Button onClick={create}>{t('createLink')}</Button>
@@ -97,10 +101,14 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
   );
 }
 
+type ViewersProps = Pick<Parameters<typeof PeoplePicker>[0], 'query' | 'onQuery'> & {
+  picked: PickedPerson[];
+  onChange: (people: PickedPerson[]) => void;
+};
+
 /** Colleagues, and everybody else whose address is typed in full. Their accounts open the page. */
-function Viewers({ picked, onChange }: { picked: PickedPerson[]; onChange: (people: PickedPerson[]) => void }) {
+function Viewers({ picked, onChange, query, onQuery }: ViewersProps) {
   const [members, setMembers] = useState<PickedPerson[]>([]);
-  const [query, setQuery] = useState('');
   useEffect(() => {
     const asPerson = ({ name, email, avatar }: OrgMember) => ({
       id: email,
@@ -123,10 +131,10 @@ function Viewers({ picked, onChange }: { picked: PickedPerson[]; onChange: (peop
       picked={picked}
       found={isNew ? [...found, { id: wanted, name: wanted, avatar: '', detail: '' }] : found}
       query={query}
-      onQuery={setQuery}
+      onQuery={onQuery}
       onPick={(person) => {
         onChange([...picked, person]);
-        setQuery('');
+        onQuery('');
       }}
       onRemove={({ id }) => onChange(picked.filter((person) => person.id !== id))}
     />

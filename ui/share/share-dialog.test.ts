@@ -83,6 +83,7 @@ test('a link for certain colleagues is made after they are named, and its dialog
   await page.keyboard.press('Enter');
   await page.getByPlaceholder('Add another person').fill('Guest@agency.example');
   await page.keyboard.press('Enter');
+  await page.getByPlaceholder('Add another person').fill('eve@agency.example');
   await page.screenshot({ path: 'build/photos/online-link.png' });
   await page.getByRole('button', { name: 'Create link' }).click();
   await page.getByText('Uploading share files…').waitFor();
@@ -98,7 +99,7 @@ test('a link for certain colleagues is made after they are named, and its dialog
         confirmed: true,
         retentionDays: 30,
         access: 'users',
-        viewerEmails: ['dana@northwind.example', 'guest@agency.example'],
+        viewerEmails: ['dana@northwind.example', 'guest@agency.example', 'eve@agency.example'],
       },
     ],
   ]);

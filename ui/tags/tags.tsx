@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { searchKey } from '../../core/search-key';
 import { MAX_TAG_LENGTH } from '../../library/tags';
 import { useDialogKeys } from '../dialog-keys';
 import { Button, classNames, Icon, Modal } from '../kit';
@@ -81,9 +82,19 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
     event.preventDefault();
     add(pickTag(typed, tags, known));
   };
+  const toggle = (tag: string, applied: boolean) => {
+    onChange(applied ? withoutTag(tags, tag) : [...tags, tag]);
+    // It was only typed to find this one.
+    if (searchKey(tag).includes(searchKey(typed))) setTyped('');
+  };
+  // Whoever doesn't press "Add" wants the tag as well. Escape gives it up.
+  const done = () => {
+    add(typed);
+    onClose();
+  };
 
   return (
-    <Modal ref={box} className="tag-modal" onClose={onClose} aria-labelledby={titleId}>
+    <Modal ref={box} className="tag-modal" onClose={done} aria-labelledby={titleId}>
       <h2 id={titleId}>{t('addTags')}</h2>
       <p className="quiet">{t('addTagsHelp')}</p>
       <div className="row">
@@ -114,7 +125,7 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
               type="button"
               className={classNames('tag', applied && 'on')}
               aria-pressed={applied}
-              onClick={() => onChange(applied ? withoutTag(tags, tag) : [...tags, tag])}
+              onClick={() => toggle(tag, applied)}
             >
               {tag}
             </button>
@@ -123,7 +134,7 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
         {!listed.length && <p className="quiet">{t('noTags')}</p>}
       </div>
       <div className="row">
-        <Button onClick={onClose}>{t('done')}</Button>
+        <Button onClick={done}>{t('done')}</Button>
       </div>
     </Modal>
   );
