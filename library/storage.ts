@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { createWriteStream, existsSync } from 'node:fs';
-import { constants, copyFile, link, open, rename, rm, stat, unlink } from 'node:fs/promises';
+import { createWriteStream, existsSync, renameSync, rmSync } from 'node:fs';
+import { chmod, constants, copyFile, link, open, rename, rm, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -85,6 +85,29 @@ export async function moveOver(source: string, destination: string): Promise<voi
   }
 }
 
+/** To await before a recording goes because something was made of it. */
+export async function makeLasting(made: string, recording: string): Promise<void> {
+  // On the disk, and not only in its cache.
+  await flushFile(made);
+  // Captures are for their user's eyes only, and so is what is made of them.
+  await chmod(made, (await stat(recording)).mode);
+}
+
+/**
+ * What was made of a recording takes its place, under its own name or another one of the same folder. False when the
+ * recording was deleted meanwhile: it must not come back. Whoever asks holds it alone.
+ */
+export async function takePlaceOf(recording: string, made: string, place = recording): Promise<boolean> {
+  if (existsSync(recording)) await makeLasting(made, recording);
+  if (!existsSync(recording)) {
+    rmSync(made, { force: true });
+    return false;
+  }
+  renameSync(made, place);
+  if (place !== recording) rmSync(recording, { force: true });
+  return true;
+}
+
 /**
  * Brings a finished file into the library and leaves it where it is, too. On the same disk that takes no room and no
  * time: both are one file, until one of them is replaced.
@@ -108,7 +131,7 @@ async function isOneFile(one: string, other: string): Promise<boolean> {
   return Boolean(a && b && a.ino === b.ino && a.dev === b.dev);
 }
 
-export async function flushFile(path: string) {
+async function flushFile(path: string) {
   const file = await open(path, 'r+');
   try {
     await file.sync();

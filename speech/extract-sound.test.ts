@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
+import { failDriveOf } from '../tests/failing-drive';
 import { loudness, makeMedia, soundWithout } from '../tests/media';
 import { extractSound } from './extract-sound';
 
@@ -14,4 +15,18 @@ test('what is said after a hole in the sound keeps its time', async () => {
   expect(await extractSound(film, wav)).toBe(true);
   const heard = ['0', '2', '5'].map((from) => loudness(wav, '-ss', from, '-t', '0.9') > -30);
   expect(heard).toEqual([true, false, true]);
+});
+
+test('a damaged place costs only itself, and half a sound is none', async () => {
+  const film = makeMedia(join(folder, 'damaged.mp4'), { seconds: 6 });
+  const bytes = readFileSync(film);
+  writeFileSync(film, bytes.fill(0, 40_000, 45_000));
+  const wav = join(folder, 'damaged.wav');
+  expect(await extractSound(film, wav)).toBe(true);
+  expect(loudness(wav, '-ss', '5')).toBeGreaterThan(-30);
+
+  const recorded = makeMedia(join(folder, 'recorded.webm'), { seconds: 6, streamed: true });
+  await failDriveOf(recorded);
+  await expect(extractSound(recorded, wav)).rejects.toMatchObject({ code: 'SOUND_UNREADABLE' });
+  vi.unstubAllEnvs();
 });

@@ -1,6 +1,7 @@
+import { rm } from 'node:fs/promises';
 import { userError } from '../core/user-error';
 import { writeWorkingFile } from '../core/working-folder';
-import { ffmpegBin, inputFile, SOUND_IN_TIME } from '../library/media/ffmpeg';
+import { ffmpegBin, inputFile, SOUND_IN_TIME, wholeFile } from '../library/media/ffmpeg';
 import { withPlainMedia } from '../library/storage';
 import { runTool } from './tools/run-tool';
 
@@ -18,18 +19,35 @@ async function extractPlain(media: string, wav: string, signal: AbortSignal): Pr
   if (!program) throw userError('FFMPEG_MISSING', 'ffmpeg is not installed.');
   writeWorkingFile(wav, '');
   const format = ['-vn', '-af', SOUND_IN_TIME, '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le', '-f', 'wav'];
-  try {
-    await runTool(program, ['-nostdin', '-v', 'error', '-y', ...inputFile(media), ...format, wav], {
+  const run = (...parameters: string[]) =>
+    runTool(program, ['-nostdin', '-v', 'error', '-y', ...parameters], {
       signal,
       limitMs: LIMIT_MS,
       limitMessage: 'Transcription timed out. The saved recording can be retried.',
+    });
+  /** What is damaged in a sound costs no more than its place, once all of it could be read. */
+  async function extractDamaged() {
+    const copy = `${wav}.mka`;
+    try {
+      await run(...wholeFile(media), '-vn', '-sn', '-c', 'copy', copy);
+      await run(...inputFile(copy), ...format, wav);
+    } finally {
+      await rm(copy, { force: true });
+    }
+  }
+  try {
+    await run(...wholeFile(media), ...format, wav).catch((error) => {
+      if (!hasEnded(error)) throw error;
+      return extractDamaged();
     });
     return true;
   } catch (error) {
     signal.throwIfAborted();
     const said = error instanceof Error ? error.message : '';
     if (said.includes('does not contain any stream')) return false;
-    if ((error as { exitCode?: number }).exitCode === undefined || /no space left/i.test(said)) throw error;
+    if (!hasEnded(error) || /no space left/i.test(said)) throw error;
     throw userError('SOUND_UNREADABLE', 'The sound of this recording could not be read.', error);
   }
 }
+
+const hasEnded = (error: unknown) => (error as { exitCode?: number }).exitCode !== undefined;

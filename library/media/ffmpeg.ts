@@ -26,6 +26,12 @@ const FILM_FORMATS = 'mov,matroska,mp3,wav,aac,ogg,flac,avi,mpegts,mpeg,flv,asf'
 export const inputFile = (path: string) => ['-format_whitelist', FILM_FORMATS, '-i', path];
 
 /**
+ * The same for work whose result stands in for the recording. Where a drive fails in the middle of it, FFmpeg would
+ * otherwise end as if all were well, with what came before.
+ */
+export const wholeFile = (path: string) => ['-xerror', ...inputFile(path)];
+
+/**
  * The filter that leaves sound at its time. Where there is none for a while, FFmpeg would go on with the next that comes,
  * as players do too.
  */

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import { isEncryptedFile } from '../encryption/encrypted-container';
+import { statOf } from '../folders';
 import {
   diagnosticText,
   type FfmpegRun,
@@ -9,10 +10,16 @@ import {
   parseFfmpegDuration,
   parseFfmpegLastTime,
   spawnFfmpegAsync,
+  wholeFile,
 } from './ffmpeg';
 
 const HEADER_LIMIT_MS = 12_000;
 const FULL_PASS_LIMIT_MS = 60_000;
+/** Drives in the network can be slow. */
+const SLOWEST_BYTES_PER_MS = 5_000;
+
+/** How long it may take to read a film to its end. */
+export const readingLimitMs = (file: string) => (statOf(file)?.size ?? 0) / SLOWEST_BYTES_PER_MS;
 
 const headerProbe = (file: string) => [
   '-hide_banner',
@@ -22,7 +29,7 @@ const headerProbe = (file: string) => [
   '30M',
   ...inputFile(file),
 ];
-const fullPass = (file: string) => ['-hide_banner', ...inputFile(file), '-c', 'copy', '-f', 'null', '-'];
+const fullPass = (file: string) => ['-hide_banner', ...wholeFile(file), '-c', 'copy', '-f', 'null', '-'];
 
 /** The duration that the header gives, in milliseconds; 0 when it gives none. */
 export async function probeHeaderDurationMs(file: string): Promise<number> {
@@ -38,9 +45,11 @@ export async function probeDurationMs(file: string): Promise<number> {
   const header = await probeHeaderDurationMs(file);
   if (header > 0) return header;
   const program = programFor(file);
-  const run = program ? await spawnFfmpegAsync(program, fullPass(file), FULL_PASS_LIMIT_MS) : null;
-  // One that was ended, on a slow drive, has only come as far as it says.
-  return run && run.status !== null ? lengthOf(run) : 0;
+  const run = program
+    ? await spawnFfmpegAsync(program, fullPass(file), FULL_PASS_LIMIT_MS + readingLimitMs(file))
+    : null;
+  // One that did not reach the end has only come as far as it says.
+  return run?.status === 0 ? lengthOf(run) : 0;
 }
 
 /** How much may be missing at the end of a copy: the last picture of a track can be shown for some time. */

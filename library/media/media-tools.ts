@@ -2,7 +2,8 @@ import { renameSync, rmSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
 import { writeWorkingFile } from '../../core/working-folder';
 import { isEncryptedFile } from '../encryption/encrypted-container';
-import { ensureLocal, statOf } from '../folders';
+import { ensureLocal } from '../folders';
+import { takePlaceOf } from '../storage';
 import {
   AAC_SOUND,
   diagnosticText,
@@ -14,8 +15,9 @@ import {
   type MediaProbe,
   parseFfmpegProbe,
   spawnFfmpegAsync,
+  wholeFile,
 } from './ffmpeg';
-import { hasMade, probeDurationMs, probeHeaderDurationMs } from './media-duration';
+import { hasMade, probeDurationMs, probeHeaderDurationMs, readingLimitMs } from './media-duration';
 
 export * from './ffmpeg';
 export { hasMade, probeDurationMs, probeHeaderDurationMs } from './media-duration';
@@ -23,13 +25,11 @@ export * from './thumbnails';
 
 const PROBE_LIMIT_MS = 15_000;
 const REMUX_LIMIT_MS = 120_000;
-/** A film is read and written twice, and drives in the network can be slow. */
-const SLOWEST_BYTES_PER_MS = 5_000;
 /** Sound is encoded much faster than it is played. */
 const SLOWEST_SOUND = 10;
 /** `soundMs` is how much sound is encoded meanwhile. */
 export const remuxLimitMs = (source: string, soundMs = 0) =>
-  REMUX_LIMIT_MS + (statOf(source)?.size ?? 0) / SLOWEST_BYTES_PER_MS + soundMs / SLOWEST_SOUND;
+  REMUX_LIMIT_MS + readingLimitMs(source) + soundMs / SLOWEST_SOUND;
 const ENCODE_LIMIT_MS = 600_000;
 
 /** `path` is the resulting file, or the untouched source when `ok` is false. */
@@ -67,7 +67,7 @@ export async function remuxForSeek(source: string, destination?: string, making:
   // A run that outlived a crash of the program may still be writing to the file of this name.
   remove(to);
   const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
-  const parameters = ['-y', '-fflags', '+genpts', ...inputFile(from), '-c', 'copy', ...indexFirst, to];
+  const parameters = ['-y', '-fflags', '+genpts', ...wholeFile(from), '-c', 'copy', ...indexFirst, to];
   const sourceMs = making.sourceMs ?? (await probeDurationMs(from));
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(from), making.signal);
   return (await hasMade(to, run, sourceMs)) ? { ok: true, path: to } : { ok: false, path: source };
@@ -100,7 +100,7 @@ export async function transcodeToMp4(source: string, destination: string, making
   const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-pix_fmt', 'yuv420p'];
   const audio = hasAudio ? AAC_SOUND : ['-an'];
   const parametersWith = (crop: string[]) => [
-    ...['-y', ...inputFile(source), ...crop, ...video],
+    ...['-y', ...wholeFile(source), ...crop, ...video],
     ...['-movflags', '+faststart', ...audio, working],
   ];
   const sourceMs = making.sourceMs ?? (await probeDurationMs(source));
@@ -145,7 +145,7 @@ export async function libraryMp4FromSource(
 
 /**
  * Gives a recording a header with a duration, in place. A recording that only fits into an MP4 moves to `<file>.mp4`,
- * so go on with the answered `path`. The original goes last, when its successor is known to play.
+ * so go on with the answered `path`.
  */
 export async function ensureSeekableMedia(file: string, options: { force?: boolean } = {}): Promise<MediaOutcome> {
   const failed = { ok: false, path: file };
@@ -156,19 +156,9 @@ export async function ensureSeekableMedia(file: string, options: { force?: boole
   const same = await remuxForSeek(file, undefined, making);
   const remuxed = same.ok ? same : await remuxForSeek(file, `${file}.seek.mp4`, making);
   if (!remuxed.ok) return failed;
-  // Deleted meanwhile, it must not come back.
-  if (!isFile(file)) {
-    remove(remuxed.path);
-    return failed;
-  }
-  if (same.ok) {
-    renameSync(remuxed.path, file);
-    return { ok: true, path: file };
-  }
-  const path = file.toLowerCase().endsWith('.mp4') ? file : `${file}.mp4`;
-  renameSync(remuxed.path, path);
-  if (path !== file) remove(file);
-  return { ok: true, path, mime: 'video/mp4' };
+  const path = same.ok || file.toLowerCase().endsWith('.mp4') ? file : `${file}.mp4`;
+  if (!(await takePlaceOf(file, remuxed.path, path))) return failed;
+  return same.ok ? { ok: true, path } : { ok: true, path, mime: 'video/mp4' };
 }
 
 const remove = (path: string) => rmSync(path, { force: true });

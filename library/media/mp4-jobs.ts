@@ -1,5 +1,4 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
-import { chmod, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import type { LibraryContext } from '../../account/library-context';
 import { freeDiskBytes } from '../../core/free-disk';
@@ -12,14 +11,14 @@ import type { Hold, Job } from '../run-work';
 import { safeFileId } from '../safe-file-id';
 import {
   commitFile,
-  flushFile,
-  moveOver,
+  makeLasting,
   objectKey,
   readSidecar,
   removePart,
   type StorageSettings,
   sidecarPath,
   statOf,
+  takePlaceOf,
   withPlainMedia,
   writeSidecar,
 } from '../storage';
@@ -130,22 +129,16 @@ export function createMp4Jobs({ userDataFolder, recordings, settings, libraryCon
   }
 
   async function takeMp4(source: string, made: string, hold: RecordingHold) {
-    // The WebM is deleted in the end, so the MP4 must be on the disk and not only in its cache.
-    await flushFile(made);
     const row = await hold.current();
     if (recordings.recordingFile(row) !== source) throw new Error('It was moved or edited meanwhile.');
-    // Captures are for their user's eyes only, and so is what is made of them.
-    await chmod(made, (await stat(source)).mode);
     if (!/\.mp4$/i.test(source) && looksLikeWebm(row)) return replaceWebm(row, source, made, hold);
-    await withFileAlone(source, async () => {
-      // Deleted while we waited: it must not come back.
-      if (existsSync(source)) await moveOver(made, source);
-    });
+    await withFileAlone(source, () => takePlaceOf(source, made));
     await protect(source, hold);
   }
 
   async function replaceWebm(row: RecordingRow, source: string, made: string, hold: RecordingHold) {
     const { context } = hold;
+    await makeLasting(made, source);
     const webm = { key: row.video_key ?? '', path: source };
     const lengthMs = toldLengthMs(row.duration_ms, await probeDurationMs(made));
     // Where an earlier run has got to, the MP4 that lies there is its own.
@@ -194,18 +187,12 @@ export function createMp4Jobs({ userDataFolder, recordings, settings, libraryCon
       if (!isFilledFile(webm)) return;
       const packed = join(folder, 'video.packed.mp4');
       try {
-        await withPlainMedia(webm, (film) => ensureMp4ForShare(film, packed, { split: false }));
+        await withPlainMedia(webm, (film) => ensureMp4ForShare(film, packed, { split: false, whole: true }));
       } catch (error) {
         if (lacksMeans(webm)) throw error;
         return console.warn('tavlo: the video of a meeting stays as it was recorded', error);
       }
-      await flushFile(packed);
-      await withFileAlone(video, async () => {
-        // The user may have decided meanwhile not to keep it.
-        if (existsSync(webm)) renameSync(packed, video);
-        else rmSync(packed, { force: true });
-      });
-      await withFileAlone(webm, async () => rmSync(webm, { force: true }));
+      await withFileAlone(webm, () => takePlaceOf(webm, packed, video));
     },
   };
 }

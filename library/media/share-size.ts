@@ -17,6 +17,7 @@ import {
   probeMedia,
   remuxLimitMs,
   spawnFfmpegAsync,
+  wholeFile,
 } from './media-tools';
 
 /** Messaging apps take videos up to this size. */
@@ -37,6 +38,8 @@ export type ShareOptions = {
   /** Off gives one file of any size. */
   split?: boolean;
   maxBytes?: number;
+  /** The file is to take the place of the recording. Else a damaged place costs no more than itself. */
+  whole?: boolean;
   /** Nobody wants the files any more. */
   signal?: AbortSignal;
 };
@@ -52,6 +55,7 @@ type Plan = {
   losslessRemux: boolean;
   estimatedBytes: number;
   partCount: number;
+  whole?: boolean;
   signal?: AbortSignal;
 };
 
@@ -92,10 +96,10 @@ async function assessWhatsappMp4(source: string, maxBytes = WHATSAPP_MAX_BYTES):
 
 const seconds = (ms: number) => (ms / 1000).toFixed(3);
 
-function inputOf({ source }: Plan, { startMs, endMs }: TimeRange): string[] {
+function inputOf({ source, whole }: Plan, { startMs, endMs }: TimeRange): string[] {
   const from = startMs > 0 ? ['-ss', seconds(startMs)] : [];
   const length = endMs !== null && endMs > startMs ? ['-t', seconds(endMs - startMs)] : [];
-  return ['-y', ...from, ...inputFile(source), ...length];
+  return ['-y', ...from, ...(whole ? wholeFile : inputFile)(source), ...length];
 }
 
 function remuxAudioArgs(probe: MediaProbe): string[] {
@@ -179,7 +183,7 @@ export async function ensureMp4PartsForWhatsapp(
   source: string,
   workFolder: string,
   baseName: string,
-  { cacheKey = '', split = true, maxBytes = WHATSAPP_MAX_BYTES, signal }: ShareOptions = {},
+  { cacheKey = '', split = true, maxBytes = WHATSAPP_MAX_BYTES, whole, signal }: ShareOptions = {},
 ): Promise<ShareParts> {
   if (!isFilledFile(source)) throw userError('NOT_ON_THIS_DEVICE', 'This recording file is not on this PC.');
   mkdirSync(workFolder, { recursive: true });
@@ -199,7 +203,7 @@ export async function ensureMp4PartsForWhatsapp(
     return { paths: [source], partCount: 1, estimatedBytes: size, losslessRemux: true };
   }
 
-  const plan = { ...(await assessWhatsappMp4(source, maxBytes)), signal };
+  const plan = { ...(await assessWhatsappMp4(source, maxBytes)), whole, signal };
   const answer = (paths: string[]): ShareParts => {
     remember(paths);
     const { estimatedBytes, losslessRemux } = plan;
