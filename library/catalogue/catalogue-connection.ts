@@ -96,10 +96,16 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
       if (problem) throw problem.failure;
     },
 
-    /** Goes back to a server that was away, if it answers. Answers whether it did. */
+    /**
+     * Goes back to a server that was away, if it answers. Answers whether it did. Of one that is there, the own file learns
+     * what other computers have written: it is all that is left when the server goes, or when they delete it.
+     */
     async returnToServer(): Promise<boolean> {
+      if (!standsIn()) {
+        await catalogue.ownFileCaughtUp(sqlitePath());
+        return false;
+      }
       returning ??= (async () => {
-        if (!standsIn()) return false;
         const isThere = await testPostgres(serverAddress()).then(
           () => true,
           () => false,

@@ -286,7 +286,8 @@ export async function followDatabase(
       );
     }
     if (hasEnded) return;
-    await file.run('UPDATE known_databases SET seen = ? WHERE name = ?', [Number(now?.number), name]);
+    const isNews = Number(now?.number) !== seen;
+    if (isNews) await file.run('UPDATE known_databases SET seen = ? WHERE name = ?', [Number(now?.number), name]);
     await mark();
   }
 
