@@ -212,9 +212,17 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     return withPending([view])[0] ?? view;
   }
 
+  /** Another computer can have deleted the row with its copy of the film. Answers whether there is one again. */
+  const bringBack = (id: string): Promise<boolean> =>
+    catalogue.bringBack(
+      (lost) => lost === id,
+      async (row) => recordingFile(row as StoredParts) !== '' || (await scan.recordingWithId(settings(), id)) !== null,
+    );
+
   /** The row of the catalogue, else what the library folder tells about the id. */
   async function recordingRowById(id: string): Promise<RecordingRow | null> {
-    const row = await catalogueGet<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
+    const read = () => catalogueGet<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
+    const row = (await read()) ?? ((await bringBack(id)) ? await read() : null);
     return row ? withFiles(row) : scan.recordingWithId(settings(), id);
   }
 
@@ -262,7 +270,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
   }
 
   /** Asks each table once, however many recordings there are, and never for long at a time. */
-  async function listAnew(): Promise<{ views: RecordingView[]; validUntil: number }> {
+  async function listAnew(hasLooked = false): Promise<{ views: RecordingView[]; validUntil: number }> {
     const generation = catalogue.generation();
     const links = byRecording(await catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links'));
     const isShared = catalogue.kind() === 'postgres';
@@ -282,6 +290,11 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
       }
       return views;
     });
+    if (read && isShared && !hasLooked) {
+      const ids = new Set(read.map(({ id }) => id));
+      const isHere = (row: object) => recordingFile(row) !== '';
+      if (await catalogue.bringBack((id) => !ids.has(id), isHere)) return listAnew(true);
+    }
     const stored = read ?? [];
     const { scanned, isMeasured } = await scanBeside(stored, complete, generation);
     const found: RecordingView[] = [];
@@ -323,7 +336,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     return withPending(await listStored());
   }
 
-  return { recordingFile, isElsewhere, annotationsOf, mapRecording, recordingRowById, listRecordings };
+  return { recordingFile, isElsewhere, annotationsOf, mapRecording, bringBack, recordingRowById, listRecordings };
 }
 
 function shownAnnotation(row: AnnotationRow) {

@@ -50,7 +50,7 @@ type ScannedRecording = {
   thumb_key: string;
   thumb_path: string;
   mix_original: number;
-  tags: string;
+  tags: null;
   /** Where its picture belongs, whether there is one or not. A Capture-for-AI recording has none of its own. */
   picture_key?: string;
 };
@@ -361,7 +361,7 @@ const RECORDING_DEFAULTS = {
   thumb_key: '',
   thumb_path: '',
   mix_original: 1,
-  tags: '',
+  tags: null,
 };
 
 /**

@@ -452,6 +452,27 @@ describe('PostgreSQL', () => {
       await Promise.all([desktop.db.close(), laptop.db.close()]);
     });
 
+    test('a recording that was deleted and made anew takes nothing from one who knows more of it', async () => {
+      const postgresUrl = await newDatabase();
+      const desktop = await startComputer(postgresUrl);
+      const laptop = await startComputer(postgresUrl);
+      await desktop.db.run(addPlan);
+      await desktop.db.run("INSERT INTO annotations (id, recording_id) VALUES ('line', 'plan')");
+      await desktop.share('');
+      await laptop.db.exec('DELETE FROM annotations; DELETE FROM recordings');
+      await laptop.db.run("INSERT INTO recordings (id, title, ai_notes) VALUES ('plan', 'Plan', 'anew')");
+      await desktop.share(postgresUrl);
+      await desktop.db.ownFileCaughtUp(desktop.sqlitePath);
+      const both = { title: 'Plan', tags: null, ai_notes: 'anew', transcript: 'said' };
+      expect([await laptop.plan(), await laptop.db.all('SELECT id FROM annotations')]).toEqual([
+        both,
+        [{ id: 'line' }],
+      ]);
+      await desktop.share('');
+      expect(await desktop.plan()).toEqual(both);
+      await Promise.all([desktop.db.close(), laptop.db.close()]);
+    });
+
     test('another server learns at once what it lacks, and loses nothing', async () => {
       const desktop = await startComputer(await newDatabase());
       await desktop.db.run(addPlan);

@@ -30,7 +30,7 @@ import { type LastRows, type PushResult, pushCatalogue, readSqliteCatalogue } fr
 import { openSqliteFile } from './catalogue-sqlite';
 import { isDamaged, rescueRows, setAside } from './damaged-catalogue';
 import { dockerAvailable } from './docker';
-import { type FollowedDatabase, followDatabase, noteChanges } from './own-file';
+import { type FollowedDatabase, followDatabase, type IsHere, noteChanges } from './own-file';
 
 const ASKED_AFTER_MS = 3_000;
 const LAST_WRITES_MS = 1_000;
@@ -294,6 +294,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
           kind = next;
         }
       });
+    },
+
+    /** Brings up again what the file knows of recordings that the shared database has lost. Answers whether there were any. */
+    async bringBack(isLost: (id: string) => boolean, isHere: IsHere): Promise<boolean> {
+      const shared = followed;
+      return shared !== null && answerOf(shared, shared.bringBack(isLost, isHere)).catch(() => false);
     },
 
     /** Settles once that file tells as much of this computer's recordings as the shared database. */

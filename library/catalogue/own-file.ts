@@ -94,6 +94,14 @@ function upsert(table: CatalogueTable, rows: CatalogueRow[], known: string[], pa
   return [insertSql(table, columns, onConflict, rows.length), rows.flatMap((row) => valuesOf(row, columns))];
 }
 
+/** What another computer has deleted is not made anew by a change: it comes back as a whole, or not at all. */
+function update(table: CatalogueTable, row: CatalogueRow, known: string[], parts: string[]): Statement[] {
+  const columns = parts.filter((part) => known.includes(part));
+  const key = CATALOGUE_KEYS[table];
+  const sql = `UPDATE ${table} SET ${columns.map((column) => `${column} = ?`)} WHERE ${key} = ?`;
+  return columns.length ? [[sql, valuesOf(row, [...columns, key])]] : [];
+}
+
 /** One row that the database doesn't take must not keep the others from it: they go up `oneByOne` then. */
 async function bringUp(database: PostgresEngine, statements: Statement[], oneByOne = () => statements) {
   if (statements.length === 0) return;
@@ -155,7 +163,9 @@ async function shareChanges(file: CatalogueEngine, database: PostgresEngine, nam
     if (!row || changed.includes(DELETED)) {
       statements.push([`DELETE FROM ${table} WHERE ${CATALOGUE_KEYS[table]} = ?`, [id]]);
     }
-    if (row) statements.push(upsertIn(table, [row], changed));
+    const isNew = changed.some((part) => [ADDED, ANYTHING].includes(part));
+    if (row && (isNew || table !== 'recordings')) statements.push(upsertIn(table, [row], changed));
+    else if (row) statements.push(...update(table, row, columnsOf.get(table) ?? [], changed));
     if (statements.length < ROWS_AT_ONCE) continue;
     await bringUp(database, statements);
     statements = [];
@@ -201,6 +211,13 @@ async function inPages(
     last = rows.length < ROWS_AT_ONCE ? undefined : (rows.at(-1)?.[key] as StoredValue);
   }
 }
+
+/** Whether this computer has the film of a recording. */
+export type IsHere = (row: CatalogueRow) => boolean | Promise<boolean>;
+
+/** Who takes back a text leaves an empty one. A row that has none was made after all was deleted. */
+const isMadeAnew = (row: CatalogueRow, own: CatalogueRow) =>
+  ['transcript', 'ai_notes', 'tags'].some((text) => row[text] === null && own[text]);
 
 export type FollowedDatabase = Awaited<ReturnType<typeof followDatabase>>;
 
@@ -261,6 +278,7 @@ export async function followDatabase(
     );
     // A server to which the database has moved counts its own transactions.
     const from = now?.is_behind ? 0 : (seen ?? 0);
+    const madeAnew = new Set<string>();
     for (const table of CATALOGUE_TABLES) {
       const known = await columnNames(file, table);
       const noted = 'SELECT 1 FROM row_changes WHERE table_name = ? AND row_key = ?';
@@ -278,17 +296,44 @@ export async function followDatabase(
             if (own ? known.every((column) => own[column] === row[column]) : !(await isWanted(table, row))) continue;
             // Nobody can tell which is the newer text where both have been without the other.
             const isOwnText = seen === null && (await file.get(noted, [table, String(key)]));
-            statements.push(upsert(table, [row], known, isOwnText ? [ADDED] : known));
+            if (table === 'recordings' && own && isMadeAnew(row, own)) madeAnew.add(String(key));
+            else statements.push(upsert(table, [row], known, isOwnText ? [ADDED] : known));
           }
           if (statements.length > 0) await file.transaction([...statements, isTold(name)]);
           return rows;
         }),
       );
     }
+    if (madeAnew.size > 0) await inTurn(() => bringBack((id) => madeAnew.has(id)));
     if (hasEnded) return;
     const isNews = Number(now?.number) !== seen;
     if (isNews) await file.run('UPDATE known_databases SET seen = ? WHERE name = ?', [Number(now?.number), name]);
     await mark();
+  }
+
+  /**
+   * Whoever deletes a recording deletes its rows for all, but on their own computer only the film. Those that this one
+   * still has come up again with all that the file knows of them, and never over what stands there by now. Answers
+   * whether there were any.
+   */
+  async function bringBack(isLost: (id: string) => boolean, isHere: IsHere = () => true): Promise<boolean> {
+    const lost: { row: CatalogueRow; drawings: CatalogueRow[] }[] = [];
+    for (const { id } of await file.all('SELECT id FROM recordings', [])) {
+      const key = String(id);
+      const row = isLost(key) && (await file.get('SELECT * FROM recordings WHERE id = ?', [key]));
+      if (!row || !(await isHere(row))) continue;
+      lost.push({ row, drawings: await file.all('SELECT * FROM annotations WHERE recording_id = ?', [key]) });
+    }
+    if (lost.length === 0) return false;
+    const known = await columnNames(database, 'recordings');
+    const knownOfDrawings = await columnNames(database, 'annotations');
+    for (const { row, drawings } of lost) {
+      await bringUp(database, [
+        upsert('recordings', [row], known, [ADDED]),
+        ...drawings.map((drawing) => upsert('annotations', [drawing], knownOfDrawings, [])),
+      ]);
+    }
+    return true;
   }
 
   const repeat = (statements: Statement[]) =>
@@ -306,6 +351,13 @@ export async function followDatabase(
     async transaction(statements: Statement[]) {
       await database.transaction(statements);
       repeat(statements);
+    },
+    async bringBack(isLost: (id: string) => boolean, isHere: IsHere) {
+      let isBack = false;
+      await quietly(async () => {
+        isBack = await inTurn(() => bringBack(isLost, isHere));
+      });
+      return isBack;
     },
     /** Settles once the file tells as much of this computer's recordings as the database. */
     caughtUp,
