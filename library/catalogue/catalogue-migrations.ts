@@ -25,7 +25,11 @@ const ADDED_COLUMNS: [table: string, column: string, type: string][] = [
 const OPTIONAL_TABLES = ['slack_shares'];
 
 /** Without them, SQLite reads through all transcripts for a few short values. PostgreSQL keeps long texts apart. */
-const INDEXES = ['recordings (created_at, id)', 'recordings (tags)'];
+const INDEXES = {
+  recordings_index_1: 'recordings (created_at, id)',
+  recordings_index_2: 'recordings (tags)',
+  meetings_index_1: 'meetings (tags)',
+};
 
 /** Brings the open database to the present schema. Runs at every opening and changes nothing when all is there. */
 export async function migrate(engine: CatalogueEngine, schemaSql: string, now = new Date()): Promise<void> {
@@ -47,8 +51,8 @@ export async function migrate(engine: CatalogueEngine, schemaSql: string, now = 
   }
   if (steps.length > 0) await engine.transaction(steps);
   if (engine.kind !== 'sqlite') return;
-  for (const [i, columns] of INDEXES.entries()) {
-    await engine.exec(`CREATE INDEX IF NOT EXISTS recordings_index_${i + 1} ON ${columns}`);
+  for (const [name, columns] of Object.entries(INDEXES)) {
+    await engine.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${columns}`);
   }
 }
 
