@@ -94,6 +94,7 @@ test('a list that was asked for before a deletion does not bring the recording b
 
 test('back from the editor the recordings are there at once, as they are by now, and for nobody else', async () => {
   const { page, push } = await pages.open({}, { query: 'recordings=6' });
+  const [recording] = await page.evaluate(() => (standIn.answers.listRecordings as () => object[])());
   await page.getByRole('button', { name: 'Onboarding walkthrough', exact: true }).click();
   await page.getByRole('heading', { name: 'Onboarding walkthrough' }).getByRole('button').click();
   await page.keyboard.press('Control+A');
@@ -104,6 +105,11 @@ test('back from the editor the recordings are there at once, as they are by now,
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await page.getByRole('button', { name: 'Renamed', exact: true }).waitFor();
   expect(await page.locator('.recording-card').count()).toBe(6);
+  await push('onRecordingFinished', { ...recording, id: 'new', title: 'Just captured' });
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  expect((await page.locator('.recording-card h2').allInnerTexts()).slice(0, 2)).toEqual(['Just captured', 'Renamed']);
   await push('onAccountStatus', { signedIn: true, userId: 'tom' });
   await expect.poll(() => page.locator('.recording-card').count()).toBe(0);
 });

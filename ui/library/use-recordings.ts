@@ -10,9 +10,10 @@ let lastShown: RecordingView[] = [];
 export const forgetRecordings = () => {
   lastShown = [];
 };
-/** One of them was changed in the editor. */
+/** One was changed in the editor, or has just been captured. */
 export const updateLastShown = (view: RecordingView) => {
-  lastShown = lastShown.map((recording) => (recording.id === view.id ? view : recording));
+  const isKnown = lastShown.some(({ id }) => id === view.id);
+  lastShown = isKnown ? lastShown.map((known) => (known.id === view.id ? view : known)) : [view, ...lastShown];
 };
 
 /** The recordings of the library, read again whenever something may have changed. */
