@@ -69,7 +69,7 @@ test('videos dropped into the library are shown, named, found, encrypted through
   await ended;
   computer.start();
   await showsCards('Holiday with picture', 'broken', '日本 %d with picture');
-  await evaluate('murri.encryptedStorageStartMigration()');
+  // Nobody need ask for it again.
   await until(async () => isEncryptedFile(film));
 
   await click('Holiday');

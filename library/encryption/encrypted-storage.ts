@@ -81,10 +81,15 @@ export function createEncryptedStorage(outside: Outside) {
     return { ok: false, ...failure };
   }
 
-  /** When another account is bound, or a keyring opens: what could not be opened before may open now. */
+  /**
+   * When another account is bound, or a keyring opens: what could not be opened before may open now, and a migration goes
+   * on that has not come to its end.
+   */
   function openAgain() {
     init();
     void relinkLibraryKeys();
+    const { started, completedAt } = migration.getStatus() ?? {};
+    if (started && !completedAt) startMigration();
   }
 
   function status(): EncryptionStatus {
