@@ -41,7 +41,10 @@ type SentRequest = {
   signal?: AbortSignal;
 };
 
-/** Sends JSON and reads JSON; an answer that is no JSON record counts as an empty one. */
+/**
+ * Sends JSON and reads JSON. The page of a proxy, a filter or a gateway is no answer of the service, whatever its status:
+ * the service was not reached then. Only a success needs no words.
+ */
 export async function requestJson(
   address: string,
   { method = 'GET', headers = {}, body, timeoutMs, signal }: SentRequest = {},
@@ -54,7 +57,8 @@ export async function requestJson(
       signal: timeoutMs ? AbortSignal.timeout(timeoutMs) : signal,
     });
     const content = await response.text();
-    return { ok: response.ok, status: response.status, answer: parseRecord(content) };
+    const answer: unknown = content || !response.ok ? JSON.parse(content) : {};
+    return { ok: response.ok, status: response.status, answer: isRecord(answer) ? answer : {} };
   } catch (cause) {
     throw userError(
       'ACCOUNT_SERVICE_UNREACHABLE',
@@ -64,14 +68,7 @@ export async function requestJson(
   }
 }
 
-function parseRecord(content: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(content);
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
-  } catch {
-    return {};
-  }
-}
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
 /** The first of the given fields of an answer that holds words. */
 export function words(answer: Record<string, unknown>, ...fields: string[]): string {

@@ -203,6 +203,24 @@ test.each([
   expect(account.signedInUserId()).toBe(stays ? ann : bob);
 });
 
+test('the page of a proxy or filter is no answer of the service, and costs nobody their sign-in', async () => {
+  await start({ accessTokenSeconds: 4 });
+  await services.addPerson(person('ann'));
+  const { account, file } = open(accountFile(await hostedSession('ann@tavlo.test')));
+  const page = '<html>Your company has blocked this page.</html>';
+  const unblocked = services.disturb({ path: '/shares/*', status: 404, page });
+  await expect(account.revokeShareAsset('1')).rejects.toThrow('could not be reached');
+  unblocked();
+  expect(await account.revokeShareAsset('1')).toMatchObject({ missing: true });
+  services.disturb({ path: '/me', status: 200, page, times: 1 });
+  expect(await account.listWorkspaces()).toMatchObject({ offline: true });
+
+  services.disturb({ service: 'hostedAuth', path: '/auth/*', status: 403, page });
+  services.disturb({ path: '/me', status: 401 });
+  for (const _ of ['first', 'again']) expect(await account.status()).toMatchObject({ signedIn: true, accounts: [{}] });
+  expect(await open(file).account.hasCachedSession()).toBe(true);
+});
+
 test('a switch to an account whose sign-in has ended says so, and the former one stays', async () => {
   await start({ accessTokenSeconds: 4 });
   await services.addPerson(person('zoe'));

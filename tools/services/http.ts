@@ -61,6 +61,8 @@ export type Disturbance = {
   /** Answered instead of carrying the request out. */
   status?: number;
   answer?: unknown;
+  /** Answered as a web page, as by a proxy, a filter or a gateway in between. */
+  page?: string;
   headers?: Record<string, string>;
   /** How many requests it hits; all of them unless given. */
   times?: number;
@@ -206,8 +208,9 @@ export async function serve(name: ServiceName, port: number, routes: Route[], tr
     const fault = traffic.enter({ service: name, method, path: url.pathname });
     if (fault?.silent) return;
     let reply: Answer;
-    if (fault?.status) reply = { status: fault.status, headers: fault.headers, json: fault.answer ?? {} };
-    else reply = await carryOut(request, url, method);
+    if (fault?.status) {
+      reply = { status: fault.status, headers: fault.headers, html: fault.page, json: fault.answer ?? {} };
+    } else reply = await carryOut(request, url, method);
     if (fault?.delayMs) {
       await new Promise<void>((resolve) => {
         const timer = setTimeout(() => {
