@@ -34,6 +34,8 @@ const folder =
 const services = (await findLocalServices(folder)) ?? (await startLocalServices({ folder }));
 const environment = { ...environmentFor(services), ...process.env };
 
+if (!isRunning()) console.log('Tavlo is starting. It ends with “Quit app” in its settings, or here with Ctrl+C.');
+
 let running;
 
 function run() {

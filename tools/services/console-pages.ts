@@ -135,6 +135,12 @@ export function messagePage(title: string, message: string, link?: { href: strin
   );
 }
 
+export const adsPage = (): Page =>
+  messagePage(
+    'Why this ad?',
+    'Ads pay for Tavlo. Each is chosen for the place where it appears. Only with “Personalised ads” in Settings → Miscellaneous does Tavlo also say in a few words what your latest recordings are about.',
+  );
+
 /** The app reads the newest version from this page. */
 export const downloadPage = (version: string): Page =>
   entryPage(

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { appVersion } from '../../core/version';
 import { ageStatusOf, type Handoffs, readBirth } from './account-api';
 import {
+  adsPage,
   arrivingPage,
   CONNECTION_FIELDS,
   downloadPage,
@@ -414,6 +415,7 @@ export function webConsoleRoutes({ records, sessions, storage, handoffs, address
     ['GET', '/changelog/', standInPage('Changelog')],
     ['GET', '/privacy/', standInPage('Privacy')],
     ['GET', '/terms/', standInPage('Terms')],
+    ['GET', '/terms/personalised-ads', () => show(adsPage())],
     ['GET', '/referral-terms/', standInPage('Terms of the referral link')],
   ];
 
