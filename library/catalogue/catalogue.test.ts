@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -8,6 +17,7 @@ import { childModule } from '../../tests/child-module';
 import { startPostgres } from '../../tests/postgres';
 import { createCatalogue } from './catalogue';
 import { catalogueRequests, createCatalogueConnection, envCatalogueUrl } from './catalogue-connection';
+import { openSqliteFile } from './catalogue-sqlite';
 import { isSupabasePostgresUrl } from './hosted-database';
 import { readSchemaSql, startupFailureMessage } from './schema-path';
 
@@ -20,6 +30,13 @@ const withoutEmbedded = {
   openEmbedded: async () => {
     throw new Error('built for another computer');
   },
+};
+
+/** The engine reports a full disk as soon as a file has so many pages. One that is larger already only grows no more. */
+const openWithRoomFor = (pages: number) => async (path: string) => {
+  const file = await openSqliteFile(path);
+  await file.get(`PRAGMA max_page_count = ${pages}`, []);
+  return file;
 };
 
 let folder: string;
@@ -653,7 +670,8 @@ describe('a damaged file', () => {
     await db.close();
   });
 
-  test('keeps what can be read, whoever comes upon the damage', async () => {
+  /** 300 recordings, and a place in the middle of their texts that can't be read any more. */
+  async function damagedFile(): Promise<string> {
     const path = newFile();
     const db = createCatalogue(outside);
     await db.open({ sqlitePath: path, schemaSql });
@@ -664,8 +682,12 @@ describe('a damaged file', () => {
     const bytes = readFileSync(path);
     const page = Math.floor(bytes.indexOf('recording-150 recording-150') / 4096) * 4096;
     writeFileSync(path, bytes.fill(0xff, page, page + 4096));
+    return path;
+  }
 
-    await db.open({ sqlitePath: path, schemaSql });
+  test('keeps what can be read, whoever comes upon the damage', async () => {
+    const db = createCatalogue(outside);
+    await db.open({ sqlitePath: await damagedFile(), schemaSql });
     const [rows, found] = await Promise.all([
       db.all<{ title: string; transcript: string | null }>('SELECT title, transcript FROM recordings'),
       db.get('SELECT id FROM recordings WHERE id = ?', ['recording-299']),
@@ -677,6 +699,24 @@ describe('a damaged file', () => {
     expect(await db.get('SELECT COUNT(*) AS amount FROM row_changes')).toEqual({ amount: whole });
     expect(told).toHaveLength(1);
     expect(told[0]).toMatch(/tags of \d of them could not be read/);
+    await db.close();
+  });
+
+  test('serves on where the disk has no room for a new one, and is rescued when it has', async () => {
+    const path = await damagedFile();
+    const onFullDisk = createCatalogue({ ...outside, openEmbedded: openWithRoomFor(300) });
+    await onFullDisk.open({ sqlitePath: path, schemaSql });
+    const readAll = 'SELECT transcript FROM recordings';
+    await expect(onFullDisk.all(readAll)).rejects.toThrow('malformed');
+    await expect(onFullDisk.all(readAll)).rejects.toThrow('malformed');
+    expect(await onFullDisk.get("SELECT title FROM recordings WHERE id = 'recording-299'")).toBeTruthy();
+    expect(told.splice(0)).toEqual([expect.stringContaining('Check that your disk has space')]);
+    await onFullDisk.close();
+    expect(readdirSync(dirname(path))).toEqual(['murri.sqlite']);
+
+    const db = createCatalogue(outside);
+    await db.open({ sqlitePath: path, schemaSql });
+    expect((await db.all(readAll)).length).toBeGreaterThan(290);
     await db.close();
   });
 

@@ -88,6 +88,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   const openFiles = new Set<CatalogueEngine>();
   /** The file that is or was the catalogue. */
   let openedFile = { path: '', schemaSql: '' };
+  /** Damaged, and there was no room for a new one: it serves with what it still tells until it is opened again. */
+  let unrescued: CatalogueEngine | null = null;
   let kind: CatalogueKind = 'sqlite';
   let generation = 0;
   let writes = 0;
@@ -120,19 +122,40 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     }
   }
 
+  /** Only a whole one takes the place of a damaged file: half a catalogue would pass for all that there is. */
+  async function rescue(file: typeof openedFile, rescued: string): Promise<number> {
+    const whole = await openMigrated({ ...file, path: rescued });
+    try {
+      const damaged = await openFile(file.path);
+      return await rescueRows(damaged, whole).finally(() => damaged.close());
+    } finally {
+      await whole.close();
+    }
+  }
+
   /** What a damaged file still tells goes into a new one: it would keep the program from ever starting again. */
   async function replaceDamaged(file: typeof openedFile): Promise<CatalogueEngine> {
-    // Only a whole one takes its place: half a catalogue would pass for all that there is.
     const rescued = rescuedPath(file.path);
-    for (const ending of ['-journal', '-wal', '-shm', '']) rmSync(rescued + ending, { force: true });
-    const whole = await openMigrated({ ...file, path: rescued });
-    const damaged = await openFile(file.path);
-    const lacking = await rescueRows(damaged, whole).finally(() => damaged.close());
-    await whole.close();
+    removeDatabase(rescued);
+    const lacking = await rescue(file, rescued).catch((error) => {
+      removeDatabase(rescued);
+      throw notRescued(error);
+    });
     const kept = setAside(file.path);
     renameSync(rescued, file.path);
     onDamage(damagedCatalogue(lacking, kept));
     return openMigrated(file);
+  }
+
+  /** The program runs already: a file that no new one can be made of serves on. */
+  async function replaceOrKeep(file: typeof openedFile): Promise<CatalogueEngine> {
+    try {
+      return await replaceDamaged(file);
+    } catch (error) {
+      onDamage(error as Error);
+      unrescued = await openMigrated(file);
+      return unrescued;
+    }
   }
 
   async function openAccountFile(file: typeof openedFile): Promise<CatalogueEngine> {
@@ -189,13 +212,13 @@ export function createCatalogue(given: Partial<Outside> = {}) {
    */
   async function replaceIfBroken(open: CatalogueEngine, error: unknown) {
     const isLost = open.kind === 'postgres' && openedFile.path !== '' && !isRefused(error);
-    if (!isLost && (open.kind !== 'sqlite' || !isDamaged(error))) throw error;
+    if (!isLost && (open.kind !== 'sqlite' || !isDamaged(error) || open === unrescued)) throw error;
     await replace(async () => {
       // Many come upon it at once.
       if (engine !== open) return;
       console.warn(`tavlo: the catalogue is ${isLost ? 'away' : 'damaged'}`, error);
       await closeNow();
-      engine = await (isLost ? openAccountFile : replaceDamaged)(openedFile);
+      engine = await (isLost ? openAccountFile : replaceOrKeep)(openedFile);
       kind = 'sqlite';
     });
   }
@@ -400,6 +423,17 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 const catalogueClosed = () => userError('CATALOGUE_CLOSED', 'The library database is not open.');
 
 const rescuedPath = (path: string) => `${path}.rescued`;
+
+function removeDatabase(path: string) {
+  for (const ending of ['-journal', '-wal', '-shm', '']) rmSync(path + ending, { force: true });
+}
+
+const notRescued = (error: unknown) =>
+  userError(
+    'CATALOGUE_NOT_RESCUED',
+    'The library database is damaged, and Tavlo could not make a new one of it. Nothing was removed. Check that your disk has space, then start Tavlo again.',
+    error,
+  );
 
 function damagedCatalogue(lacking: number, kept: string) {
   const isMissing =

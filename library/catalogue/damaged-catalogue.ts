@@ -17,6 +17,8 @@ type Statement = [sql: string, values: StoredValue[]];
 export const isDamaged = (error: unknown) =>
   /file is not a database|database disk image is malformed/.test(error instanceof Error ? error.message : '');
 
+const breaksRule = (error: unknown) => error instanceof Error && error.message.includes('constraint failed');
+
 /**
  * Gives a damaged file another name, its own each time: it may be the only one with the user's notes. The journals go
  * first, for beside a new database they would destroy it.
@@ -38,9 +40,13 @@ export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngin
   const store = async () => {
     const statements = found;
     found = [];
-    // What says the same twice is of no use, and must not cost the others.
-    await whole.transaction(statements).catch(async () => {
-      for (const [sql, values] of statements) await whole.run(sql, values).catch(() => {});
+    // What says the same twice is of no use, and must not cost the others. A full disk would cost them all.
+    const passOver = (error: unknown) => {
+      if (!breaksRule(error)) throw error;
+    };
+    await whole.transaction(statements).catch(async (error) => {
+      passOver(error);
+      for (const [sql, values] of statements) await whole.run(sql, values).catch(passOver);
     });
   };
   for (const table of CATALOGUE_TABLES) {
