@@ -600,7 +600,7 @@ bridge.handle(
   settingsRequests({
     settings,
     dialogs: platform.dialogs,
-    testCatalogue: (postgresUrl) => catalogue.test({ kind: 'postgres', postgresUrl }),
+    requireUsableCatalogue: connection.requireUsable,
     reconnectCatalogue: connection.connectDatabase,
     startCrashReports: () => startCrashReports({ release: version }),
     publishAppConnections: connections.publishAppConnections,

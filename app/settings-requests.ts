@@ -6,8 +6,8 @@ import type { appOperations } from './app-operations';
 type Parts = {
   settings: SettingsStore;
   dialogs: Pick<Dialogs, 'chooseFolder'>;
-  /** Fails with a sentence when no PostgreSQL answers at this address. */
-  testCatalogue: (postgresUrl: string) => Promise<unknown>;
+  /** Fails with a sentence when this database can't take the place of the present one. */
+  requireUsableCatalogue: (next: Settings) => Promise<unknown>;
   reconnectCatalogue: () => Promise<unknown>;
   startCrashReports: () => unknown;
   publishAppConnections: () => unknown;
@@ -26,10 +26,7 @@ export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
       const account = settings.forAccount();
       const next = { ...settings.current(), ...given };
       const switchesCatalogue = Boolean(given.database) || 'postgresUrl' in given;
-      if (switchesCatalogue && next.database === 'postgres') {
-        // A database that does not answer must not become the one that the next start depends on.
-        await dependents.testCatalogue(next.postgresUrl);
-      }
+      if (switchesCatalogue) await dependents.requireUsableCatalogue(next);
       const { secretStorageError } = account.save(given);
       if (switchesCatalogue) await dependents.reconnectCatalogue();
       dependents.startCrashReports();

@@ -336,7 +336,7 @@ test('a save does not switch the speech model again', () => {
   expect(configureSpeech.mock.calls).toEqual([['medium-q5']]);
 });
 
-test('a switch to a database that does not answer changes nothing', async () => {
+test('a switch to a database that cannot be used changes nothing', async () => {
   const settings = start({ stored: {} });
   const before = onDisk();
   const reconnectCatalogue = vi.fn();
@@ -344,7 +344,7 @@ test('a switch to a database that does not answer changes nothing', async () => 
   const { setSettings } = settingsRequests({
     settings,
     dialogs: { chooseFolder: async () => null },
-    testCatalogue: (url) => Promise.reject(new Error(`No answer from ${url}`)),
+    requireUsableCatalogue: ({ postgresUrl }) => Promise.reject(new Error(`No answer from ${postgresUrl}`)),
     reconnectCatalogue,
     startCrashReports: nothing,
     publishAppConnections: nothing,

@@ -57,7 +57,7 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
   async function openChosen(serverLimitMs?: number): Promise<{ failure: unknown } | null> {
     const postgresUrl = serverAddress();
     if (settings().database !== 'postgres' || !postgresUrl) {
-      // Nothing is missing afterwards of what was written while the database was shared.
+      // Nothing is missing afterwards of what was written while the database was shared. Else that stays in use.
       await catalogue.ownFileCaughtUp(sqlitePath());
       await openOwnFile();
       await endStandIn();
@@ -81,6 +81,12 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
   }
 
   return {
+    /** Fails when a choice can't take the place of the present one: the next start must not depend on it. */
+    requireUsable: (next: { database: string; postgresUrl: string }): Promise<unknown> =>
+      next.database === 'postgres'
+        ? catalogue.test({ kind: 'postgres', postgresUrl: next.postgresUrl })
+        : catalogue.ownFileCaughtUp(sqlitePath()),
+
     /** Whether the account's file is open in the place of a server that may know more. */
     standsIn,
 
@@ -102,7 +108,8 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
      */
     async returnToServer(): Promise<boolean> {
       if (!standsIn()) {
-        await catalogue.ownFileCaughtUp(sqlitePath());
+        // Only who wants to do without the server has to know.
+        await catalogue.ownFileCaughtUp(sqlitePath()).catch(() => {});
         return false;
       }
       returning ??= (async () => {

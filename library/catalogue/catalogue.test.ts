@@ -370,6 +370,31 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
+  test('who stops sharing while the disk is full keeps the shared database, with the newest notes', async () => {
+    const settings = { database: 'postgres', postgresUrl: await newDatabase(), localBucket: folder };
+    const sqlitePath = newFile();
+    let room = 1_000;
+    const db = createCatalogue({ ...noDocker, openEmbedded: (path) => openWithRoomFor(room)(path) });
+    const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
+    const connection = createCatalogueConnection(outside);
+    await connection.connectDatabase();
+    await db.run("INSERT INTO recordings (id, video_path, ai_notes) VALUES ('a', ?, 'first')", [sqlitePath]);
+    room = 1;
+    await connection.connectDatabase();
+    const newest = 'newest '.repeat(5_000);
+    await db.run('UPDATE recordings SET ai_notes = ?', [newest]);
+    const own = { ...settings, database: 'sqlite' };
+    await expect(connection.requireUsable(own)).rejects.toThrow('Check that your disk has space');
+    expect([db.kind(), await db.all('SELECT ai_notes FROM recordings')]).toEqual(['postgres', [{ ai_notes: newest }]]);
+
+    room = 1_000;
+    await connection.connectDatabase();
+    settings.database = 'sqlite';
+    await connection.connectDatabase();
+    expect([db.kind(), await db.all('SELECT ai_notes FROM recordings')]).toEqual(['sqlite', [{ ai_notes: newest }]]);
+    await db.close();
+  });
+
   test('a start waits less for a silent server than one that asks for it, and finds it later', async () => {
     const settings = { database: 'postgres', postgresUrl: await newDatabase(), localBucket: folder };
     const db = createCatalogue(noDocker);

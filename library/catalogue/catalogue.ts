@@ -30,7 +30,7 @@ import { type LastRows, type PushResult, pushCatalogue, readSqliteCatalogue } fr
 import { openSqliteFile } from './catalogue-sqlite';
 import { isDamaged, rescueRows, setAside } from './damaged-catalogue';
 import { dockerAvailable } from './docker';
-import { type FollowedDatabase, followDatabase, type IsHere, noteChanges } from './own-file';
+import { type FollowedDatabase, followDatabase, type IsHere, noteChanges, ownFileBehind } from './own-file';
 
 const ASKED_AFTER_MS = 3_000;
 const LAST_WRITES_MS = 1_000;
@@ -325,9 +325,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       return shared !== null && answerOf(shared, shared.bringBack(isLost, isHere)).catch(() => false);
     },
 
-    /** Settles once that file tells as much of this computer's recordings as the shared database. */
-    ownFileCaughtUp: async (path: string): Promise<void> =>
-      openedFile.path === path ? followed?.caughtUp() : undefined,
+    /** Settles once that file tells as much of this computer's recordings as the shared database, and fails if it can't. */
+    async ownFileCaughtUp(path: string): Promise<void> {
+      if (openedFile.path !== path || engine?.kind !== 'postgres') return;
+      if (!followed) throw ownFileBehind();
+      await followed.caughtUp();
+    },
 
     async close(): Promise<void> {
       await writeLast();

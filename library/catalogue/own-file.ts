@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { withTimeout } from '../../core/time-limit';
+import { codeOf, userError } from '../../core/user-error';
 import { type CatalogueEngine, type CatalogueRow, type StoredValue, singleStatements } from './catalogue-engine';
 import { columnNames } from './catalogue-migrations';
 import { isRefused, type PostgresEngine } from './catalogue-postgres';
@@ -219,6 +220,13 @@ export type IsHere = (row: CatalogueRow) => boolean | Promise<boolean>;
 const isMadeAnew = (row: CatalogueRow, own: CatalogueRow) =>
   ['transcript', 'ai_notes', 'tags'].some((text) => row[text] === null && own[text]);
 
+export const ownFileBehind = (error?: unknown) =>
+  userError(
+    'OWN_FILE_BEHIND',
+    'The notes in the shared database could not be copied to this computer, so it stays in use. Check that your disk has space, start Tavlo again, and try once more.',
+    error,
+  );
+
 export type FollowedDatabase = Awaited<ReturnType<typeof followDatabase>>;
 
 /**
@@ -340,8 +348,15 @@ export async function followDatabase(
     void quietly(() => inTurn(() => file.transaction([...statements, isTold(name)])).then(mark));
 
   const catchingUp = oneAfterAnother();
-  const caughtUp = async () => void (await quietly(() => catchingUp(catchUp)));
-  void caughtUp();
+  async function caughtUp() {
+    try {
+      await catchingUp(catchUp);
+    } catch (error) {
+      await quietly(() => Promise.reject(error));
+      if (!hasEnded && codeOf(error)?.startsWith('SQLITE_')) throw ownFileBehind(error);
+    }
+  }
+  void caughtUp().catch(() => {});
   return {
     ...database,
     async run(sql: string, values: StoredValue[]) {
@@ -359,7 +374,10 @@ export async function followDatabase(
       });
       return isBack;
     },
-    /** Settles once the file tells as much of this computer's recordings as the database. */
+    /**
+     * Settles once the file tells as much of this computer's recordings as the database, or the server is gone. Fails when
+     * the file can't take it, as on a full disk.
+     */
     caughtUp,
     async close() {
       hasEnded = true;
