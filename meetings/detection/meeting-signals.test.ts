@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CalendarEvent } from '../calendar-event';
 import { activeCalendarMeetings, buildSignals, sameMeeting, suppressionFrom } from './meeting-signals';
 import { PRESENT, promptStillPresent, shouldPrompt, snoozeUntil, trackPromptPresence } from './prompt-rules';
@@ -32,6 +32,15 @@ test.each([
   ['without times', '', '', false],
 ])('an event %s', (_when, start, end, active) => {
   expect(activeCalendarMeetings([event('x', { start, end })], NOW)).toHaveLength(active ? 1 : 0);
+});
+
+test.each(['America/Los_Angeles', 'Asia/Tokyo'])('a whole day goes from midnight to midnight in %s', (zone) => {
+  vi.stubEnv('TZ', zone);
+  const day = event('hackathon', { start: '2026-03-12', end: '2026-03-13' });
+  const times = ['2026-03-11T17:00', '2026-03-12T00:00', '2026-03-12T23:00', '2026-03-13T09:30'];
+  const active = times.filter((time) => activeCalendarMeetings([day], Date.parse(time)).length > 0);
+  expect(active).toEqual(times.slice(1, 3));
+  vi.unstubAllEnvs();
 });
 
 test('a call window belongs to the calendar event that it fits, and one event has one window', () => {

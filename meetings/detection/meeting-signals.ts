@@ -43,9 +43,12 @@ const MEET_NAMED = new RegExp(String.raw`\b${MEET_CODE}\b`, 'i');
 const LEAD_MS = 2 * 60_000;
 const BARE_DATE = /^\d{4}-\d\d-\d\d$/;
 
+/** Whole days begin and end at midnight where the user is. */
+export const timeOf = (value: string) => Date.parse(BARE_DATE.test(value) ? `${value}T00:00` : value);
+
 export function activeCalendarMeetings(events: CalendarEvent[], now: number): CalendarEvent[] {
   return events.filter(({ start, end }) => {
-    const [from, to] = [Date.parse(start), Date.parse(end)];
+    const [from, to] = [timeOf(start), timeOf(end)];
     return to > from && now >= from - LEAD_MS && now <= to;
   });
 }

@@ -1,6 +1,6 @@
 /** When a meeting that was found may be asked about, and when its question has outlived it. */
 
-import { type MeetingSignal, type Suppression, sameMeeting, suppressionFrom } from './meeting-signals';
+import { type MeetingSignal, type Suppression, sameMeeting, suppressionFrom, timeOf } from './meeting-signals';
 
 const SNOOZE_MS = 60 * 60_000;
 /** How long a meeting must be missing before its question goes away: listings flicker. */
@@ -15,7 +15,7 @@ export const shouldPrompt = (signal: MeetingSignal, suppressions: readonly Suppr
 export const snoozeUntil = ({ physical }: MeetingSignal, now: number) => (physical ? null : now + SNOOZE_MS);
 
 /** Until when nobody asks about a meeting that was recorded until now. */
-export const restUntil = ({ end }: MeetingSignal, now: number) => Math.max(now + SNOOZE_MS, Date.parse(end) || 0);
+export const restUntil = ({ end }: MeetingSignal, now: number) => Math.max(now + SNOOZE_MS, timeOf(end) || 0);
 
 /** A question about a call window needs that window; one about a calendar event anything that speaks for the event. */
 export function promptStillPresent(prompted: MeetingSignal, signals: MeetingSignal[]): boolean {
