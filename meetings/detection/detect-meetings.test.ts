@@ -164,7 +164,8 @@ test('only a press on the button records, and meanwhile nothing else is asked', 
   expect(asked).toHaveBeenCalledTimes(2);
 });
 
-test('nobody is asked about the meeting that they have just recorded', async () => {
+/** Records a call in Zoom for one and a half hours, as the question offers it. */
+async function recordCall() {
   windows = ['Zoom Meeting'];
   startDetection();
   await pass(1);
@@ -175,9 +176,28 @@ test('nobody is asked about the meeting that they have just recorded', async () 
   answers.start();
   await pass(90 * 60);
   recorderIsUp = false;
+}
+
+test('nobody is asked about the meeting that they have just recorded', async () => {
+  await recordCall();
   await pass(59 * 60);
   expect(asked).toHaveBeenCalledOnce();
   await pass(2 * 60);
+  expect(asked).toHaveBeenCalledTimes(2);
+});
+
+test('once the recorded call is over, the next one in the same program is another meeting', async () => {
+  await recordCall();
+  windows = [];
+  await pass(4 * 60);
+  // It was only behind another tab.
+  windows = ['Zoom Meeting'];
+  await pass(60);
+  expect(asked).toHaveBeenCalledOnce();
+  windows = [];
+  await pass(6 * 60);
+  windows = ['Zoom Meeting'];
+  await pass(20);
   expect(asked).toHaveBeenCalledTimes(2);
 });
 

@@ -1,8 +1,17 @@
 import type { Settings } from '../../core/settings-values';
 import type { FoundSignals } from './find-signals';
-import type { MeetingSignal } from './meeting-signals';
+import { type MeetingSignal, type Suppression, sameMeeting } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
-import { PRESENT, promptStillPresent, restUntil, shouldPrompt, snoozeUntil, trackPromptPresence } from './prompt-rules';
+import {
+  CALL_OVER_AFTER_MS,
+  PRESENT,
+  type Presence,
+  promptStillPresent,
+  restUntil,
+  shouldPrompt,
+  snoozeUntil,
+  trackPresence,
+} from './prompt-rules';
 import type { PutAside } from './put-aside';
 
 const LOOK_EVERY_MS = 15_000;
@@ -36,6 +45,7 @@ export function createMeetingDetection(outside: Outside) {
   let starting = false;
   /** What the open recorder is for: all that went on when it began. The rest from it begins when that closes. */
   let recorded: MeetingSignal[] | null = null;
+  let resting: { record: Suppression; presence: Presence }[] = [];
 
   function mayAsk(): boolean {
     const { meetingDetect, meetingAutoRecord } = settings();
@@ -44,8 +54,21 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   function restFromRecorded() {
-    for (const signal of recorded ?? []) putAside.add(signal, restUntil(signal, now()));
+    for (const signal of recorded ?? []) {
+      resting.push({ record: putAside.add(signal, restUntil(signal, now())), presence: PRESENT });
+    }
     recorded = null;
+  }
+
+  /** Of many calls only the program is known: once the recorded one has gone, the next one there is another. */
+  function endRests(signals: MeetingSignal[]) {
+    resting = resting.filter((rest) => {
+      const present = signals.some((signal) => sameMeeting(signal, rest.record));
+      const { lost, ...presence } = trackPresence(rest.presence, present, now(), CALL_OVER_AFTER_MS);
+      rest.presence = presence;
+      if (lost) rest.record.until = now();
+      return !lost;
+    });
   }
 
   async function look() {
@@ -54,7 +77,8 @@ export function createMeetingDetection(outside: Outside) {
     if (!mayAsk()) return;
     if (!isUnlocked()) await outside.refreshUnlock();
     if (!isUnlocked()) return;
-    const { signals } = await findSignals();
+    const { signals, windowsKnown } = await findSignals();
+    if (windowsKnown) endRests(signals);
     // Looking can take seconds, in which a recorder may have opened.
     if (!mayAsk() || !isUnlocked()) return;
     const suppressions = putAside.all();
@@ -107,7 +131,7 @@ export function createMeetingDetection(outside: Outside) {
         const { signals, windowsKnown } = await findSignals();
         const present = promptStillPresent(watched.signal, signals);
         if (!present && !windowsKnown) return;
-        const { lost, ...next } = trackPromptPresence(presence, present, now());
+        const { lost, ...next } = trackPresence(presence, present, now());
         presence = next;
         // Closing it counts as "Not now". The call may only be out of sight.
         if (lost && prompt === watched) watched.close();

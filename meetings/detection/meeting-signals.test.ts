@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { CalendarEvent } from '../calendar-event';
 import { activeCalendarMeetings, buildSignals, sameMeeting, suppressionFrom } from './meeting-signals';
-import { PRESENT, promptStillPresent, shouldPrompt, snoozeUntil, trackPromptPresence } from './prompt-rules';
+import { PRESENT, promptStillPresent, shouldPrompt, snoozeUntil, trackPresence } from './prompt-rules';
 
 const NOW = Date.parse('2026-03-12T10:00:00Z');
 const MINUTE = 60_000;
@@ -63,11 +63,12 @@ test.each([
   ['the same event', event('a', ZOOM), event('a'), true],
   ['another event in the same program', event('a', ZOOM), event('b', { joinKind: 'zoom' }), false],
   [
-    'the same link with other extras',
+    'the same link with other extras, in the other calendar',
     event('a', ZOOM),
-    event('b', { ...ZOOM, joinUrl: 'https://ZOOM.us/j/1/?pwd=x' }),
+    event('b', { ...ZOOM, provider: 'outlook', joinUrl: 'https://ZOOM.us/j/1/?pwd=x' }),
     true,
   ],
+  ['the next event behind the same link', event('a', ZOOM), event('b', ZOOM), false],
 ])('%s', (_what, one, other, same) => {
   const [[first], [second]] = [signalsOf([one]), signalsOf([other])];
   expect(first && second && sameMeeting(first, suppressionFrom(second, null))).toBe(same);
@@ -105,7 +106,7 @@ test('a question outlives a flicker, and goes six seconds after its call window'
   expect(promptStillPresent(zoomWindow, signalsOf([event('standup', ZOOM)], ['Zoom Meeting']))).toBe(true);
   let presence = PRESENT;
   const lost = [false, true, false, false, false].map((present, check) => {
-    const next = trackPromptPresence(presence, present, NOW + check * 3_000);
+    const next = trackPresence(presence, present, NOW + check * 3_000);
     presence = next;
     return next.lost;
   });

@@ -149,6 +149,9 @@ export function suppressionFrom(signal: MeetingSignal, until: number | null): Su
  */
 export function sameMeeting(signal: MeetingSignal, record: Suppression): boolean {
   const known = suppressionFrom(signal, null);
+  // Two events of one calendar are two meetings, also behind the same link. In two calendars they can be one.
+  const calendarOf = ({ calendarKey }: Suppression) => calendarKey.split(':')[1];
+  if (calendarOf(known) && calendarOf(known) === calendarOf(record)) return known.calendarKey === record.calendarKey;
   const names = (['calendarKey', 'meetCode', 'joinUrl'] as const).filter((name) => known[name] && record[name]);
   if (names.length > 0) return names.some((name) => known[name] === record[name]);
   if (known.key === record.key || (known.windowKey && known.windowKey === record.windowKey)) return true;

@@ -5,6 +5,8 @@ import { type MeetingSignal, type Suppression, sameMeeting, suppressionFrom, tim
 const SNOOZE_MS = 60 * 60_000;
 /** How long a meeting must be missing before its question goes away: listings flicker. */
 const LOST_AFTER_MS = 6_000;
+/** The same for a recorded call, which may only be out of sight behind another tab of the browser. */
+export const CALL_OVER_AFTER_MS = 5 * 60_000;
 
 /** Whether this can be a meeting that the user has not put aside. */
 export const shouldPrompt = (signal: MeetingSignal, suppressions: readonly Suppression[], now: number) =>
@@ -27,9 +29,14 @@ export function promptStillPresent(prompted: MeetingSignal, signals: MeetingSign
 export type Presence = { missingSince: number; misses: number };
 export const PRESENT: Presence = { missingSince: 0, misses: 0 };
 
-export function trackPromptPresence(before: Presence, present: boolean, now: number): Presence & { lost: boolean } {
+export function trackPresence(
+  before: Presence,
+  present: boolean,
+  now: number,
+  lostAfterMs = LOST_AFTER_MS,
+): Presence & { lost: boolean } {
   if (present) return { ...PRESENT, lost: false };
   const misses = before.misses + 1;
   const missingSince = before.misses > 0 ? before.missingSince : now;
-  return { misses, missingSince, lost: misses >= 2 && now - missingSince >= LOST_AFTER_MS };
+  return { misses, missingSince, lost: misses >= 2 && now - missingSince >= lostAfterMs };
 }

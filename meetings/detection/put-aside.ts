@@ -26,11 +26,12 @@ export function createPutAside({ accountHome, now }: Outside) {
     snooze(signal: MeetingSignal, until: number | null) {
       ofThisRun.push(suppressionFrom(signal, until));
     },
-    add(signal: MeetingSignal, until: number | null) {
+    /** Answers what counts in this run, until its time is up or changed. */
+    add(signal: MeetingSignal, until: number | null): Suppression {
       const record = suppressionFrom(signal, until);
       ofThisRun.push(record);
       const { calendarKey, meetCode, joinUrl } = record;
-      if (!calendarKey && !meetCode && !joinUrl) return;
+      if (!calendarKey && !meetCode && !joinUrl) return record;
       const names = { calendarKey, meetCode, joinUrl, app: '', windowKey: '', key: '' };
       const meetings = [...stored(), { ...names, until: until ?? now() + DAY_MS }];
       try {
@@ -39,6 +40,7 @@ export function createPutAside({ accountHome, now }: Outside) {
       } catch (error) {
         console.warn('tavlo: a meeting that was put aside could not be noted', error);
       }
+      return record;
     },
   };
 }
