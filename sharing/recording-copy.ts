@@ -16,11 +16,11 @@ type SharedPart = 'export' | 'video';
 
 const notHere = (cause?: unknown) => userError('NOT_ON_THIS_DEVICE', 'This recording file is not on this PC.', cause);
 
-/** The files of a recording that others may get, the wanted one first: an edited export goes before what was filmed. */
-export const sharedParts = (settings: StorageSettings, row: RowToShare): SharedPart[] =>
-  row.hasCurrentExport && fileOf(settings, row, 'export') ? ['export', 'video'] : ['video'];
+/** What others get of a recording. Where that is the export, what was filmed never stands in for it. */
+export const sharedPart = (settings: StorageSettings, row: RowToShare): SharedPart =>
+  row.hasCurrentExport && fileOf(settings, row, 'export') ? 'export' : 'video';
 
-/** One of them, where it lies now. The path is empty for a file that is still online, from earlier versions. */
+/** A file of a recording, where it lies now. The path is empty for a file that is still online, from earlier versions. */
 export async function findShared(settings: StorageSettings, row: RecordingRow, part: SharedPart) {
   const target = await playbackTarget(settings, row, part);
   if (!target) throw notHere();
@@ -51,8 +51,7 @@ export async function withPlainCopy<Result>(
   signal: AbortSignal,
   use: (copy: PlainCopy) => Promise<Result>,
 ): Promise<Result> {
-  const [part = 'video'] = sharedParts(settings, row);
-  const { extension = '', copyTo } = await findShared(settings, row, part);
+  const { extension = '', copyTo } = await findShared(settings, row, sharedPart(settings, row));
   const ending = extension || '.mp4';
   const path = join(workingFolder(), `share-${safeFileId(row.id)}-${randomUUID()}${ending}`);
   try {

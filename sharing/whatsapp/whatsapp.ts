@@ -8,7 +8,6 @@ import { oneAfterAnother } from '../../core/one-after-another';
 import type { RequestHandlers } from '../../core/operation';
 import type { PlatformName } from '../../core/platform-name';
 import type { Settings } from '../../core/settings-values';
-import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
 import type { RowToShare } from '../../library/current-export';
@@ -17,7 +16,7 @@ import type { Recordings } from '../../library/recordings';
 import { safeFileId } from '../../library/safe-file-id';
 import { baseNameFor } from '../file-names';
 import type { sharingOperations } from '../operations';
-import { findShared, sharedParts } from '../recording-copy';
+import { findShared, sharedPart } from '../recording-copy';
 import type { ShareLedger } from '../share-ledger';
 import type { SharesUnderWay } from '../shares-under-way';
 import { formatChatId, pasteHint, type WhatsAppApp, type WhatsAppKind } from './whatsapp-app';
@@ -56,21 +55,13 @@ export function createWhatsApp(parts: WhatsAppParts) {
   const { platform, app, copyFiles, settings, libraryContext, recordings, ledger, underWay } = parts;
   const inTurn = oneAfterAnother();
 
-  /** The first file of the recording that is there, in plain form: an export can be gone, and the film not. */
+  /** The file that others get, in plain form. */
   async function copySource(place: Settings, row: RowToShare, to: string, signal: AbortSignal) {
-    let failure: unknown = userError(...told.recordingMissing);
-    for (const part of sharedParts(place, row)) {
-      signal.throwIfAborted();
-      try {
-        const shared = await findShared(place, row, part);
-        const path = `${to}${shared.extension || '.webm'}`;
-        await shared.copyTo(path, signal);
-        return { part, path, libraryFile: shared.path };
-      } catch (error) {
-        failure = error;
-      }
-    }
-    throw failure;
+    const part = sharedPart(place, row);
+    const shared = await findShared(place, row, part);
+    const path = `${to}${shared.extension || '.webm'}`;
+    await shared.copyTo(path, signal);
+    return { part, path, libraryFile: shared.path };
   }
 
   /** What was made of an older cut, or under an earlier title, is not what is wanted now. */
