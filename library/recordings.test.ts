@@ -635,12 +635,18 @@ test('narration lies beside its video, sorted by start, until its last section g
   await edits.deleteNarrationSection('a', early);
   expect(await edits.deleteNarrationSection('a', 'unknown')).toBe(true);
   expect(readNarration(video)).toHaveLength(1);
-  writeFileSync(inLibrary('videos/a.narration/sections.json'), '[{"id":');
+  const list = inLibrary('videos/a.narration/sections.json');
+  const whole = readFileSync(list);
+  writeFileSync(list, '[{"id":');
   await edits.deleteNarrationSection('a', late);
-  expect(existsSync(clip)).toBe(true);
   await edits.saveNarrationSection('a', { id: early, startMs: 0, durationMs: 10 }, posted('again'));
-  expect(readFileSync(inLibrary('videos/a.narration/sections.json.preserved'), 'utf8')).toBe('[{"id":');
   await edits.deleteNarrationSection('a', early);
+  expect(readFileSync(clip, 'utf8')).toBe('late');
+  expect(readFileSync(`${list}.preserved`, 'utf8')).toBe('[{"id":');
+
+  rmSync(`${list}.preserved`);
+  writeFileSync(list, whole);
+  await edits.deleteNarrationSection('a', late);
   expect(readdirSync(inLibrary('videos'))).toEqual(['a.webm']);
 
   await expect(edits.saveNarrationSection('gone', lateSection, posted(''))).rejects.toThrow('not on this device');
