@@ -189,6 +189,7 @@ export function createEncryptedFiles(places: KeyPlaces) {
     isEncrypted: isEncryptedFile,
     /** The account's key, for the escrow with the account service. */
     masterKey: (accountId = '') => keys.masterKey(accountId),
+    formerMasterKeys: keys.formerMasterKeys,
     adoptMasterKey: keys.adoptMasterKey,
     checkKeysCanBeKept: keys.checkKeysCanBeKept,
     recoveryRecord,

@@ -110,14 +110,16 @@ export async function setupRecovery(request: AccountRequest, escrow: ServerMater
   }
 }
 
+/** Whoever takes anything else for "none" gives their own key, and that of another computer is gone. */
 export async function checkRecoveryAvailable(request: AccountRequest): Promise<RecoveryAvailability> {
-  try {
-    const { available, createdAt } = await request('/encryption/recovery/status');
-    return { available: Boolean(available), createdAt: typeof createdAt === 'string' ? createdAt : null };
-  } catch (error) {
-    if (statusOf(error) === 404) return { available: false, createdAt: null };
-    throw error;
+  const { available, createdAt } = await request('/encryption/recovery/status').catch((error) => {
+    if (statusOf(error) !== 404) throw error;
+    return { available: false, createdAt: null };
+  });
+  if (typeof available !== 'boolean') {
+    throw userError('RECOVERY_UNKNOWN', 'The account service did not say whether it keeps a recovery key.');
   }
+  return { available, createdAt: typeof createdAt === 'string' ? createdAt : null };
 }
 
 /** Has the service send a code. Its answer can carry a copy of the code for development, which goes no further. */
@@ -147,27 +149,15 @@ async function completeRecoveryVerification(request: AccountRequest, verificatio
   }
 }
 
-async function deleteRecoveryMaterial(request: AccountRequest) {
-  try {
-    await request('/encryption/recovery/cleanup', { method: 'DELETE', body: {} });
-    return { ok: true as const };
-  } catch (error) {
-    console.warn('Failed to delete recovery material:', reasonOf(error));
-    return { ok: false as const, error: reasonOf(error) };
-  }
-}
-
-/** `keep` puts the key in safety on this machine; only then does the service give up its copy. */
+/** The service keeps its copy: the next computer needs it as well. */
 export async function recoverMEKOnNewMachine(
   request: AccountRequest,
   accountId: string,
   code: string,
   verificationId: string,
-  keep: (masterKey: Buffer) => Promise<void>,
-): Promise<void> {
+): Promise<Buffer> {
   const { challengeSecret, serverMaterial } = await completeRecoveryVerification(request, verificationId, code);
-  await keep(await unwrapMEKFromRecovery(serverMaterial, accountId, challengeSecret));
-  await deleteRecoveryMaterial(request);
+  return unwrapMEKFromRecovery(serverMaterial, accountId, challengeSecret);
 }
 
 function statusOf(error: unknown): unknown {

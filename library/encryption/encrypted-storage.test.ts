@@ -21,7 +21,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 /** The recovery routes of the account service, which keeps one escrow and gives it out for the code "123456". */
 function accountService() {
-  const held: { escrow: Record<string, unknown> | null; setups: number } = { escrow: null, setups: 0 };
+  const held = { escrow: null as Record<string, unknown> | null, setups: 0, isVague: false };
   const routes: Record<string, (body: Record<string, unknown>) => Record<string, unknown>> = {
     'POST /encryption/recovery/setup': (escrow) => {
       held.escrow = JSON.parse(JSON.stringify(escrow));
@@ -29,6 +29,7 @@ function accountService() {
       return {};
     },
     'GET /encryption/recovery/status': () => {
+      if (held.isVague) return {};
       if (!held.escrow) throw Object.assign(new Error('Not found'), { status: 404 });
       return { available: true, createdAt: held.escrow.createdAt };
     },
@@ -41,10 +42,6 @@ function accountService() {
       if (code !== '123456') throw Object.assign(new Error('Wrong code'), { status: code === 'again' ? 429 : 403 });
       const { challengeSecret, ...serverMaterial } = held.escrow ?? {};
       return { challengeSecret, serverMaterial };
-    },
-    'DELETE /encryption/recovery/cleanup': () => {
-      held.escrow = null;
-      return {};
     },
   };
   const adminFetch = (async (path, { method = 'GET', body } = {}) => {
@@ -99,7 +96,7 @@ test('a recovery brings back the files of another computer and keeps those made 
   await expect(home.storage.completeRecovery('ann', 'v1', '0')).rejects.toThrow('check your code');
   await expect(home.storage.completeRecovery('ann', 'v1', 'again')).rejects.toThrow('Too many');
   await home.storage.completeRecovery('ann', 'v1', '123456');
-  expect(service.held).toMatchObject({ setups: 2, escrow: { accountId: 'ann' } });
+  expect(service.held).toMatchObject({ setups: 1, escrow: { accountId: 'ann' } });
   const readAll = (storage: typeof home.storage) =>
     ['notes.md', 'diary.md'].map((name) => storage.readPlainBytes(join(home.library, name), 'ann').toString());
   await vi.waitFor(() => expect(readAll(home.storage)).toEqual(['from the office', 'from home']));
@@ -128,8 +125,23 @@ test('a recovered key that cannot be kept is not given up by the account service
   await expect(full.storage.completeRecovery('ann', 'v1', '123456')).rejects.toMatchObject({
     code: 'MEK_STORE_FAILED',
   });
-  expect(service.held).toMatchObject({ setups: 2, escrow: { accountId: 'ann' } });
+  expect(service.held).toMatchObject({ setups: 1, escrow: { accountId: 'ann' } });
   expect(full.storage.readPlainBytes(join(full.library, 'diary.md'), 'ann').toString()).toBe('diary');
+});
+
+test('a service that does not say whether it keeps a key is given none until it does', async () => {
+  const service = accountService();
+  const { storage, start } = computer('office', service);
+  start();
+  service.held.isVague = true;
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  await storage.ensureEncryptionRecovery();
+  expect(service.held.setups).toBe(0);
+  service.held.isVague = false;
+  vi.runAllTimers();
+  vi.useRealTimers();
+  const isKept = async () => expect(await storage.checkRecoveryAvailable()).toMatchObject({ coversThisComputer: true });
+  await vi.waitFor(isKept, 10_000);
 });
 
 test('an escrow stops when another account signs in meanwhile', async () => {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Account } from '../../account/account';
 import { accountChanged } from '../../account/library-context';
+import { oneAfterAnother } from '../../core/one-after-another';
 import { withTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import { KEY_SIZE } from './data-keys';
@@ -28,22 +29,23 @@ export type CompletedRecovery = { ok: true; closed: ClosedRecordings | null };
 /** On a hard disk, looking through years of recordings takes longer than anybody waits. */
 const COUNTING_LIMIT_MS = 30_000;
 
+/** A program that runs for weeks asks again when the service was out of order at its start. */
+const RETRY_AFTER_MS = 10 * 60_000;
+
 /**
  * Gives the account's master key to the account service and gets it back.
  *
- * The service keeps one key for each account. One that was not given from here may be the last key to the recordings
- * of another computer, so only a recovery, which brings it here, takes it from there.
+ * The service keeps one key for each account. It may be the last key to the recordings of another computer, or of this
+ * one before it lost its own, so only who still has that key replaces it.
  */
 export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKeys, onRecovered }: Outside) {
   const record = storage.recoveryRecord;
+  const inTurn = oneAfterAnother();
   /** The account whose master key is with the account service, or on its way there. */
   let recoverySetupStarted = '';
-  /** The account for which the service was found to keep the key of another computer. */
-  let withOtherKey = '';
-
-  /** Whether the key that the service keeps opens what is recorded here, whichever of the user's computers gave it. */
-  const coversThisComputer = (accountId: string) =>
-    isEnabled(accountId) && record.isKept(accountId, null, storage.masterKey(accountId));
+  let retry: NodeJS.Timeout | undefined;
+  /** The accounts for which the service was found to keep a key that is not on this computer. */
+  const withOtherKey = new Set<string>();
 
   /** Requests for one account. Once another has signed in, nothing more is asked and no answer counts. */
   function requestsFor(accountId: string): recovery.AccountRequest {
@@ -59,37 +61,45 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     };
   }
 
-  async function escrow(masterKey: Buffer, accountId: string): Promise<void> {
-    const request = requestsFor(accountId);
-    const challengeSecret = randomBytes(32).toString('hex');
-    const serverMaterial = await recovery.wrapMEKForRecovery(masterKey, accountId, challengeSecret);
-    await recovery.setupRecovery(request, { ...serverMaterial, challengeSecret });
-    record.noteKept(accountId, masterKey, null);
-    // The time tells later whether another computer has replaced the key.
-    const kept = await recovery.checkRecoveryAvailable(request).catch(() => null);
-    if (kept) record.noteKept(accountId, masterKey, kept.createdAt);
-  }
-
-  /** Only while the service keeps nothing for the account, or what it was given from here. */
   async function giveKey(accountId: string): Promise<void> {
     if (record.isKnownToOthers(accountId, storage.masterKey(accountId))) {
       storage.adoptMasterKey(randomBytes(KEY_SIZE), accountId);
       await relinkLibraryKeys();
     }
-    await escrow(storage.masterKey(accountId), accountId);
+    const masterKey = storage.masterKey(accountId);
+    const request = requestsFor(accountId);
+    const challengeSecret = randomBytes(32).toString('hex');
+    const serverMaterial = await recovery.wrapMEKForRecovery(masterKey, accountId, challengeSecret);
+    await recovery.setupRecovery(request, { ...serverMaterial, challengeSecret });
+    // The time tells later whether another computer has replaced the key.
+    const { createdAt } = await recovery.checkRecoveryAvailable(request).catch(() => serverMaterial);
+    record.noteKept(accountId, masterKey, createdAt);
   }
+
+  /** Sees to it that the service keeps the key that is in use here. False when it keeps one that is not here. */
+  const keepWithService = (accountId: string): Promise<boolean> =>
+    inTurn(async () => {
+      const { available, createdAt } = await recovery.checkRecoveryAvailable(requestsFor(accountId));
+      const inUse = storage.masterKey(accountId);
+      const keysHere = [inUse, ...storage.formerMasterKeys(accountId)];
+      const kept = available && keysHere.find((key) => record.isKept(accountId, createdAt, key));
+      if (available && !kept) {
+        withOtherKey.add(accountId);
+        return false;
+      }
+      withOtherKey.delete(accountId);
+      // Another time would tell the user's other computers that they have lost their key: it stays as it is.
+      if (kept !== inUse || record.isKnownToOthers(accountId, inUse)) await giveKey(accountId);
+      return true;
+    });
 
   async function setupRecovery(accountId: string): Promise<{ ok: true }> {
     if (!isEnabled(accountId)) throw userError('ENCRYPTION_OFF', 'Encrypted storage not enabled');
-    const { available, createdAt } = await recovery.checkRecoveryAvailable(requestsFor(accountId));
-    if (available && !record.isKept(accountId, createdAt)) {
-      throw userError(
-        'RECOVERY_KEY_IN_USE',
-        'Your account keeps a recovery key that may belong to another computer. Choose "Recover on this device" first, so that its recordings can still be opened.',
-      );
-    }
-    await giveKey(accountId);
-    return { ok: true };
+    if (await keepWithService(accountId)) return { ok: true };
+    throw userError(
+      'RECOVERY_KEY_IN_USE',
+      'Your account keeps a recovery key that may belong to another computer. Choose "Recover on this device" first, so that its recordings can still be opened.',
+    );
   }
 
   /** Sees to it once per run and account that the account service holds the master key. Never fails. */
@@ -98,13 +108,11 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     if (!accountId || !isEnabled(accountId) || recoverySetupStarted === accountId) return;
     recoverySetupStarted = accountId;
     try {
-      const { available, createdAt } = await recovery.checkRecoveryAvailable(requestsFor(accountId));
-      const isOurs = record.isKept(accountId, createdAt);
-      const isThisKey = record.isKept(accountId, createdAt, storage.masterKey(accountId));
-      if (!available || (isOurs && !isThisKey)) await giveKey(accountId);
-      else if (!isOurs) withOtherKey = accountId;
+      await keepWithService(accountId);
     } catch (error) {
       if (recoverySetupStarted === accountId) recoverySetupStarted = '';
+      clearTimeout(retry);
+      retry = setTimeout(ensureEncryptionRecovery, RETRY_AFTER_MS).unref();
       console.warn('encryption recovery setup', reasonOf(error));
     }
   }
@@ -116,29 +124,25 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     async checkRecoveryAvailable(): Promise<RecoveryState> {
       const accountId = account.signedInUserId();
       const { available, createdAt } = await recovery.checkRecoveryAvailable(account.adminFetch);
-      return { available, createdAt, coversThisComputer: available && coversThisComputer(accountId) };
+      const coversThisComputer =
+        available && isEnabled(accountId) && record.isKept(accountId, createdAt, storage.masterKey(accountId));
+      return { available, createdAt, coversThisComputer };
     },
 
     /** Whether what the user records here is lost with the keys of this computer, until they recover their key on it. */
-    needsRecovery(): boolean {
-      const accountId = account.signedInUserId();
-      return accountId !== '' && accountId === withOtherKey && !coversThisComputer(accountId);
-    },
+    needsRecovery: (): boolean => withOtherKey.has(account.signedInUserId()),
 
     initiateRecovery: (accountId: string) => recovery.initiateRecovery(requestsFor(accountId), accountId),
 
     async completeRecovery(accountId: string, verificationId: string, code: string): Promise<CompletedRecovery> {
-      // The service releases the key once: find out first whether it can be kept.
       storage.checkKeysCanBeKept();
-      await recovery.recoverMEKOnNewMachine(requestsFor(accountId), accountId, code, verificationId, async (key) => {
-        try {
-          storage.adoptMasterKey(key, accountId);
-          record.noteKept(accountId, key, null);
-        } catch (error) {
-          await escrow(key, accountId).catch((reason) => console.error('encryption recovery setup', reason));
-          throw error;
-        }
-      });
+      const request = requestsFor(accountId);
+      // Asked first: when another computer replaces the key meanwhile, the time tells.
+      const { createdAt } = await recovery.checkRecoveryAvailable(request);
+      const key = await recovery.recoverMEKOnNewMachine(request, accountId, code, verificationId);
+      storage.adoptMasterKey(key, accountId);
+      record.noteKept(accountId, key, createdAt);
+      withOtherKey.delete(accountId);
       const closed = withTimeout(onRecovered(), COUNTING_LIMIT_MS);
       recoverySetupStarted = '';
       await ensureEncryptionRecovery();

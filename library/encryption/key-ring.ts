@@ -278,6 +278,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     isOpen: masterKeys.isOpen,
     isUsable: masterKeys.isUsable,
     masterKey: masterKeys.keyOf,
+    formerMasterKeys: masterKeys.formerOf,
     adoptMasterKey(key: Buffer, accountId?: string) {
       masterKeys.adopt(key, accountId);
       linked.forgetAll();

@@ -33,9 +33,12 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
   /** The account that uses the key of the user-data folder itself. */
   let rootAccountId = '';
 
+  /** Somebody may delete the file of a key that is in use. */
+  const isHere = (path: string) => Boolean(read.get(path)) || existsSync(path);
+
   function pathOf(accountId: string): string {
     const own = accountMasterKeyPath(userDataFolder, accountId);
-    if (!own || existsSync(own)) return own || rootKeyPath;
+    if (!own || isHere(own)) return own || rootKeyPath;
     rootAccountId ||= readOwner(userDataFolder) || accountId;
     return accountId === rootAccountId ? rootKeyPath : own;
   }
@@ -56,9 +59,7 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
 
   const accountIds = () => namesIn(join(userDataFolder, 'accounts')).filter(safeAccountId);
   const keyPaths = () =>
-    [rootKeyPath, ...accountIds().map((id) => accountMasterKeyPath(userDataFolder, id))].filter((path) =>
-      existsSync(path),
-    );
+    [rootKeyPath, ...accountIds().map((id) => accountMasterKeyPath(userDataFolder, id))].filter(isHere);
 
   /**
    * Earlier versions had one key for all accounts of a computer, and the account service keeps it for each of them.
@@ -78,12 +79,14 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
   }
 
   /** The account's key if it has one here that opens. */
-  const present = (accountId: string) => (existsSync(pathOf(accountId)) ? keyAt(pathOf(accountId)) : null);
+  const present = (accountId: string) => (isHere(pathOf(accountId)) ? keyAt(pathOf(accountId)) : null);
 
   /** The same, made when the account needs its first one. Throws when there is one that does not open. */
   function keyOf(accountId: string): Buffer {
-    const key = present(accountId) ?? readOrMakeMasterKey(pathOf(accountId), secureStorage);
-    read.set(pathOf(accountId), key);
+    const path = pathOf(accountId);
+    const key = present(accountId) ?? readOrMakeMasterKey(path, secureStorage);
+    if (!existsSync(path)) storeMasterKey(path, key, secureStorage);
+    read.set(path, key);
     return key;
   }
 
@@ -115,6 +118,7 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
     /** Puts a key in the place of the present one, which still opens what it has wrapped. */
     adopt(key: Buffer, accountId = '') {
       if (key.length !== KEY_SIZE) throw new EncryptionError('INVALID_MEK', 'Invalid master key');
+      if (present(accountId)) keyOf(accountId); // one whose file was deleted has to be kept as well
       const path = pathOf(accountId);
       if (existsSync(path) && !keyAt(path)?.equals(key)) keepFormerMasterKey(path);
       storeMasterKey(path, key, secureStorage);

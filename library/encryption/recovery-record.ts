@@ -7,7 +7,7 @@ import { fingerprintOf } from './key-files';
 type AccountRecord = {
   /** Every master key that this account has had from the account service, or may have had. */
   known: string[];
-  /** The one that the service keeps for it now, as far as it was given from here, and since when. */
+  /** The one that the service keeps for it now, as far as it was given from here or came from there, and since when. */
   kept?: string;
   keptSince?: string | null;
 };
@@ -15,8 +15,8 @@ type AccountRecord = {
 export type RecoveryRecord = ReturnType<typeof createRecoveryRecord>;
 
 /**
- * What the account service was given from this computer. It keeps one master key for each account and does not say
- * which: one that is not in this record may be the last key to somebody's recordings on another computer.
+ * What the account service was given from this computer, or has given it. It keeps one master key for each account and
+ * says no more than since when: one that is not in this record may be the last key to somebody's recordings.
  */
 export function createRecoveryRecord(userDataFolder: string) {
   const path = join(userDataFolder, 'recovery-keys.json');
@@ -48,11 +48,10 @@ export function createRecoveryRecord(userDataFolder: string) {
       }
     },
 
-    /** Whether what the service keeps for the account was given from here, and is this key if one is named. */
-    isKept(accountId: string, since: string | null, key?: Buffer): boolean {
-      const { kept, keptSince } = read()[accountId] ?? {};
-      if (!kept || (since && keptSince && since !== keptSince)) return false;
-      return !key || kept === fingerprintOf(key);
+    /** Whether this is the key that the service keeps for the account since then. */
+    isKept(accountId: string, since: string | null, key: Buffer): boolean {
+      const { kept, keptSince = null } = read()[accountId] ?? {};
+      return kept === fingerprintOf(key) && since === keptSince;
     },
 
     /** Whether other accounts can open what this key has wrapped. */

@@ -451,6 +451,7 @@ export function accountApiRoutes({ records, sessions, storage, handoffs, console
         return { challengeSecret: person.recovery.challengeSecret, serverMaterial: person.recovery.material };
       }),
     ],
+    // Earlier versions of the program give the key up after a recovery.
     [
       'DELETE',
       '/encryption/recovery/cleanup',
