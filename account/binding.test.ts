@@ -271,6 +271,21 @@ test('when the files of an account cannot be opened, nobody gets to see those of
   expect(program.told.at(-1)).toMatchObject({ userId: 'ann', unlocked: true });
 });
 
+test('an account whose catalogue does not open stays locked until it does', async () => {
+  const program = await start({ signedIn: 'ann' });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const bound = vi.fn();
+  program.binding.onAccountBound(bound);
+  const inTheWay = join(folder, 'data', 'accounts', 'bob', 'murri.sqlite');
+  mkdirSync(inTheWay, { recursive: true });
+  expect(await program.signIn('bob')).toMatchObject({ signedIn: false, unlocked: false, error: expect.any(String) });
+  rmSync(inTheWay, { recursive: true });
+  expect(bound).not.toHaveBeenCalled();
+  await program.changes.onAccountStatus({ signedIn: true, configured: true, userId: 'bob' });
+  expect(program.told.at(-1)).toMatchObject({ userId: 'bob', unlocked: true });
+  expect([bound.mock.calls, await program.recordings()]).toEqual([[['bob']], []]);
+});
+
 test('files encrypted for another account are told of, and go to their own library', async () => {
   const program = await start({ signedIn: 'ann' });
   write(inLibrary('videos', 'take.mp4'), createHeader('bob').header);

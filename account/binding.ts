@@ -63,6 +63,8 @@ export function createBinding(parts: BindingParts) {
   let wanted = '';
   let changing = false;
   let mustReopen = false;
+  /** The bound account has no open catalogue, as on a full disk: its change isn't over before it has. */
+  let lacksCatalogue = false;
   /** So much has come into the library since it was last sorted that it is sorted later. */
   let sortingIsOwed = false;
   const known = createKnownEntries(join(userData, 'known-entries.json'));
@@ -86,13 +88,16 @@ export function createBinding(parts: BindingParts) {
 
   async function reopenCatalogue() {
     if (!mustReopen) return;
-    const problem = await parts.connection.openCatalogue();
-    mustReopen = false;
+    const problem = await parts.connection.openCatalogue().catch((error) => {
+      lacksCatalogue = true;
+      throw error;
+    });
+    mustReopen = lacksCatalogue = false;
     if (problem) void parts.showCatalogueFailure(problem.failure);
   }
 
   async function bindAccountNow(accountId: string) {
-    const changed = accountId !== bound();
+    const changed = accountId !== bound() || lacksCatalogue;
     changing = changed;
     try {
       files.prepareFor(accountId);
@@ -196,10 +201,10 @@ export function createBinding(parts: BindingParts) {
       });
     },
 
-    /** Whether the files of this user are in use, and no other account has been asked for. */
+    /** Whether the files of this user are in use, with their catalogue open, and no other account has been asked for. */
     isBound(userId: string | undefined): boolean {
       const accountId = safeAccountId(userId);
-      return !changing && accountId === bound() && accountId === wanted;
+      return !changing && !lacksCatalogue && accountId === bound() && accountId === wanted;
     },
 
     /** Whether a capture holds up the change that was asked for: a request should not wait that long. */
