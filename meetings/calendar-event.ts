@@ -16,5 +16,11 @@ export type CalendarEvent = {
   absent?: boolean;
 };
 
+export type CalendarEvents = {
+  events: CalendarEvent[];
+  /** Why a calendar doesn't answer. What it told before counts meanwhile. */
+  failure: string;
+};
+
 type CalendarConnection = { connected: boolean; email: string; clientIdSet: boolean };
 export type CalendarStatus = { google: CalendarConnection; outlook: CalendarConnection };

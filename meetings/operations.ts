@@ -1,7 +1,7 @@
 import { message, request, subscription } from '../core/operation';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
 import type { AttachedFile, AttachmentTarget } from './attach-file';
-import type { CalendarEvent, CalendarStatus } from './calendar-event';
+import type { CalendarEvents, CalendarStatus } from './calendar-event';
 import type { FinishMeetingRequest } from './finish-request';
 import type { KeepChoices, MeetingPatch, NotesRequest } from './meeting-edits';
 import type { MeetingMedia } from './meeting-media';
@@ -26,7 +26,7 @@ export const meetingsOperations = {
   generateMeetingSummary: request<[id: string, hint?: SummaryHint], MeetingView>('generate-meeting-summary'),
   getMeeting: request<[id: string], MeetingView>('get-meeting'),
   listMeetings: request<[], ListedMeeting[]>('list-meetings'),
-  listUpcomingMeetings: request<[], CalendarEvent[]>('list-upcoming-meetings'),
+  listUpcomingMeetings: request<[], CalendarEvents>('list-upcoming-meetings'),
   meetingMediaUrl: request<[id: string, folder?: string], MeetingMedia>('meeting-media-url'),
   meetingParticipantDecide: request<
     [id: string, folder: string, name: string, decision: ParticipantDecision],

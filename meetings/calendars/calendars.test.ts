@@ -84,6 +84,8 @@ const event = (id: string, hours = 1): StoredEvent => ({
   start: inHours(hours),
   end: inHours(hours + 1),
 });
+const idsIn = async (calendars: Awaited<ReturnType<typeof openCalendars>>) =>
+  (await calendars.listCalendarEvents()).events.map(({ id }) => id);
 const takeBack = (account: CalendarAccount) => account.grants.splice(0);
 
 beforeEach(() => {
@@ -108,7 +110,7 @@ test('both calendars are one list, however many pages they have', async () => {
     },
     { id: 'day', title: 'Holiday', start: inHours(24).slice(0, 10), end: inHours(48).slice(0, 10) },
   ]);
-  const events = await calendars.listCalendarEvents();
+  const { events } = await calendars.listCalendarEvents();
   expect(events).toHaveLength(173);
   expect(events.find(({ id }) => id === 'review')).toMatchObject({ provider: 'outlook', joinKind: 'zoom' });
   expect(events.filter(({ id }) => id === 'day').map(({ title, start }) => [title, start.length])).toEqual([
@@ -136,7 +138,7 @@ test('an event that cannot be read costs only itself, and one that the user does
     { id: 'away', eventType: 'outOfOffice', ...times },
   ];
   const end = services.disturb({ path: '/calendar/v3/calendars/primary/events', status: 200, answer: { items } });
-  const events = await calendars.listCalendarEvents();
+  const { events } = await calendars.listCalendarEvents();
   end();
   expect(events.map(({ id, absent }) => [id, absent])).toEqual([
     ['review', false],
@@ -153,7 +155,7 @@ test.each(['google', 'microsoft'] as const)(
     Object.assign(held ?? {}, { expiresAt: Date.now() + 59_000 });
     const before = saved.mock.calls.length;
     const both = await Promise.all([calendars.listCalendarEvents(), calendars.listCalendarEvents()]);
-    expect(both.map((events) => events.length)).toEqual([1, 1]);
+    expect(both.map(({ events }) => events.length)).toEqual([1, 1]);
     expect(saved.mock.calls.length).toBe(before + 1);
     expect(saved.mock.lastCall?.[1]).toMatchObject({ email: held?.email, refreshToken: expect.stringMatching(/./) });
   },
@@ -164,7 +166,7 @@ test('access is renewed as it was given, whatever client a workspace brings mean
   for (const other of ['of-a-team', '']) {
     outlookClientId = other;
     Object.assign(tokens.outlookTokens ?? {}, { expiresAt: 0 });
-    expect(await calendars.listCalendarEvents()).toHaveLength(1);
+    expect((await calendars.listCalendarEvents()).events).toHaveLength(1);
   }
 });
 
@@ -172,7 +174,7 @@ test('a calendar that the user has taken away is forgotten, and the other one go
   const { account } = await connected('google');
   const { calendars } = await connected('microsoft', [event('review')]);
   takeBack(account);
-  expect((await calendars.listCalendarEvents()).map(({ id }) => id)).toEqual(['review']);
+  expect(await idsIn(calendars)).toEqual(['review']);
   expect(saved).toHaveBeenLastCalledWith('google-calendar.bin', null);
   expect(tokens).toMatchObject({ googleTokens: null, outlookTokens: expect.anything() });
 });
@@ -182,10 +184,29 @@ test('a provider that has trouble loses nobody their calendar', async () => {
   Object.assign(tokens.outlookTokens ?? {}, { expiresAt: 0 });
   const error = { error: 'temporarily_unavailable', error_description: 'AADSTS90033: A transient error has occurred.' };
   const end = services.disturb({ path: '/common/oauth2/v2.0/token', status: 503, answer: error });
-  await expect(calendars.listCalendarEvents()).rejects.toThrow('AADSTS90033');
+  expect((await calendars.listCalendarEvents()).failure).toContain('AADSTS90033');
   end();
-  expect(await calendars.listCalendarEvents()).toEqual([]);
+  expect(await calendars.listCalendarEvents()).toEqual({ events: [], failure: '' });
   expect(tokens.outlookTokens).not.toBe(null);
+});
+
+test('while one calendar refuses, the other one shows, and what the first one told before', async () => {
+  const { account } = await connected('google', [event('stand-up')]);
+  const { calendars } = await connected('microsoft', [event('review', 2)]);
+  const error = { message: 'Google Calendar API has not been used before or it is disabled.' };
+  const refuse = () =>
+    services.disturb({ path: '/calendar/v3/calendars/primary/events', status: 403, answer: { error } });
+  let end = refuse();
+  expect(await idsIn(calendars)).toEqual(['review']);
+  end();
+  expect(await idsIn(calendars)).toEqual(['stand-up', 'review']);
+  end = refuse();
+  account.events.push(event('lunch'));
+  expect(await calendars.listCalendarEvents()).toMatchObject({
+    events: [{ id: 'stand-up' }, { id: 'review' }],
+    failure: error.message,
+  });
+  end();
 });
 
 test.each([
@@ -207,7 +228,7 @@ test.each([
   const listing = calendars.listCalendarEvents();
   change(calendars);
   saved.mockReset();
-  expect(await listing).toEqual([]);
+  expect(await listing).toEqual({ events: [], failure: '' });
   end();
   expect(saved).not.toHaveBeenCalled();
   expect(tokens.googleTokens).toBe(null);

@@ -6,7 +6,7 @@ import type { RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
 import { told } from '../../core/told-failures';
 import { type UserError, userError } from '../../core/user-error';
-import type { CalendarEvent, CalendarStatus } from '../calendar-event';
+import type { CalendarEvent, CalendarEvents, CalendarStatus } from '../calendar-event';
 import type { meetingsOperations } from '../operations';
 import { createGoogleCalendar } from './google-calendar';
 import { resolveGoogleCalendarClient } from './google-client';
@@ -23,6 +23,8 @@ const RETURN_PORTS = { google: 4346, outlook: 4347 };
 
 const DAYS_BACK = 7;
 const AHEAD_MS = 7 * 24 * 60 * 60_000;
+
+const NO_EVENTS: CalendarEvents = { events: [], failure: '' };
 
 const NO_ACCESS: OAuthTokens = { accessToken: '', refreshToken: '', expiresAt: 0, email: '' };
 
@@ -71,6 +73,7 @@ export function createCalendars(outside: Outside) {
   const services: Record<ProviderName, CalendarProvider> = { google, outlook };
   const changes: Record<ProviderName, number> = { google: 0, outlook: 0 };
   const refreshing = new Map<string, Promise<OAuthTokens>>();
+  const lastTold: { [Name in ProviderName]?: { connection: string; events: CalendarEvent[] } } = {};
 
   const heldBy = (provider: ProviderName) => tokens[KEPT[provider]];
   const isConnected = (provider: ProviderName) => {
@@ -126,17 +129,23 @@ export function createCalendars(outside: Outside) {
   }
 
   /** A calendar that the user has taken away from us is forgotten without a word. */
-  async function eventsOf(provider: ProviderName, window: EventWindow): Promise<CalendarEvent[]> {
-    if (!isConnected(provider)) return [];
+  async function eventsOf(provider: ProviderName, window: EventWindow): Promise<CalendarEvents> {
+    if (!isConnected(provider)) return NO_EVENTS;
     const connection = connectionOf(provider);
     const isSame = () => connectionOf(provider) === connection;
     try {
       const events = await withAccess(provider, (token) => services[provider].listEvents(token, window));
-      return isSame() ? events : [];
+      if (!isSame()) return NO_EVENTS;
+      lastTold[provider] = { connection, events };
+      return { events, failure: '' };
     } catch (error) {
-      if (!accessRevoked(error)) throw error;
-      if (isSame()) keep(provider, null);
-      return [];
+      if (!isSame()) return NO_EVENTS;
+      if (accessRevoked(error)) {
+        keep(provider, null);
+        return NO_EVENTS;
+      }
+      const before = lastTold[provider];
+      return { events: before?.connection === connection ? before.events : [], failure: (error as Error).message };
     }
   }
 
@@ -162,13 +171,14 @@ export function createCalendars(outside: Outside) {
     clientIdSet: services[provider].clientIdSet(),
   });
 
-  async function listCalendarEvents(): Promise<CalendarEvent[]> {
+  async function listCalendarEvents(): Promise<CalendarEvents> {
     const from = new Date(now());
     from.setHours(0, 0, 0, 0);
     from.setDate(from.getDate() - DAYS_BACK);
     const window = { timeMin: from.toISOString(), timeMax: new Date(now() + AHEAD_MS).toISOString() };
-    const ofGoogle = await eventsOf('google', window);
-    return mergeEvents(ofGoogle, await eventsOf('outlook', window));
+    const told = [await eventsOf('google', window), await eventsOf('outlook', window)];
+    const failures = told.map(({ failure }) => failure).filter(Boolean);
+    return { events: mergeEvents(told.flatMap(({ events }) => events)), failure: failures.join(' ') };
   }
 
   return {
@@ -203,9 +213,9 @@ export function createCalendars(outside: Outside) {
 }
 
 /** Each event once, in the order of their starts as they are written. */
-function mergeEvents(...lists: CalendarEvent[][]): CalendarEvent[] {
+function mergeEvents(told: CalendarEvent[]): CalendarEvent[] {
   const events = new Map<string, CalendarEvent>();
-  for (const event of lists.flat()) {
+  for (const event of told) {
     const key = `${event.provider} ${event.id}`;
     if (!events.has(key)) events.set(key, event);
   }

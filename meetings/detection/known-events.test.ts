@@ -3,7 +3,7 @@ import type { CalendarEvent } from '../calendar-event';
 import { createKnownEvents } from './known-events';
 
 const MINUTE = 60_000;
-const eventsNamed = (...ids: string[]) => ids.map((id) => ({ id }) as CalendarEvent);
+const eventsNamed = (...ids: string[]) => ({ events: ids.map((id) => ({ id }) as CalendarEvent), failure: '' });
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -34,8 +34,8 @@ test('a calendar is asked once a minute, and its meetings outlast its silence an
 
 test('after a failure the next answer comes soon, also when the clock was set back', async () => {
   const { listCalendarEvents, ids } = openCalendars();
-  listCalendarEvents.mockRejectedValueOnce(new Error('There is no network yet.'));
-  expect(await ids()).toEqual([]);
+  listCalendarEvents.mockResolvedValueOnce({ ...eventsNamed('lunch'), failure: 'Could not load Google Calendar.' });
+  expect(await ids()).toEqual(['lunch']);
   vi.setSystemTime(Date.now() - 24 * 60 * MINUTE);
   expect(await ids()).toEqual(['stand-up']);
 });

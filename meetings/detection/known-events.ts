@@ -22,10 +22,10 @@ export function createKnownEvents({ listCalendarEvents, connections, now }: Outs
   async function read(of: string) {
     askedAt = now();
     waitMs = TRY_AGAIN_MS;
-    const events = await listCalendarEvents();
+    const { events, failure } = await listCalendarEvents();
     if (connections() !== of) return;
     known = events;
-    waitMs = READ_EVERY_MS;
+    if (!failure) waitMs = READ_EVERY_MS;
   }
 
   return async function knownEvents(): Promise<CalendarEvent[]> {

@@ -67,7 +67,7 @@ test('an ad covers neither meetings nor recordings, and one after a recording fi
   const { page, push } = await pages.open(
     {
       accountStatus: { ...AMIRA, ageStatus: 'adult', completedCaptures: 3 },
-      listUpcomingMeetings: [],
+      listUpcomingMeetings: { events: [], failure: '' },
       velmoAd: LAMPS,
       velmoImpression: null,
     },

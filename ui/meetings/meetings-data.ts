@@ -27,7 +27,7 @@ async function readMeetingsData(known: MeetingsPageData | null, show: Show): Pro
   const murri = bridge();
   const before = { events: known?.events ?? [], eventsRead: false, calendarError: known?.calendarError ?? '' };
   const calendars = murri.listUpcomingMeetings().then(
-    (events) => ({ events, eventsRead: true, calendarError: '' }),
+    ({ events, failure }) => ({ events, eventsRead: !failure, calendarError: failure }),
     (failure) => ({ ...before, calendarError: errorMessageOr(failure, '') }),
   );
   const [{ google, outlook }, past, settings, account] = await Promise.all([

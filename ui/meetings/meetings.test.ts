@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { CalendarEvents } from '../../meetings/calendar-event';
 import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
 
 declare const standIn: StandIn;
@@ -73,29 +74,28 @@ test('the agenda neither waits for the calendars nor speaks for them', async () 
   const event = page.locator('.agenda-item', { hasText: 'Weekly with the map team' });
   const emptyHint = page.getByText('No meetings in the last week');
   await event.waitFor();
-  /** Comes back to the window with other answers. */
-  const comeBack = (happens: 'silence' | 'failure' | 'nothing') =>
-    page.evaluate((what) => {
-      const told = { silence: new Promise(() => {}), failure: null, nothing: [] }[what];
-      const fail = () => Promise.reject(new Error('Could not load Google Calendar.'));
+  const known = await page.evaluate(() => standIn.answers.listUpcomingMeetings as CalendarEvents);
+  /** Comes back to the window, where the calendars tell something else, or nothing at all. */
+  const comeBack = (told: CalendarEvents | null) =>
+    page.evaluate((answer) => {
       Object.assign(standIn.answers, {
         // Outlook alone is a calendar too.
         calendarStatus: { google: { connected: false }, outlook: { connected: true } },
         listMeetings: [],
         setSettings: {},
-        listUpcomingMeetings: told ? () => told : fail,
+        listUpcomingMeetings: answer ?? (() => new Promise(() => {})),
       });
       window.dispatchEvent(new Event('focus'));
-    }, happens);
+    }, told);
 
-  await comeBack('silence');
+  await comeBack(null);
   await expect.poll(() => page.locator('.agenda-item', { hasText: 'Processing failed' }).count()).toBe(0);
   await page.getByRole('group', { name: 'Auto record' }).getByRole('button', { name: 'Audio' }).click();
   await page.getByRole('button', { name: 'Audio', pressed: true }).waitFor();
-  await comeBack('failure');
+  await comeBack({ ...known, failure: 'Could not load Google Calendar.' });
   await page.getByText('Could not load Google Calendar.').waitFor();
   expect([await event.count(), await emptyHint.count()]).toEqual([1, 0]);
-  await comeBack('nothing');
+  await comeBack({ events: [], failure: '' });
   await emptyHint.waitFor();
   expect(await page.getByText('Could not load Google Calendar.').count()).toBe(0);
   expect(errors).toEqual([]);
@@ -238,7 +238,7 @@ test('another user finds nothing of the meetings that were on the page', async (
   const { page, errors } = await openAgenda();
   await page.locator('.agenda-item').first().waitFor();
   await page.evaluate(() => {
-    Object.assign(standIn.answers, { listMeetings: [], listUpcomingMeetings: [] });
+    Object.assign(standIn.answers, { listMeetings: [], listUpcomingMeetings: { events: [], failure: '' } });
     standIn.push('onAccountStatus', { signedIn: true, userId: 'tom' });
   });
   await page.getByText('No meetings in the last week or the next week.').waitFor();

@@ -114,7 +114,7 @@ export function holdMeetings({ answers }: ReturnType<typeof standInBridge>, coun
       google: { connected: true, email: 'amira@northwind.example', clientIdSet: true },
       outlook: { connected: false, email: '', clientIdSet: true },
     },
-    listUpcomingMeetings: sampleEvents(now),
+    listUpcomingMeetings: { events: sampleEvents(now), failure: '' },
     listMeetings: (): ListedMeeting[] => meetings,
     getMeeting: find,
     updateMeeting: change,
