@@ -117,5 +117,5 @@ function insertAnnotation(recordingId: string, annotation: RecordingAnnotation):
   const sql = `INSERT INTO annotations (id, recording_id, tool, color, size, points, text, start_ms, duration_ms)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`;
   const shape = [tool, color, size, JSON.stringify(Array.isArray(points) ? points : []), text || null];
-  return [sql, [id, recordingId, ...shape, startMs || 0, durationMs || 0]];
+  return [sql, [id, recordingId, ...shape, Math.round(startMs || 0), Math.round(durationMs || 0)]];
 }

@@ -8,7 +8,7 @@ import type { Catalogue } from './catalogue/catalogue';
 import type { CatalogueConnection } from './catalogue/catalogue-connection';
 import { createCatalogueReads } from './catalogue/catalogue-reads';
 import { createStoredRecordings, type GivenSummary, type RecordingChange, type SignedNotes } from './change-recording';
-import { contentMark, type RowToShare } from './current-export';
+import { isMadeOf, type RowToShare } from './current-export';
 import { localFile, namesIn, objectKey, statOf } from './folders';
 import { createLateDeletion } from './late-deletion';
 import { mediaUrl } from './media/media-url';
@@ -115,7 +115,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
       voiceover_key: row.voiceover_key ?? '',
       mix_original: Boolean(row.mix_original),
     };
-    return row.export_made_of === contentMark(content);
+    return isMadeOf(row.export_made_of, content);
   }
 
   // --- Changing -----------------------------------------------------------------------------------------------------

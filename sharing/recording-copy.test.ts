@@ -18,6 +18,7 @@ import { probeMedia } from '../library/media/media-tools';
 import { createRecordingEdits, type RecordingEdits } from '../library/recording-edits';
 import { openRecordings } from '../tests/captures';
 import { makeMedia } from '../tests/media';
+import { startPostgres } from '../tests/postgres';
 import { withPlainCopy } from './recording-copy';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-shared-'));
@@ -31,10 +32,14 @@ const NEVER = new AbortController().signal;
 
 let library: Awaited<ReturnType<typeof openRecordings>>;
 let edits: RecordingEdits;
+async function open(postgresUrl = '') {
+  await library?.catalogue.close();
+  library = await openRecordings({ folder, library: join(folder, 'library'), postgresUrl });
+  edits = createRecordingEdits({ ...library, libraryContext: library.library.libraryContext });
+}
 beforeAll(async () => {
   mkdirSync(inLibrary('videos'), { recursive: true });
-  library = await openRecordings({ folder, library: join(folder, 'library') });
-  edits = createRecordingEdits({ ...library, libraryContext: library.library.libraryContext });
+  await open();
 });
 afterAll(async () => {
   await library?.catalogue.close();
@@ -82,6 +87,14 @@ test.each<[what: string, expected: 'export' | 'film', afterwards: Change, meanwh
   ['there is another voice-over', 'film', (id) => edits.saveVoiceover(id, posted('voice'), true)],
   ['an earlier version made the export', 'film', () => run('UPDATE recordings SET export_made_of = NULL')],
   [
+    'an earlier version took the times as they were',
+    'export',
+    async (id) => {
+      await run(`UPDATE annotations SET start_ms = 40.25 WHERE id = 'line ${id}'`);
+      await run(`UPDATE recordings SET export_made_of = '165844a942ed72d6' WHERE id = '${id}'`);
+    },
+  ],
+  [
     'the next export was stored, but not noted',
     'film',
     async (id) => {
@@ -102,6 +115,29 @@ test.each<[what: string, expected: 'export' | 'film', afterwards: Change, meanwh
   await afterwards(id);
   expect(await sent(id)).toBe(expected);
   expect((await library.recordings.playbackUrl(id, 'export')) !== '').toBe(expected === 'export');
+});
+
+test('an export also counts in a shared catalogue, which keeps whole milliseconds', async () => {
+  const drawAndExport = async (id: string) => {
+    const annotations = [{ ...LINE, id: `paused ${id}`, startMs: 1234.567 }];
+    await add(id, 'film');
+    await edits.saveAnnotations(id, annotations);
+    // The page has them as they were drawn.
+    const content = { annotations, narration: [], voiceover_key: '', mix_original: true };
+    await edits.saveExport(id, posted('export'), 'video/mp4', content);
+  };
+  await drawAndExport('Before');
+  // As earlier versions stored it.
+  await run("UPDATE annotations SET start_ms = 1234.567 WHERE id = 'paused Before'");
+  const postgres = await startPostgres();
+  try {
+    await open(await postgres.newDatabase('ours'));
+    await drawAndExport('After');
+    for (const id of ['Before', 'After']) expect(await sent(id)).toBe('export');
+  } finally {
+    await open();
+    await postgres.remove();
+  }
 });
 
 test('others get sound that every program plays, with the picture as it was, and nothing is left when that is cancelled', async () => {
