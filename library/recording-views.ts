@@ -192,9 +192,10 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     return news.size === 0 ? views : views.map((view) => ({ ...view, ...news.get(view.id) }));
   }
 
+  /** Fails without an answer: somebody would take the film for one that nothing was drawn on. */
   async function annotationsOf(id: string) {
     const sql = 'SELECT * FROM annotations WHERE recording_id = ? ORDER BY start_ms';
-    return (await catalogueAll<AnnotationRow>(sql, [id])).map(shownAnnotation);
+    return (await reads.surelyAll<AnnotationRow>(sql, [id])).map(shownAnnotation);
   }
 
   async function mapRecording(row: RecordingRow): Promise<RecordingView>;
@@ -203,7 +204,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     if (!row) return null;
     const [known, annotations, links, sharedWith] = await Promise.all([
       withFiles(row),
-      annotationsOf(row.id),
+      annotationsOf(row.id).catch(() => undefined),
       catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links WHERE recording_id = ?', [row.id]),
       hooks.sharedWithFor(row.id).catch(() => []),
     ]);
@@ -220,8 +221,8 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     );
 
   /** The row of the catalogue, else what the library folder tells about the id. */
-  async function recordingRowById(id: string): Promise<RecordingRow | null> {
-    const read = () => catalogueGet<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
+  async function recordingRowById(id: string, get = catalogueGet): Promise<RecordingRow | null> {
+    const read = () => get<RecordingRow>('SELECT * FROM recordings WHERE id = ?', [id]);
     const row = (await read()) ?? ((await bringBack(id)) ? await read() : null);
     return row ? withFiles(row) : scan.recordingWithId(settings(), id);
   }

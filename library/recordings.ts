@@ -6,7 +6,7 @@ import { userError } from '../core/user-error';
 import { aiFolderScreenshots, looseScreenshots } from './ai-folder';
 import type { Catalogue } from './catalogue/catalogue';
 import type { CatalogueConnection } from './catalogue/catalogue-connection';
-import { createCatalogueReads } from './catalogue/catalogue-reads';
+import { catalogueAway, createCatalogueReads } from './catalogue/catalogue-reads';
 import { createStoredRecordings, type GivenSummary, type RecordingChange, type SignedNotes } from './change-recording';
 import { isMadeOf, type RowToShare } from './current-export';
 import { localFile, namesIn, objectKey, statOf } from './folders';
@@ -98,8 +98,8 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
   const { storedRow, changeRecording, removeRecording } = store;
   const tags = createTags({ catalogue, catalogueAll, ideas: tagIdeas });
 
-  async function requireRow(id: string): Promise<RecordingRow> {
-    const row = await recordingRowById(id);
+  async function requireRow(id: string, read = catalogueGet): Promise<RecordingRow> {
+    const row = await recordingRowById(id, read);
     if (!row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
     return row;
   }
@@ -206,18 +206,23 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     updateRecording,
     deleteRecording,
 
-    getRecording: async (id: string): Promise<RecordingView> => mapRecording(await requireRow(id)),
+    async getRecording(id: string): Promise<RecordingView> {
+      const view = await mapRecording(await requireRow(id));
+      // Who changes the drawings saves all of them, and must not begin with none.
+      if (!view.annotations) throw catalogueAway();
+      return view;
+    },
 
     /** A recording that is to be sent to others. */
     async rowToShare(id: string): Promise<RowToShare> {
-      const row = await requireRow(id);
+      const row = await requireRow(id, reads.surelyGet);
       return { ...row, hasCurrentExport: await isExportCurrent(row) };
     },
 
     /** An address that a page can play; empty text when the file is gone, or the export out of date. */
     async playbackUrl(id: string, part: RecordingPart = 'video'): Promise<string> {
       const row = await requireRow(id);
-      if (part === 'export' && !(await isExportCurrent(row))) return '';
+      if (part === 'export' && !(await isExportCurrent(row).catch(() => false))) return '';
       const target = await playbackTarget(settings(), row, PARTS.includes(part) ? part : 'video');
       if (!target && part === 'video') requireDrive(row);
       return target?.kind === 'file' ? addressOf(target.path) : (target?.url ?? '');

@@ -3,6 +3,7 @@ import { inBackground } from '../core/in-background';
 import { createPool } from '../core/job-pool';
 import { codeOf, userError } from '../core/user-error';
 import type { CatalogueConnection } from './catalogue/catalogue-connection';
+import { catalogueAway } from './catalogue/catalogue-reads';
 import type { RecordingView } from './recording-view';
 import { requireLibraryFolder } from './storage';
 
@@ -57,9 +58,6 @@ type Outside = {
 /** The code of failures, and of the signal, when there is no such recording or meeting any more. */
 export const GONE = 'RECORDING_NOT_FOUND';
 const gone = () => userError(GONE, 'Recording not found.');
-
-export const catalogueAway = (cause?: unknown) =>
-  userError('CATALOGUE_AWAY', 'The library database does not answer. Try again in a moment.', cause);
 
 /** Say nothing about the recording: the job goes on when they have passed. */
 const PASSING = ['ACCOUNT_CHANGED', 'LIBRARY_AWAY', 'CATALOGUE_AWAY'];

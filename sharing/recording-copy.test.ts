@@ -117,6 +117,20 @@ test.each<[what: string, expected: 'export' | 'film', afterwards: Change, meanwh
   expect((await library.recordings.playbackUrl(id, 'export')) !== '').toBe(expected === 'export');
 });
 
+test('nothing is sent while the catalogue does not answer: it may know of drawings', async () => {
+  await add('Busy', 'film');
+  await edits.saveAnnotations('Busy', [LINE]);
+  await exportIt('Busy', 'export');
+  for (const table of ['recordings', 'annotations']) {
+    await run(`ALTER TABLE ${table} RENAME TO away`);
+    await expect(sent('Busy')).rejects.toMatchObject({ code: 'CATALOGUE_AWAY' });
+    // An editor that begins without the drawings would save none.
+    await expect(library.recordings.getRecording('Busy')).rejects.toThrow();
+    await run(`ALTER TABLE away RENAME TO ${table}`);
+  }
+  expect(await sent('Busy')).toBe('export');
+});
+
 test('an export also counts in a shared catalogue, which keeps whole milliseconds', async () => {
   const drawAndExport = async (id: string) => {
     const annotations = [{ ...LINE, id: `paused ${id}`, startMs: 1234.567 }];

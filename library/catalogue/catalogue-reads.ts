@@ -1,14 +1,19 @@
-import { codeOf } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import { CATALOGUE_REPLACED, type Catalogue, type CatalogueParameter } from './catalogue';
 
 export type CatalogueReads = ReturnType<typeof createCatalogueReads>;
 
-/** Reads that never fail. */
+export const catalogueAway = (cause?: unknown) =>
+  userError('CATALOGUE_AWAY', 'The library database does not answer. Try again in a moment.', cause);
+
+/** Reads that never fail, and the same for whoever must not take a missing answer for an empty one. */
 export function createCatalogueReads(catalogue: Catalogue) {
-  const readOr = <Answer>(otherwise: Answer, read: () => Promise<Answer>): Promise<Answer> =>
+  const readSurely = <Answer>(read: () => Promise<Answer>): Promise<Answer> =>
     read()
-      .catch((error) => (codeOf(error) === CATALOGUE_REPLACED ? read() : otherwise))
-      .catch(() => otherwise);
+      .catch((error) => (codeOf(error) === CATALOGUE_REPLACED ? read() : Promise.reject(error)))
+      .catch((error) => Promise.reject(catalogueAway(error)));
+  const readOr = <Answer>(otherwise: Answer, read: () => Promise<Answer>): Promise<Answer> =>
+    readSurely(read).catch(() => otherwise);
 
   return {
     readOr,
@@ -16,5 +21,9 @@ export function createCatalogueReads(catalogue: Catalogue) {
       readOr<Row[]>([], () => catalogue.all<Row>(sql, parameters)),
     catalogueGet: <Row>(sql: string, parameters: CatalogueParameter[] = []): Promise<Row | null> =>
       readOr<Row | null>(null, () => catalogue.get<Row>(sql, parameters)),
+    surelyAll: <Row>(sql: string, parameters: CatalogueParameter[] = []): Promise<Row[]> =>
+      readSurely(() => catalogue.all<Row>(sql, parameters)),
+    surelyGet: <Row>(sql: string, parameters: CatalogueParameter[] = []): Promise<Row | null> =>
+      readSurely(() => catalogue.get<Row>(sql, parameters)),
   };
 }
