@@ -1,7 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { aiFolderMediaFile } from './ai-folder';
-import { libraryFolderOf } from './encryption/key-files';
+import { libraryAround } from './encryption/key-files';
 import { isInside, type LibraryPlace, liesBelow, localFile, meetingsFolder, statOf } from './folders';
 import { isOfAnotherAccount } from './other-accounts';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
@@ -58,10 +58,7 @@ function earlierLibrary({ id, video_key, video_path }: StoredParts): LibraryPlac
 }
 
 function isInLibraryOfAnother({ localBucket }: LibraryPlace, path: string): boolean {
-  const around = dirname(localBucket);
-  const root = basename(around) === 'accounts' ? dirname(around) : localBucket;
-  if (!liesBelow(root, path)) return false;
-  const library = libraryFolderOf(root, path);
+  const library = libraryAround(path, localBucket);
   return basename(library) !== 'signed-out' && resolve(library) !== resolve(localBucket);
 }
 

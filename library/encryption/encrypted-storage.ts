@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { chmod, copyFile, mkdir, open, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import type { Account } from '../../account/account';
+import { readOwner } from '../../account/account-home';
 import { writeStateFileSync } from '../../core/state-file';
 import type { SecureStorage } from '../../platform';
 import { withFileShared } from '../file-lock';
@@ -11,6 +12,7 @@ import type { RecordingView } from '../recording-view';
 import { isEncryptedFile } from './encrypted-container';
 import { createEncryptedFiles, type EncryptedFile, type StorageStatus } from './encrypted-files';
 import { EncryptionError, notInitialized, reasonOf } from './encryption-error';
+import { libraryAround } from './key-files';
 import { createKeyRecovery } from './key-recovery';
 import type { ClosedRecordings } from './key-ring';
 import { createStorageMigration, type MigrationProgress, type MigrationStatus } from './storage-migration';
@@ -58,6 +60,14 @@ export function createEncryptedStorage(outside: Outside) {
   const isEnabled = (accountId = libraryContext().accountId) => initialized && storage.isEnabled(accountId);
   /** Whether a file has to be decrypted here and can be. `isEncryptedFile` only looks at its first bytes. */
   const isEncrypted = (path: string) => isEnabled() && isEncryptedFile(path);
+
+  /** In whose library a file lies, whoever has signed in by now. */
+  function ownerOf(path: string): string {
+    const { accountId, folder } = libraryContext();
+    const library = libraryAround(path, folder);
+    if (library === folder) return accountId;
+    return basename(dirname(library)) === 'accounts' ? basename(library) : readOwner(userDataFolder);
+  }
 
   function start() {
     if (!initialized) migration.init();
@@ -189,6 +199,7 @@ export function createEncryptedStorage(outside: Outside) {
     isEnabled,
     keyringIsOpen: storage.keyringIsOpen,
     isEncrypted,
+    ownerOf,
     startMigration,
     async encryptFile(
       path: string,

@@ -10,12 +10,12 @@ import {
   rmdirSync,
   rmSync,
 } from 'node:fs';
-import { dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { accountDirectory } from '../../account/account-home';
 import { encryptionReady } from '../../account/secret-file';
 import { writeStateFileSync } from '../../core/state-file';
 import type { SecureStorage } from '../../platform';
-import { namesIn, statOf } from '../folders';
+import { liesBelow, namesIn, statOf } from '../folders';
 import { KEY_SIZE } from './data-keys';
 import { parseHeader, readHeaderBytes } from './encrypted-container';
 import { EncryptionError, reasonOf } from './encryption-error';
@@ -302,6 +302,13 @@ export function libraryFolderOf(libraryRoot: string, path: string): string {
   const [first = '', second = ''] = relative(libraryRoot, path).split(sep);
   if (first === 'signed-out') return join(libraryRoot, first);
   return first === 'accounts' && second ? join(libraryRoot, first, second) : libraryRoot;
+}
+
+/** The same as seen from one of these libraries; that one itself for what lies in none of them. */
+export function libraryAround(path: string, seenFrom: string): string {
+  const around = dirname(seenFrom);
+  const root = basename(around) === 'accounts' ? dirname(around) : seenFrom;
+  return liesBelow(root, path) ? libraryFolderOf(root, path) : seenFrom;
 }
 
 /**

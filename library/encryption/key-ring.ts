@@ -15,6 +15,7 @@ import {
   formerDekPath,
   itemIdFromPath,
   keepLibraryKey,
+  libraryAround,
   libraryKeyName,
   libraryKeyNames,
   libraryKeysVersion,
@@ -67,6 +68,13 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     throw failure;
   }
 
+  /** For the key of a path, which may be that of an earlier file there. */
+  function openForContent(path: string, wrapped: string, accountId: string): Buffer {
+    const dek = openWrapped(wrapped, accountId);
+    readPlaintextBuffer(path, dek, 0, 0);
+    return dek;
+  }
+
   const wrapUnder = (masterKey: Buffer, key: Buffer) => serializeWrappedDek(wrapDek(key, masterKey));
   const store = (itemId: string, wrapped: string) =>
     storeOwnerWrappedDek(userDataFolder, itemId, wrapped, secureStorage);
@@ -77,10 +85,8 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const former = formerDekPath(userDataFolder, itemId);
     if (!existsSync(former)) return;
     const current = ownerWrappedDekPath(userDataFolder, itemId);
-    const fits = (keyFile: string) => {
-      const dek = orNull(() => openWrapped(secureStorage.decrypt(readFileSync(keyFile)), ''));
-      return dek !== null && opensContent(path, dek);
-    };
+    const fits = (keyFile: string) =>
+      orNull(() => openForContent(path, secureStorage.decrypt(readFileSync(keyFile)), '')) !== null;
     if (fits(current)) rmSync(former, { force: true });
     else if (fits(former)) renameSync(former, current);
   }
@@ -121,7 +127,8 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   function dekOf(path: string, accountId: string): Buffer {
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
-    return dekByContent(libraryKeyName(path), libraryFolder(), accountId) ?? openWrapped(load(itemId), accountId);
+    const dek = dekByContent(libraryKeyName(path), libraryAround(path, libraryFolder()), accountId);
+    return dek ?? openForContent(path, load(itemId), accountId);
   }
 
   /**
@@ -131,7 +138,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   function getOrCreateDek(path: string, ownerId: string): WritingKey {
     if (!masterKeys.isOpen()) throw notInitialized();
     const itemId = itemIdFromPath(path);
-    const writing = { ownerId, itemId, libraryFolder: libraryFolder() };
+    const writing = { ownerId, itemId, libraryFolder: libraryAround(path, libraryFolder()) };
     const dek = orNull(() => dekOf(path, ownerId));
     if (dek) {
       // A file that was moved by hand has its key by another name alone.
@@ -254,11 +261,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const [ofPath, here] = [itemId, name].map((id) => orNull(() => load(id))) as [string | null, string | null];
     const copies = readLibraryKeys(library, name);
     const copy = copies.find((one) => openOrNull(one, ownerId)) ?? null;
-    // The copies are named by the very content. The key of the path may be that of an earlier file there.
-    const byPath = () => {
-      const dek = openOrNull(ofPath, ownerId);
-      return dek && opensContent(path, dek) ? dek : null;
-    };
+    const byPath = () => (ofPath ? orNull(() => openForContent(path, ofPath, ownerId)) : null);
     const dek = openOrNull(copy, ownerId) ?? openOrNull(here, ownerId) ?? byPath();
     if (!dek) {
       if (!isIdOf(ownerId, accountId)) return null;
@@ -318,10 +321,6 @@ function encryptedHeader(path: string) {
 function recordingOf(library: string, path: string): string {
   const [folder = '', name = ''] = relative(library, path).split(sep);
   return ['thumbs', 'voice', 'exports', 'shares', '..'].includes(folder) ? '' : join(folder, name);
-}
-
-function opensContent(path: string, dek: Buffer): boolean {
-  return orNull(() => readPlaintextBuffer(path, dek, 0, 0)) !== null;
 }
 
 function holds(wrapped: string | null, key: Buffer, masterKey: Buffer): boolean {

@@ -17,6 +17,7 @@ type Outside = {
   encryptedStorage: Pick<
     EncryptedStorage,
     | 'isEnabled'
+    | 'ownerOf'
     | 'keyringIsOpen'
     | 'encryptFile'
     | 'readPlainBytes'
@@ -32,14 +33,15 @@ type Outside = {
 
 export type OwnedFiles = ReturnType<typeof createOwnedFiles>;
 
-/** Library files in the name of the user whose library is in use. */
+/** Library files in the name of the user whose library is in use. What is stored belongs to whose library it lies in. */
 export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome }: Outside) {
   const plainForNow = createPlainForNow(accountHome);
+  const ownerOf = (path: string) => encryptedStorage.ownerOf(path) || libraryUserId();
 
   /** Encrypts a finished file in place, or as soon as it can be. Never fails: it is safe in plain form too. */
   async function protectAtRest(path: string): Promise<void> {
     // Asked first: before it is done, another account can come into use.
-    const [userId, home] = [libraryUserId(), accountHome()];
+    const [userId, home] = [ownerOf(path), accountHome()];
     const found = path ? await stat(path).catch(() => null) : null;
     if (!found?.isFile() || found.size === 0 || !userId || isEncryptedFile(path)) return;
     if (!encryptedStorage.isEnabled(userId)) return plainForNow.add(path, home);
@@ -79,9 +81,9 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome 
   }
 
   function writeOwnedText(path: string, content: string | Uint8Array): void {
-    const userId = libraryUserId();
+    const userId = ownerOf(path);
     requireReadable(path, userId);
-    if (userId && !encryptedStorage.isEnabled()) plainForNow.add(path);
+    if (userId && !encryptedStorage.isEnabled(userId)) plainForNow.add(path);
     encryptedStorage.writeOwnedText(path, content, userId);
   }
 
