@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
 import { createHeader } from './encryption/encrypted-container';
 import { removeHalfWritten } from './half-written';
 
@@ -15,11 +16,16 @@ test('what a killed run had begun to write goes, and nothing else', async () => 
   for (const name of [...begun, ...kept]) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), name.includes('/a.mp4') ? createHeader('ann').header : 'half');
-    utimesSync(join(folder, name), 1, 1);
   }
-  // Somebody writes it just now.
+  // The disk's clock goes in steps.
+  await wait(20);
+  const startedAt = Date.now();
+  vi.spyOn(process, 'uptime').mockImplementation(() => (Date.now() - startedAt) / 1_000);
+  await wait(20);
+  // Somebody writes it just now, and has dated it back.
   const underWay = 'library/videos/b.json.tmp';
   writeFileSync(join(folder, underWay), 'half');
+  utimesSync(join(folder, underWay), 1, 1);
   await removeHalfWritten(join(folder, 'library'), join(folder, 'data'));
   const left = readdirSync(folder, { recursive: true, encoding: 'utf8' });
   expect(left.filter((name) => statSync(join(folder, name)).isFile()).sort()).toEqual([...kept, underWay].sort());

@@ -17,7 +17,8 @@ export async function removeHalfWritten(library: string, userData: string): Prom
       const path = join(folder, name);
       if (!/\.(tmp|new|tavlo-part)$/.test(name) || (shared.includes(folder) && !isOurs(path))) continue;
       const found = statOf(path);
-      if (found?.isFile() && found.mtimeMs < startedAtMs) await rm(path, { force: true });
+      // The time of its last change: a film that is just being encrypted has the date of its recording already.
+      if (found?.isFile() && found.ctimeMs < startedAtMs) await rm(path, { force: true });
     }
   }
 }
