@@ -88,6 +88,13 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ["row, 'export')", 'sharing/recording-copy.ts'],
   ['INTO meetings', 'meetings/meeting-records.ts'],
   ['removeMeeting(', 'meetings/delete-meeting.ts'],
+  ['recovery/setup', 'library/encryption/encrypted-recovery.ts', 'tools/services/account-api.ts'],
+  [
+    '.encryptFile(',
+    'library/encryption/encrypted-storage.ts',
+    'library/encryption/owned-files.ts',
+    'library/encryption/storage-migration.ts',
+  ],
   ['xdg-open', 'platform/linux/desktop/openers.ts'],
   [
     'createServer(',

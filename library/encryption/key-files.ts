@@ -298,7 +298,7 @@ export function libraryMasterKeyNames(libraryFolder: string): string[] {
 }
 
 /** In whose library a file lies: all accounts of a computer have theirs below one root. */
-export function libraryFolderOf(libraryRoot: string, path: string): string {
+function libraryFolderOf(libraryRoot: string, path: string): string {
   const [first = '', second = ''] = relative(libraryRoot, path).split(sep);
   if (first === 'signed-out') return join(libraryRoot, first);
   return first === 'accounts' && second ? join(libraryRoot, first, second) : libraryRoot;
