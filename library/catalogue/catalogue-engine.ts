@@ -26,6 +26,7 @@ export type CatalogueEngine = {
   ask?(): Promise<void>;
   /** The program is about to exit and waits for nothing any more. */
   saveNow(): void;
+  /** Fails when the disk doesn't take what was written last; it is closed then, too. */
   close(): Promise<void>;
 };
 

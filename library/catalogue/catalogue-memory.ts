@@ -25,9 +25,12 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
   let changes = 0;
   let timer: NodeJS.Timeout | undefined;
   let saving = Promise.resolve();
+  /** Why the disk has not taken what waits here. */
+  let refusal: unknown = null;
 
   const notSaved = (error: unknown) => {
     unsaved = true;
+    refusal = error;
     console.error('tavlo: the catalogue could not be saved', error);
   };
   function saveInBackground() {
@@ -35,6 +38,7 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
     // Until it lies on the disk it counts as unsaved: the program can exit in the middle of the writing.
     const landed = () => {
       unsaved = changes !== saved;
+      refusal = null;
     };
     saving = writeStateFile(path, database.export()).then(landed, notSaved);
   }
@@ -44,16 +48,23 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
     unsaved = false;
     try {
       writeStateFileSync(path, database.export());
+      refusal = null;
     } catch (error) {
       notSaved(error);
     }
   }
 
   /** Opening runs the schema each time; only what really changed the database is worth writing the whole file. */
-  function changing<Result>(work: () => Result): Result {
+  async function changing(work: () => unknown) {
+    // Nobody may take for stored what would be gone with the program.
+    if (refusal) {
+      saveInBackground();
+      await saving;
+      if (refusal) throw refusal;
+    }
     const before = changeMark(database);
     try {
-      return work();
+      work();
     } finally {
       if (changeMark(database) !== before) {
         unsaved = true;
@@ -66,12 +77,8 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
 
   return {
     kind: 'sqlite',
-    async exec(sql) {
-      changing(() => database.exec(sql));
-    },
-    async run(sql, values) {
-      changing(() => database.run(sql, values));
-    },
+    exec: (sql) => changing(() => database.exec(sql)),
+    run: (sql, values) => changing(() => database.run(sql, values)),
     async get(sql, values) {
       return rowsOf(database, sql, values, (statement) => statement.getAsObject(), 1)[0] ?? null;
     },
@@ -83,7 +90,7 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
         read,
         (sql) => (values) => rowsOf(database, sql, values, (statement) => statement.get() as StoredValue[]),
       ),
-    async transaction(statements) {
+    transaction: (statements) =>
       changing(() => {
         database.run('BEGIN');
         try {
@@ -93,14 +100,14 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
           database.run('ROLLBACK');
           throw error;
         }
-      });
-    },
+      }),
     saveNow,
     async close() {
       clearTimeout(timer);
       await saving;
       saveNow();
       database.close();
+      if (refusal) throw refusal;
     },
   };
 }

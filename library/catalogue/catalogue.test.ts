@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -200,7 +201,10 @@ describe('the in-memory engine', () => {
   test('saves what it was told last when the program exits while it is being closed', async () => {
     const sqlitePath = newFile();
     const db = createCatalogue(withoutEmbedded);
-    const save = vi.mocked(writeStateFile).mockReturnValueOnce(new Promise(() => {})); // the disk takes its time
+    const save = vi
+      .mocked(writeStateFile)
+      .mockClear()
+      .mockReturnValueOnce(new Promise(() => {})); // the disk takes its time
     await db.open({ sqlitePath, schemaSql });
     await vi.waitFor(() => expect(save).toHaveBeenCalled());
     await db.run("INSERT INTO tags (name) VALUES ('last second')");
@@ -208,6 +212,25 @@ describe('the in-memory engine', () => {
     await vi.waitFor(() => expect(db.get('SELECT 1')).rejects.toMatchObject({ code: 'CATALOGUE_CLOSED' }));
     db.saveNow();
     expect(readFileSync(sqlitePath, 'latin1')).toContain('last second');
+  });
+
+  test('takes no more once the disk refuses what it has, and then loses nothing of that', async () => {
+    const logged = vi.spyOn(console, 'error').mockClear().mockReturnValue();
+    const sqlitePath = newFile();
+    const db = createCatalogue(withoutEmbedded);
+    await db.open({ sqlitePath, schemaSql });
+    await vi.waitFor(() => expect(existsSync(sqlitePath)).toBe(true));
+    renameSync(dirname(sqlitePath), join(folder, 'away'));
+    const add = 'INSERT INTO tags (name) VALUES (?)';
+    await db.run(add, ['waiting']);
+    await vi.waitFor(() => expect(logged).toHaveBeenCalled());
+    await expect(db.run(add, ['refused'])).rejects.toMatchObject({ code: 'ENOENT' });
+    renameSync(join(folder, 'away'), dirname(sqlitePath));
+    await db.run(add, ['later']);
+    await db.close();
+    await db.open({ sqlitePath, schemaSql });
+    expect(await db.all('SELECT name FROM tags ORDER BY name')).toEqual([{ name: 'later' }, { name: 'waiting' }]);
+    await db.close();
   });
 
   test('refuses a file whose last changes lie in a journal beside it', async () => {

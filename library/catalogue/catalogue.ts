@@ -274,7 +274,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     const closing = engine;
     engine = null;
     followed = null;
-    await closing?.close();
+    // Another one must open all the same.
+    await closing?.close().catch((error) => console.error('tavlo: the catalogue lacks what was written last', error));
   }
 
   function opened(): CatalogueEngine {

@@ -353,7 +353,7 @@ export async function followDatabase(
       await catchingUp(catchUp);
     } catch (error) {
       await quietly(() => Promise.reject(error));
-      if (!hasEnded && codeOf(error)?.startsWith('SQLITE_')) throw ownFileBehind(error);
+      if (!hasEnded && /^(SQLITE_|ENOSPC|EDQUOT)/.test(codeOf(error) ?? '')) throw ownFileBehind(error);
     }
   }
   void caughtUp().catch(() => {});
@@ -387,8 +387,7 @@ export async function followDatabase(
         LAST_STEP_LIMIT_MS,
       );
       if (isRepeated) await withTimeout(mark(), LAST_MARK_LIMIT_MS);
-      await file.close();
-      await database.close();
+      await file.close().finally(() => database.close());
     },
   };
 }
