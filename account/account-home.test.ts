@@ -45,7 +45,8 @@ test.each([
   [undefined, ''],
 ])('account id %j names the folder %j', (id, safe) => expect(safeAccountId(id)).toBe(safe));
 
-test('the first account owns the library root, also when that can no longer be read', async () => {
+test('the first account owns the library root, also when that is no longer written anywhere', async () => {
+  expect(readOwner(root)).toBe('');
   expect(writeOwner(root, 'ann')).toBe('ann');
   expect(libraryDir('/lib', 'ann', readOwner(root))).toBe('/lib');
   expect(libraryDir('/lib', 'bob', readOwner(root))).toBe(join('/lib', 'accounts', 'bob'));
@@ -59,7 +60,7 @@ test('the first account owns the library root, also when that can no longer be r
     expect(readOwner(root)).toBe('zoe');
   }
   rmSync(join(root, 'library-owner.json'));
-  expect(readOwner(root)).toBe('');
+  expect(readOwner(root)).toBe('zoe');
 });
 
 const logsAndRows = (home: string) => ({

@@ -1,7 +1,6 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { writeStateFileSync } from '../core/state-file';
-import { codeOf } from '../core/user-error';
 
 /**
  * Several people can use Tavlo on one computer account. Each of their accounts has a home of its own in the user-data
@@ -77,16 +76,16 @@ export function signedOutDirectory(userData: string): string {
 }
 
 /**
- * The account that owns the library root; empty until the first account binds. When the file is there and cannot be
- * read, nobody else becomes the owner: it is the account whose home was made first.
+ * The account that owns the library root; empty until the first account binds. When the file that tells it is damaged or
+ * gone, nobody else becomes the owner: it is the account whose home was made first.
  */
 export function readOwner(userData: string, fsImpl: FileSystem = disk): string {
   try {
     const record: unknown = JSON.parse(fsImpl.readFileSync(join(userData, OWNER_FILE), 'utf8'));
     const owner = safeAccountId((record as { userId?: unknown } | null)?.userId);
     if (owner) return owner;
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return '';
+  } catch {
+    // The homes tell as well.
   }
   return firstAccount(userData, fsImpl);
 }
