@@ -114,6 +114,23 @@ test('a capture comes into the library with everything that was noted on the way
   expect(second).toMatchObject({ thumb_path: '' });
 });
 
+test.each(['on its disk', 'on another'])(
+  'two computers with one library %s keep what both record at once',
+  async (at) => {
+    if (at === 'on another' && existsSync('/dev/shm')) library = mkdtempSync('/dev/shm/tavlo-captures-');
+    const here = await start();
+    folder = join(folder, 'other');
+    const there = await start();
+    folder = dirname(folder);
+    const ids = await Promise.all([here.record('here'), there.record('there')]);
+    const views = await Promise.all(
+      [here, there].map(({ store }, i) => store.finishRecording({ id: ids[i] ?? '', durationMs: 1 })),
+    );
+    expect(views.map((view) => readFileSync(view?.video_path ?? '', 'utf8'))).toEqual(['here', 'there']);
+    rmSync(library, { recursive: true });
+  },
+);
+
 test('a finish that fails can be asked for again, and goes on where it was', async () => {
   const { store, running, catalogue, recordings } = await start();
   const empty = await running.beginRecording(running.asking(null));

@@ -1,6 +1,8 @@
-import { readdirSync, type Stats, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { makeFolder } from '../core/make-folder';
+import { codeOf } from '../core/user-error';
+import { freeBaseName } from './naming';
 
 /** What finds library files: the bound account's library folder. */
 export type LibraryPlace = { localBucket: string };
@@ -41,6 +43,29 @@ export const aiRecordingsFolder = ({ localBucket }: LibraryPlace) => join(localB
 /** Creates the folder of a file. */
 export function ensureLocal(path: string): void {
   makeFolder(dirname(path));
+}
+
+/**
+ * Makes a folder of its own for something new, named after its title. Other computers may use the same library: whoever
+ * makes the folder has the name.
+ */
+export function makeNamedFolder(place: string, title: string, at = new Date()): string {
+  makeFolder(place);
+  const isTaken = (name: string) => !isMadeNow(join(place, name));
+  return join(
+    place,
+    freeBaseName(title, isTaken, () => at),
+  );
+}
+
+function isMadeNow(folder: string): boolean {
+  try {
+    mkdirSync(folder);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    throw error;
+  }
 }
 
 /** The names in a folder; none when it cannot be read. */

@@ -45,14 +45,14 @@ type Outside = {
   records: MeetingRecords;
   settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   tags: Pick<Tags, 'tagsToStore'>;
-  placeFor: (title: string) => { title: string; folder: string };
+  newFolder: (title: string) => { title: string; folder: string };
   /** Whether the recording is still needed to write the texts. */
   isUnfinished: (meeting: Meeting) => boolean;
   revokeShareLinksFor: (meetingId: string) => Promise<unknown>;
 };
 
 /** What the user does with stored meetings. It counts at once, also while one is being processed. */
-export function createMeetingEdits({ records, settings, tags, placeFor, isUnfinished, revokeShareLinksFor }: Outside) {
+export function createMeetingEdits({ records, settings, tags, newFolder, isUnfinished, revokeShareLinksFor }: Outside) {
   const beingCreated = new Map<string, Promise<MeetingView>>();
 
   async function shown(meeting: Meeting | null): Promise<MeetingView> {
@@ -66,7 +66,7 @@ export function createMeetingEdits({ records, settings, tags, placeFor, isUnfini
     const linked = await records.meetingForCalendarEvent(eventId);
     if (linked) return shown(linked);
     const now = new Date().toISOString();
-    const { title, folder } = placeFor(request.title || 'Meeting');
+    const { title, folder } = newFolder(request.title || 'Meeting');
     const startedAt = request.start || request.startedAt || now;
     const joinUrl = request.joinUrl ?? '';
     const meeting = await records.createMeeting(context, {

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { makeFolder } from '../core/make-folder';
-import { type LibraryPlace, meetingsFolder } from '../library/folders';
-import { cleanTitle, displayTitle, freeBaseName } from '../library/naming';
+import { type LibraryPlace, makeNamedFolder, meetingsFolder } from '../library/folders';
+import { cleanTitle, displayTitle } from '../library/naming';
 import { requireLibraryFolder } from '../library/storage';
 
 /** Where the files of a meeting lie, and what they are called. */
@@ -25,19 +25,14 @@ export function usableTitle(title: string | undefined): string {
   }
 }
 
-/** A place for a new meeting. The folder is made with the first file that goes into it. */
-export function meetingFolderName(
-  library: LibraryPlace,
-  title: string,
-  isPromised: (folder: string) => boolean = () => false,
-): { title: string; folder: string } {
-  const place = meetingsFolder(library);
-  const isTaken = (name: string) => existsSync(join(place, name)) || isPromised(join(place, name));
+/** Makes the folder of a new meeting, in the library that is in use now. */
+export function newMeetingFolder(library: LibraryPlace, title: string, startedAt?: Date) {
+  requireLibraryFolder(library);
   const usable = usableTitle(title);
-  return { title: usable, folder: join(place, freeBaseName(usable, isTaken)) };
+  return { title: usable, folder: makeNamedFolder(meetingsFolder(library), usable, startedAt) };
 }
 
-/** Makes the folder of a meeting, and fails where the drive of its library is away. */
+/** Makes the folder of a meeting again, and fails where the drive of its library is away. */
 export function ensureMeetingFolder(folder: string): void {
   if (existsSync(folder)) return;
   requireLibraryFolder({ localBucket: dirname(dirname(folder)) });

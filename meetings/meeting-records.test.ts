@@ -18,7 +18,7 @@ import { configure } from '../library/other-accounts';
 import { makeMedia } from '../tests/media';
 import { openMeetings } from '../tests/meetings';
 import { startPostgres } from '../tests/postgres';
-import { meetingFolderName } from './meeting-folder';
+import { newMeetingFolder } from './meeting-folder';
 import { markProcessing } from './meeting-processing-state';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-meetings-'));
@@ -47,12 +47,7 @@ function leaveFolder(name: string, files: Record<string, string>) {
 const metaOf = (place: string) => JSON.parse(readFileSync(join(place, 'meeting.json'), 'utf8'));
 
 test('names of new folders leave out what a folder cannot be called, and never repeat', () => {
-  const taken = new Set<string>();
-  const place = (title: string) => {
-    const named = meetingFolderName({ localBucket: library }, title, (path) => taken.has(path));
-    taken.add(named.folder);
-    return named;
-  };
+  const place = (title: string) => newMeetingFolder({ localBucket: library }, title);
   expect(place('Q3: plan/review ').title).toBe('Q3: plan/review');
   const names = [place('Sync'), place('Sync'), place('Sync')].map(({ folder }) => folder.replace(/.*_/, ''));
   expect(names).toEqual([names[0], `${names[0]}-2`, `${names[0]}-3`]);

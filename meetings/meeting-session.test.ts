@@ -28,7 +28,6 @@ test('a meeting begins without waiting for speech tools, and has captions as soo
       new Promise((resolve) => {
         arrive = resolve;
       }),
-    placeFor: (title) => ({ title, folder: join(dir, title) }),
     startMeetUiWatch: () => {},
     installTools: () => {},
   });

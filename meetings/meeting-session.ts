@@ -36,8 +36,6 @@ type Outside = {
   running: Pick<RunningCaptures, 'open' | 'sessions'>;
   requireUnlocked: () => void;
   awaitCaptureReady: () => Promise<{ ok: boolean; error?: string }>;
-  /** A place for a new meeting that nobody else has or gets. */
-  placeFor: (title: string) => { title: string; folder: string };
   live: Pick<LiveTranscription, 'ensureLive' | 'waitLiveReady'>;
   names: SpeakerNames;
   /** Looks for names in the window of the call. */
@@ -65,7 +63,6 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
         const video = request.video === true;
         const mime = (video && request.mime) || (video ? 'video/webm' : 'audio/webm');
         const media = video ? `video.${mime.includes('mp4') ? 'mp4' : 'webm'}` : 'audio.webm';
-        const place = outside.placeFor(request.title ?? '');
         const facts: MeetingFacts = {
           startedAt: new Date().toISOString(),
           titleHint: request.title ?? '',
@@ -85,8 +82,6 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
           mime,
           media: join(begun.dir, media),
           screenshots: Promise.resolve(),
-          meetingSaveFolder: place.folder,
-          meetingSaveTitle: place.title,
         };
       });
       outside.startMeetUiWatch(id);
@@ -109,10 +104,6 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
     },
   };
 }
-
-/** Whether a place is promised to a meeting that has not been stored yet. */
-export const isPromised = (sessions: SessionMap, folder: string) =>
-  meetingSessions(sessions).some(([, { meetingSaveFolder }]) => meetingSaveFolder === folder);
 
 /** What the recording is called in the meeting's folder. */
 export const mediaNameOf = ({ media, video }: MeetingSession) =>

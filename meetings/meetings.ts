@@ -34,11 +34,11 @@ import { createFinalTranscript } from './final-transcript';
 import { createFinishMeeting } from './finish-meeting';
 import { createMeetingEdits, meetingNotFound } from './meeting-edits';
 import { createPendingFinishes, markInterrupted } from './meeting-finish-pending';
-import { meetingFolderName } from './meeting-folder';
+import { newMeetingFolder } from './meeting-folder';
 import { meetingMediaOf } from './meeting-media';
 import { read as readState } from './meeting-processing-state';
 import { createMeetingRecords } from './meeting-records';
-import { createMeetingSessions, isPromised } from './meeting-session';
+import { createMeetingSessions } from './meeting-session';
 import { createMeetingSummaries } from './meeting-summaries';
 import type { meetingsOperations } from './operations';
 import { createParticipantDecisions } from './participant-decisions';
@@ -103,8 +103,7 @@ export function createMeetings(parts: MeetingsParts) {
   const tellMainWindow = (status: RecorderStatus) => {
     if (!running.findLiveSession()) parts.push(parts.mainWindow(), 'onRecorderStatus', status);
   };
-  const placeFor = (title: string) =>
-    meetingFolderName(settings.current(), title, (folder) => isPromised(running.sessions, folder));
+  const newFolder = (title: string, startedAt?: Date) => newMeetingFolder(settings.current(), title, startedAt);
 
   const reads = createCatalogueReads(catalogue);
   const folders = library.meetingFolders;
@@ -128,7 +127,7 @@ export function createMeetings(parts: MeetingsParts) {
     records,
     pending,
     settings: settings.current,
-    placeFor,
+    newFolder,
     live,
     writeOwnedText,
     stopMeetUiWatch: calls.stopMeetUiWatch,
@@ -225,7 +224,6 @@ export function createMeetings(parts: MeetingsParts) {
     running,
     requireUnlocked: parts.requireUnlocked,
     awaitCaptureReady: parts.readiness.awaitCaptureReady,
-    placeFor,
     live,
     names,
     startMeetUiWatch: calls.startMeetUiWatch,
@@ -235,7 +233,7 @@ export function createMeetings(parts: MeetingsParts) {
     records,
     settings,
     tags,
-    placeFor,
+    newFolder,
     isUnfinished: ({ id, folder_path }) =>
       finishing.isAtWork(id) || ['processing', 'failed'].includes(readState(folder_path)?.status ?? ''),
     revokeShareLinksFor: parts.revokeShareLinksFor,
@@ -291,8 +289,7 @@ export function createMeetings(parts: MeetingsParts) {
 
   return {
     records,
-    /** A title and a folder that no other meeting has. */
-    placeFor,
+    newFolder,
     createMeeting: records.createMeeting,
     notifyMeetingUpdated,
     /** As questions across meetings see them. */

@@ -44,7 +44,7 @@ type Outside = {
   records: MeetingRecords;
   pending: PendingFinishes;
   settings: () => Pick<Settings, 'keepAudio' | 'keepTranscript' | 'keepNotes' | 'keepSummary' | 'meetingKeepConfirmed'>;
-  placeFor: (title: string) => { title: string; folder: string };
+  newFolder: (title: string, startedAt: Date) => { title: string; folder: string };
   live: LiveTranscription;
   writeOwnedText: (path: string, text: string) => void;
   stopMeetUiWatch: (sessionId: string) => unknown;
@@ -70,14 +70,6 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     // Notes that only another computer can open are not to be completed here.
     const isReadable = (folder: string) => !existsSync(join(folder, NOTES)) || records.readMeetingFile(folder, NOTES);
     return linked && isMeetingNotes(linked) && isReadable(linked.folder_path) ? linked : null;
-  }
-
-  function placeOf(session: MeetingSession, title: string): { title: string; folder: string } {
-    const { meetingSaveFolder: folder, meetingSaveTitle } = session;
-    if (folder) return { folder, title: meetingSaveTitle || cleanTitle(title) };
-    const place = parts.placeFor(title);
-    Object.assign(session, { meetingSaveFolder: place.folder, meetingSaveTitle: place.title });
-    return place;
   }
 
   const keepFlags = () => ({
@@ -117,7 +109,9 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     const notesIn = (stored: string, title: string) =>
       withTypedNotes(stored, { title, startedAt: session.startedAt, joinUrl }, typed, typedBefore);
 
-    const place = prior ? { folder: prior.folder_path, title: prior.title } : placeOf(session, source);
+    const place = prior
+      ? { folder: prior.folder_path, title: prior.title }
+      : parts.newFolder(source, new Date(session.startedAt));
     ensureMeetingFolder(place.folder);
     // First of all: whoever lists the meeting from now on must not take it for a finished one, or for an abandoned one.
     if (!prior) writeMeetingMeta(place.folder, { id });
@@ -201,7 +195,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
   return {
     /** Everything up to the transcription. When it fails, the session and its files stay as they are. */
     async save(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<MeetingView> {
-      if (!session.listed) {
+      if (!isInPlace(session)) {
         const meeting = await storeRecord(id, session, request);
         await show(meeting);
         const notice = 'Transcribing recording…';
@@ -223,11 +217,14 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
 
     /** Brings what an interrupted meeting has left into its folder. */
     async saveLeft(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<MeetingView> {
-      if (!session.listed) await storeRecord(id, session, request);
+      if (!isInPlace(session)) await storeRecord(id, session, request);
       return records.mapMeeting(await stash(id, session, request));
     },
   };
 }
+
+/** Whether it has its folder. With the library, that can have moved since the last try. */
+const isInPlace = ({ listed }: MeetingSession) => listed !== undefined && existsSync(listed.folder);
 
 const worksIn = (session: MeetingSession, folder: string) => resolve(session.dir) === resolve(folder);
 

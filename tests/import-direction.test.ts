@@ -86,6 +86,7 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
   ['DELETE FROM recordings', 'library/change-recording.ts'],
   ['removeRecording(', 'library/recordings.ts', 'sharing/phone/import-phone-file.ts'],
   ["row, 'export')", 'sharing/recording-copy.ts'],
+  ['freeBaseName(', 'library/folders.ts', 'library/naming.ts', 'library/recordings.ts'],
   ['INTO meetings', 'meetings/meeting-records.ts'],
   ['removeMeeting(', 'meetings/delete-meeting.ts'],
   ['recovery/setup', 'library/encryption/encrypted-recovery.ts', 'tools/services/account-api.ts'],

@@ -85,9 +85,6 @@ export type MeetingSession = SessionBasis &
     screenshots: Promise<unknown>;
     /** Those that came too late for the end of the meeting are not stored any more. */
     screenshotsGivenUp?: boolean;
-    /** The place that is promised to it. */
-    meetingSaveFolder?: string;
-    meetingSaveTitle?: string;
     /** When it ended; a retry does not make it longer. */
     endedAt?: string;
     /** The speech tools are still on their way. Captions begin with them. */

@@ -1,10 +1,8 @@
-import { existsSync, mkdirSync } from 'node:fs';
 import { copyFile, link, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { makeFolder } from '../../core/make-folder';
-import { aiRecordingsFolder } from '../../library/folders';
+import { aiRecordingsFolder, makeNamedFolder } from '../../library/folders';
 import { remuxForSeek } from '../../library/media/media-tools';
-import { cleanTitle, freeBaseName } from '../../library/naming';
+import { cleanTitle } from '../../library/naming';
 import type { Recordings } from '../../library/recordings';
 import { copyIn, requireLibraryFolder, type StorageSettings } from '../../library/storage';
 import { withCapturedForAiTag } from '../../library/tags';
@@ -67,14 +65,7 @@ export function createAiFolders(parts: Outside) {
   /** Makes the folder for a new recording. */
   function newFolder(title: string): string {
     requireLibraryFolder(settings());
-    const place = aiRecordingsFolder(settings());
-    makeFolder(place);
-    const folder = join(
-      place,
-      freeBaseName(title, (name) => existsSync(join(place, name))),
-    );
-    mkdirSync(folder);
-    return folder;
+    return makeNamedFolder(aiRecordingsFolder(settings()), title);
   }
 
   const attemptPath = (dir: string) => join(dir, 'folder.json');

@@ -5,7 +5,7 @@ import { writeStateFile } from '../../core/state-file';
 import type { Catalogue } from '../../library/catalogue/catalogue';
 import type { RecordingRow } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
-import { commitFile, localFile, type StorageSettings } from '../../library/storage';
+import { commitFile, commitNewFile, localFile, type StorageSettings } from '../../library/storage';
 import type { SpeechRange } from '../../speech/speech-ranges';
 import { sizeOf } from '../running/screen-staging';
 
@@ -77,6 +77,7 @@ export function createLibraryMoves({ catalogue, recordings, settings }: Outside)
     const named = recordings.namedVideoKey(unplaced.title || 'Recording', extension, (name) => promised.has(name));
     const key = unplaced.video_key && isStillFree(unplaced.video_key) ? unplaced.video_key : named.key;
     promised.add(stemOf(key));
+    let isOurs = true;
     try {
       const place = { video_key: key, video_path: localFile(settings(), key) ?? '', storage_mode: 'local' };
       const row: CaptureRow = { ...unplaced, title: named.title, ...place };
@@ -85,11 +86,13 @@ export function createLibraryMoves({ catalogue, recordings, settings }: Outside)
         if (isSameDisk(dir)) throw error;
         console.warn('tavlo: the move of a recording is not recorded', error);
       });
-      await commitFile(settings(), key, video);
-      return row;
+      isOurs = await commitNewFile(settings(), key, video);
+      if (isOurs) return row;
     } finally {
-      promised.delete(stemOf(key));
+      if (isOurs) promised.delete(stemOf(key));
     }
+    // Another computer was quicker. It has the name for good.
+    return moveIn(dir, video, unplaced, micSpeech);
   }
 
   /** Whether nothing has to be copied, however large the video is. */

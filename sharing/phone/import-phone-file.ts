@@ -39,8 +39,8 @@ const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size
 /** What the phone's meetings need of those here. */
 export type MeetingsHere = {
   findView: (id: string, folder?: string) => Promise<MeetingView | null>;
-  /** A title and a folder that no other meeting has. */
-  placeFor: (title: string) => { title: string; folder: string };
+  /** Makes the folder of a new meeting. */
+  newFolder: (title: string) => { title: string; folder: string };
   createMeeting: (
     context: LibraryContext,
     meeting: Pick<MeetingRow, 'id' | 'title' | 'created_at' | 'folder_path'> & Partial<MeetingRow>,
@@ -169,7 +169,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
     }
     requireBound(began);
     const source = existsSync(meta.filePath) ? meta.filePath : old ? recordings.recordingFile(old) : '';
-    const { title, folder } = meetings.placeFor(meta.title || old?.title || FROM_PHONE);
+    const { title, folder } = meetings.newFolder(meta.title || old?.title || FROM_PHONE);
     const media = source && join(folder, meetingMediaName({ ...meta, filePath: source }));
     try {
       if (media) {

@@ -48,7 +48,7 @@ const openPhone = () =>
     library: { recordings: library.recordings } as Library,
     meetings: {
       findView: async (id) => meetings.get(id) ?? null,
-      placeFor: (title) => ({ title, folder: join(home, title) }),
+      newFolder: (title) => ({ title, folder: join(home, title) }),
       createMeeting: async (_context, row) => meetings.set(row.id, { ...row } as unknown as MeetingView),
     },
     ownedFiles: {

@@ -84,9 +84,9 @@ export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'm
     },
 
     /** Waits for the session that is to take the media. */
-    async openSession(name: string, opening: Promise<{ id: string }>, limitMs?: number) {
+    async openSession(name: string, opening: Promise<{ id: string }>) {
       try {
-        const { id } = await createStartSteps(log, limitMs).local(name, opening);
+        const { id } = await createStartSteps(log).local(name, opening);
         goOn();
         sessionId = id;
       } catch (error) {

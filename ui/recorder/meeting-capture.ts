@@ -33,8 +33,6 @@ const NOTE_QUALITY = 0.82;
 /** Where the system's sound comes with the picture of a display, and that picture is wanted by nobody. */
 const SMALLEST_DISPLAY = { frameRate: 1, width: 16, height: 16 };
 const SYSTEM_SOUND_LIMIT_MS = 4000;
-/** The meeting is promised a place in the library, whose drive may be asleep. */
-const SESSION_WITHIN_MS = 60_000;
 
 const NOTHING_TO_HEAR = 'Allow the microphone or system audio to record the meeting.';
 const NO_PICTURE = 'Allow screen capture to record the meeting video.';
@@ -202,7 +200,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
       video: withPicture,
       mime: encoder?.mime,
     });
-    await attempt.openSession('beginMeetingRecording', opening, SESSION_WITHIN_MS);
+    await attempt.openSession('beginMeetingRecording', opening);
   }
 
   /** The meeting is recorded without captions as well. */

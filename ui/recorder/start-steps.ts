@@ -11,8 +11,8 @@ const LOCAL_STEP_MS = 2000;
 export type StartSteps = ReturnType<typeof createStartSteps>;
 
 /** The waits of a start: each is logged, and none is longer than the start may take. */
-export function createStartSteps(log: StepLog, limitMs = DEFAULT_WAIT_MS) {
-  const deadline = Date.now() + limitMs;
+export function createStartSteps(log: StepLog) {
+  const deadline = Date.now() + DEFAULT_WAIT_MS;
   const leftMs = () => Math.max(0, deadline - Date.now());
 
   async function step<Value>(name: string, work: Promise<Value>, limitMs: number): Promise<Value> {
