@@ -109,6 +109,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
   const { libraryContext } = parts;
   const inTurn = createTurns();
   const leftPages = createNotedIds(parts.leftPagesFile);
+  /** Pages that are online and whose link has no row yet. */
+  const beingMade = new Set<string>();
   const nothingToShare = () => userError('NOTHING_TO_SHARE', 'Nothing to share for this recording.');
   const signedOut = () => userError('SIGNED_OUT', 'Sign in to create cloud share links.');
 
@@ -212,6 +214,9 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       });
       shareId = registered.share?.id ?? '';
       if (!shareId) throw userError('NO_SHARE_ID', 'Admin API did not return a share id.');
+      // The program can be killed before there is a row, and nobody else knows of the page.
+      beingMade.add(shareId);
+      leftPages.add(shareId, began.accountId);
       const urls = await readUrls(storage, keys, registered, retentionDays * DAY_SECONDS);
       // Only now: until there is another address, the earlier one can be opened.
       await endEarlier();
@@ -235,6 +240,7 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
         `INSERT INTO share_links (${COLUMNS}) VALUES (${COLUMNS.map(() => '?')})`,
         COLUMNS.map((column) => link[column]),
       );
+      leftPages.remove(shareId);
       const entry = { channel: 'link', name: 'Online link', url: registered.watchUrl, shared_at: link.created_at };
       await ledger.rememberRecordingShare(id, entry).catch(() => {});
       return mapShareLink(link, urls);
@@ -242,6 +248,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       if (shareId) await takePageBack(shareId, began.accountId);
       await storage.discard();
       throw error;
+    } finally {
+      beingMade.delete(shareId);
     }
   }
 
@@ -309,7 +317,11 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     const { signedIn } = await account.statusSoon();
     if (!signedIn || !isOwnUser()) return;
     const { accountId, folder } = libraryContext();
-    for (const shareId of leftPages.of(accountId)) await takePageBack(shareId, accountId);
+    for (const shareId of leftPages.of(accountId).filter((left) => !beingMade.has(left))) {
+      const links = await catalogue.all('SELECT id FROM share_links WHERE admin_share_id = ?', [shareId]);
+      if (links.length) leftPages.remove(shareId);
+      else await takePageBack(shareId, accountId);
+    }
     if (!existsSync(folder)) return;
     const left = await catalogue.all<{ recording_id: string }>(
       `SELECT DISTINCT recording_id FROM share_links WHERE recording_id NOT IN (SELECT id FROM recordings)
