@@ -154,6 +154,23 @@ test('what was uploaded goes again when the link can’t be made, also from the 
   await bucket.stop();
 });
 
+test('a film in a bucket that is not set up any more does not count as taken back', async () => {
+  const bucket = await startBucket();
+  const films = { s3Endpoint: bucket.address, s3Bucket: 'films', s3AccessKey: 'access-key', s3Secret: 'secret' };
+  settings = { ...settings, ...films };
+  const { videoUrl } = await links.createShareLinks('film_1', CONSENT);
+  for (const now of [{ s3Bucket: 'others' }, NO_BUCKET]) {
+    settings = { ...settings, ...now };
+    await expect(links.revokeShareLinksFor('film_1')).rejects.toThrow(`${bucket.address}/films/`);
+  }
+  // It keeps nobody from making the next link, and isn't forgotten for that.
+  await links.createShareLinks('film_1', CONSENT);
+  settings = { ...settings, ...films };
+  await links.revokeShareLinksFor('film_1');
+  expect([await status(videoUrl), await links.listShareLinks('film_1')]).toEqual([404, []]);
+  await bucket.stop();
+});
+
 test('where both have no room, or only one place, the earlier link makes way before the next one is there', async () => {
   const slots = vi.spyOn(account, 'requestShareUpload');
   await links.createShareLinks('film_1', CONSENT);

@@ -7,7 +7,7 @@ import { accountChanged, type LibraryContext, stillBound } from '../account/libr
 import { createNotedIds } from '../core/noted-ids';
 import { createTurns } from '../core/one-after-another';
 import type { Settings } from '../core/settings-values';
-import { type UserError, userError } from '../core/user-error';
+import { codeOf, type UserError, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
 import type { Catalogue, CatalogueRow } from '../library/catalogue/catalogue';
 import { meetingMediaIn } from '../library/meeting-folders';
@@ -47,15 +47,19 @@ type LinkRow = Record<
 > &
   Record<'admin_share_id' | 'watch_url' | 'access' | 'viewer_emails' | 'storage_source', string | null> & {
     retention_days: number | null;
+    /** Of a file in the user's own bucket: signed here, and good for a week at most. */
+    file_url: string | null;
   };
 
 const COLUMNS = [
   ...(['id', 'recording_id', 'created_at', 'expires_at', 'video_key', 'transcript_key', 'admin_share_id'] as const),
-  ...(['watch_url', 'access', 'retention_days', 'viewer_emails', 'storage_source'] as const),
+  ...(['watch_url', 'access', 'retention_days', 'viewer_emails', 'storage_source', 'file_url'] as const),
 ];
 
 const DAY_SECONDS = 24 * 60 * 60;
 const HOUR_MS = 60 * 60 * 1000;
+const ANSWERS_WITHIN_MS = 10_000;
+const STILL_ONLINE = 'FILM_STILL_ONLINE';
 
 type ReadUrls = Pick<ShareLinkView, 'videoUrl' | 'transcriptUrl'>;
 
@@ -188,7 +192,10 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     };
     const endEarlier = async () => {
       requireWanted();
-      await revoke(id);
+      await revoke(id).catch((error) => {
+        // Its row stays, and whoever deletes the recording hears of it.
+        if (codeOf(error) !== STILL_ONLINE) throw error;
+      });
     };
     const earlierKeys = (await linksOf(id)).flatMap(({ video_key, transcript_key }) => [video_key, transcript_key]);
     const storage = chooseShareStorage(place, account, {
@@ -234,6 +241,7 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
         retention_days: retentionDays,
         viewer_emails: JSON.stringify(viewerEmails),
         storage_source: storage.source,
+        file_url: (storage.isOwn && (urls.videoUrl ?? urls.transcriptUrl)) || null,
       };
       if (!stillBound(libraryContext, began)) throw signedOut();
       await catalogue.run(
@@ -301,11 +309,17 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
         `Could not revoke the online share (${why}). Nothing was deleted. Retry to try again.`,
       );
     }
-    for (const row of rows.filter(({ storage_source }) => storage_source === 'user')) {
-      for (const key of [row.video_key, row.transcript_key]) await removeOnlineKey(place, key).catch(unlessGone);
+    const stillOnline: string[] = [];
+    for (const row of rows) {
+      const keys = row.storage_source === 'user' ? [row.video_key, row.transcript_key] : [];
+      for (const key of keys) await removeOnlineKey(place, key).catch(unlessGone);
+      // It can lie in another bucket than the one that is set up by now.
+      if (row.file_url && (await canBeRead(row.file_url))) stillOnline.push(row.file_url.replace(/\?.*/, ''));
+      else if (stillBound(libraryContext, began)) await catalogue.run('DELETE FROM share_links WHERE id = ?', [row.id]);
     }
-    if (rows.length && stillBound(libraryContext, began)) {
-      await catalogue.run('DELETE FROM share_links WHERE recording_id = ?', [recordingId]);
+    if (stillOnline.length) {
+      const where = `A shared file is still online, in a bucket that is no longer set up here: ${stillOnline.join(', ')}.`;
+      throw userError(STILL_ONLINE, `${where} Delete it there, or set that bucket up again, and retry.`);
     }
     return { ok: true, onlineRevoked: registered.length, unregistered: rows.length - registered.length };
   }
@@ -347,6 +361,14 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       await revokeLeftLinks();
     },
   };
+}
+
+/** Whether whoever has the address still gets the file. */
+async function canBeRead(address: string): Promise<boolean> {
+  const firstByte = { headers: { Range: 'bytes=0-0' }, signal: AbortSignal.timeout(ANSWERS_WITHIN_MS) };
+  const answer = await fetch(address, firstByte).catch(() => null);
+  await answer?.body?.cancel();
+  return answer?.ok ?? false;
 }
 
 /** A bucket that no longer exists holds nothing either. */

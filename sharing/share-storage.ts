@@ -25,6 +25,8 @@ export type ShareKeys = { videoKey: string | null; transcriptKey: string | null 
 /** A place for the files of one link. It knows what it has begun to store, so that all of that can go again. */
 export type ShareStorage = {
   source: 'user' | 'global';
+  /** Whether only the user can delete there. */
+  isOwn: boolean;
   upload: (files: SharedFiles, signal?: AbortSignal) => Promise<ShareKeys>;
   discard: () => Promise<void>;
   /** An address that reads an object, for a place that needs one signed here. */
@@ -78,6 +80,7 @@ function bucketStorage(settings: Settings, { recordingId, userId, extension, ear
   };
   return {
     source: 'user',
+    isOwn: !orgId,
     async upload({ video, transcript }, signal) {
       return {
         videoKey: video && (await put(keys.videoKey, video, signal)),
@@ -108,6 +111,7 @@ function hostedStorage(account: Account, { recordingId, userId, extension, earli
   };
   return {
     source: 'global',
+    isOwn: false,
     async upload({ video, transcript }, signal) {
       const slot = await account.requestShareUpload({
         sourceRecordingId: recordingId,

@@ -20,6 +20,7 @@ const ADDED_COLUMNS: [table: string, column: string, type: string][] = [
   ['share_links', 'storage_source', 'TEXT'],
   ['recordings', 'summary_by', 'TEXT'],
   ['recordings', 'export_made_of', 'TEXT'],
+  ['share_links', 'file_url', 'TEXT'],
 ];
 
 const OPTIONAL_TABLES = ['slack_shares'];
