@@ -27,7 +27,7 @@ type Outside = {
   libraryContext: () => LibraryContext;
   /** Whether this user's library is in use. During a capture another one can have signed in. */
   isBound: (userId: string) => boolean;
-  imported: Pick<ImportedIds, 'read'>;
+  imported: ImportedIds;
   phone: Pick<PhoneImport, 'phoneIdTaken' | 'importPhoneFile'>;
 };
 
@@ -74,6 +74,8 @@ export function createCloudPull({ account, libraryContext, isBound, imported, ph
       if (!isTheirs()) return;
       failed.add(id);
       const isHere = known.has(id) || (await phone.phoneIdTaken(id));
+      // Another computer can have brought it into this library.
+      if (isHere && !known.has(id) && isTheirs()) imported.add(id);
       if (isHere ? !item.receivedAt : await fetchItem(id, item, began)) await confirm(id);
       failed.delete(id);
     }

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,11 +7,13 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Account, createAccount } from '../../account/account';
 import { workingFolder } from '../../core/working-folder';
 import type { Library } from '../../library/library';
-import type { MeetingView } from '../../library/meeting-view';
+import { meetingMediaIn } from '../../library/meeting-folders';
 import type { RecordingView } from '../../library/recording-view';
 import { readSidecar } from '../../library/sidecar';
-import { openRecordings } from '../../tests/captures';
+import type { StorageSettings } from '../../library/storage';
+import { encryptLibrary } from '../../tests/encrypted-library';
 import { makeMedia } from '../../tests/media';
+import { startMeetings } from '../../tests/meetings';
 import { sendFromPhone } from '../../tests/phone-sender';
 import { environmentFor, type LocalServices, startLocalServices } from '../../tools/services';
 import { createPhone } from './phone';
@@ -22,42 +24,32 @@ const folder = mkdtempSync(join(tmpdir(), 'tavlo-phone-test-'));
 const home = join(folder, 'library');
 let services: LocalServices;
 let account: Account;
-let library: Awaited<ReturnType<typeof openRecordings>>;
+let here: Awaited<ReturnType<typeof startMeetings>>;
 let film: Buffer;
 let accountId = 'ann';
 let signedIn = 'ann';
 let keyringIsOpen = true;
 const shown: RecordingView[] = [];
-const meetings = new Map<string, MeetingView>();
 const secrets = new Map<string, unknown>();
 
-const openPhone = () =>
+/** The data folder is that of the computer. */
+const openPhone = (userData = folder) =>
   createPhone({
-    userData: folder,
+    userData,
     secrets: {
       secretStorageReady: () => keyringIsOpen,
       readJsonSecret: (name) => (keyringIsOpen ? secrets.get(name) : undefined),
       writeJsonSecret: (name, value) => ({ ok: Boolean(secrets.set(name, value)) }),
     },
     account,
-    accountHome: () => folder,
-    settings: library.settings,
-    libraryContext: () => ({ accountId, folder: home, generation: 1 }),
+    accountHome: () => userData,
+    settings: () => ({ localBucket: home }) as StorageSettings,
+    libraryContext: () => ({ accountId, folder: home, generation: here.catalogue.generation() }),
     isBound: () => signedIn === accountId,
-    catalogue: library.catalogue,
-    library: { recordings: library.recordings } as Library,
-    meetings: {
-      findView: async (id) => meetings.get(id) ?? null,
-      newFolder: (title) => ({ title, folder: join(home, title) }),
-      createMeeting: async (_context, row) => meetings.set(row.id, { ...row } as unknown as MeetingView),
-    },
-    ownedFiles: {
-      async copyPlainFile(source, path) {
-        mkdirSync(join(path, '..'), { recursive: true });
-        await import('node:fs/promises').then(({ copyFile }) => copyFile(source, path));
-      },
-      protectAtRest: async () => {},
-    },
+    catalogue: here.catalogue,
+    library: { recordings: here.recordings } as Library,
+    meetings: here.meetings,
+    ownedFiles: encryptLibrary({ folder: userData, library: home }),
     showRecording: (view) => shown.push(view),
     onStatus: () => {},
   });
@@ -72,14 +64,14 @@ beforeAll(async () => {
   account.configure({ config: {}, loadSession: () => null, saveSession: () => ({ ok: true }) });
   await account.signInWithPassword('ann@tavlo.test', 'correct horse');
   mkdirSync(join(home, 'videos'), { recursive: true });
-  library = await openRecordings({ folder, library: home });
+  here = await startMeetings({ folder, library: home });
   film = readFileSync(makeMedia(join(folder, 'film.mp4'), { seconds: 1 }));
   phone = openPhone();
   await phone.applyPhoneReceiver(true);
 });
 afterAll(async () => {
   await phone.applyPhoneReceiver(false);
-  await library.catalogue.close();
+  await here.close();
   await services.close();
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true, force: true });
@@ -147,6 +139,14 @@ test('a recording goes to whom the phone has sent it, or stays on the phone', as
   expect(await send({ keyFrom: code, id: 'for_ann' })).toBe(OK);
 });
 
+test('meetings that arrive at the same moment keep their own sound', async () => {
+  const { code } = phone.status();
+  const ids = ['mtg_1', 'mtg_2', 'mtg_3', 'mtg_4', 'mtg_5'];
+  expect(await Promise.all(ids.map((id) => send({ code, id })))).toEqual(ids.map(() => OK));
+  const views = await Promise.all(ids.map((id) => here.meetings.findView(id)));
+  expect(new Set(views.map((view) => meetingMediaIn(view?.folder_path ?? ''))).size).toBe(5);
+});
+
 test.each([
   ['{"bytes":3}', null],
   ['{"bytes":3}\nab', { header: { bytes: 3 }, body: 'ab', missing: 1 }],
@@ -181,11 +181,12 @@ test('connections on which nothing comes keep no phone away', async () => {
   for (const socket of idle) socket.destroy();
 });
 
+const add = (recordingId: string, more = {}) =>
+  services.addPhoneRecording('ann@tavlo.test', { recordingId, contentType: 'video/mp4', ...more }, film);
+
 test('recordings from the account come once, also after they were deleted here, and one that fails holds up none', async () => {
   await send({ code: phone.status().code, id: 'both_ways' });
-  await library.catalogue.run("DELETE FROM recordings WHERE id = 'both_ways'");
-  const add = (recordingId: string, more = {}) =>
-    services.addPhoneRecording('ann@tavlo.test', { recordingId, contentType: 'video/mp4', ...more }, film);
+  await here.recordings.deleteRecording('both_ways');
   add('both_ways');
   add('cloud_1', { title: 'Harbour' });
   add('mtg_7', {
@@ -194,7 +195,7 @@ test('recordings from the account come once, also after they were deleted here, 
     speakers: [{ speaker: 'Omar', text: 'Done.' }, { text: 'Good.' }],
   });
   const end = services.disturb({ path: '/me/mobile/library/cloud_1/download', status: 500, answer: {} });
-  const pulled = async (id: string) => library.catalogue.get('SELECT id FROM recordings WHERE id = ?', [id]);
+  const pulled = async (id: string) => here.catalogue.get('SELECT id FROM recordings WHERE id = ?', [id]);
   const pull = async () => {
     const looks = services.calls.length;
     openPhone().libraryOpened();
@@ -206,11 +207,10 @@ test('recordings from the account come once, also after they were deleted here, 
   await pull();
   await expect.poll(() => pulled('cloud_1'), WAIT).toMatchObject({ id: 'cloud_1' });
   await expect
-    .poll(() => meetings.get('mtg_7'), WAIT)
+    .poll(() => here.meetings.findView('mtg_7'), WAIT)
     .toMatchObject({ title: 'Standup', transcript: 'Omar: Done.\nGood.' });
-  expect(existsSync(join(home, 'Standup', 'video.mp4'))).toBe(true);
 
-  await library.catalogue.run("DELETE FROM recordings WHERE id = 'cloud_1'");
+  await here.recordings.deleteRecording('cloud_1');
   await pull();
   // Somebody else has signed in, and the library is still that of the one before.
   add('of_bob');
@@ -219,6 +219,20 @@ test('recordings from the account come once, also after they were deleted here, 
   await new Promise((later) => setTimeout(later, 300));
   signedIn = 'ann';
   for (const id of ['cloud_1', 'both_ways', 'of_bob']) expect(await pulled(id)).toBeNull();
+});
+
+test('on another computer, the library gets nothing from the account that it has or that was deleted from it', async () => {
+  const films = () => readdirSync(join(home, 'videos')).filter((name) => name.endsWith('.mp4'));
+  const before = films();
+  add('take_1');
+  add('new');
+  await here.close();
+  const computer = join(folder, 'other');
+  mkdirSync(computer);
+  here = await startMeetings({ folder: computer, library: home });
+  openPhone(computer).libraryOpened();
+  await expect.poll(films, WAIT).toContain('new.mp4');
+  expect(films().filter((name) => !before.includes(name))).toEqual(['new.mp4', 'of_bob.mp4']);
 });
 
 test.each([

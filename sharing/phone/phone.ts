@@ -41,7 +41,7 @@ type PhoneParts = {
 
 /** Recordings from the phone, over the own network and from the account. */
 export function createPhone({ userData, secrets, account, libraryContext, library, ownedFiles, ...parts }: PhoneParts) {
-  const imported = createImportedIds(parts.accountHome);
+  const imported = createImportedIds(parts.accountHome, () => parts.settings().localBucket);
   const phoneImport = createPhoneImport({
     ...parts,
     imported,
