@@ -291,6 +291,7 @@ export function createMeetings(parts: MeetingsParts) {
     records,
     newFolder,
     createMeeting: records.createMeeting,
+    changeMeeting: records.changeMeeting,
     notifyMeetingUpdated,
     /** As questions across meetings see them. */
     askedMeetings: () => askedMeetings({ catalogue, reads, folders, records }),

@@ -6,13 +6,22 @@ import { type LibraryContext, stillBound } from '../../account/library-context';
 import { createTurns } from '../../core/one-after-another';
 import { userError } from '../../core/user-error';
 import type { Catalogue } from '../../library/catalogue/catalogue';
+import type { NewRecording } from '../../library/change-recording';
 import { probeDurationMs } from '../../library/media/media-tools';
 import { ensureVideoThumb } from '../../library/media/thumbnails';
+import { meetingMediaIn } from '../../library/meeting-folders';
 import type { MeetingRow } from '../../library/meeting-row';
 import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingRow, RecordingView } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
-import { commitFile, requireLibraryFolder, type StorageSettings, writeSidecar } from '../../library/storage';
+import {
+  commitNewFile,
+  localFile,
+  makeLasting,
+  type StorageSettings,
+  writeMeetingMeta,
+  writeSidecar,
+} from '../../library/storage';
 import { parseTags } from '../../library/tags';
 import type { ImportedIds } from './imported-ids';
 import {
@@ -35,6 +44,9 @@ export const libraryId = (id: string) =>
 export const nobodyHere = () => userError('SIGNED_OUT', 'Nobody is signed in who could get this recording.');
 
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+const hasSound = (folder: string) =>
+  existsSync(folder) &&
+  readdirSync(folder).some((name) => /^(?:video|audio)\./.test(name) && sizeOf(join(folder, name)) > 0);
 
 /** What the phone's meetings need of those here. */
 export type MeetingsHere = {
@@ -45,6 +57,7 @@ export type MeetingsHere = {
     context: LibraryContext,
     meeting: Pick<MeetingRow, 'id' | 'title' | 'created_at' | 'folder_path'> & Partial<MeetingRow>,
   ) => Promise<unknown>;
+  changeMeeting: (context: LibraryContext, id: string, folder: string, edit: () => object) => Promise<unknown>;
 };
 
 type Outside = {
@@ -52,7 +65,7 @@ type Outside = {
   recordings: Pick<
     Recordings,
     | ('recordingFile' | 'mapRecording' | 'recordingRowById' | 'tags')
-    | ('storedRow' | 'addRecording' | 'removeRecording')
+    | ('storedRow' | 'addRecording' | 'changeRecording' | 'removeRecording')
   >;
   meetings: MeetingsHere;
   settings: () => StorageSettings;
@@ -64,8 +77,6 @@ type Outside = {
   /** A new recording counts like a capture. */
   reportGrowthEvent: (type: string) => Promise<unknown>;
 };
-
-type StoredFiles = { video: { key: string; path: string; mode: string }; thumb: { key: string; path: string } };
 
 export type PhoneImport = ReturnType<typeof createPhoneImport>;
 
@@ -89,8 +100,8 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
     if (!began.accountId || !stillBound(libraryContext, began)) throw nobodyHere();
   }
 
-  /** A library key that no other recording has, nor a file beside one. */
-  async function freeKey(id: string, extension: string): Promise<{ stem: string; key: string }> {
+  /** The names of recordings, and of files beside them, that begin with an id. */
+  async function takenNames(id: string): Promise<Set<string>> {
     const folder = join(settings().localBucket, 'videos');
     const stored = await catalogue.all<{ video_key: string }>(
       'SELECT video_key FROM recordings WHERE video_key LIKE ?',
@@ -100,27 +111,46 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
       ...stored.map(({ video_key }) => basename(video_key)),
       ...(existsSync(folder) ? readdirSync(folder) : []),
     ];
-    const taken = new Set(names.map((name) => name.split('.', 1)[0]));
-    for (let number = 1; ; number += 1) {
-      const stem = number === 1 ? id : `${id}-${number}`;
-      if (!taken.has(stem)) return { stem, key: `videos/${stem}${extension}` };
-    }
+    return new Set(names.map((name) => name.split('.', 1)[0] ?? ''));
   }
 
-  async function importCapture(id: string, meta: PhoneFileMeta, began: LibraryContext): Promise<RecordingView | null> {
-    const { stem, key } = await freeKey(id, extname(meta.filePath) || '.bin');
+  /** The lost film of a recording goes back to its place, if that is still free. */
+  async function bringIn(id: string, film: string, lost: RecordingView | null, began: LibraryContext) {
+    const extension = extname(film) || '.bin';
+    const taken = await takenNames(id);
     requireBound(began);
     const place = { ...settings() };
-    const { path, mode } = await commitFile(place, key, meta.filePath);
+    let key = lost?.video_key ?? '';
+    let isStored = extname(key) === extension && (await commitNewFile(place, key, film));
+    for (let number = 1; !isStored; number += 1) {
+      const stem = number === 1 ? id : `${id}-${number}`;
+      key = `videos/${stem}${extension}`;
+      isStored = !taken.has(stem) && (await commitNewFile(place, key, film));
+    }
+    return { place, key, path: localFile(place, key) ?? '' };
+  }
+
+  async function importCapture(id: string, meta: PhoneFileMeta, lost: RecordingView | null, began: LibraryContext) {
+    const { place, key, path } = await bringIn(id, meta.filePath, lost, began);
     let thumb = { key: '', path: '' };
     try {
       const durationMs = meta.durationMs || (await probeDurationMs(path).catch(() => 0));
-      if (isVideoCapture(meta)) thumb = await ensureVideoThumb(place, path, stem);
-      const tags = [await recordings.tags.rememberTag(FROM_PHONE)];
-      await addRow(began, id, { ...meta, durationMs }, tags, { video: { key, path, mode }, thumb });
+      if (isVideoCapture(meta)) thumb = await ensureVideoThumb(place, path, basename(key, extname(key)));
+      const told = { ...captureTitleAndStart({ ...meta, durationMs }), duration_ms: durationMs };
+      const { title, created_at, duration_ms } = lost ?? told;
+      const files = { video_key: key, video_path: path, thumb_key: thumb.key, thumb_path: thumb.path };
+      const row = { id, title, created_at, duration_ms, mime_type: meta.mimeType, ...files };
+      await addRow(began, row, meta);
+      // One whose film was lost has kept its row, with all that the user has made of it.
+      if (lost) await recordings.changeRecording(began, id, () => ({ mime_type: meta.mimeType, ...files }));
+      // The phone's id is all that its name tells: on another computer, this alone knows what the recording is called.
+      writeSidecar(path, row);
     } catch (error) {
       // A server that is gone before it answers may have stored the row all the same.
-      const isStored = await storedRow(id).then(Boolean, () => true);
+      const isStored = await storedRow(id).then(
+        (row) => row?.video_key === key,
+        () => true,
+      );
       // The phone still has it and sends it again; without its row it would come in twice.
       if (!isStored) await Promise.all([path, thumb.path].map((file) => file && rm(file, { force: true })));
       throw error;
@@ -132,54 +162,48 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
     return view;
   }
 
-  async function addRow(
-    began: LibraryContext,
-    id: string,
-    meta: PhoneFileMeta,
-    tags: string[],
-    { video, thumb }: StoredFiles,
-  ) {
-    const { title, created_at } = captureTitleAndStart(meta);
-    const row = {
-      id,
-      title,
-      created_at,
-      duration_ms: meta.durationMs,
+  const addRow = async (began: LibraryContext, row: NewRecording, meta: PhoneFileMeta) =>
+    recordings.addRecording(began, {
+      ...row,
       width: 0,
       height: 0,
       quality: 'balanced',
-      mime_type: meta.mimeType,
-      storage_mode: video.mode,
-      video_key: video.key,
-      video_path: video.path,
-      thumb_key: thumb.key,
-      thumb_path: thumb.path,
-      tags: JSON.stringify(tags),
+      storage_mode: 'local',
+      tags: JSON.stringify([await recordings.tags.rememberTag(FROM_PHONE)]),
       transcript: labeledTranscript(meta),
       ai_notes: meta.summary || meta.notes,
-    };
-    await recordings.addRecording(began, row);
-    // The phone's id is all that its name tells: on another computer, this alone knows what the recording is called.
-    const { duration_ms, mime_type, thumb_key, thumb_path, video_key } = row;
-    writeSidecar(video.path, { id, title, created_at, duration_ms, mime_type, thumb_key, thumb_path, video_key });
-  }
+    });
 
   async function importMeeting(id: string, meta: PhoneFileMeta, began: LibraryContext): Promise<MeetingView | null> {
     const old = await storedRow(id);
     const known = await meetingOf(id);
-    if (known) {
+    const isLost = known?.keep_audio && !hasSound(known.folder_path) && existsSync(meta.filePath);
+    if (known && !isLost) {
       if (old) await dropMisfiled(began, old, known.folder_path);
       return known;
     }
     requireBound(began);
+    const folder = await (known ? bringSoundBack(known, meta, began) : addMeeting(id, meta, old, began));
+    if (old) await dropMisfiled(began, old, folder);
+    await protectAtRest(meetingMediaIn(folder));
+    const view = await meetings.findView(id, folder);
+    // The main window takes it for a recording, and reads the list of meetings again as well.
+    if (view) parts.showRecording(view as unknown as RecordingView);
+    return view;
+  }
+
+  /** What it is copied from goes afterwards, here or on the phone. */
+  async function copyIn(source: string, media: string) {
+    await copyPlainFile(source, media);
+    await makeLasting(media, source);
+  }
+
+  async function addMeeting(id: string, meta: PhoneFileMeta, old: RecordingRow | null, began: LibraryContext) {
     const source = existsSync(meta.filePath) ? meta.filePath : old ? recordings.recordingFile(old) : '';
     const { title, folder } = meetings.newFolder(meta.title || old?.title || FROM_PHONE);
     const media = source && join(folder, meetingMediaName({ ...meta, filePath: source }));
     try {
-      if (media) {
-        requireLibraryFolder(settings());
-        await copyPlainFile(source, media);
-      }
+      if (media) await copyIn(source, media);
       const durationMs =
         meta.durationMs || old?.duration_ms || (media && (await probeDurationMs(media).catch(() => 0))) || 0;
       requireBound(began);
@@ -195,27 +219,32 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
         summary: meta.summary || old?.ai_notes || '',
         tags: [await recordings.tags.rememberTag(FROM_PHONE)],
       });
+      return folder;
     } catch (error) {
       // Half a meeting would be listed like any other, and one more with each new attempt.
       await rm(folder, { recursive: true, force: true }).catch(() => {});
       throw error;
     }
-    if (old) await dropMisfiled(began, old, folder);
-    if (media) await protectAtRest(media);
-    const view = await meetings.findView(id, folder);
-    // The main window takes it for a recording, and reads the list of meetings again as well.
-    if (view) parts.showRecording(view as unknown as RecordingView);
-    return view;
+  }
+
+  /** Somebody may have removed the sound of a meeting in the file manager, or its whole folder. */
+  async function bringSoundBack({ id, title, folder_path }: MeetingView, meta: PhoneFileMeta, began: LibraryContext) {
+    let folder = folder_path;
+    if (!existsSync(folder)) {
+      ({ folder } = meetings.newFolder(title));
+      // By its id, the record finds the folder.
+      writeMeetingMeta(folder, { id });
+      await meetings.changeMeeting(began, id, folder, () => ({}));
+    }
+    await copyIn(meta.filePath, join(folder, meetingMediaName(meta)));
+    return folder;
   }
 
   /** The recording goes only when its sound is safe in the folder of the meeting. */
   async function dropMisfiled(began: LibraryContext, old: RecordingRow, folder: string) {
     if (!isMisfiledPhoneMeeting(old)) return;
     const media = recordings.recordingFile(old);
-    const hasCopy =
-      existsSync(folder) &&
-      readdirSync(folder).some((name) => /^(?:video|audio)\./.test(name) && sizeOf(join(folder, name)));
-    if (media && !hasCopy) {
+    if (media && !hasSound(folder)) {
       console.warn(`tavlo: phone-sync migrate meeting: ${old.id} stays a recording, its meeting has no sound`);
       return;
     }
@@ -234,9 +263,11 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
   async function importOnce(id: string, meta: PhoneFileMeta, began: LibraryContext) {
     requireBound(began);
     if (isPhoneMeeting(meta)) return importMeeting(id, meta, began);
-    const known = await rowOf(id);
-    if (known) return recordings.mapRecording(known);
-    return (await meetingOf(id)) ?? importCapture(id, meta, began);
+    const row = await rowOf(id);
+    const known = await recordings.mapRecording(row);
+    // On our word, the phone may delete its own.
+    if (known?.size_bytes) return known;
+    return (row ? null : await meetingOf(id)) ?? importCapture(id, meta, known, began);
   }
 
   /**

@@ -147,6 +147,33 @@ test('meetings that arrive at the same moment keep their own sound', async () =>
   expect(new Set(views.map((view) => meetingMediaIn(view?.folder_path ?? ''))).size).toBe(5);
 });
 
+test('what was lost here comes back when the phone sends it again, to all that the user has made of it', async () => {
+  const { code } = phone.status();
+  const again = async (id: string, lost: () => Promise<string>) => {
+    expect(await send({ code, id })).toBe(OK);
+    rmSync(await lost(), { recursive: true });
+    expect(await send({ code, id })).toBe(OK);
+  };
+  await again('lost', async () => {
+    const view = await here.recordings.updateRecording('lost', { title: 'Harbour' });
+    return view?.video_path ?? '';
+  });
+  expect(await here.recordings.getRecording('lost')).toMatchObject({
+    title: 'Harbour',
+    video_key: 'videos/lost.mp4',
+    size_bytes: expect.toSatisfy((bytes: number) => bytes >= film.length),
+  });
+  const folderOf = async () => (await here.meetings.findView('mtg_lost'))?.folder_path ?? '';
+  await again('mtg_lost', async () => {
+    await here.ask.updateMeeting('mtg_lost', { notes: 'Ask Omar.' });
+    return meetingMediaIn(await folderOf());
+  });
+  expect(meetingMediaIn(await folderOf())).toMatch(/video.mp4$/);
+  await again('mtg_lost', folderOf);
+  expect(meetingMediaIn(await folderOf())).toMatch(/video.mp4$/);
+  expect(await here.meetings.findView('mtg_lost')).toMatchObject({ title: 'Walk', notes: 'Ask Omar.' });
+});
+
 test.each([
   ['{"bytes":3}', null],
   ['{"bytes":3}\nab', { header: { bytes: 3 }, body: 'ab', missing: 1 }],
