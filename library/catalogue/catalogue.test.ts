@@ -4,7 +4,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -220,12 +219,13 @@ describe('the in-memory engine', () => {
     const db = createCatalogue(withoutEmbedded);
     await db.open({ sqlitePath, schemaSql });
     await vi.waitFor(() => expect(existsSync(sqlitePath)).toBe(true));
-    renameSync(dirname(sqlitePath), join(folder, 'away'));
+    const inTheWay = `${sqlitePath}.new`;
+    mkdirSync(inTheWay);
     const add = 'INSERT INTO tags (name) VALUES (?)';
     await db.run(add, ['waiting']);
     await vi.waitFor(() => expect(logged).toHaveBeenCalled());
-    await expect(db.run(add, ['refused'])).rejects.toMatchObject({ code: 'ENOENT' });
-    renameSync(join(folder, 'away'), dirname(sqlitePath));
+    await expect(db.run(add, ['refused'])).rejects.toThrow(inTheWay);
+    rmSync(inTheWay, { recursive: true });
     await db.run(add, ['later']);
     await db.close();
     await db.open({ sqlitePath, schemaSql });
