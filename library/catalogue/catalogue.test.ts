@@ -750,6 +750,26 @@ describe('a damaged file', () => {
     await db.close();
   });
 
+  test('keeps nobody in a shared database', async () => {
+    const sqlitePath = newFile();
+    const choice = { kind: 'postgres', postgresUrl: await newDatabase(), sqlitePath, schemaSql, isOurs: () => true };
+    const db = createCatalogue(outside);
+    await db.open(choice);
+    const add = 'INSERT INTO recordings (id, transcript) VALUES (?, ?)';
+    await db.transaction(Array.from({ length: 300 }, (_, id) => [add, [`${id}`, `${id} `.repeat(900)]]));
+    await db.ownFileCaughtUp(sqlitePath);
+    const bytes = readFileSync(sqlitePath);
+    const page = Math.floor(bytes.indexOf('150 150') / 4096) * 4096;
+    bytes.writeUInt32BE(bytes.readUInt32BE(24) + 1, 24); // else it works on with what it remembers of the file
+    writeFileSync(sqlitePath, bytes.fill(0xff, page, page + 4096));
+    await db.exec("UPDATE recordings SET title = 'New'");
+    await db.ownFileCaughtUp(sqlitePath);
+    await db.open({ ...choice, kind: 'sqlite' });
+    expect((await db.all('SELECT transcript FROM recordings')).length).toBeGreaterThan(290);
+    expect(told).toHaveLength(1);
+    await db.close();
+  });
+
   test('serves on where the disk has no room for a new one, and is rescued when it has', async () => {
     const path = await damagedFile();
     const onFullDisk = createCatalogue({ ...outside, openEmbedded: openWithRoomFor(300) });

@@ -6,6 +6,7 @@ import { type CatalogueEngine, type CatalogueRow, type StoredValue, singleStatem
 import { columnNames } from './catalogue-migrations';
 import { isRefused, type PostgresEngine } from './catalogue-postgres';
 import { CATALOGUE_KEYS, CATALOGUE_TABLES, type CatalogueTable, insertSql, valuesOf } from './catalogue-push';
+import { isDamaged } from './damaged-catalogue';
 
 /**
  * An account's own file and a shared database tell the same of this computer's recordings: the file follows while the
@@ -353,7 +354,9 @@ export async function followDatabase(
       await catchingUp(catchUp);
     } catch (error) {
       await quietly(() => Promise.reject(error));
-      if (!hasEnded && /^(SQLITE_|ENOSPC|EDQUOT)/.test(codeOf(error) ?? '')) throw ownFileBehind(error);
+      // A damaged file is made anew as soon as it is in use, and can't be before.
+      const isOfFile = /^(SQLITE_|ENOSPC|EDQUOT)/.test(codeOf(error) ?? '') && !isDamaged(error);
+      if (!hasEnded && isOfFile) throw ownFileBehind(error);
     }
   }
   void caughtUp().catch(() => {});
