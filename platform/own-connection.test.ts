@@ -1,25 +1,10 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { isRoot, NOBODY, runAs } from '../tests/other-user';
 import { createOwnServer, toOwnProgram } from './own-connection';
-
-const NOBODY = 65_534;
-const others: ChildProcess[] = [];
-afterEach(() => {
-  for (const other of others) other.kill();
-});
-
-/** Another program on this computer; answers what it says first. Only root can play somebody else. */
-async function runAs(uid: number, script: string): Promise<string> {
-  const other = spawn(process.execPath, ['-e', script], { uid, cwd: '/', stdio: ['ignore', 'pipe', 'inherit'] });
-  others.push(other);
-  return String((await once(other.stdout, 'data'))[0]);
-}
-
-const isRoot = process.getuid?.() === 0;
 
 test.runIf(isRoot)('our servers hear no other user of the computer, not even one that hangs up at once', async () => {
   const heard: (string | undefined)[] = [];

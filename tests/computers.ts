@@ -1,13 +1,30 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { environmentFor, startLocalServices } from '../tools/services';
+import { pipeline } from 'node:stream';
+import { environmentFor, type LocalServices, startLocalServices } from '../tools/services';
 import { openBrowser } from './browser';
 import { giveTo, removeFolder, startBus } from './desktop';
 import { openTestDisplay } from './display';
 import { freePort } from './free-port';
 import { programIn } from './program';
 import type { WaylandDesktop } from './wayland-desktop';
+
+/** The services hear only the user who runs them: what another one asks goes through here. */
+async function passOn(addresses: LocalServices['addresses'], closing: (() => unknown)[]) {
+  const passed = { ...addresses };
+  for (const [name, address] of Object.entries(addresses)) {
+    const relay = createServer((socket) => {
+      const service = connect(Number(new URL(address).port), '127.0.0.1');
+      pipeline(socket, service, socket, () => {});
+    });
+    await new Promise<void>((listening) => relay.listen(0, '127.0.0.1', listening));
+    closing.push(() => relay.close());
+    passed[name as keyof typeof passed] = `http://127.0.0.1:${(relay.address() as AddressInfo).port}`;
+  }
+  return passed;
+}
 
 /**
  * Computers that share nothing but the account service: each has the built program, a keyring and a home folder of its
@@ -42,9 +59,10 @@ export async function openComputers() {
       chmodSync(folder, 0o711);
       for (const path of [home, join(home, 'bin')]) giveTo(desktop?.user ?? {}, path);
       await bus.unlockKeyring();
+      const addresses = desktop?.user.uid ? await passOn(services.addresses, closing) : services.addresses;
       const program = programIn(
         {
-          ...environmentFor(services),
+          ...environmentFor({ addresses }),
           TAVLO_RETURN_PORT: String(await freePort()),
           ...environment,
           DISPLAY: display.name,

@@ -103,7 +103,6 @@ const BEHIND_DOORS: [text: string, ...users: string[]][] = [
     'platform/own-connection.ts',
     'speech/tools/whisper-runtime.ts',
     'sharing/phone/phone-receiver.ts',
-    'tools/services/http.ts',
   ],
   ["'upgrade'", 'platform/own-connection.ts'],
   ['createWebWindow', 'platform/linux/browser/web-window.ts', 'platform/linux/platform.ts'],

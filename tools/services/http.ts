@@ -1,8 +1,9 @@
 import { createReadStream, statSync } from 'node:fs';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { createOwnServer } from '../../platform/own-connection';
 
 export type ServiceName =
   'accountApi' | 'webConsole' | 'hostedAi' | 'hostedAuth' | 'modelHub' | 'calendarHosts' | 'adService' | 'slack';
@@ -240,7 +241,8 @@ export async function serve(name: ServiceName, port: number, routes: Route[], tr
     }
   }
 
-  const server = createServer((request, response) => {
+  // Passwords pass through here, and recovery codes lie in the inbox.
+  const server = createOwnServer((request, response) => {
     response.on('error', () => {});
     answer(request, response).catch(() => response.destroy());
   });

@@ -1,4 +1,8 @@
+import { once } from 'node:events';
+import { type IncomingMessage, request } from 'node:http';
 import { resolve } from 'node:path';
+import { json } from 'node:stream/consumers';
+import { toOwnProgram } from '../../platform/own-connection';
 import { accountApiRoutes, createHandoffs } from './account-api';
 import { adServiceRoutes, LOCAL_AD_KEY } from './ad-service';
 import type { CalendarAccount } from './calendar-accounts';
@@ -42,12 +46,12 @@ export type LocalServicesOptions = {
 const IDENTITY_PATH = '/local-services';
 
 /** Services that another run of the program has started on the same folder. Their owner closes them. */
-export async function findLocalServices(folder: string) {
+export async function findLocalServices(folder: string, port = PORTS.accountApi) {
   try {
-    const answer = await fetch(`http://127.0.0.1:${PORTS.accountApi}${IDENTITY_PATH}`, {
-      signal: AbortSignal.timeout(1000),
-    });
-    const found = (await answer.json()) as { folder?: string; addresses: Record<ServiceName, string> };
+    const signal = AbortSignal.timeout(1000);
+    const asking = request({ ...toOwnProgram(port), path: IDENTITY_PATH, signal }).end();
+    const [answer] = (await once(asking, 'response')) as [IncomingMessage];
+    const found = (await json(answer)) as { folder?: string; addresses: Record<ServiceName, string> };
     return found.folder === digest(resolve(folder)) ? { addresses: found.addresses, close: async () => {} } : null;
   } catch {
     return null;

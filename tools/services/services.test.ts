@@ -7,8 +7,9 @@ import { createAccount } from '../../account/account';
 import * as loopback from '../../account/oauth-loopback';
 import { openBrowser } from '../../tests/browser';
 import { freePort } from '../../tests/free-port';
-import { environmentFor, type LocalServices, startLocalServices } from '.';
-import { factorCode } from './credentials';
+import { isRoot, NOBODY, runAs } from '../../tests/other-user';
+import { environmentFor, findLocalServices, type LocalServices, startLocalServices } from '.';
+import { digest, factorCode } from './credentials';
 
 let folder: string;
 let services: LocalServices;
@@ -148,4 +149,19 @@ test('forms of other sites and sign-ins for other addresses are refused', async 
     await fetch(`${console}/login?app_redirect=https://evil.test/auth/callback&next=//evil.test`)
   ).text();
   expect(page).not.toContain('evil.test');
+});
+
+test.runIf(isRoot)('another user of the computer neither reads the inbox nor poses as the services', async () => {
+  const { accountApi, webConsole } = services.addresses;
+  expect(await findLocalServices(folder, Number(new URL(accountApi).port))).toMatchObject({
+    addresses: services.addresses,
+  });
+  const read = `fetch('${webConsole}/inbox').then(({ status }) => console.log(status))`;
+  expect(await runAs(NOBODY, read)).toBe('403\n');
+
+  const identity = JSON.stringify({ folder: digest(folder), addresses: services.addresses });
+  const pose = `require('http').createServer((_, answer) => answer.end('${identity}'))
+    .listen(0, '127.0.0.1', function () { console.log(this.address().port) })`;
+  expect(await findLocalServices(folder, Number(await runAs(0, pose)))).not.toBeNull();
+  expect(await findLocalServices(folder, Number(await runAs(NOBODY, pose)))).toBeNull();
 });
