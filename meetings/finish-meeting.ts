@@ -64,6 +64,8 @@ const STAGING_EXPIRED = 'Meeting staging expired after a restart.';
 export function createFinishMeeting({ running, records, pending, live, saveMeeting, ...parts }: Outside) {
   const { sessions } = running;
   const saves = new Map<string, Promise<MeetingView>>();
+  /** What recorders said at the end, also where no disk has taken it. */
+  const requests = new WeakMap<MeetingSession, FinishMeetingRequest>();
   const inTurn = oneAfterAnother();
   const find = ({ id, folder }: { id: string; folder: string }) => records.findMeeting(id, folder);
   /**
@@ -96,7 +98,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     const { id, folder } = job;
     const meeting = await hold.current();
     if (!sessions.has(job.sessionId)) {
-      // Another account was in use since.
+      // Another account was in use since, or the recovery has brought it in.
       markProcessing(folder);
       const session = openAgain(hold.context, meeting, meetingMediaIn(folder), pending.load(id));
       Object.assign(job, { sessionId: id, session });
@@ -199,6 +201,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     const saving = saves.get(id);
     if (saving) return saving;
     session.ending = 'finish';
+    requests.set(session, request);
     const saved = parts.settled.storing(async () => {
       try {
         const view = await saveMeeting.save(id, session, request);
@@ -215,6 +218,10 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     saves.set(id, saved);
     return saved;
   }
+
+  /** A meeting that could not even be listed. A full disk may have taken no note of it either. */
+  const unlisted = () =>
+    meetingSessions(sessions).findLast(([, { closing, ending, listed }]) => closing && !ending && !listed);
 
   const sessionOf = (meetingId: string) =>
     meetingSessions(sessions).find(([id, { listed, meetingStash }]) =>
@@ -246,8 +253,9 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
 
   async function retryNow(context: LibraryContext, id: string): Promise<MeetingView> {
     const isReady = ({ folder_path: folder = '' }: PendingMeetingJob) => readState(folder)?.status === 'ready';
-    const job = id ? pending.load(id) : (pending.list().findLast((known) => !isReady(known)) ?? null);
-    const meetingId = id || job?.id;
+    const wantedId = id || unlisted()?.[0];
+    const job = wantedId ? pending.load(wantedId) : (pending.list().findLast((known) => !isReady(known)) ?? null);
+    const meetingId = wantedId || job?.id;
     if (!meetingId) throw userError('NOTHING_TO_RETRY', 'Nothing to retry.');
     if (parts.isRecovering(meetingId)) await parts.recoverLeft(meetingId);
     const findStored = () => records.findMeeting(meetingId, job?.folder_path);
@@ -256,7 +264,9 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     if (meeting && (isDone || jobs.has(meetingId))) return records.mapMeeting(meeting);
 
     const [sessionId, session] = sessionOf(meetingId) ?? [];
-    if (sessionId && session) return finish(sessionId, session, { ...job?.meta, id: sessionId });
+    if (sessionId && session) {
+      return finish(sessionId, session, { ...job?.meta, ...requests.get(session), id: sessionId });
+    }
     if (!meeting || !meetingMediaIn(meeting.folder_path)) {
       await parts.recoverLeft(meetingId);
       meeting = await findStored();
@@ -277,6 +287,11 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   return {
     isAtWork,
     whenProcessed: jobs.settled,
+
+    /** For a meeting of this run that came into its folder late: it goes on as after any other end. */
+    goOn({ id, folder_path: folder }: MeetingView, session: MeetingSession, request: FinishMeetingRequest) {
+      void jobs.start({ id, folder, sessionId: id, session, request });
+    },
 
     async finishMeetingRecording(request: FinishMeetingRequest): Promise<MeetingView | null> {
       const session = openMeeting(sessions, request?.id);

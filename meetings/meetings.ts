@@ -146,6 +146,7 @@ export function createMeetings(parts: MeetingsParts) {
     saveMeeting,
     protectMedia,
     notifyMeetingUpdated,
+    goOn: (...left): void => finishing.goOn(...left),
   });
   const finishing = createFinishMeeting({
     running,

@@ -19,6 +19,7 @@ import { statOf } from '../library/folders';
 import { probeDurationMs } from '../library/media/media-tools';
 import { meetingMediaIn } from '../library/meeting-folders';
 import type { MeetingView } from '../library/meeting-view';
+import type { FinishMeetingRequest } from './finish-request';
 import { markInterrupted, type PendingFinishes } from './meeting-finish-pending';
 import { read as readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
@@ -41,9 +42,14 @@ type Outside = {
   /** Encrypts the recording of a meeting; never fails. */
   protectMedia: (folder: string) => Promise<void>;
   notifyMeetingUpdated: (meeting: MeetingView) => void;
+  /** Processes what is in its folder now. */
+  goOn: (meeting: MeetingView, session: MeetingSession, request: FinishMeetingRequest) => void;
 };
 
-/** Makes a meeting that was cut off while it was recorded one that can be processed: it is listed, and offers a retry. */
+/**
+ * Makes a meeting that was cut off while it was recorded one that can be processed: it is listed, and offers a retry. One
+ * that this run of the program has recorded goes on by itself.
+ */
 export function createRecoverMeetings({ staging, sessions, libraryContext, records, pending, ...parts }: Outside) {
   const inTurn = oneAfterAnother();
   let underWay: { id: string; session: MeetingSession } | null = null;
@@ -83,6 +89,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
 
   async function recover(entry: StagedMeeting, context: LibraryContext) {
     const { id, media } = entry;
+    const isOfThisRun = sessions.has(id);
     const session = await sessionOf(entry, context);
     underWay = { id, session };
     const timing = session.timing ?? entry.timing;
@@ -90,10 +97,12 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     const audioMs = reportedMs ? 0 : await probeDurationMs(media);
     const durationMs = resolveRecoveredDuration({ reportedMs, audioMs, pausedMs: timing?.pausedMs });
     session.endedAt = new Date(Date.parse(session.startedAt) + durationMs).toISOString();
-    const { id: meetingId, folder_path } = await parts.saveMeeting.saveLeft(id, session, { id, durationMs });
+    const saved = await parts.saveMeeting.saveLeft(id, session, { id, durationMs });
+    const { id: meetingId, folder_path } = saved;
     await parts.protectMedia(folder_path);
-    markInterrupted(folder_path);
     parts.dropSession(id);
+    if (isOfThisRun) parts.goOn(saved, session, { id: meetingId, durationMs });
+    else markInterrupted(folder_path);
     const meeting = await records.findMeeting(meetingId, folder_path);
     if (meeting) parts.notifyMeetingUpdated(await records.mapMeeting(meeting));
     console.log('tavlo: recovered an interrupted meeting', id);
