@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
@@ -37,6 +37,16 @@ test('videos dropped into the library are shown, named, found, encrypted through
   const showsCards = (...expected: string[]) =>
     until(async () => JSON.stringify((await cards()).sort()) === JSON.stringify(expected.sort()));
 
+  const profile = join(computer.home, 'data', 'browser');
+  /** What the browser has kept of the media it was given. */
+  const keptMedia = () =>
+    readdirSync(profile, { withFileTypes: true, recursive: true })
+      .filter((one) => one.isFile() && readFileSync(join(one.parentPath, one.name)).includes('/media?'))
+      .map(({ name }) => name);
+  const earlierCache = join(profile, 'Default', 'Cache', 'Cache_Data');
+  mkdirSync(earlierCache, { recursive: true });
+  writeFileSync(join(earlierCache, 'of an earlier version'), 'http://tavlo.localhost/media?path=film.jpg');
+
   const ended = computer.start();
   await click('Sign in');
   await computer.signIn(person.email, person.password);
@@ -67,7 +77,7 @@ test('videos dropped into the library are shown, named, found, encrypted through
   await until(async () => existsSync(`${film}.tmp`) || isEncryptedFile(film));
   computer.kill();
   await ended;
-  computer.start();
+  const endedAgain = computer.start();
   await showsCards('Holiday with picture', 'broken', '日本 %d with picture');
   // Nobody need ask for it again.
   await until(async () => isEncryptedFile(film));
@@ -85,4 +95,8 @@ test('videos dropped into the library are shown, named, found, encrypted through
   await computer.shows('Deleted Holiday from this device.');
   await showsCards('broken', '日本 %d with picture');
   expect(existsSync(film)).toBe(false);
+
+  void evaluate('murri.quit()').catch(() => {});
+  await endedAgain;
+  expect(keptMedia()).toEqual([]);
 }, 300_000);

@@ -27,12 +27,7 @@ export async function buildImagePreviewResponse(
     if (picture.empty) return null;
     const shown = picture.size.width > width ? await picture.resize({ width }) : picture;
     const body = await shown.jpeg(JPEG_QUALITY);
-    const headers = {
-      'Content-Type': 'image/jpeg',
-      'Content-Length': String(body.length),
-      'Cache-Control': 'private, max-age=3600',
-    };
-    return { status: 200, headers, body };
+    return { status: 200, headers: { 'Content-Type': 'image/jpeg', 'Content-Length': String(body.length) }, body };
   } catch {
     return null;
   }

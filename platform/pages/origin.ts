@@ -305,6 +305,8 @@ export function createOriginServer({
 }
 
 const PAGE_HEADERS = {
+  // The browser keeps its cache in plain on the disk, long after a recording was encrypted or deleted.
+  'cache-control': 'no-store',
   'content-security-policy': CONTENT_POLICY,
   'x-content-type-options': 'nosniff',
   'referrer-policy': 'no-referrer',

@@ -3,7 +3,14 @@ import { readFileSync } from 'node:fs';
 import type { Readable, Writable } from 'node:stream';
 import { killGroup } from '../../../core/run-program';
 import { userError } from '../../../core/user-error';
-import { type BrowserSetup, browserEnvironment, browserFlags, prepareProfile } from './browser-setup';
+import {
+  type BrowserSetup,
+  browserEnvironment,
+  browserFlags,
+  cacheFolder,
+  prepareProfile,
+  removeEarlierCache,
+} from './browser-setup';
 import { createDevToolsPipe, type DevToolsEvent, type DevToolsPipe } from './devtools-pipe';
 import type { InstalledBrowser } from './find-browser';
 import { tellRunningBrowser } from './running-browser';
@@ -43,7 +50,13 @@ export type BrowserOptions = {
 /** One browser process, driven over a pipe that nobody else can reach. It ends by itself with its last window. */
 export function startBrowser({ installed, profileFolder, setup, ...options }: BrowserOptions): Browser {
   prepareProfile(profileFolder);
-  const flags = [`--user-data-dir=${profileFolder}`, ...browserFlags(setup), ...options.flags];
+  removeEarlierCache(profileFolder).catch((error) => options.log('tavlo: earlier cache of the browser', error));
+  const flags = [
+    `--user-data-dir=${profileFolder}`,
+    `--disk-cache-dir=${cacheFolder(profileFolder)}`,
+    ...browserFlags(setup),
+    ...options.flags,
+  ];
   const flagsFor = (address: string) => [...flags, '--remote-debugging-pipe', `--app=${address}`];
   const run = (address: string) =>
     spawn(installed.program, flagsFor(address), {
