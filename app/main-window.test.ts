@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import type { PlatformWindow, WindowEvent, Windows } from '../platform';
+import type { Platform, PlatformWindow, WindowEvent, Windows } from '../platform';
 import { createAppState } from './app-state';
 import { createBridge } from './bridge';
+import { createLeaving } from './leaving';
 import { createMainWindowKeeper } from './main-window';
 
 /** A window as the system would have it, as far as showing, hiding and closing go. */
@@ -58,7 +59,7 @@ function start({ hidden = false, tray = true } = {}) {
     iconPath: () => '',
     trayIsShown: () => tray,
   });
-  return { windows, ...keeper };
+  return { windows, state, ...keeper };
 }
 
 test('a second launch during a hidden start shows the one window, once there is one', () => {
@@ -82,4 +83,30 @@ test.each([
     vi.runAllTimers();
     expect(windows[0]?.seen()).toBe(left);
   }
+});
+
+test('at the end of the program, a page that hangs leaves the others their time', async () => {
+  const { state, finishTyping } = start();
+  state.mainWindow = { evaluate: () => new Promise(() => {}) } as unknown as PlatformWindow;
+  const steps: string[] = [];
+  const exit = vi.spyOn(process, 'exit').mockImplementation((() => steps.push('exit')) as never);
+  const leaving = createLeaving({
+    state,
+    packaged: true,
+    environmentAtStart: {},
+    userData: '',
+    platform: { stop: () => {} } as Platform,
+    saveAtOnce: () => {},
+    startupFailureText: () => '',
+    finishWork: async () => {
+      await finishTyping();
+      await new Promise((written) => setTimeout(written, 2_000));
+      steps.push('captures are written');
+    },
+  });
+  const left = leaving.quitNormally();
+  await vi.runAllTimersAsync();
+  await left;
+  exit.mockRestore();
+  expect(steps).toEqual(['captures are written', 'exit']);
 });

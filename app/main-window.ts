@@ -10,8 +10,8 @@ const REVEAL_AT_LATEST_MS = 2500;
 /** After a login the panel with the tray icons may come later than we do. */
 const TRAY_COMES_WITHIN_MS = 20_000;
 const TYPING_ENDS_MS = 300;
-/** A page that hangs must not keep the program from ending. */
-const SAVED_WITHIN_MS = 5_000;
+/** A page that hangs must leave captures, catalogue and sign-in most of the time that there is to end (`leaving.ts`). */
+const SAVED_WITHIN_MS = 2_000;
 
 type MainWindowParts = {
   platform: PlatformName;
