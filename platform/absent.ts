@@ -64,7 +64,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       writeFiles: (paths) => copyFilesWithScripts(name, paths),
       readText: refuse,
     },
-    openers: { openAddress: refuse, openFolder: refuse, revealFile: refuse, moveToBin: refuse },
+    openers: { openAddress: refuse, openFolder: refuse, revealFile: refuse },
     secureStorage: {
       available: () => false,
       backend: () => 'basic_text',

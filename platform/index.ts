@@ -264,7 +264,6 @@ export type Openers = {
   openFolder(path: string): Promise<void>;
   /** A file selected in the file manager. */
   revealFile(path: string): Promise<void>;
-  moveToBin(path: string): Promise<void>;
 };
 
 // --- Secrets, power, displays ---------------------------------------------------------------------------------------

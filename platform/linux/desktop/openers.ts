@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { userError } from '../../../core/user-error';
 import type { Openers } from '../../index';
@@ -94,10 +94,6 @@ export function createOpeners(sessionBus: Bus, openWebWindow: OpenWebWindow = as
         })
         .catch(() => openFolder(dirname(path)));
     },
-    moveToBin: (path) =>
-      moveToBin(path).catch((error: unknown) => {
-        throw userError('BIN_FAILED', 'The file could not be moved to the bin.', error);
-      }),
   };
 }
 
@@ -106,56 +102,3 @@ const isFolder = (path: string) =>
     (found) => found.isDirectory(),
     () => false,
   );
-
-/**
- * The bin as all Linux desktops share it: one folder in the user's data and one on every other drive, because a file
- * is moved and never copied there. Each entry has a note of where it came from.
- */
-export async function moveToBin(
-  path: string,
-  { home = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), now = new Date() } = {},
-) {
-  const entry = resolve(path);
-  const { dev } = await lstat(entry);
-  await mkdir(home, { recursive: true });
-  const here = (await stat(home)).dev === dev;
-  const top = here ? '' : await topOfDrive(entry, dev);
-  const bin = here ? join(home, 'Trash') : join(top, `.Trash-${process.getuid?.() ?? 0}`);
-  const origin = here ? entry : relative(top, entry);
-  const note = [
-    '[Trash Info]',
-    `Path=${origin.split('/').map(encodeURIComponent).join('/')}`,
-    `DeletionDate=${localStamp(now)}`,
-    '',
-  ].join('\n');
-
-  for (const folder of ['files', 'info']) await mkdir(join(bin, folder), { recursive: true, mode: 0o700 });
-  for (let count = 1; ; count += 1) {
-    const name = count === 1 ? basename(entry) : `${basename(entry)}.${count}`;
-    const noteFile = join(bin, 'info', `${name}.trashinfo`);
-    // The note goes first: creating it is what reserves the name.
-    const reserved = await writeFile(noteFile, note, { flag: 'wx', mode: 0o600 }).then(
-      () => true,
-      (error: NodeJS.ErrnoException) => {
-        if (error.code !== 'EEXIST') throw error;
-        return false;
-      },
-    );
-    if (!reserved) continue;
-    return rename(entry, join(bin, 'files', name)).catch(async (error: unknown) => {
-      await rm(noteFile, { force: true });
-      throw error;
-    });
-  }
-}
-
-async function topOfDrive(path: string, drive: number): Promise<string> {
-  const parent = dirname(path);
-  if (parent === path || (await stat(parent)).dev !== drive) return path;
-  return topOfDrive(parent, drive);
-}
-
-function localStamp(date: Date): string {
-  const local = new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
-  return local.toISOString().slice(0, 19);
-}
