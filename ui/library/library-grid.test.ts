@@ -114,6 +114,22 @@ test('back from the editor the recordings are there at once, as they are by now,
   await expect.poll(() => page.locator('.recording-card').count()).toBe(0);
 });
 
+test('back from the editor the library is where it was left, and other pages begin at their top', async () => {
+  const { page } = await pages.open({}, { query: 'recordings=400&meetings=200' });
+  const stage = page.locator('.stage');
+  const place = () => stage.evaluate(({ scrollTop }) => scrollTop);
+  await page.locator('.recording-card').first().waitFor();
+  await stage.evaluate((scroller) => scroller.scrollTo(0, 3000));
+  await page.locator('[data-id="take-0"]').waitFor({ state: 'detached' });
+  await page.locator('.cover').last().click();
+  await page.getByRole('button', { name: 'Back', exact: true }).waitFor();
+  expect(await place()).toBe(0);
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await expect.poll(place).toBeGreaterThan(2000);
+  await page.getByRole('button', { name: 'Meetings', exact: true }).click();
+  expect(await place()).toBe(0);
+});
+
 test('an answer that cannot be drawn costs one page and not the window', async () => {
   const { page } = await pages.open({}, { query: 'recordings=6' });
   await page.evaluate(() => {

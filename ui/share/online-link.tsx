@@ -160,11 +160,10 @@ function ReadyLink({ link, days, onClose }: { link: ShareLinkView; days: number;
           {t('close')}
         </Button>
       </div>
-      {info && (
-        <p className="quiet" role="status">
-          {info}
-        </p>
-      )}
+      {/* Its line is there from the start, or the buttons would move away below the pointer. */}
+      <p className="quiet" role="status">
+        {info || '\u00a0'}
+      </p>
     </>
   );
 }

@@ -85,6 +85,7 @@ function Application({ state, mainWindow }: PartProps) {
   const { page, tourSpot, openRecording: recording } = state;
   const guidingCapture = tourSpot === 'record' && state.setupOpen;
   const wide = ['library', 'editor', 'meeting-editor'].includes(page) || livePageShown(state);
+  const { scroller, keepPlace } = useListPlaces(keyOf(state));
   const stage = classNames('stage', wide && 'wide', tourSpot === 'meetings' && 'above-tour');
   /** A dialog that can't be drawn is closed, so that the window can be used. */
   const closing = (changes: Partial<MainWindowState>) => () => {
@@ -100,7 +101,12 @@ function Application({ state, mainWindow }: PartProps) {
     <>
       <div className="app">
         <TopBar state={state} mainWindow={mainWindow} />
-        <main className={stage} inert={tourSpot !== null && tourSpot !== 'meetings'}>
+        <main
+          ref={scroller}
+          className={stage}
+          onScroll={keepPlace}
+          inert={tourSpot !== null && tourSpot !== 'meetings'}
+        >
           <Screen onFailed={goOn}>
             <screens.higherModelOffer />
             <screens.localAiFailed onTryTavloAi={() => mainWindow.openSettingsCard('tavlo-ai')} />
@@ -168,6 +174,17 @@ const paneOf = (state: MainWindowState) => (livePageShown(state) && state.page !
 function keyOf(state: MainWindowState) {
   const pane = paneOf(state);
   return pane === 'live' || pane === 'settings' ? pane : `${pane} ${state.userId}`;
+}
+
+/** A list that one comes back to is where it was left; any other page begins at its top. */
+function useListPlaces(shown: string) {
+  const scroller = useRef<HTMLElement>(null);
+  const places = useRef(new Map<string, number>());
+  useLayoutEffect(() => void scroller.current?.scrollTo({ top: places.current.get(shown) ?? 0 }), [shown]);
+  const keepPlace = () => {
+    if (/^(library|meetings) /.test(shown)) places.current.set(shown, scroller.current?.scrollTop ?? 0);
+  };
+  return { scroller, keepPlace };
 }
 
 function Pane({ state, mainWindow }: PartProps) {
