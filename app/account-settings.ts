@@ -4,7 +4,8 @@ import { withoutOwnAccess } from '../account/connections-patch';
 import { CONNECTION_SECRET_FILES } from '../account/secret-file';
 import { applyPrivacyDefaults } from '../ai/ai-privacy';
 import type { AccountSettings, ConnectionSettings, Supplied } from '../core/settings-values';
-import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/state-file';
+import { preserveUnreadable, readJsonRecord, requireJsonRecord, writeStateFileSync } from '../core/state-file';
+import { userError } from '../core/user-error';
 
 /** The settings that lie in an account's home, and end with the account. */
 
@@ -21,7 +22,18 @@ const OTHER_FILES: Record<string, string> = {
 const FILES = [SETTINGS, ...new Set(Object.values(OTHER_FILES))];
 const fileOf = (setting: string) => OTHER_FILES[setting] ?? SETTINGS;
 
-const readFiles = (home: string): Stored => Object.assign({}, ...FILES.map((name) => readJsonRecord(join(home, name))));
+/** Null for a damaged file and for none. One that can't be read now still holds what the user has chosen. */
+export function readSettingsFile(path: string): Stored | null {
+  try {
+    return requireJsonRecord(path);
+  } catch (error) {
+    const sentence = `Tavlo cannot read its settings in the file ${path}. Check that you may read this file, and try again.`;
+    throw userError('SETTINGS_UNREADABLE', sentence, error);
+  }
+}
+
+const readFiles = (home: string): Stored =>
+  Object.assign({}, ...FILES.map((name) => readSettingsFile(join(home, name))));
 
 /**
  * Earlier versions did not keep the sound of meetings unless somebody said so, and stored that with all else that nobody

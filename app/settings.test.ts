@@ -76,6 +76,34 @@ test.each(['{"darkMode": tr', '', '[1]', 'null'])('a settings file holding %j is
   expect(start().current().darkMode).toBe(true);
 });
 
+test('settings that can not be read for a while are neither lost nor replaced', () => {
+  const log = vi.fn();
+  const store = start({ stored: { darkMode: true }, log });
+  store.saveSettings({ keepAudio: false });
+  const kept = store.current();
+  for (const [folder, change] of [
+    [userData, { darkMode: false }],
+    [accountHome(), { keepAudio: true }],
+  ] as const) {
+    const file = join(folder, 'settings.json');
+    // Who reads a folder fails, as with a file on a failing disk.
+    renameSync(file, `${file}.away`);
+    mkdirSync(file);
+    store.loadSettings();
+    expect(store.current()).toEqual(kept);
+    expect(() => store.saveSettings(change)).toThrow(`settings in the file ${file}`);
+    expect(() => start({ log })).toThrow(`settings in the file ${file}`);
+    rmSync(file, { recursive: true });
+    renameSync(`${file}.away`, file);
+  }
+  expect(start().current()).toEqual(kept);
+
+  account = 'bob';
+  mkdirSync(join(accountHome(), 'settings.json'), { recursive: true });
+  expect(() => store.loadSettings()).toThrow('cannot read its settings');
+  expect(store.current()).toMatchObject({ workOffline: true, keepAudio: true, darkMode: true });
+});
+
 test('settings of older versions are brought up to date once', () => {
   const old = { recordFormat: 'webm', destination: 'online', aiPrivacyVersion: 0, localModelEnabled: false, dsn: 'x' };
   expect(start({ stored: old }).current()).toMatchObject({

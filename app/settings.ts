@@ -34,7 +34,14 @@ import { codeOf, userError } from '../core/user-error';
 import { isSupabasePostgresUrl } from '../library/catalogue/hosted-database';
 import { migrateStoredSettings, stripUploadOnSave } from '../library/local-save';
 import { resolveOpenAtLogin } from '../platform/login-item';
-import { readAccountSettings, readSupplied, takeOver, writeAccountSettings, writeSupplied } from './account-settings';
+import {
+  readAccountSettings,
+  readSettingsFile,
+  readSupplied,
+  takeOver,
+  writeAccountSettings,
+  writeSupplied,
+} from './account-settings';
 import { defaultLibraryRoot, defaultSettings } from './settings-defaults';
 
 const ACCOUNT_FILE = 'murri-account.bin';
@@ -123,6 +130,9 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
   let speechModel = '';
   /** The account that gets what an earlier version kept for all. */
   let earlierUser = '';
+  /** As last read, for when a file can't be read for a while. */
+  let lastStored: Stored = {};
+  let lastOfAccount = { home: '', stored: {} as Stored };
 
   /** For whose each setting is, only the names count. */
   const { account, connections } = defaultSettings(env);
@@ -135,7 +145,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
   const current = () => settings ?? { ...defaults(), ...noSecrets, ...secretFlags(noSecrets), openAtLogin: true };
 
   function readStored(): Stored {
-    const stored = readJsonRecord(settingsPath);
+    const stored = readSettingsFile(settingsPath);
     // At once: a file that can be read again a moment later would be replaced by the defaults.
     if (!stored) preserveUnreadable(settingsPath, () => false);
     const { sentryDsn: _, dsn: __, ...kept } = stored ?? {};
@@ -218,11 +228,36 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
     }
   }
 
+  function readAgain() {
+    try {
+      lastStored = readStored();
+    } catch (error) {
+      if (!settings) throw error;
+      hooks.log('tavlo: settings', error);
+    }
+    return lastStored;
+  }
+
+  /** Answers why there are none, when this account's were never read. */
+  function readOfAccount(notStored: Stored): unknown {
+    const home = accountHome();
+    try {
+      lastOfAccount = { home, stored: readAccountSettings(home, notStored) };
+    } catch (error) {
+      hooks.log('tavlo: settings of the account', error);
+      if (lastOfAccount.home === home) return;
+      // Those of the account before are not for this one.
+      lastOfAccount = { home: '', stored: { workOffline: true } };
+      return error;
+    }
+  }
+
   function loadSettings(): PublicSettings {
-    const read = readStored();
+    const read = readAgain();
     const stored = without(read, ofAccounts);
     const notStored = handOver(read, stored);
-    const next = assemble(stored, readAccountSettings(accountHome(), notStored));
+    const failure = readOfAccount(notStored);
+    const next = assemble(stored, lastOfAccount.stored);
     const first = settings === null;
     if (first) libraryRoot = next.localBucket;
     next.localBucket = hooks.libraryFolder(libraryRoot);
@@ -254,6 +289,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
       speechModel = next.whisperModel;
       hooks.configureSpeech(speechModel);
     }
+    if (failure) throw failure;
     if (stored.destination === 'online' || stored.recordFormat !== 'mp4') store(next);
     return publicSettings();
   }

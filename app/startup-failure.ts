@@ -8,6 +8,7 @@ const SELF_EXPLAINING = [
   'BROWSER_FAILED',
   'WORKING_FOLDER_UNSAFE',
   'LIBRARY_FOLDER_UNUSABLE',
+  'SETTINGS_UNREADABLE',
 ];
 
 /** What the user reads about a start that failed. */

@@ -81,15 +81,16 @@ async function replaceInTurn(path: string, content: Content, writes: AsyncWrites
 }
 
 /**
- * Call before a new file takes the place of one that may be damaged: what does not read as it should is set aside as
- * `<name>.preserved` (an older copy goes), so that a person can still rescue it. Answers whether that happened.
+ * Call before a new file takes the place of one that may be damaged: what does not parse as it should is set aside as
+ * `<name>.preserved` (an older copy goes), so that a person can still rescue it. Answers whether that happened. Fails
+ * when the file can't be read now: then it may be sound, and nothing may take its place.
  */
-export function preserveUnreadable(path: string, readsWell: (content: Buffer) => boolean = isJsonRecord): boolean {
-  try {
-    if (readsWell(readFileSync(path))) return false;
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return false;
-  }
+export function preserveUnreadable(
+  path: string,
+  readsWell: (content: Buffer) => boolean = (content) => parseRecord(content) !== null,
+): boolean {
+  const content = contentOf(path);
+  if (!content || readsWell(content)) return false;
   renameSync(path, path + PRESERVED_SUFFIX);
   return true;
 }
@@ -97,25 +98,36 @@ export function preserveUnreadable(path: string, readsWell: (content: Buffer) =>
 /** The one object whose JSON text a file holds, as all our state files do; null for any other file and for none. */
 export function readJsonRecord(path: string): Record<string, unknown> | null {
   try {
-    return parseRecord(readFileSync(path, 'utf8'));
+    return requireJsonRecord(path);
   } catch {
     return null;
   }
 }
 
-function parseRecord(text: string): Record<string, unknown> | null {
-  const value: unknown = JSON.parse(text);
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null;
+/** The same for what must not pass for empty: it fails when the file is there and can't be read now. */
+export function requireJsonRecord(path: string): Record<string, unknown> | null {
+  const content = contentOf(path);
+  return content && parseRecord(content);
 }
 
-/** Whether the bytes are such a text. */
-function isJsonRecord(content: Uint8Array | string): boolean {
+/** Null for a file that is not there. */
+function contentOf(path: string): Buffer | null {
   try {
-    return parseRecord(typeof content === 'string' ? content : Buffer.from(content).toString('utf8')) !== null;
+    return readFileSync(path);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+function parseRecord(content: Buffer): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(content.toString('utf8'));
+    return typeof value === 'object' && value !== null && !Array.isArray(value)
+      ? (value as Record<string, unknown>)
+      : null;
   } catch {
-    return false;
+    return null;
   }
 }
 
