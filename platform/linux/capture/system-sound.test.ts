@@ -12,17 +12,25 @@ let server: ChildProcess;
 
 const pactl = (...values: string[]) => execFileSync('pactl', values, { encoding: 'utf8', stdio: 'pipe' });
 
-beforeAll(async () => {
-  vi.stubEnv('HOME', folder);
-  vi.stubEnv('PULSE_RUNTIME_PATH', folder);
-  vi.stubEnv('PULSE_SERVER', `unix:${join(folder, 'native')}`);
+function serverIn(runtime: string) {
+  vi.stubEnv('PULSE_RUNTIME_PATH', runtime);
+  vi.stubEnv('PULSE_SERVER', `unix:${join(runtime, 'native')}`);
+}
+
+function startServer() {
   const modules = [
     'module-null-sink sink_name=speakers',
     'module-null-sink sink_name=headphones',
     'module-native-protocol-unix',
   ];
   const values = ['-n', '--daemonize=no', '--exit-idle-time=-1', ...modules.flatMap((module) => ['--load', module])];
-  server = spawn('pulseaudio', values, { stdio: 'ignore' });
+  return spawn('pulseaudio', values, { stdio: 'ignore' });
+}
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', folder);
+  serverIn(folder);
+  server = startServer();
   await eventually(() => {
     try {
       return pactl('info');
@@ -93,4 +101,18 @@ test('who records the speakers never hears a microphone instead, however fast it
 test('without a sound server there is no such device', async () => {
   const sound = createSystemSound({ run: async () => ({ status: null, stdout: '', stderr: '' }) });
   expect(await sound.openSystemSound()).toBe(null);
+});
+
+test('each sound server that comes up after the program is met, the first one too', async () => {
+  serverIn(join(folder, 'pulse'));
+  const reconnectBrowsers = vi.fn();
+  const sound = createSystemSound({ reconnectBrowsers });
+  await sound.start();
+  for (const times of [1, 2]) {
+    const late = startServer();
+    expect(await eventually(() => reconnectBrowsers.mock.calls.length === times)).toBe(true);
+    late.kill();
+    await once(late, 'exit');
+  }
+  sound.close();
 });
