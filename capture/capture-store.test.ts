@@ -18,7 +18,7 @@ import { readSidecar } from '../library/sidecar';
 import { NO_LIVE_LANE } from '../tests/capture-alone';
 import { startCaptures, type TestCaptures } from '../tests/captures';
 import { startPostgres } from '../tests/postgres';
-import { matroskaPiece, PICTURE, SOUND } from './running/matroska';
+import { matroskaPieces, PICTURE, SOUND } from './running/matroska';
 
 const systemFolder = process.env.TMPDIR;
 let folder: string;
@@ -250,7 +250,7 @@ test('what a full disk does not take is told, and waits until there is room', as
   const longPicture = { track: PICTURE, atMs: 0, isKey: true, data: new Uint8Array(65 * 1024 * 1024) } as const;
   const picture = { track: PICTURE, atMs: 500, isKey: false, data: Buffer.from('picture') } as const;
   const sound = { track: SOUND, atMs: 510, isKey: true, data: Buffer.from('sound') } as const;
-  const pieces = [[longPicture], [picture, sound]].map((blocks) => matroskaPiece(blocks));
+  const pieces = [[longPicture], [picture, sound]].flatMap((blocks) => matroskaPieces(blocks));
   for (const piece of pieces) await running.appendChunk(id, piece);
   const lost = 'Could not save recording audio. Check available disk space.';
   const status = ['status', { error: lost }];

@@ -45,6 +45,8 @@ const MS_IN_NS = 1_000_000;
 const OPUS_RATE = 48_000;
 /** Until an Opus decoder that starts in the middle is right. */
 const OPUS_SETTLES_MS = 80;
+/** A block has 16 bits for its time within its piece. */
+const LONGEST_PIECE_MS = 30_000;
 const LENGTH_UNKNOWN = Uint8Array.of(1, 255, 255, 255, 255, 255, 255, 255);
 
 const bigEndian = (value: number, bytes: number) =>
@@ -125,8 +127,15 @@ export function matroskaHead(picture: PictureTrack | null, opusHead: Uint8Array)
   ]);
 }
 
-/** All blocks within half a minute, in their order. */
-export function matroskaPiece(blocks: Block[]): Uint8Array {
+/** All blocks, in their order. */
+export function matroskaPieces(blocks: Block[]): Uint8Array[] {
+  const endMs = (blocks[0]?.atMs ?? 0) + LONGEST_PIECE_MS;
+  const next = blocks.findIndex(({ atMs }) => atMs > endMs);
+  if (next < 0) return [matroskaPiece(blocks)];
+  return [matroskaPiece(blocks.slice(0, next)), ...matroskaPieces(blocks.slice(next))];
+}
+
+function matroskaPiece(blocks: Block[]): Uint8Array {
   const startMs = Math.max(0, Math.round(blocks[0]?.atMs ?? 0));
   const written = blocks.map(({ track, atMs, isKey, data }) => {
     const head = Uint8Array.of(0x80 + track, 0, 0, isKey ? 0x80 : 0);

@@ -1,4 +1,4 @@
-import { type Block, matroskaHead, matroskaPiece, PICTURE, SOUND } from '../../capture/running/matroska';
+import { type Block, matroskaHead, matroskaPieces, PICTURE, SOUND } from '../../capture/running/matroska';
 import { createHearing } from './hearing';
 import { SOUND_RATE, type SoundPiece } from './sound-timeline';
 import { encodeSound, openPictureEncoder, openSoundEncoder, type PictureFormat } from './warm-encoders';
@@ -51,7 +51,7 @@ export async function createCaptureEncoder(options: CaptureEncoderOptions) {
     blocks = blocks.filter(({ atMs }) => atMs > untilMs);
     if (!hasHead) onPiece(matroskaHead(pictures?.track ?? null, sounds.config));
     hasHead = true;
-    onPiece(matroskaPiece(ready));
+    for (const piece of matroskaPieces(ready)) onPiece(piece);
   }
 
   const pictures = picture && (await openPictureEncoder(picture, onError, (chunk) => keep(PICTURE, chunk)));
