@@ -174,6 +174,25 @@ export async function startPanel(bus: Bus) {
   return items;
 }
 
+const LOGIN = 'org.freedesktop.login1';
+
+/** The service that tells every program when the computer goes to sleep and wakes up, on a bus that stands for the system's. */
+export async function startLoginService() {
+  const daemon = await startBus();
+  const bus = createBus(daemon.socket);
+  const service = bus.serve('/org/freedesktop/login1', { [`${LOGIN}.Manager`]: { signals: { PrepareForSleep: 'b' } } });
+  const names = { to: 'org.freedesktop.DBus', path: '/', interface: 'org.freedesktop.DBus' };
+  await bus.call({ ...names, member: 'RequestName', signature: 'su', body: [LOGIN, 0] });
+  return {
+    environment: { DBUS_SYSTEM_BUS_ADDRESS: `unix:path=${daemon.socket}` },
+    tell: (asleep: boolean) => service.emit(`${LOGIN}.Manager`, 'PrepareForSleep', asleep),
+    async stop() {
+      bus.close();
+      await daemon.stop();
+    },
+  };
+}
+
 const NOTIFICATIONS = 'org.freedesktop.Notifications';
 
 /** The desktop's notifications: what is shown, what the program took back, and a user who presses buttons. */

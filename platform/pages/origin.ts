@@ -19,7 +19,7 @@ import { decode, encode } from './wire';
 export const ORIGIN_HOST = 'tavlo.localhost';
 export const ORIGIN = `http://${ORIGIN_HOST}`;
 export const SECRET_COOKIE = 'tavlo';
-/** A new browser window starts here and is sent on to its page once the browser has been told about it. */
+/** A new browser window starts here, where it is recognised, and is empty until it goes to its page. */
 export const ENTRY_PATH = '/window/';
 
 /** How many items of a list are sent at a time. */
@@ -70,8 +70,11 @@ type OriginPage = {
 export type OriginServer = Origin & {
   readonly secret: string;
   listen(): Promise<number>;
-  /** Keeps a new browser window waiting at `ENTRY_PATH` and this name, until it is told where to go. */
-  addEntry(name: string): { go(path: string): void; remove(): void };
+  /**
+   * Keeps a new browser window at `ENTRY_PATH` and this name until it has been recognised by them. It must not wait here
+   * for its page: when the computer sleeps, the browser gives up whatever it waits for.
+   */
+  addEntry(name: string): { stayEmpty(): void; remove(): void };
   addPage(page: OriginPage): { send(frame: MainFrame): void; remove(): void };
   close(): void;
 };
@@ -88,7 +91,7 @@ export function createOriginServer({
   const secret = randomBytes(32).toString('base64url');
   const routes = new Map<string, (request: OriginRequest) => Promise<OriginAnswer>>();
   const pages = new Map<string, OriginPage>();
-  const entries = new Map<string, Promise<string>>();
+  const entries = new Map<string, Promise<void>>();
   const sockets = new Map<string, WebSocket>();
   const posted = new Map<string, Posted & { token: string }>();
 
@@ -167,12 +170,12 @@ export function createOriginServer({
     if (!isOurs(request)) return refuse(response, 403, 'Forbidden');
     const url = addressOf(request);
 
-    // The one address without the secret: the browser learns it while this answer waits.
+    // The one address without the secret, which the browser may not have learnt yet.
     if (url.pathname.startsWith(ENTRY_PATH)) {
       const entry = entries.get(url.pathname.slice(ENTRY_PATH.length));
       if (!entry) return refuse(response, 403, 'Forbidden');
-      response.writeHead(302, { location: await entry, 'cache-control': 'no-store' }).end();
-      return;
+      await entry;
+      return void response.writeHead(204).end();
     }
     if (!hasSecret(request)) return refuse(response, 403, 'Forbidden');
 
@@ -269,14 +272,14 @@ export function createOriginServer({
         });
       }),
     addEntry(name) {
-      let go = (_path: string) => {};
+      let stayEmpty = () => {};
       entries.set(
         name,
         new Promise((resolve) => {
-          go = resolve;
+          stayEmpty = resolve;
         }),
       );
-      return { go, remove: () => void entries.delete(name) };
+      return { stayEmpty, remove: () => void entries.delete(name) };
     },
     addPage(page) {
       pages.set(page.token, page);

@@ -47,7 +47,7 @@ type Page = {
   changed(): void;
   heard(event: DevToolsEvent): void;
   lost(): void;
-  go(path: string): void;
+  recognised(): void;
   forget(): void;
 };
 
@@ -84,7 +84,7 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
       changed() {},
       heard() {},
       lost() {},
-      go: entry.go,
+      recognised: entry.stayEmpty,
       forget() {
         pages.delete(page);
         entry.remove();
@@ -157,6 +157,7 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
     // A page that crashes while it is kept ready must not be shown.
     quietly('Inspector.enable', {}, sessionId);
     page.session = sessionId;
+    page.recognised();
     page.changed();
   }
 
@@ -222,7 +223,7 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
       return {
         xWindow: page.xWindow,
         send: (method, values) => browser.send(method, values, page.session),
-        go: page.go,
+        go: (path) => quietly('Page.navigate', { url: ORIGIN + path }, page.session),
         isLost: () => page.isLost,
         listen(heardNow, lostNow) {
           page.heard = heardNow;

@@ -69,10 +69,10 @@ export function createLastingPage(options: LastingPageOptions) {
         taken.send('Page.enable'),
         taken.send('Page.setLifecycleEventsEnabled', { enabled: true }),
         taken.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-        // Whatever else fails to keep a page in its place, no other document loads in one of our windows.
-        taken.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       ]);
       taken.go(options.path);
+      // Whatever else fails to keep a page in its place, no other document loads in one of our windows.
+      await taken.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
     } catch (error) {
       // Otherwise the crash that caused this has been seen to already.
       if (closed || page !== taken) return;
