@@ -119,6 +119,8 @@ async function recordExport({ url, beside, quality, drawings, onTime }: ExportOr
     const goOn = () => playWhileSeen(video, recorder as MediaRecorder);
     document.addEventListener('visibilitychange', goOn, { signal: ending.signal });
     video.addEventListener('playing', goOn, { signal: ending.signal });
+    // The browser stops all films when the computer goes to sleep.
+    video.addEventListener('pause', goOn, { signal: ending.signal });
     await draw();
     goOn();
     await Promise.race([drawUntilEnd(video, draw), stopped]);
@@ -137,13 +139,12 @@ async function recordExport({ url, beside, quality, drawings, onTime }: ExportOr
 
 /** The recorder starts with the playing video and not before, or everything would come late in the export. */
 function playWhileSeen(video: HTMLVideoElement, recorder: MediaRecorder) {
-  if (document.hidden) {
-    video.pause();
-    if (recorder.state === 'recording') recorder.pause();
-  } else if (video.paused && !video.ended) {
-    // A refusal shows as an error of the video.
-    video.play().catch(() => {});
-  } else if (recorder.state === 'inactive') recorder.start(PIECE_MS);
+  const standsStill = document.hidden || (video.paused && !video.ended);
+  if (standsStill && recorder.state === 'recording') recorder.pause();
+  if (document.hidden) video.pause();
+  // A refusal shows as an error of the video.
+  else if (standsStill) video.play().catch(() => {});
+  else if (recorder.state === 'inactive') recorder.start(PIECE_MS);
   else if (recorder.state === 'paused') recorder.resume();
 }
 
