@@ -29,8 +29,8 @@ export async function openCameraPreview(deviceId = ''): Promise<MediaStream | nu
   element.playsInline = true;
   element.srcObject = stream;
   void element.play().catch(() => {});
-  const deadline = Date.now() + PICTURE_WAIT_MS;
-  while (!element.videoWidth && Date.now() < deadline) await nextFrame();
+  const deadline = performance.now() + PICTURE_WAIT_MS;
+  while (!element.videoWidth && performance.now() < deadline) await nextFrame();
   element.srcObject = null;
   return stream;
 }

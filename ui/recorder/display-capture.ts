@@ -34,10 +34,10 @@ export async function openDisplayCapture(
   budgetMs = DEFAULT_WAIT_MS,
   platform: PlatformName = 'linux',
 ): Promise<DisplayCapture> {
-  const deadline = Date.now() + budgetMs;
+  const deadline = performance.now() + budgetMs;
 
   async function attempt(audio: boolean, atMostMs = Number.POSITIVE_INFINITY): Promise<MediaStream> {
-    const left = deadline - Date.now();
+    const left = deadline - performance.now();
     if (left <= 0) throw new Error(notStartedMessage(platform));
     const opening = request({ video, audio });
     try {

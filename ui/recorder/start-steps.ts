@@ -12,8 +12,8 @@ export type StartSteps = ReturnType<typeof createStartSteps>;
 
 /** The waits of a start: each is logged, and none is longer than the start may take. */
 export function createStartSteps(log: StepLog) {
-  const deadline = Date.now() + DEFAULT_WAIT_MS;
-  const leftMs = () => Math.max(0, deadline - Date.now());
+  const deadline = performance.now() + DEFAULT_WAIT_MS;
+  const leftMs = () => Math.max(0, deadline - performance.now());
 
   async function step<Value>(name: string, work: Promise<Value>, limitMs: number): Promise<Value> {
     log('step', { phase: 'start', kind: name });
