@@ -90,6 +90,8 @@ export async function openRecorderStage({ script, requests }: Stage) {
     statuses,
     logged,
     endSoundServer,
+    /** It takes requests and doesn't answer. */
+    hangSoundServer: (hangs: boolean) => soundServer.kill(hangs ? 'SIGSTOP' : 'SIGCONT'),
     /** Another one takes the place of the one that runs. */
     async restartSoundServer() {
       await endSoundServer();

@@ -1,4 +1,4 @@
-import { promiseWithTimeout } from '../../core/time-limit';
+import { promiseWithTimeout, withTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import type { Capture, CaptureSource, MediaAccess, PlatformName, PlatformWindow } from '../../platform';
 import type { PreparedCapture } from '../recorder/recorder-messages';
@@ -16,6 +16,7 @@ import {
   unavailableSourceMessage,
 } from './capture-sources';
 
+const SOUND_WITHIN_MS = DEFAULT_WAIT_MS / 2;
 const THUMBNAIL = { width: 320, height: 180 };
 
 type SystemSound = Awaited<ReturnType<Capture['openSystemSound']>>;
@@ -97,7 +98,8 @@ export function createCaptureGrant({ platform, capture, state }: CaptureGrantPar
   async function systemSoundDevice(): Promise<string> {
     if (!state.systemAudio) return '';
     systemSound ??= capture.openSystemSound().catch(() => null);
-    return (await systemSound)?.deviceLabel ?? '';
+    // The picture doesn't wait for a sound server that hangs.
+    return (await withTimeout(systemSound, SOUND_WITHIN_MS))?.deviceLabel ?? '';
   }
 
   function dropGrant() {

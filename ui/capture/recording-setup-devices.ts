@@ -1,6 +1,6 @@
 import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
 import { promiseWithTimeout } from '../../core/time-limit';
-import { stopTracks } from '../recorder/media-tracks';
+import { devicesHere, stopTracks } from '../recorder/media-tracks';
 
 export type CaptureDevice = { deviceId: string; label: string };
 export type CaptureDevices = { mics: CaptureDevice[]; cams: CaptureDevice[] };
@@ -24,8 +24,10 @@ function named(devices: MediaDeviceInfo[], kind: MediaDeviceKind, name: string):
 
 /** Microphones and cameras in the system's order. With the camera only when it is allowed: the user would be asked. */
 export async function listCaptureDevices(withCamera: boolean): Promise<CaptureDevices> {
+  // Where nothing is, or answers, there is nothing to be opened either.
+  if ((await devicesHere()).length === 0) return { mics: [], cams: [] };
   const both = withCamera && (await openForAMoment({ audio: true, video: true }));
   if (!both) await openForAMoment({ audio: true });
-  const devices = await navigator.mediaDevices.enumerateDevices();
+  const devices = await devicesHere();
   return { mics: named(devices, 'audioinput', 'Microphone'), cams: named(devices, 'videoinput', 'Camera') };
 }

@@ -4,7 +4,7 @@ import { bridge } from '../bridge';
 import { permissionsReady } from '../first-steps';
 import { Button, Icon, type IconName } from '../kit';
 import { useLocale } from '../locale';
-import { isLive, stopTracks } from '../recorder/media-tracks';
+import { devicesHere, isLive, stopTracks } from '../recorder/media-tracks';
 
 /** `missing`: there is no such device. */
 type PermissionState = 'idle' | 'asking' | 'granted' | 'denied' | 'missing';
@@ -35,8 +35,7 @@ async function requestDevicePermission(kind: 'audio' | 'video'): Promise<Permiss
 
 /** A computer without a microphone must not be held up by one. */
 async function hasMicrophone() {
-  const devices = await navigator.mediaDevices.enumerateDevices().catch(() => null);
-  return !devices || devices.some(({ kind }) => kind === 'audioinput');
+  return (await devicesHere()).some(({ kind }) => kind === 'audioinput');
 }
 
 /** What may be recorded. It is looked at when its step opens, and when the user comes back from the system's settings. */

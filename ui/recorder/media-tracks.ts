@@ -1,4 +1,7 @@
-/** The tracks that devices deliver: their end, and letting go of them. */
+import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
+import { withTimeout } from '../../core/time-limit';
+
+/** Devices and the tracks that they deliver: their end, and letting go of them. */
 
 type Unsubscribe = () => void;
 
@@ -23,10 +26,15 @@ export function watchTrackEnd(track: MediaStreamTrack, ended: () => unknown): Un
   };
 }
 
+/** Microphones, cameras and speakers. There are none while the sound server hangs: the browser would wait for ever. */
+export async function devicesHere(): Promise<MediaDeviceInfo[]> {
+  const asked = globalThis.navigator?.mediaDevices?.enumerateDevices();
+  return (asked && (await withTimeout(asked, DEFAULT_WAIT_MS).catch(() => null))) ?? [];
+}
+
 async function devicesInASecond(): Promise<MediaDeviceInfo[]> {
   await new Promise((resolve) => setTimeout(resolve, ASK_EVERY_MS));
-  const asked = globalThis.navigator?.mediaDevices?.enumerateDevices();
-  return (await asked?.catch(() => null)) ?? [];
+  return devicesHere();
 }
 
 let nextLook: Promise<MediaDeviceInfo[]> | null = null;

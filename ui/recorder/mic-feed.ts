@@ -1,14 +1,8 @@
 import { computeRms, tapSamples } from './audio-graph';
-import { liveAudioTrack, stopTracks } from './media-tracks';
+import { devicesHere, liveAudioTrack, stopTracks } from './media-tracks';
 import { createDeadAirDetector, createStallWatchdog, SILENT_RMS } from './mic-health';
 import { createMicTrackWatcher } from './mic-track-watcher';
-import {
-  type AudioConstraints,
-  type ListDevices,
-  listMediaDevices,
-  type OpenMicrophone,
-  openMicWithFallback,
-} from './microphone';
+import { type AudioConstraints, type ListDevices, type OpenMicrophone, openMicWithFallback } from './microphone';
 
 const TAP_FRAMES = 2048;
 /** Half a second: both hear a user who speaks again, and the one in use goes on. */
@@ -43,7 +37,7 @@ export function createMicFeed({
   onGap,
   onSwap,
   getUserMedia = (wanted) => navigator.mediaDevices.getUserMedia(wanted),
-  listDevices,
+  listDevices = devicesHere,
   ...given
 }: MicFeedOptions) {
   let stream = given.stream;
@@ -147,7 +141,7 @@ export function createMicFeed({
     },
     async deviceGone() {
       const deviceId = deviceOf(stream);
-      const devices = await listMediaDevices(listDevices);
+      const devices = await listDevices();
       // Many plug their headset in when the others already talk.
       if (!liveAudioTrack(stream)) return devices.some(({ kind }) => kind === 'audioinput');
       if (!deviceId) return false;

@@ -1,4 +1,4 @@
-import { liveAudioTrack } from './media-tracks';
+import { devicesHere, liveAudioTrack } from './media-tracks';
 
 /** Which microphone is opened, and what the log says about it. */
 
@@ -30,22 +30,11 @@ function pickDefaultMic(devices: DeviceList, preferredId = ''): string {
   return chosen?.deviceId ?? '';
 }
 
-export async function listMediaDevices(
-  list: ListDevices = () => navigator.mediaDevices.enumerateDevices(),
-): Promise<DeviceList> {
-  try {
-    const devices = await list();
-    return Array.isArray(devices) ? devices : [];
-  } catch {
-    return [];
-  }
-}
-
 /** The wanted microphone, else any other, else none: a capture without one is better than no capture. */
 export async function openMicWithFallback(
   open: OpenMicrophone,
   constraints: AudioConstraints,
-  list?: ListDevices,
+  list: ListDevices = devicesHere,
 ): Promise<MediaStream | null> {
   if (constraints === false) return null;
   const attempt = (audio: AudioConstraints) => open({ audio }).catch(() => null);
@@ -54,7 +43,7 @@ export async function openMicWithFallback(
 
   const { deviceId: _, ...rest } = constraints;
   const anyDevice = Object.keys(rest).length > 0 ? rest : true;
-  const deviceId = pickDefaultMic(await listMediaDevices(list));
+  const deviceId = pickDefaultMic(await list());
   if (!deviceId) return attempt(anyDevice);
   return (await attempt({ ...rest, deviceId: { exact: deviceId } })) ?? attempt(anyDevice);
 }
@@ -87,7 +76,7 @@ function describeMicTrack(track: MediaStreamTrack | null | undefined, devices: D
   };
 }
 
-export async function describeStreamMic(stream: MediaStream | null | undefined, list?: ListDevices) {
+export async function describeStreamMic(stream: MediaStream | null | undefined, list: ListDevices) {
   const track = liveAudioTrack(stream);
-  return track ? describeMicTrack(track, await listMediaDevices(list)) : null;
+  return track ? describeMicTrack(track, await list()) : null;
 }

@@ -344,6 +344,17 @@ test('a capture for AI whose window is closed is saved with what it has', async 
   expect(loudness(whatArrived())).toBeGreaterThan(-20);
 }, 120_000);
 
+test('a sound server that hangs keeps no capture from starting', async () => {
+  stage.hangSoundServer(true);
+  const silent = await openRecorder();
+  await wait(1_000);
+  expect(lengthsOf(await stop(silent)).picture).toBeGreaterThan(0.5);
+  const recorder = await openRecorder({ mic: true });
+  expect(lastStatus()?.notice).toBe('Microphone did not start. Recording without it.');
+  await stop(recorder);
+  stage.hangSoundServer(false);
+}, 120_000);
+
 test('the picture goes on when the sound server dies', async () => {
   const recorder = await openRecorder({ mic: true, systemAudio: true });
   await wait(1_000);
