@@ -72,6 +72,23 @@ test('nothing outside the interface folder is served', async () => {
   }
 });
 
+test('pages stay as they were at the start when an update replaces their files', async () => {
+  const put = (name: string) => writeFileSync(join(folder, 'dist', name), 'new');
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  await connects('one', { ...ours(), origin: 'http://tavlo.localhost' });
+  vi.runAllTimers();
+  vi.useRealTimers();
+  // What comes now is no longer seen.
+  let added = 0;
+  await vi.waitFor(async () => {
+    added += 1;
+    put(`${added}.js`);
+    expect((await ask(`/${added}.js`, ours())).status).toBe(404);
+  });
+  put('index.html');
+  expect((await ask('/', ours())).text).toBe('<title>Tavlo</title>');
+});
+
 const connects = (token: string, headers: Headers) =>
   new Promise<boolean>((resolve) => {
     const socket = new WebSocket(`ws://127.0.0.1:${port}/bridge?window=${token}`, { headers });

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
-import { createReadStream, createWriteStream } from 'node:fs';
-import { rm, stat } from 'node:fs/promises';
+import { createWriteStream } from 'node:fs';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { extname, join, normalize } from 'node:path';
@@ -24,6 +24,8 @@ export const ENTRY_PATH = '/window/';
 
 /** How many items of a list are sent at a time. */
 const LIST_PART = 250;
+/** The first page is drawn by then. */
+const KEPT_AFTER_MS = 2_000;
 
 const CONTENT_POLICY = [
   "default-src 'self'",
@@ -94,6 +96,9 @@ export function createOriginServer({
   const entries = new Map<string, Promise<void>>();
   const sockets = new Map<string, WebSocket>();
   const posted = new Map<string, Posted & { token: string }>();
+  /** The whole interface by its paths, once the first page has come up. */
+  let kept: Map<string, Buffer> | undefined;
+  let keeping: NodeJS.Timeout | undefined;
 
   const server = createOwnServer((request, response) => {
     answer(request, response).catch((error) => {
@@ -139,6 +144,10 @@ export function createOriginServer({
       else sendInParts(frame.id, frame.value).catch((error) => log('tavlo: window socket', error));
     };
     page.connected?.();
+    keeping ??= setTimeout(
+      () => keepInterface().catch((error) => log('tavlo: files of the interface', error)),
+      KEPT_AFTER_MS,
+    );
     socket.on('error', (error) => log('tavlo: window socket', error));
     socket.on('close', () => {
       if (sockets.get(page.token) === socket) sockets.delete(page.token);
@@ -217,21 +226,28 @@ export function createOriginServer({
     }
   }
 
+  /** An update puts other files in the place of these while the program runs. */
+  async function keepInterface() {
+    const files = await readdir(interfaceFolder, { recursive: true, withFileTypes: true });
+    const paths = files.filter((one) => one.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+    kept = new Map(await Promise.all(paths.map(async (path) => [path, await readFile(path)] as const)));
+  }
+
   async function serveInterface({ method, url }: OriginRequest): Promise<OriginAnswer> {
     const name = url.pathname === '/' ? 'index.html' : normalize(decodeURIComponent(url.pathname));
     const path = join(interfaceFolder, name);
-    const found = name.includes('\0') ? null : await stat(path).catch(() => null);
-    if (!found?.isFile()) return { status: 404, headers: { 'Content-Type': 'text/plain' }, body: 'Not found' };
+    const body = kept ? kept.get(path) : await readFile(path).catch(() => undefined);
+    if (!body) return { status: 404, headers: { 'Content-Type': 'text/plain' }, body: 'Not found' };
     if (method !== 'GET' && method !== 'HEAD') return { status: 405 };
     return {
       status: 200,
       headers: {
         'Content-Type': TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
-        'Content-Length': String(found.size),
+        'Content-Length': String(body.length),
         // The build names these after their content.
         'Cache-Control': url.pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
       },
-      body: createReadStream(path),
+      body,
     };
   }
 
@@ -300,6 +316,7 @@ export function createOriginServer({
       };
     },
     close() {
+      clearTimeout(keeping);
       for (const socket of sockets.values()) socket.terminate();
       server.close();
       server.closeAllConnections();
