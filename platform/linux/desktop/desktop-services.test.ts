@@ -29,11 +29,12 @@ afterAll(async () => {
   await daemon.stop();
 });
 
+const NAMES = { to: 'org.freedesktop.DBus', path: '/', interface: 'org.freedesktop.DBus' };
+
 /** Plays a service of the desktop. */
 async function play(name: string, path: string, interfaces: Record<string, BusInterface>) {
   const service = desktop.serve(path, interfaces);
-  const names = { to: 'org.freedesktop.DBus', path: '/', interface: 'org.freedesktop.DBus' };
-  await desktop.call({ ...names, member: 'RequestName', signature: 'su', body: [name, 0] });
+  await desktop.call({ ...NAMES, member: 'RequestName', signature: 'su', body: [name, 0] });
   return service;
 }
 
@@ -196,16 +197,21 @@ test('files are chosen in the desktop’s own dialog where it has one', async ()
 
 test('in a Wayland session the desktop hears the shortcuts, all confirmed at once', async () => {
   const GLOBAL = 'org.freedesktop.portal.GlobalShortcuts';
-  const SESSION = '/session/1';
+  const NAME = 'org.freedesktop.portal.Desktop';
   const bound: unknown[] = [];
-  const portal = await play('org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop', {
+  let sessions = 0;
+  const interfaces = {
     [GLOBAL]: {
       properties: { version: { type: 'u', read: () => 1 } },
       methods: {
         CreateSession: {
           takes: 'a{sv}',
           gives: 'o',
-          run: () => answer('/request/create', { session_handle: variant('s', SESSION) }),
+          run() {
+            sessions += 1;
+            if (sessions === 1) throw Object.assign(new Error(), { code: 'org.freedesktop.DBus.Error.NoReply' });
+            return answer('/request/create', { session_handle: variant('s', `/session/${sessions}`) });
+          },
         },
         BindShortcuts: {
           takes: 'oa(sa{sv})sa{sv}',
@@ -218,13 +224,18 @@ test('in a Wayland session the desktop hears the shortcuts, all confirmed at onc
       },
       signals: { Activated: 'osta{sv}' },
     },
-  });
+  };
+  const portal = await play(NAME, '/org/freedesktop/portal/desktop', interfaces);
   const shortcuts = createPortalShortcuts(own, createShortcuts(createXLink('')), () => true);
   const all = [
     { name: 'Record', chord: 'Control+Shift+H' },
     { name: 'Pause', chord: 'Alt+,' },
   ];
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
   expect(await shortcuts.announce(all)).toBe(true);
+  await eventually(() => sessions === 1);
+  // What has failed is tried again the next time.
+  await shortcuts.announce(all);
   await eventually(() => bound.length > 0);
   expect(bound).toEqual([
     [
@@ -236,10 +247,18 @@ test('in a Wayland session the desktop hears the shortcuts, all confirmed at onc
   expect(await shortcuts.register('Control+Shift+H', () => (presses += 1))).toBe(true);
   // Nobody is asked again for what has been confirmed.
   await shortcuts.announce([...all]);
-  portal.emit(GLOBAL, 'Activated', SESSION, 'Pause', 1n, {});
-  portal.emit(GLOBAL, 'Activated', SESSION, 'Record', 2n, {});
+  portal.emit(GLOBAL, 'Activated', '/session/2', 'Pause', 1n, {});
+  portal.emit(GLOBAL, 'Activated', '/session/2', 'Record', 2n, {});
   expect(await eventually(() => presses)).toBe(1);
   expect(bound).toHaveLength(1);
+
+  // The portal is started anew.
+  await desktop.call({ ...NAMES, member: 'ReleaseName', signature: 's', body: [NAME] });
+  await play(NAME, '/org/freedesktop/portal/desktop', interfaces);
+  expect(await eventually(() => bound.length === 2)).toBe(true);
+  expect(bound[1]).toEqual(bound[0]);
+  portal.emit(GLOBAL, 'Activated', '/session/3', 'Record', 3n, {});
+  expect(await eventually(() => presses === 2)).toBe(true);
 });
 
 test('a desktop that shows nobody its screens takes the picture itself', async () => {

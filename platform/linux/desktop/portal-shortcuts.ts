@@ -35,14 +35,26 @@ export function createPortalShortcuts(bus: Bus, grabs: Shortcuts, inWayland: () 
   const pressed = new Map<string, () => void>();
   let announced: Parameters<Shortcuts['announce']>[0] = [];
   let session: unknown;
+  /** The list that the desktop has been told, as text. */
+  let told = '';
   const nameOf = (chord: string) => announced.find((one) => one.chord === chord)?.name;
 
   const end = (path: unknown) =>
     bus.call({ ...PORTAL, path: String(path), interface: SESSION, member: 'Close' }).catch(() => {});
 
+  /** The user may take long to answer, so nobody waits for this. */
+  function tell(all: typeof announced) {
+    announced = all;
+    told = JSON.stringify(all);
+    bind(all).catch((error) => {
+      console.warn('tavlo: shortcuts of the desktop', error);
+      // The next announcement tries again.
+      if (all === announced) told = '';
+    });
+  }
+
   /** Each session of the portal takes shortcuts only once. */
-  async function bind() {
-    const wanted = announced;
+  async function bind(wanted: typeof announced) {
     const before = session;
     session = undefined;
     if (before) await end(before);
@@ -68,6 +80,12 @@ export function createPortalShortcuts(bus: Bus, grabs: Shortcuts, inWayland: () 
     bus.on({ interface: GLOBAL_SHORTCUTS, member: 'Activated' }, ({ body: [from, name] }) => {
       if (from === session) pressed.get(String(name))?.();
     });
+    // One that was started anew, as after an update, knows nothing of what the one before was told.
+    let known: string | null | undefined;
+    bus.watchName(PORTAL.to, (owner) => {
+      if (owner && known !== undefined && owner !== known) tell([...announced]);
+      known = owner;
+    });
   }
 
   return {
@@ -75,11 +93,7 @@ export function createPortalShortcuts(bus: Bus, grabs: Shortcuts, inWayland: () 
       if (!inWayland()) return grabs.announce(all);
       if (!(await readPortal(bus, { of: GLOBAL_SHORTCUTS, name: 'version' }))) return false;
       listen();
-      if (JSON.stringify(all) !== JSON.stringify(announced)) {
-        announced = all;
-        // The user may take long to answer.
-        bind().catch((error) => console.warn('tavlo: shortcuts of the desktop', error));
-      }
+      if (JSON.stringify(all) !== told) tell(all);
       return true;
     },
     async register(chord, press) {
