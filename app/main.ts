@@ -720,6 +720,9 @@ async function runReadySequence() {
 /** While the account's own file stands in for a server that is away. */
 const SERVER_ASKED_EVERY_MS = 60_000;
 
+/** As long as the disk of the library is full, or away. */
+const CAPTURES_TRIED_EVERY_MS = 60_000;
+
 /** Nothing of this is seen in the first window, and all of it would take time from its drawing. */
 function startWhatCanWait() {
   inBackground('slack callback server', sharing.slack.signIn.ensureCallbackServer);
@@ -739,6 +742,7 @@ function startWhatCanWait() {
   inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
   detection.start();
   setInterval(library.returnToServer, SERVER_ASKED_EVERY_MS).unref();
+  setInterval(captures.store.ends.recoverWaiting, CAPTURES_TRIED_EVERY_MS).unref();
 }
 
 /** Opens what could not be opened before, and encrypts what was stored meanwhile. */
@@ -749,9 +753,7 @@ function catchUpOnEncryption() {
 
 /** Goes on with what was cut off when the files of this account were last in use. */
 function resumeUnfinishedWork() {
-  inBackground('tavlo: AI staging recovery', captures.store.aiRecovery.recoverOrphanAiStagingDirs);
-  inBackground('tavlo: screen staging recovery', () => captures.store.recovery.recoverOrphanScreenStagingDirs());
-  meetings.resumeUnfinished();
+  inBackground('tavlo: interrupted captures', captures.store.ends.recoverLeft);
   ads.libraryOpened();
   sharing.libraryOpened();
   phone.libraryOpened();

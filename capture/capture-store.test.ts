@@ -319,6 +319,23 @@ test('of a disk that stays full until the end, the user hears what is lost, and 
   expect(await next.recordings.listRecordings()).toMatchObject([{ id, size_bytes: one.length }]);
 });
 
+test('what an earlier run has left is told of while it finds no room, and comes in as soon as it does', async () => {
+  const killed = await start();
+  const id = await killed.record();
+  killed.running.persistLiveTiming({ liveMs: 5_000, event: 'status' });
+  const { ends, recordings, catalogue, told } = await start();
+  const run = vi.spyOn(catalogue, 'run').mockRejectedValue(Object.assign(new Error('full'), { code: 'SQLITE_FULL' }));
+  await ends.recoverLeft();
+  await ends.recoverWaiting();
+  const news = ['notification', expect.stringContaining('not in your library yet')];
+  expect(told).toEqual([['onRecorderStatus', expect.anything()], news]);
+  run.mockRestore();
+  await ends.recoverWaiting();
+  await ends.recoverWaiting();
+  expect(await recordings.listRecordings()).toMatchObject([{ id }]);
+  expect(told.slice(2)).toEqual([['onRecordingUpdated', expect.objectContaining({ id })]]);
+});
+
 test('another account waits until the last capture is stored', async () => {
   let isUp = true;
   let letFinish = () => {};

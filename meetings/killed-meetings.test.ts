@@ -37,7 +37,6 @@ test('whenever the program is killed, each meeting is there once, and is or can 
 
   const { ask, meetings, recordings, close } = await startMeetings({ folder, library });
   await meetings.recoverLeft();
-  meetings.resumeUnfinished();
   recordings.work.resume();
   const listed = await ask.listMeetings();
   expect(listed.map(({ id }) => id)).toEqual(expect.arrayContaining([...begun]));

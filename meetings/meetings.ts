@@ -9,7 +9,6 @@ import type { CaptureReadiness } from '../capture/capture-readiness';
 import type { Captures } from '../capture/captures';
 import type { captureOperations } from '../capture/operations';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
-import { inBackground } from '../core/in-background';
 import { answerTogether } from '../core/one-after-another';
 import type { Push, RequestHandlers } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
@@ -301,13 +300,9 @@ export function createMeetings(parts: MeetingsParts) {
       return meeting && records.mapMeeting(meeting);
     },
 
-    /** At start, and whenever another account's files have come into use. */
-    resumeUnfinished(): void {
-      inBackground('tavlo: meeting staging recovery', () => recoverOrphanMeetingStagingDirs());
-    },
     /** Settles once every meeting is processed that has ended by now. */
     whenProcessed: finishing.whenProcessed,
-    /** For a recorder that has gone without its meeting. */
+    /** Of this run, whose recorder has gone, and of earlier ones. */
     recoverLeft: () => recoverOrphanMeetingStagingDirs(),
 
     requests: {

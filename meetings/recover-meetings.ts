@@ -34,7 +34,7 @@ type Outside = {
   staging: Pick<Staging, 'roots' | 'remove'>;
   sessions: SessionMap;
   dropSession: (id: string) => void;
-  settled: Pick<CapturesSettled, 'storing'>;
+  settled: Pick<CapturesSettled, 'recovering'>;
   libraryContext: () => LibraryContext;
   records: MeetingRecords;
   pending: PendingFinishes;
@@ -131,12 +131,11 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       if (wanted && ![entry.id, entry.meta.listed?.id].includes(wanted)) continue;
       if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId)) continue;
       if (!mayRecover(sessions.get(entry.id))) continue;
-      await parts.settled
-        .storing(() => settle(entry, context))
-        .finally(() => {
+      await parts.settled.recovering(entry.dir, 'tavlo: an interrupted meeting could not be recovered', () =>
+        settle(entry, context).finally(() => {
           underWay = null;
-        })
-        .catch((error) => console.warn('tavlo: an interrupted meeting could not be recovered', entry.dir, error));
+        }),
+      );
     }
   }
 

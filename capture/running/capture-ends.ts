@@ -4,7 +4,7 @@ import { withTimeout } from '../../core/time-limit';
 import type { Neighbours } from '../neighbours';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
 import type { AiRecovery } from '../saving/recover-ai-captures';
-import type { CaptureRecovery } from '../saving/recover-captures';
+import type { CaptureRecovery, How } from '../saving/recover-captures';
 import type { FinishAiRecording } from '../saving/save-ai-capture';
 import { awaitScreenshots } from './await-screenshots';
 import type { SessionFate } from './capture-fate';
@@ -26,7 +26,7 @@ const CHAIN_LIMIT_BEFORE_REMOVAL_MS = 8_000;
 type Outside = {
   staging: Pick<Staging, 'remove'>;
   running: RunningCaptures;
-  settled: Pick<CapturesSettled, 'storing'>;
+  settled: Pick<CapturesSettled, 'storing' | 'waiting'>;
   recovery: Pick<CaptureRecovery, 'recoverOrphanScreenStagingDirs' | 'recoverBeforeQuitting' | 'isWaiting'>;
   aiRecovery: Pick<AiRecovery, 'recoverOrphanAiStagingDirs'>;
   state: Pick<RecorderState, 'mainWindow'>;
@@ -91,6 +91,22 @@ export function createCaptureEnds(parts: Outside) {
     if (waiting) news.notifyStagingKept(waiting);
   }
 
+  async function recoverAll(how: How = {}) {
+    // Some of it may be gone, or another account's.
+    settled.waiting.clear();
+    await Promise.all([
+      parts.aiRecovery.recoverOrphanAiStagingDirs(how),
+      recovery.recoverOrphanScreenStagingDirs(how),
+      neighbours.recoverMeetings(),
+    ]);
+  }
+
+  /** At the start, and whenever another account's files have come into use. */
+  async function recoverLeft() {
+    await recoverAll();
+    if (settled.waiting.size > 0) news.notifyWaiting();
+  }
+
   /** Where that fails, the user has heard of it. */
   async function salvage({ id, session }: FoundSession<AiSession>, reason: string) {
     const { timing, width, height, quality } = session;
@@ -152,6 +168,12 @@ export function createCaptureEnds(parts: Outside) {
     },
 
     bringIn,
+    recoverLeft,
+
+    /** What found no room, or no drive, comes in as soon as it can. Whoever left it waiting has told the user. */
+    async recoverWaiting(): Promise<void> {
+      if (settled.waiting.size > 0) await recoverAll({ quietly: true });
+    },
 
     async writtenLate(session: CaptureSession): Promise<void> {
       news.notifyWritten();

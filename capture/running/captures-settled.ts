@@ -8,6 +8,8 @@ export function createCapturesSettled({ recorderIsUp }: { recorderIsUp: () => bo
   let storing = 0;
   let look = () => {};
   let settled: Promise<void> | null = null;
+  /** The folders of captures that could not come into the library the last time. */
+  const waiting = new Set<string>();
 
   async function untilSettled() {
     while (storing > 0 || recorderIsUp()) {
@@ -21,17 +23,31 @@ export function createCapturesSettled({ recorderIsUp }: { recorderIsUp: () => bo
     }
   }
 
+  /** Does work that must end under the account under which it began. */
+  async function whileStoring<Result>(work: () => Promise<Result>): Promise<Result> {
+    storing += 1;
+    try {
+      return await work();
+    } finally {
+      storing -= 1;
+      look();
+    }
+  }
+
   return {
-    /** Does work that must end under the account under which it began. */
-    async storing<Result>(work: () => Promise<Result>): Promise<Result> {
-      storing += 1;
+    storing: whileStoring,
+
+    /** The same for what a capture has left in its folder. It may find no room now; then it waits there. */
+    async recovering(dir: string, failure: string, work: () => Promise<unknown>): Promise<void> {
       try {
-        return await work();
-      } finally {
-        storing -= 1;
-        look();
+        await whileStoring(work);
+        waiting.delete(dir);
+      } catch (error) {
+        console.warn(failure, dir, error);
+        waiting.add(dir);
       }
     },
+    waiting,
 
     /** Settles when nothing of a capture is left to be done for the account that made it. */
     whenCapturesSettled(): Promise<void> {

@@ -8,6 +8,8 @@ import type { CaptureSession } from './running-capture';
 const INTERRUPTED_AI_CAPTURE =
   'Capture for AI was interrupted. The audio is still on disk and will be recovered on the next launch.';
 const INTERRUPTED_CAPTURE = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
+const WAITING =
+  'A recording is not in your library yet. It is safe on this disk, and comes in by itself. Check available disk space.';
 const WRITTEN = 'All of your recording is on the disk now.';
 const END_LOST = 'The disk had no room for the end of your recording until Tavlo quit. Everything before it is saved.';
 
@@ -40,6 +42,8 @@ export function createInterruptionNews({ state, bridge, notifications }: Outside
       console.log('tavlo:', text, dir);
       tell(text);
     },
+    /** An earlier run has left something that finds no way into the library now either. */
+    notifyWaiting: () => tell(WAITING),
     /** What was only in memory is safe. */
     notifyWritten: () => tell(WRITTEN),
     /** The program ends, and what the disk has not taken ends with it. */

@@ -23,12 +23,13 @@ import type { AiFolders } from './add-ai-folder';
 import { noteShotsIn } from './capture-notes';
 import { type Left, leftFolders } from './left-folders';
 import type { LibraryMoves } from './move-into-library';
+import type { How } from './recover-captures';
 import { AFTER_CAPTURE, type AfterCapture } from './save-capture';
 
 type Outside = {
   staging: Pick<Staging, 'roots' | 'remove'>;
   running: Pick<RunningCaptures, 'sessions'>;
-  settled: Pick<CapturesSettled, 'storing'>;
+  settled: Pick<CapturesSettled, 'recovering'>;
   folders: AiFolders;
   moves: Pick<LibraryMoves, 'storedRow'>;
   recordings: Pick<Recordings, 'mapRecording' | 'recordingFile'>;
@@ -86,41 +87,38 @@ export function createAiRecovery(parts: Outside) {
     await folders.completeAiFolder({ ...(await stagedBeside(entry)), durationMs: stored.duration_ms ?? 0 }, folder);
   }
 
-  async function settle(entry: LeftAiCapture) {
+  async function settle(entry: LeftAiCapture, { quietly }: How) {
     const { id, dir } = entry;
-    try {
-      const stored = await moves.storedRow(id);
-      const fate = classifyOrphan(entry, { hasRow: stored !== null });
-      if (stored) await finishStored(entry, stored);
-      else if (fate === 'keep') console.log('tavlo: leaving young empty AI staging', dir);
-      else if (fate === 'remove') {
-        await staging.remove(dir);
-        console.log('tavlo: removed stale empty AI staging', dir);
-      } else {
-        const view = await recoverAiStagingDir(entry);
-        if (!view) return;
-        console.log('tavlo: recovered orphan AI capture', id);
-        // Whoever records again must not be taken away from it.
-        const news = parts.recorderIsUp() ? 'onRecordingUpdated' : 'onRecordingFinished';
-        parts.bridge.push(parts.state.mainWindow, news, view);
-      }
-    } catch (error) {
-      console.warn('tavlo: orphan AI recover failed', dir, error);
+    const stored = await moves.storedRow(id);
+    const fate = classifyOrphan(entry, { hasRow: stored !== null });
+    if (stored) await finishStored(entry, stored);
+    else if (fate === 'keep') console.log('tavlo: leaving young empty AI staging', dir);
+    else if (fate === 'remove') {
+      await staging.remove(dir);
+      console.log('tavlo: removed stale empty AI staging', dir);
+    } else {
+      const view = await recoverAiStagingDir(entry);
+      if (!view) return;
+      console.log('tavlo: recovered orphan AI capture', id);
+      // Whoever records again must not be taken away from it.
+      const news = quietly || parts.recorderIsUp() ? 'onRecordingUpdated' : 'onRecordingFinished';
+      parts.bridge.push(parts.state.mainWindow, news, view);
     }
   }
 
-  async function triage() {
+  async function triage(how: How) {
     for await (const left of leftFolders(parts, listAiStagingDirs)) {
       running.sessions.delete(left.id);
       // What a recorder has just left is known better than its files tell.
-      await settled.storing(() => settle({ ...left, timing: left.session?.timing ?? left.timing }));
+      const entry = { ...left, timing: left.session?.timing ?? left.timing };
+      await settled.recovering(left.dir, 'tavlo: orphan AI recover failed', () => settle(entry, how));
     }
   }
 
   return {
     /** At start and whenever another account's files have come into use, one look at the folders at a time. */
-    recoverOrphanAiStagingDirs(): Promise<void> {
-      return inTurn(triage).catch((error) => console.warn('tavlo: AI staging recovery', error));
+    recoverOrphanAiStagingDirs(how: How = {}): Promise<void> {
+      return inTurn(() => triage(how)).catch((error) => console.warn('tavlo: AI staging recovery', error));
     },
     /** Of a deleted recording nothing may come back. */
     async forgetAiStaging(recordingId: string): Promise<void> {

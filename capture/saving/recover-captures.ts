@@ -40,7 +40,7 @@ import { AFTER_CAPTURE, type AfterCapture } from './save-capture';
 type Outside = {
   staging: Pick<Staging, 'roots' | 'remove'>;
   running: Pick<RunningCaptures, 'sessions'>;
-  settled: Pick<CapturesSettled, 'storing'>;
+  settled: Pick<CapturesSettled, 'recovering'>;
   moves: LibraryMoves;
   notes: Pick<CaptureNotes, 'moveNotes'>;
   recordings: Pick<Recordings, 'mapRecording' | 'addRecording'>;
@@ -55,7 +55,7 @@ type Outside = {
 export type CaptureRecovery = ReturnType<typeof createCaptureRecovery>;
 
 /** `quietly`: the recordings only turn up in the library. */
-type How = { quietly?: boolean };
+export type How = { quietly?: boolean };
 type LeftCapture = StagingEntry & Left;
 
 /** Brings into the library what interrupted captures have left in their staging folders. */
@@ -144,19 +144,15 @@ export function createCaptureRecovery(parts: Outside) {
   }
 
   async function settle(entry: LeftCapture, { quietly }: How) {
-    const { id, dir } = entry;
-    try {
-      const stored = await moves.storedRow(id);
-      if (stored) return await finishStored(entry, stored);
-      const view = await recoverScreenStagingDir(entry);
-      if (!view) return;
-      console.log('tavlo: recovered orphan screen capture', id);
-      // Whoever records again, or looks at the recording that has just been saved, must not be taken away from it.
-      const news = quietly || parts.recorderIsUp() ? 'onRecordingUpdated' : 'onRecordingFinished';
-      parts.bridge.push(parts.state.mainWindow, news, view);
-    } catch (error) {
-      console.warn('tavlo: orphan screen recover failed', dir, error);
-    }
+    const { id } = entry;
+    const stored = await moves.storedRow(id);
+    if (stored) return finishStored(entry, stored);
+    const view = await recoverScreenStagingDir(entry);
+    if (!view) return;
+    console.log('tavlo: recovered orphan screen capture', id);
+    // Whoever records again, or looks at the recording that has just been saved, must not be taken away from it.
+    const news = quietly || parts.recorderIsUp() ? 'onRecordingUpdated' : 'onRecordingFinished';
+    parts.bridge.push(parts.state.mainWindow, news, view);
   }
 
   /** While the program is quitting there is time for a renamed file and a row, and for nothing that takes longer. */
@@ -169,7 +165,7 @@ export function createCaptureRecovery(parts: Outside) {
       const left: LeftCapture = { ...folder, timing: folder.session?.timing ?? folder.timing };
       if (!hasTimeFor(left)) continue;
       running.sessions.delete(left.id);
-      await settled.storing(() => settle(left, how));
+      await settled.recovering(left.dir, 'tavlo: orphan screen recover failed', () => settle(left, how));
     }
   }
 
