@@ -60,6 +60,7 @@ import { appIcon, trayIcon } from '../platform/icons';
 import { openInChrome } from '../platform/links';
 import { launchHidden, syncLoginItem } from '../platform/login-item';
 import { userFullName } from '../platform/macos/user-full-name';
+import { followTimeZone } from '../platform/time-zone';
 import { createPhone } from '../sharing/phone/phone';
 import { createSharing } from '../sharing/sharing';
 import { DEFAULT_CLIENT_ID } from '../sharing/slack/slack-app';
@@ -703,6 +704,7 @@ async function runReadySequence() {
     hotkeys.applyGlobalHotkeys().finally(() => leaving.armForceQuit(hotkeys.isRecorded)),
   );
   platform.power.on('resume', () => {
+    followTimeZone();
     captures.relay.displayWake();
     inBackground('tavlo: account', () => account.recheckAccount(recheck));
     library.returnToServer();
@@ -719,6 +721,7 @@ async function runReadySequence() {
 
 /** While the account's own file stands in for a server that is away. */
 const SERVER_ASKED_EVERY_MS = 60_000;
+const TIME_ZONE_READ_EVERY_MS = 3_600_000;
 
 /** As long as the disk of the library is full, or away. */
 const CAPTURES_TRIED_EVERY_MS = 60_000;
@@ -743,6 +746,7 @@ function startWhatCanWait() {
   detection.start();
   setInterval(library.returnToServer, SERVER_ASKED_EVERY_MS).unref();
   setInterval(captures.store.ends.recoverWaiting, CAPTURES_TRIED_EVERY_MS).unref();
+  setInterval(followTimeZone, TIME_ZONE_READ_EVERY_MS).unref();
 }
 
 /** Opens what could not be opened before, and encrypts what was stored meanwhile. */
