@@ -103,7 +103,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
   const { catalogueAll, catalogueGet } = reads;
   let lastList: { state: string; validUntil: number; views: RecordingView[] } | null = null;
   let isTelling = false;
-  let checkedAt = 0;
+  let checkedAt = Number.NEGATIVE_INFINITY;
 
   // --- One recording ------------------------------------------------------------------------------------------------
 
@@ -314,8 +314,8 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
 
   /** A file that was written over in its place shows only when it is looked at itself. */
   async function checkFiles(views: RecordingView[]) {
-    if (Date.now() - checkedAt < FILES_CHECKED_EVERY_MS) return;
-    checkedAt = Date.now();
+    if (performance.now() - checkedAt < FILES_CHECKED_EVERY_MS) return;
+    checkedAt = performance.now();
     const [first] = views;
     if ((await scan.hasOverwritten()) && first) hooks.moreToList(first);
   }

@@ -237,7 +237,7 @@ export function createRunningCaptures(parts: Outside) {
 
   function saveTiming(session: CaptureSession, timing: Partial<TimingCheckpoint>, failure: string) {
     session.timing = timing;
-    timingSavedAt.set(session, Date.now());
+    timingSavedAt.set(session, performance.now());
     writeJson(timingPath(session.dir), timing).catch((error) => {
       // A folder that is gone, or on its way into the library, needs no checkpoint.
       if (!session.closing && !session.ending) console.warn(failure, error);
@@ -249,7 +249,7 @@ export function createRunningCaptures(parts: Outside) {
     const running = [...sessions.values()].find(({ closing }) => !closing);
     if (!running) return;
     const timing = mergeTiming(running.timing ?? null, report);
-    const isDue = Date.now() - (timingSavedAt.get(running) ?? 0) >= STATUS_SAVED_EVERY_MS;
+    const isDue = performance.now() - (timingSavedAt.get(running) ?? Number.NEGATIVE_INFINITY) >= STATUS_SAVED_EVERY_MS;
     if (report.event !== 'status' || isDue) {
       saveTiming(running, timing, 'tavlo: could not persist recorder timing');
     } else running.timing = timing;

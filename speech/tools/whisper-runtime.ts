@@ -92,7 +92,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
 
   async function start(tool: string, model: string): Promise<boolean> {
     const key = `${model}\0${tool}`;
-    if (failure.key === key && Date.now() < failure.until) return false;
+    if (failure.key === key && performance.now() < failure.until) return false;
     startIsUnwanted = false;
     let problem: unknown;
     const budget = whisper.budget();
@@ -108,7 +108,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
       }
     }
     const count = failure.key === key ? failure.count + 1 : 1;
-    failure = { key, count, until: Date.now() + (START_FAIL_BACKOFF_MS[count - 1] ?? 60_000) };
+    failure = { key, count, until: performance.now() + (START_FAIL_BACKOFF_MS[count - 1] ?? 60_000) };
     console.warn('tavlo: Tavlo-Transcribe did not start:', problem instanceof Error ? problem.message : problem);
     return false;
   }
@@ -135,7 +135,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
       mine.result = result;
       if (server === mine) server = null;
     });
-    for (const end = Date.now() + readyLimitMs; Date.now() < end; await wait(READY_POLL_MS)) {
+    for (const end = performance.now() + readyLimitMs; performance.now() < end; await wait(READY_POLL_MS)) {
       if (mine.result) throw new Error(`Tavlo-Transcribe exited while starting${endText(mine.result)}`);
       // Another program of this user's may have taken the port meanwhile.
       if ((await isReady(mine)) && server === mine) return;
@@ -279,10 +279,10 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     warmLiveInference,
     runCliExclusive,
     /** Running the command-line transcriber for each short stretch would take for ever. */
-    perSliceCliBlocked: () => failure.count > 0 && (Date.now() < failure.until || !running()),
+    perSliceCliBlocked: () => failure.count > 0 && (performance.now() < failure.until || !running()),
     /** One more start, as soon as it is allowed; whether it succeeded. */
     async waitForStartRetry(): Promise<boolean> {
-      await wait(Math.max(0, failure.until - Date.now()));
+      await wait(Math.max(0, failure.until - performance.now()));
       return ensureStarted();
     },
   };

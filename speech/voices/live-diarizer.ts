@@ -57,8 +57,8 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
   let timer: NodeJS.Timeout | undefined;
 
   function skip(reason: string) {
-    if (Date.now() - skipLoggedAt < SKIP_LOGGED_EVERY_MS) return;
-    skipLoggedAt = Date.now();
+    if (performance.now() - skipLoggedAt < SKIP_LOGGED_EVERY_MS) return;
+    skipLoggedAt = performance.now();
     console.info('tavlo: live diarize skipped', { reason });
   }
 
@@ -84,7 +84,7 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
   }
 
   async function pass(audio: LiveAudio) {
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     const heard = await listen(audio);
     if (!isEnabled) return;
     const distances: unknown[] = [];
@@ -102,8 +102,8 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
     heardUntilMs = audio.startMs + deltaMs;
     applyLabels(turns);
 
-    const tickMs = Date.now() - startedAt;
-    if (tickMs > SLOW_PASS_MS) restsUntil = Date.now() + Math.min(LONGEST_REST_MS, 4 * tickMs);
+    const tickMs = performance.now() - startedAt;
+    if (tickMs > SLOW_PASS_MS) restsUntil = performance.now() + Math.min(LONGEST_REST_MS, 4 * tickMs);
     const speakers = registry.speakerCount();
     if (isProfilingLive()) {
       console.info('tavlo: live diarize tick', { deltaMs, tickMs, turns: turns.length, speakers, distances });
@@ -116,7 +116,7 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
       isOwed = true;
       return skip('previous_tick_running');
     }
-    if (Date.now() < restsUntil) return skip('backing_off');
+    if (performance.now() < restsUntil) return skip('backing_off');
     if (!given.mayRun()) return skip('should_run_false');
     if (isTranscribing()) return skip('transcribe_busy');
     const audio = given.isReady() ? nextAudio() : null;
@@ -128,7 +128,7 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
       console.warn('Live diarization failed:', error instanceof Error ? error.message : error);
     }
     isRunning = false;
-    const goesOn = isOwed && Date.now() >= restsUntil;
+    const goesOn = isOwed && performance.now() >= restsUntil;
     isOwed = false;
     if (goesOn) await runDiarization();
   }

@@ -126,10 +126,10 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
       const { width, height } = size;
       const bounds = toPoints({ x: corner.destX, y: corner.destY, width, height }, displays.scale);
       const seen = mapState === VIEWABLE ? bounds : null;
-      places.set(id, { bounds: seen, readAt: Date.now() });
+      places.set(id, { bounds: seen, readAt: performance.now() });
       return seen;
     } catch {
-      places.set(id, { bounds: null, readAt: Date.now() });
+      places.set(id, { bounds: null, readAt: performance.now() });
       return null;
     }
   }
@@ -213,8 +213,8 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
       if (!id) return null;
       const known = places.get(id);
       // Nobody can wait here: this answer is the last known one, the next is fresh.
-      if (!known || Date.now() - known.readAt >= BOUNDS_ARE_FRESH_MS) {
-        places.set(id, { bounds: known?.bounds ?? null, readAt: Date.now() });
+      if (!known || performance.now() - known.readAt >= BOUNDS_ARE_FRESH_MS) {
+        places.set(id, { bounds: known?.bounds ?? null, readAt: performance.now() });
         void screen().then((on) => on && readBounds(on, id));
       }
       return known?.bounds ?? null;

@@ -43,8 +43,8 @@ export function createPagePointer(page: () => BrowserPage | null, scale: number)
     } else {
       if (kind === 'press') {
         const near = Math.hypot(x - lastPress.x, y - lastPress.y) < DOUBLE_CLICK_REACH * scale;
-        const again = near && Date.now() - lastPress.at < DOUBLE_CLICK_MS;
-        lastPress = { at: Date.now(), x, y, clicks: again ? lastPress.clicks + 1 : 1 };
+        const again = near && performance.now() - lastPress.at < DOUBLE_CLICK_MS;
+        lastPress = { at: performance.now(), x, y, clicks: again ? lastPress.clicks + 1 : 1 };
       }
       await send({
         type: kind === 'press' ? 'mousePressed' : 'mouseReleased',

@@ -84,7 +84,8 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
   // Nobody can wait for an answer of the X server here, so the pointer's place is read ahead.
   let pointer: Point = { x: 0, y: 0 };
   let pressed = false;
-  let askedAt = 0;
+  // A clock that is put back would keep us following until it has caught up.
+  let askedAt = Number.NEGATIVE_INFINITY;
   let closed = false;
   let next: NodeJS.Timeout | undefined;
   async function follow() {
@@ -95,12 +96,12 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
       pointer = { x: Math.round(at.rootX / scale), y: Math.round(at.rootY / scale) };
       pressed = (at.keyMask & FIRST_BUTTON) !== 0;
     }
-    if (!closed) next = setTimeout(follow, Date.now() - askedAt < FOLLOWED_FOR_MS ? FOLLOWING_MS : RESTING_MS);
+    if (!closed) next = setTimeout(follow, performance.now() - askedAt < FOLLOWED_FOR_MS ? FOLLOWING_MS : RESTING_MS);
   }
   await follow();
   function asked() {
-    const resting = Date.now() - askedAt >= FOLLOWED_FOR_MS;
-    askedAt = Date.now();
+    const resting = performance.now() - askedAt >= FOLLOWED_FOR_MS;
+    askedAt = performance.now();
     if (!resting || closed) return;
     clearTimeout(next);
     void follow();
