@@ -59,6 +59,9 @@ async function start(given: Parameters<typeof startCaptures>[1] = {}, postgresUr
   };
 }
 
+/** The system takes only so many bytes of any file. */
+const limitFiles = (bytes: string) => execFileSync('prlimit', ['--pid', `${process.pid}`, `--fsize=${bytes}:`]);
+
 const stagingFolders = () => readdirSync(join(folder, 'staging'));
 
 test('a capture comes into the library with everything that was noted on the way', async () => {
@@ -265,13 +268,23 @@ test('what a full disk does not take is told, and waits until there is room', as
   expect(rest).toMatch(/^\x1fC\xb6u.*sound.*two$/s);
   expect(rest).not.toContain('picture');
 
-  // The system takes five bytes of a longer file, as a disk does that is nearly full.
-  const limitFiles = (bytes: string) => execFileSync('prlimit', ['--pid', `${process.pid}`, `--fsize=${bytes}:`]);
+  // As a disk does that is nearly full.
   writeFileSync(media, 'two');
   limitFiles('5');
   await running.appendChunk(id, Buffer.from('three')).finally(() => limitFiles('unlimited'));
   await running.appendChunk(id, Buffer.from('four'));
   expect(readFileSync(media, 'utf8')).toBe('twothreefour');
+});
+
+test('what finds no room at all leaves nothing behind', async () => {
+  const { running, liveNotes, record } = await start();
+  const id = await record();
+  limitFiles('0');
+  const refused = [liveNotes.appendNoteSnapshot({ id, jpeg: Buffer.from('picture') }), record()];
+  const results = await Promise.allSettled(refused).finally(() => limitFiles('unlimited'));
+  expect(results.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  expect(stagingFolders()).toEqual([`rec-${id}`]);
+  expect(readdirSync(join(running.sessions.get(id)?.dir ?? '', 'note-shots', id))).toEqual([]);
 });
 
 test.each(['tries again', 'closes the recorder', 'closes it and quits'])(

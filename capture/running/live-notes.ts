@@ -1,5 +1,4 @@
 import { mkdirSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatClock } from '../../core/format-clock';
 import { createTurns } from '../../core/one-after-another';
@@ -97,7 +96,7 @@ export function createLiveNotes({ running, state, bridge, ...screen }: Outside) 
       const stamp = formatClock(elapsedMs);
       const rel = `note-shots/${id}/${name}`;
       await inTurn(id, async () => {
-        await writeFile(file, jpeg, { flag: 'wx', mode: 0o600 });
+        await writeStateFile(file, jpeg);
         session.noteShots.push({ name, file, elapsedMs, rel });
         session.userNotes += `\n![Snapshot ${stamp}](${rel})\n`;
         await keepNotes(session);

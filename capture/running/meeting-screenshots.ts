@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeStateFile } from '../../core/state-file';
 import { userError } from '../../core/user-error';
@@ -83,7 +83,7 @@ export function createMeetingScreenshots({ sessions, isPaused, pictures, capture
       ...(caption && { caption }),
     };
     await mkdir(join(session.dir, 'shots'), { recursive: true, mode: 0o700 });
-    await writeFile(join(session.dir, shot.file), jpeg, { mode: 0o600 });
+    await writeStateFile(join(session.dir, shot.file), jpeg);
     const shots = [...before, shot];
     await writeStateFile(join(session.dir, 'shots.json'), `${JSON.stringify({ version: 1, shots }, null, 2)}\n`);
     taken.set(session, shots);

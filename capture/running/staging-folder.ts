@@ -44,7 +44,13 @@ export function createStaging(root: string) {
       await mkdir(root, { recursive: true, mode: 0o700 });
       await mkdir(folder, { mode: 0o700 });
       const owner: StagingOwner = { accountId, pid: process.pid };
-      writeWorkingFile(ownerPath(folder), JSON.stringify(owner));
+      try {
+        writeWorkingFile(ownerPath(folder), JSON.stringify(owner));
+      } catch (error) {
+        // On a full disk each try would leave one.
+        await rm(folder, { recursive: true, force: true });
+        throw error;
+      }
       return folder;
     },
 
