@@ -346,7 +346,8 @@ test('what an earlier run has left is told of while it finds no room, and comes 
   await ends.recoverWaiting();
   await ends.recoverWaiting();
   expect(await recordings.listRecordings()).toMatchObject([{ id }]);
-  expect(told.slice(2)).toEqual([['onRecordingUpdated', expect.objectContaining({ id })]]);
+  const over = ['onRecorderStatus', { error: '', interrupted: true }];
+  expect(told.slice(2)).toEqual([['onRecordingUpdated', expect.objectContaining({ id })], over]);
 });
 
 test('another account waits until the last capture is stored', async () => {

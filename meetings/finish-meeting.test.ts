@@ -163,7 +163,7 @@ test('another account in between only delays a meeting', async () => {
   for (const result of await Promise.allSettled(asked)) expect(result.status).toBe('rejected');
 }, 90_000);
 
-test.each(['tries again', 'quits'])(
+test.each(['tries again', 'waits', 'quits'])(
   'a full disk costs a meeting nothing once there is room and its user %s',
   async (how) => {
     const { id } = await here.ask.beginMeetingRecording({ title: 'Review' });
@@ -185,7 +185,11 @@ test.each(['tries again', 'quits'])(
       await here.meetings.recoverLeft();
     }
     await here.ask.updateMeeting(id, { summary: 'Written by hand.' });
-    const { folder_path } = await here.ask.retryMeetingProcessing(id);
+    if (how === 'waits') {
+      await vi.waitFor(() => expect(here.told.join()).toContain('on the disk now'), 10_000);
+      await here.meetings.recoverLeft();
+    } else await here.ask.retryMeetingProcessing(id);
+    const { folder_path } = await here.ask.getMeeting(id);
     expect(statSync(join(folder_path, 'audio.webm')).size).toBeGreaterThan(1.9 * talk.length);
     const done = await settled(id);
     expect(done.transcript).toContain('Dana will send the report on Friday.');

@@ -89,6 +89,12 @@ export function createCaptureEnds(parts: Outside) {
     await neighbours.recoverMeetings();
     const waiting = recorded.find((session) => !isListed(session) && recovery.isWaiting(session));
     if (waiting) news.notifyStagingKept(waiting);
+    endNews();
+  }
+
+  function endNews() {
+    const isInMemory = ({ closing, unwritten }: CaptureSession) => closing && unwritten.length > 0;
+    if (settled.waiting.size === 0 && ![...sessions.values()].some(isInMemory)) news.notifyOver();
   }
 
   async function recoverAll(how: How = {}) {
@@ -99,6 +105,7 @@ export function createCaptureEnds(parts: Outside) {
       recovery.recoverOrphanScreenStagingDirs(how),
       neighbours.recoverMeetings(),
     ]);
+    endNews();
   }
 
   /** At the start, and whenever another account's files have come into use. */

@@ -54,12 +54,9 @@ export function sessionFate(
   return 'left';
 }
 
-/**
- * Whether the recovery may take the staging folder of a session. What the disk has not taken comes first, and a meeting
- * that is on the list waits there for the user's retry.
- */
+/** Whether the recovery may take the staging folder of a session. What the disk has not taken comes first. */
 export function mayRecover(session: SessionFacts | undefined): boolean {
   if (!session) return true;
-  const { closing = false, ending, unwritten, listed, meetingStash } = session;
-  return closing && !ending && unwritten.length === 0 && !listed && !meetingStash;
+  const { closing = false, ending, unwritten, meetingStash } = session;
+  return closing && !ending && unwritten.length === 0 && !meetingStash;
 }

@@ -23,13 +23,15 @@ export type InterruptionNews = ReturnType<typeof createInterruptionNews>;
 
 /** Tells the user that a capture ended before it could be saved, and that it is not lost. */
 export function createInterruptionNews({ state, bridge, notifications }: Outside) {
+  let isShown = false;
   const quietly = (work: () => unknown) => inBackground('tavlo: could not tell of an interrupted capture', work);
 
   const notify = (body: string) =>
     quietly(() => notifications.show({ title: 'Tavlo', body, iconPath: notificationIconPath() }));
 
-  /** The main window shows it until somebody has read it, or something newer comes. */
+  /** The main window shows it until somebody has read it, something newer comes or it is over. */
   function tell(error: string) {
+    isShown = true;
     quietly(() => bridge.push(state.mainWindow, 'onRecorderStatus', { phase: 'error', error, interrupted: true }));
     notify(error);
   }
@@ -46,6 +48,11 @@ export function createInterruptionNews({ state, bridge, notifications }: Outside
     notifyWaiting: () => tell(WAITING),
     /** What was only in memory is safe. */
     notifyWritten: () => tell(WRITTEN),
+    /** Every capture is where it belongs. */
+    notifyOver() {
+      if (isShown) quietly(() => bridge.push(state.mainWindow, 'onRecorderStatus', { error: '', interrupted: true }));
+      isShown = false;
+    },
     /** The program ends, and what the disk has not taken ends with it. */
     notifyEndLost: () => notify(END_LOST),
   };

@@ -1,8 +1,8 @@
 /** The style sheet fades a toast out in 200 ms; it is removed a little later, so that no frame is cut off. */
 const EXIT_MS = 280;
 
-/** Shows a toast in place of any other. With a duration of 0 it stays until it is clicked. */
-export function showSnack(text: string, durationMs = 3400) {
+/** Shows a toast in place of any other. With a duration of 0 it stays until it is clicked. Answers what ends it. */
+export function showSnack(text: string, durationMs = 3400): () => void {
   for (const earlier of document.querySelectorAll('.snack')) earlier.remove();
 
   const snack = document.createElement('div');
@@ -23,4 +23,5 @@ export function showSnack(text: string, durationMs = 3400) {
     });
   }
   document.body.append(snack);
+  return leave;
 }

@@ -35,6 +35,7 @@ const withoutFormerAccount = (state: MainWindowState): Change => ({
   processing: null,
   transcribePercent: null,
   held: null,
+  captureNews: null,
   capture: state.capture && { ...state.capture, transcript: '', notes: '', shots: [], notice: '' },
   setupOpen: false,
   shareOpen: false,

@@ -130,6 +130,7 @@ export function recordingLive(state: MainWindowState, live: boolean, about?: { m
     ...dispatchProcessing(state, { type: 'live', on: true }),
     capture: { ...NEW_CAPTURE, meeting },
     held: null,
+    captureNews: null,
     awayFromLive: false,
     // Who records without being led there knows the way.
     effects: [...effects, { do: 'finish-onboarding' }],
@@ -191,9 +192,7 @@ export function recorderStatus(state: MainWindowState, status: RecorderStatus): 
   }
 
   const effects: Effect[] = status.phase === 'saving' ? [{ do: 'send-notes' }] : [];
-  if (status.interrupted && text(status.error)) {
-    effects.push({ do: 'toast', text: text(status.error), persistent: true });
-  }
+  if (status.interrupted) changes.captureNews = status.error ? { text: text(status.error) } : null;
   const { screenshotErrorAt, screenshotSavedAt, meetingErrorAt } = status;
   if (screenshotErrorAt && screenshotErrorAt !== state.lastScreenshotErrorAt && text(status.screenshotError)) {
     changes.lastScreenshotErrorAt = screenshotErrorAt;

@@ -278,7 +278,7 @@ test('an error of the recorder is shown once, however often its status repeats i
   expect(recorderStatus(stateAfter(IN, reports(status)), status).effects).toEqual([]);
 });
 
-test('what a capture loses is shown until its end, and an interrupted one until somebody has read it', () => {
+test('what a capture loses is shown until its end, and that one is not in the library until it is', () => {
   const lost = reports({ error: 'The disk is full.' });
   const noCaptions = reports({ notice: 'No captions.', source: 'live-capture', liveDegraded: true });
   const goesOn = reports({ phase: 'recording', error: '', notice: '' });
@@ -286,9 +286,12 @@ test('what a capture loses is shown until its end, and an interrupted one until 
   expect(running.capture).toMatchObject({ loss: 'The disk is full.', captionLoss: 'No captions.' });
   const over = stateAfter(running, captureEnds);
   expect(over.capture).toBeNull();
-  expect(recorderStatus(over, { phase: 'error', error: 'Interrupted.', interrupted: true }).effects).toEqual([
-    { do: 'toast', text: 'Interrupted.', persistent: true },
-  ]);
+  const told = stateAfter(over, reports({ phase: 'error', error: 'Interrupted.', interrupted: true }));
+  expect(told.captureNews).toEqual({ text: 'Interrupted.' });
+  const next = (state: MainWindowState) => accountStatusArrived(state, { ...AMIRA, userId: 'tom' });
+  for (const end of [reports({ error: '', interrupted: true }), captureStarts(), next]) {
+    expect(stateAfter(told, end).captureNews).toBeNull();
+  }
 });
 
 describe('the account', () => {

@@ -77,6 +77,8 @@ export type MainWindowState = {
   held: HeldMeeting | null;
   /** The user looks at another page meanwhile. */
   awayFromLive: boolean;
+  /** Why a capture is not in the library yet, until it is. */
+  captureNews: { text: string } | null;
   shotNotice: string;
   transcribePercent: number | null;
   processing: ProcessingCardState | null;
@@ -115,6 +117,7 @@ export const START: MainWindowState = {
   capture: null,
   held: null,
   awayFromLive: false,
+  captureNews: null,
   shotNotice: '',
   transcribePercent: null,
   processing: null,

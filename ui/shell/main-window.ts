@@ -61,6 +61,7 @@ export function createMainWindow({ murri, t }: Outside) {
   let state = START;
   let isOpen = false;
   const { watch, tell } = createWatchers();
+  let endCaptureNews = () => {};
 
   const notes = createLiveNotes({
     save: (text) => murri.setLiveNotes(text),
@@ -78,6 +79,10 @@ export function createMainWindow({ murri, t }: Outside) {
     }
     if (state.openRecording && state.openRecording !== before.openRecording) updateLastShown(state.openRecording);
     if (meetingsKey(state) !== meetingsKey(before)) reloadMeetings();
+    if (state.captureNews !== before.captureNews) {
+      endCaptureNews();
+      if (state.captureNews) endCaptureNews = showSnack(state.captureNews.text, 0);
+    }
     tellOfFirstSteps();
     tell();
     for (const effect of change.effects ?? []) perform(effect);
