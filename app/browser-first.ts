@@ -1,7 +1,7 @@
 import { interfaceFolder, isPackaged } from '../core/folders';
 import { resolveUserDataPath } from '../core/user-data';
 import { workIn } from '../core/working-folder';
-import { createPlatform } from '../platform';
+import { createPlatform, type ShowAgain } from '../platform';
 import { envFlag } from '../platform/content-protection';
 import { needsSoftwareGpu } from '../platform/macos/mac-intel';
 import { ensureRunningApp } from '../platform/macos/mac-privacy-plist';
@@ -32,18 +32,33 @@ export const forTests = !isPackaged && envFlag(process.env, 'TAVLO_E2E');
 
 type Hooks = {
   /** The program was started once more: the user looks for the window of this copy. */
-  showMainWindow: () => unknown;
+  showMainWindow: ShowAgain;
   desktopEnded: () => unknown;
 };
+
+const RUNS_ALREADY = {
+  elsewhere:
+    'Tavlo is already running in another session of yours on this computer. Quit it there, then start it here.',
+  silent: 'Tavlo is already running, but it does not answer. End it, or log out and in again, then start it once more.',
+};
+
+async function refuseStart(sentence: string): Promise<never> {
+  await platform.dialogs.error('Tavlo could not start', sentence);
+  process.exit(1);
+}
 
 /** Ends the program where it cannot run, or runs already. Settles when the browser is on its way. */
 export async function launchBrowser({ showMainWindow, desktopEnded }: Hooks): Promise<void> {
   const readiness = platform.readiness();
-  if (!readiness.ok) {
-    await platform.dialogs.error('Tavlo could not start', readiness.sentence);
-    process.exit(1);
+  if (!readiness.ok) return refuseStart(readiness.sentence);
+  const lock = await platform.takeInstanceLock(userData, showMainWindow);
+  if (lock === 'shown') process.exit(0);
+  if (lock === 'elsewhere' || lock === 'silent') return refuseStart(RUNS_ALREADY[lock]);
+  if (process.env.TAVLO_SERVICES_OF_ANOTHER) {
+    // The copy that they were started for has ended, and takes them along.
+    process.send?.('start anew');
+    process.exit(0);
   }
-  if (!(await platform.takeInstanceLock(userData, showMainWindow))) process.exit(0);
   await platform.start({
     userDataFolder: userData,
     interfaceFolder,

@@ -122,21 +122,24 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     return window;
   }
 
-  function showMainWindow() {
+  /** Answers false when there is nothing left to show, because the program is ending. */
+  function showMainWindow(): boolean {
+    if (state.quitting) return false;
     // A second copy was started while this one is still coming up, and its window with it.
     if (isStarting) {
       wantedAtStart = true;
-      return;
+      return true;
     }
     const window = state.mainWindow;
     if (!window || window.isDestroyed()) {
       createMainWindow();
-      return;
+      return true;
     }
     if (window.isMinimized()) window.restore();
     window.show();
     window.focus();
     syncMainRecorderUi();
+    return true;
   }
 
   /** The capture's page, whatever the user has looked at before. */

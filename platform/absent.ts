@@ -27,7 +27,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
   return {
     name,
     readiness: () => ({ ok: false, sentence }),
-    takeInstanceLock: async () => true,
+    takeInstanceLock: async () => 'taken',
     releaseInstanceLock: nothing,
     start: refuse,
     browserStarted: refuse,

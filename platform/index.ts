@@ -382,12 +382,18 @@ export type StartOptions = {
   desktopEnded?: () => void;
 };
 
+/** Shows the running copy to the user who has started another one, and answers false if it is just ending. */
+export type ShowAgain = () => boolean | Promise<boolean>;
+
+/** Either this copy has it now, or another one has shown itself, runs on another desktop of this user or doesn't answer. */
+export type InstanceLock = 'taken' | 'shown' | 'elsewhere' | 'silent';
+
 export type Platform = {
   readonly name: PlatformName;
   /** True when a display and a browser are there; otherwise one sentence says what is missing. */
   readiness(): { ok: true } | { ok: false; sentence: string };
-  /** Asks for the single-instance lock; a later copy makes this one's `onSecondCopy` run and gets false. */
-  takeInstanceLock(userDataFolder: string, onSecondCopy: () => void): Promise<boolean>;
+  /** Asks for the single-instance lock. A later copy makes this one's `showAgain` run. */
+  takeInstanceLock(userDataFolder: string, showAgain: ShowAgain): Promise<InstanceLock>;
   releaseInstanceLock(): void;
   /**
    * Brings up the local origin and the system's services, and begins to start the browser. Only with the lock held;

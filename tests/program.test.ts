@@ -61,9 +61,10 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
     await until(async () => renewals() > before);
     if (request) void evaluate(request).catch(() => {});
     else program.kill('SIGTERM');
+    // Started again at once, it waits for its turn.
+    const next = program.start();
     await ended;
-
-    ended = program.start();
+    ended = next;
     await shows(title);
     await isNoted(`Noted before ${way}`);
     // The old one works only once.

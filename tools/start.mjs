@@ -5,6 +5,7 @@ import { spawn } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isRunning, noteRunning } from './running.mjs';
 import { failSetUp, isSetUp, setUp } from './set-up.mjs';
@@ -22,42 +23,59 @@ if (process.platform === 'linux' && !process.env.DISPLAY) {
   process.exit(1);
 }
 
-// The running one shows its window then, as it was built.
-if (!isRunning()) await setUp().catch(failSetUp);
-else if (!(await isSetUp())) console.log('Tavlo is still running. Quit it and start again to use the new version.');
-
-const { findLocalServices, startLocalServices, environmentFor } = require(join(built, 'tools', 'services', 'index.js'));
 const folder =
   process.env.TAVLO_SERVICES_FOLDER ??
   join(process.env.XDG_DATA_HOME ?? join(homedir(), '.local', 'share'), 'tavlo-services');
-// Started a second time, the program only shows the window of the first copy and shares its services.
-const services = (await findLocalServices(folder)) ?? (await startLocalServices({ folder }));
-const environment = { ...environmentFor(services), ...process.env };
-
-if (!isRunning()) console.log('Tavlo is starting. It ends with “Quit app” in its settings, or here with Ctrl+C.');
-
+const CLOSED_WITHIN_MS = 2_000;
 let running;
 
-function run() {
-  const child = spawn(process.execPath, [join(built, 'app', 'entry.js'), ...process.argv.slice(2)], {
-    cwd: root,
-    env: environment,
-    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-  });
-  running = child;
-  if (!isRunning()) noteRunning(child.pid);
-  let wish = '';
-  child.on('message', (message) => {
-    wish = String(message);
-  });
-  child.on('exit', async (code) => {
-    if (wish === 'restart') return run();
-    await services.close();
-    // Quitting an unpackaged run answers 1 by design; asked for by the user, that is no failure.
-    process.exit(wish === 'quit' ? 0 : (code ?? 1));
-  });
+async function start({ again = false } = {}) {
+  // The running one shows its window then, as it was built.
+  if (!isRunning()) await setUp().catch(failSetUp);
+  else if (!(await isSetUp())) console.log('Tavlo is still running. Quit it and start again to use the new version.');
+
+  const { findLocalServices, startLocalServices, environmentFor } = require(
+    join(built, 'tools', 'services', 'index.js'),
+  );
+  // Started a second time, the program mostly just shows the window of the first copy. If that one turns out to have
+  // ended, its script is closing the services; those that stay belong to a program with other data, and are shared.
+  const closed = Date.now() + (again ? CLOSED_WITHIN_MS : 0);
+  let found = await findLocalServices(folder);
+  while (found && Date.now() < closed) {
+    await wait(20);
+    found = await findLocalServices(folder);
+  }
+  const services = found ?? (await startLocalServices({ folder }));
+  const environment = { ...environmentFor(services), ...process.env };
+  if (found && !again) environment.TAVLO_SERVICES_OF_ANOTHER = '1';
+
+  if (!isRunning()) console.log('Tavlo is starting. It ends with “Quit app” in its settings, or here with Ctrl+C.');
+  run();
+
+  function run() {
+    const child = spawn(process.execPath, [join(built, 'app', 'entry.js'), ...process.argv.slice(2)], {
+      cwd: root,
+      env: environment,
+      stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+    });
+    running = child;
+    if (!isRunning()) noteRunning(child.pid);
+    let wish = '';
+    child.on('message', (message) => {
+      wish = String(message);
+    });
+    child.on('exit', async (code) => {
+      if (wish === 'restart') return run();
+      if (wish === 'start anew') return start({ again: true });
+      await services.close();
+      // Quitting an unpackaged run answers 1 by design; asked for by the user, that is no failure.
+      process.exit(wish === 'quit' ? 0 : (code ?? 1));
+    });
+  }
 }
 
-run();
+await start();
 // Whatever ends this script must end the program first: it needs the services to the last.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => running.kill(signal));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => running.kill(signal) || process.exit(1));
+}

@@ -1,38 +1,72 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test, vi } from 'vitest';
+import type { Readable } from 'node:stream';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { childModule } from '../../tests/child-module';
 import { createInstanceLock } from './instance-lock';
 
 const root = mkdtempSync(join(tmpdir(), 'tavlo-lock-'));
-afterAll(() => rmSync(root, { recursive: true }));
+let holder: Awaited<ReturnType<typeof childModule>>;
+beforeAll(async () => {
+  holder = await childModule(join(__dirname, '..', '..', 'tests', 'lock-until-killed.ts'));
+});
+afterAll(() => {
+  holder.remove();
+  rmSync(root, { recursive: true });
+});
 
-test('the second copy makes the first one show itself, and gets the lock when that one is gone', async () => {
+/** Another process that has the lock. */
+async function startHolder(folder: string) {
+  const child = holder.start(folder);
+  await once(child.stdout as Readable, 'data');
+  return child;
+}
+
+test('the second copy makes the first one show itself, or takes over when that one is ending', async () => {
   // Longer than the path of a socket may be.
   const folder = join(root, 'x'.repeat(120));
-  const shown = vi.fn();
-  const [first, second] = [createInstanceLock(), createInstanceLock()];
-  expect(await first.take(folder, shown)).toBe(true);
-  expect(await second.take(folder, () => {})).toBe(false);
-  await vi.waitFor(() => expect(shown).toHaveBeenCalledOnce());
+  const showAgain = vi.fn(() => true);
+  const first = createInstanceLock(':1');
+  const second = createInstanceLock(':1.0');
+  expect(await first.take(folder, showAgain)).toBe('taken');
+  expect(await second.take(folder, () => true)).toBe('shown');
+  expect(await createInstanceLock(':2').take(folder, () => true)).toBe('elsewhere');
+  expect(showAgain).toHaveBeenCalledOnce();
   first.release();
-  expect(await second.take(folder, () => {})).toBe(true);
+  expect(await second.take(folder, () => true)).toBe('taken');
   second.release();
+});
+
+test('a copy that is ending is waited for, and one that hangs is not', async () => {
+  const folder = join(root, 'ending');
+  const first = await startHolder(folder);
+  const copy = createInstanceLock();
+  const taking = copy.take(folder, () => true);
+  await once(first.stdout as Readable, 'data');
+  first.kill('SIGKILL');
+  expect(await taking).toBe('taken');
+  copy.release();
+
+  const hung = await startHolder(folder);
+  hung.kill('SIGSTOP');
+  expect(await createInstanceLock('', 100).take(folder, () => true)).toBe('silent');
+  hung.kill('SIGKILL');
 });
 
 test('of many copies that find the lock of a crashed one, exactly one gets it', async () => {
   const folder = join(root, 'crashed');
-  mkdirSync(folder);
-  const holder = await childModule(join(__dirname, '..', '..', 'tests', 'lock-until-killed.ts'));
-  const child = holder.start(folder);
-  await new Promise((resolve) => child.stdout?.once('data', resolve));
-  child.kill('SIGKILL');
-  await new Promise((resolve) => child.once('exit', resolve));
-  holder.remove();
+  const crashed = await startHolder(folder);
+  crashed.kill('SIGKILL');
+  await once(crashed, 'exit');
+  // It was about to take over another one's, and the clock has been put back since.
+  const guard = join(folder, 'instance.guard');
+  mkdirSync(guard);
+  utimesSync(guard, new Date(), new Date(Date.now() + 3_600_000));
 
-  const copies = Array.from({ length: 8 }, createInstanceLock);
-  const taken = await Promise.all(copies.map((copy) => copy.take(folder, () => {})));
-  expect(taken.filter(Boolean)).toHaveLength(1);
+  const copies = Array.from({ length: 8 }, () => createInstanceLock());
+  const taken = await Promise.all(copies.map((copy) => copy.take(folder, () => true)));
+  expect(taken.toSorted()).toEqual([...Array(7).fill('shown'), 'taken']);
   for (const copy of copies) copy.release();
 });

@@ -3,41 +3,49 @@ import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf } from '../../core/user-error';
+import type { InstanceLock, ShowAgain } from '../index';
 
-const ANSWERS_WITHIN_MS = 2_000;
+/** A copy that is just starting may take a while to answer, and one that is ending may finish its work first. */
+const ANSWERS_WITHIN_MS = 10_000;
 const GUARD_IS_STALE_AFTER_MS = 5_000;
-const HELLO = 'tavlo\n';
 
 /**
- * One running copy for each user-data folder. It listens on a socket there; a later copy finds it, makes it show itself
- * and ends. A socket that nobody listens on was left by a crash and is replaced.
+ * One running copy for each user-data folder. It listens on a socket there; a later copy finds it, says on which display
+ * it was started, and ends when the first one shows itself there. A socket that nobody listens on was left by a crash and
+ * is replaced.
  */
-export function createInstanceLock() {
+export function createInstanceLock(display = '', answersWithinMs = ANSWERS_WITHIN_MS) {
+  const desktop = display.replace(/\.\d+$/, ''); // ":0.1" is another screen of the desktop ":0"
   let server: Server | null = null;
   let release = () => {};
 
-  async function take(userDataFolder: string, onSecondCopy: () => void): Promise<boolean> {
+  async function take(userDataFolder: string, showAgain: ShowAgain): Promise<InstanceLock> {
     mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
     // A socket's path may have 107 characters only; a folder that is open has a short name.
     const folder = openSync(userDataFolder, 'r');
     const socket = `/proc/self/fd/${folder}/instance.sock`;
     const guard = join(userDataFolder, 'instance.guard');
     try {
-      while (!(await isAnswered(socket))) {
+      for (;;) {
+        const found = await askToShow(socket, desktop, answersWithinMs);
+        if (found !== 'nobody') {
+          closeSync(folder);
+          return found;
+        }
         // Of several copies that find a stale socket only one may replace it, or they replace each other's.
         if (!makeGuard(guard)) {
           await wait(20);
           continue;
         }
         try {
-          if (await isAnswered(socket)) break;
+          if (await isListenedTo(socket)) continue;
           rmSync(socket, { force: true });
-          server = await listen(socket, onSecondCopy);
+          server = await listen(socket, desktop, showAgain);
           release = () => {
             rmSync(socket, { force: true });
             closeSync(folder);
           };
-          return true;
+          return 'taken';
         } finally {
           rmSync(guard, { recursive: true, force: true });
         }
@@ -46,8 +54,6 @@ export function createInstanceLock() {
       closeSync(folder);
       throw error;
     }
-    closeSync(folder);
-    return false;
   }
 
   return {
@@ -69,19 +75,24 @@ function makeGuard(path: string): boolean {
   } catch (error) {
     // On a full disk there can't be one, and nobody who is kept out could make room.
     if (codeOf(error) !== 'EEXIST') return true;
-    // Its maker can have crashed as well.
+    // Its maker can have crashed as well, maybe before the clock was put back.
     const made = statSync(path, { throwIfNoEntry: false });
-    if (made && Date.now() - made.mtimeMs > GUARD_IS_STALE_AFTER_MS) rmSync(path, { recursive: true, force: true });
+    if (made && Math.abs(Date.now() - made.mtimeMs) > GUARD_IS_STALE_AFTER_MS)
+      rmSync(path, { recursive: true, force: true });
     return false;
   }
 }
 
-function listen(socket: string, onSecondCopy: () => void): Promise<Server> {
+function listen(socket: string, desktop: string, showAgain: ShowAgain): Promise<Server> {
   return new Promise((resolve, reject) => {
     const server = createServer((other) => {
       other.on('error', () => {});
-      other.end(HELLO);
-      onSecondCopy();
+      other.once('data', async (theirs) => {
+        if (String(theirs).trim() !== desktop) other.end('elsewhere');
+        else if (await showAgain()) other.end('shown');
+        // It hears of our end when the connection does.
+        else other.write('ending');
+      });
     });
     server.once('error', reject);
     server.listen(socket, () => {
@@ -92,13 +103,33 @@ function listen(socket: string, onSecondCopy: () => void): Promise<Server> {
   });
 }
 
-function isAnswered(socket: string): Promise<boolean> {
+/** Waits for the end of a copy that is about to end. */
+function askToShow(
+  socket: string,
+  desktop: string,
+  answersWithinMs: number,
+): Promise<Exclude<InstanceLock, 'taken'> | 'nobody'> {
   return new Promise((resolve) => {
-    const other = connect(socket);
-    // A copy that hangs still holds the library.
-    other.setTimeout(ANSWERS_WITHIN_MS, () => other.destroy());
-    other.once('connect', () => resolve(true));
-    other.once('error', () => resolve(false));
-    other.resume();
+    let found: Awaited<ReturnType<typeof askToShow>> = 'nobody';
+    const other = connect(socket, () => other.write(`${desktop}\n`));
+    other.setTimeout(answersWithinMs, () => {
+      found = 'silent';
+      other.destroy();
+    });
+    other.on('data', (answer) => {
+      if (String(answer) !== 'ending') found = String(answer) === 'elsewhere' ? 'elsewhere' : 'shown';
+    });
+    other.on('error', () => {});
+    other.on('close', () => resolve(found));
+  });
+}
+
+function isListenedTo(socket: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const other = connect(socket, () => {
+      other.destroy();
+      resolve(true);
+    });
+    other.on('error', () => resolve(false));
   });
 }

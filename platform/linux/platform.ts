@@ -28,7 +28,7 @@ type Running = {
  * X11, in Wayland sessions as well; what X11 does not see there comes from the desktop's portal.
  */
 export function createLinuxPlatform(): Platform {
-  const lock = createInstanceLock();
+  const lock = createInstanceLock(process.env.DISPLAY);
   const services = createServices({
     xWindowOf: (window) => running?.engine.xWindowOf(window) ?? null,
     inWayland: () => running?.displays.inWayland ?? false,

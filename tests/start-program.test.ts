@@ -1,0 +1,72 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { eventually, removeFolder, startBus } from './desktop';
+import { openTestDisplay } from './display';
+
+const home = mkdtempSync(join(tmpdir(), 'tavlo-start-'));
+const scripts: ChildProcess[] = [];
+let display: Awaited<ReturnType<typeof openTestDisplay>>;
+let bus: Awaited<ReturnType<typeof startBus>>;
+
+beforeAll(async () => {
+  display = await openTestDisplay();
+  bus = await startBus();
+});
+afterAll(async () => {
+  for (const script of scripts) {
+    if (script.exitCode !== null) continue;
+    script.kill('SIGINT');
+    await once(script, 'exit');
+  }
+  await bus.stop();
+  display.close();
+  await removeFolder(home);
+});
+
+/** As `npm start` does. */
+function start() {
+  const script = spawn(process.execPath, ['tools/start.mjs'], {
+    env: {
+      ...process.env,
+      HOME: home,
+      XDG_DATA_HOME: join(home, 'share'),
+      TAVLO_USER_DATA: join(home, 'data'),
+      TAVLO_TEST_MODELS: '1',
+      DISPLAY: display.name,
+      DBUS_SESSION_BUS_ADDRESS: bus.environment.DBUS_SESSION_BUS_ADDRESS,
+    },
+    stdio: 'ignore',
+  });
+  scripts.push(script);
+  return script;
+}
+
+/** Whether the program of this script is up, and the account service that it knows answers. */
+async function hasServices({ pid }: ChildProcess) {
+  const program = execFileSync('pgrep', ['-x', 'Tavlo', '-P', String(pid)], { encoding: 'utf8' }).trim();
+  // Only who has the lock starts a browser.
+  execFileSync('pgrep', ['-P', program]);
+  const address = /ADMIN_API_URL=([^\0]+)/.exec(readFileSync(`/proc/${program}/environ`, 'utf8'))?.[1];
+  return (await fetch(`${address}/local-services`)).ok;
+}
+const isUp = (script: ChildProcess) => eventually(() => hasServices(script).catch(() => false), 30_000);
+
+test('started again while it is ending, the program comes back with services that stay', async () => {
+  // From when the first copy still answers to when only its services are left.
+  for (const pauseMs of [0, 300]) {
+    const first = start();
+    expect(await isUp(first)).toBe(true);
+    const ended = once(first, 'exit');
+    first.kill('SIGINT');
+    await new Promise((later) => setTimeout(later, pauseMs));
+    const second = start();
+    await ended;
+    expect(await isUp(second)).toBe(true);
+    second.kill('SIGINT');
+    await once(second, 'exit');
+  }
+}, 120_000);
