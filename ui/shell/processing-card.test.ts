@@ -40,6 +40,7 @@ test.each<[string, ProcessingCardState | null, CardAction, Partial<ProcessingCar
     { status: 'error', error: 'No.', meetingId: 'a' },
   ],
   ['a failure elsewhere', WORKING, { type: 'failed', error: 'No.', meetingId: 'b' }, WORKING],
+  ['a failure that is told twice', FAILED, { type: 'failed', error: 'No.' }, { error: 'No.', recovery: ['retry'] }],
   ['an end elsewhere', WORKING, { type: 'finished', meetingId: 'b' }, WORKING],
   ['the end', WORKING, { type: 'finished', meetingId: 'a' }, null],
   ['a new capture during the work', WORKING, { type: 'live', on: true }, WORKING],

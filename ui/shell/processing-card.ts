@@ -91,7 +91,8 @@ function advancedCard(card: ProcessingCardState, { phase, meetingId, title }: Ph
 
 function failedCard(card: Card, failure: { error: string; recovery?: MeetingRecovery[]; meetingId?: string }): Card {
   if (!card || !concernsCard(card, failure.meetingId)) return card;
-  const { error, recovery, meetingId } = failure;
+  // The main process tells first what went wrong and what helps; whoever asked hears only the error.
+  const { error, recovery = card.recovery, meetingId } = failure;
   return { ...card, status: 'error', error, recovery, meetingId: meetingId || card.meetingId };
 }
 
