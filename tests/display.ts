@@ -58,6 +58,8 @@ export function shrinkScreen() {
   for (const step of ['--newmode 800x600 0 800 0 0 800 600 0 0 600', '--addmode screen 800x600']) xrandr(step);
   xrandr('--output screen --mode 800x600');
 }
+export const enlargeScreen = () => xrandr('--output screen --mode 1280x800');
+
 const xrandr = (parameters: string) => execFileSync('xrandr', parameters.split(' '));
 
 /** Whether the window of the page that is asked lies on it, as the page can tell. */

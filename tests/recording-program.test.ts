@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { RecordingView } from '../library/recording-view';
 import { openComputerWithSound } from './computer-with-sound';
-import { IS_ON_SMALL_SCREEN, shrinkScreen } from './display';
+import { enlargeScreen, IS_ON_SMALL_SCREEN, shrinkScreen } from './display';
 import { coloursAt, loudness } from './media';
 
 const ON_THE_LINE = [600, 200] as const;
@@ -129,11 +129,15 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   await pc.until(async () => (await recordings()).length === 3);
 }, 240_000);
 
-test('the recording bar stays within reach when the screen becomes smaller', async () => {
+test('the recording bar stays within reach when the screen becomes smaller, and goes back to its place', async () => {
   const { length: before } = await recordings();
   await pc.startRecording();
+  const place = () => pc.evaluate('[screenX, screenY].join()', 'overlay');
+  const first = await place();
   shrinkScreen();
   await pc.until(() => pc.evaluate(IS_ON_SMALL_SCREEN, 'overlay'));
+  enlargeScreen();
+  await pc.until(async () => (await place()) === first);
   await pc.click('Stop recording', 'overlay');
   await pc.until(async () => (await recordings()).length > before);
 }, 120_000);

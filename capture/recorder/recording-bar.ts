@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Display, Displays, PlatformWindow, Point, Rectangle } from '../../platform';
 import type { EscapeKey } from './escape-key';
 import type { MeetingToolbar } from './meeting-toolbar';
@@ -81,7 +82,17 @@ export function createRecordingBar(parts: Outside) {
   const overlayDisplay = (id = state.selectedDisplayId) => displayOf(displays, id);
   const isOnScreen = () => isBarVisible(state) || state.drawModeOn;
   let isScreenClear = false;
+  /** A smaller display pushes the bar aside. As soon as there is room again, it belongs where it was. */
+  let pushed: { from: Rectangle; to: Rectangle } | undefined;
   const currentBar = () => state.overlayBarBounds ?? overlay()?.bounds() ?? defaultOverlayBar(overlayDisplay());
+
+  function barOn(display: Display, size: Partial<Rectangle> = {}): Rectangle {
+    const bar = currentBar();
+    const wanted = resizedBar(pushed && isDeepStrictEqual(bar, pushed.to) ? pushed.from : bar, size);
+    const shown = clampBarBounds(wanted, display);
+    pushed = { from: wanted, to: shown };
+    return shown;
+  }
 
   function rememberOverlayBar() {
     const window = overlay();
@@ -96,7 +107,7 @@ export function createRecordingBar(parts: Outside) {
     parts.hideFromCapture(window, !drawing);
     if (!drawing) state.overlayFilled = state.webcamPreviewOn;
     const covers = drawing || state.overlayFilled;
-    if (!covers) state.overlayBarBounds = clampBarBounds(state.overlayBarBounds ?? defaultOverlayBar(display), display);
+    if (!covers) state.overlayBarBounds = barOn(display);
     if (isOnScreen()) window.setBounds(covers ? display.bounds : (state.overlayBarBounds ?? display.bounds));
   }
 
@@ -121,7 +132,7 @@ export function createRecordingBar(parts: Outside) {
       window.setBounds(display.bounds);
     } else if (!state.webcamPreviewOn) {
       // Moving the window makes it say where it was; by then the new place must be known.
-      const bar = clampBarBounds(resizedBar(currentBar(), size ?? {}), display);
+      const bar = barOn(display, size ?? {});
       state.overlayFilled = false;
       state.overlayBarBounds = bar;
       if (isOnScreen()) window.setBounds(bar);
