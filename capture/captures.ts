@@ -149,8 +149,10 @@ export function createCaptures(parts: CapturesParts) {
   });
   const windows = createRecorderWindows({
     state,
+    bridge,
     windows: platformWindows,
     displays,
+    notifications: platform.notifications,
     packaged,
     iconPath: parts.iconPath,
     hideFromCapture,

@@ -90,6 +90,8 @@ export const captureOperations = {
   /** Whether anybody looks at the recorder's previews; until it says so, they count as watched. */
   onMirrorWatched: subscription<[watched: boolean]>('mirror-watched'),
   onPointer: subscription<[PointerSample]>('pointer-sample'),
+  /** Whether the screen that is recorded is there; told when that changes, and not for a moment. */
+  onRecordedScreen: subscription<[isThere: boolean]>('recorded-screen'),
   onRecorderControl: subscription<[RecorderControlAction]>('recorder-control'),
   onRecorderStatus: subscription<[RecorderStatus]>('recorder-status'),
   onRecordingBarVisible: subscription<[visible: boolean]>('recording-bar-visible', (visible) => [Boolean(visible)]),

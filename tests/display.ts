@@ -60,6 +60,11 @@ export function shrinkScreen() {
 }
 export const enlargeScreen = () => xrandr('--output screen --mode 1280x800');
 
+/** The left half of the screen is one of its own, and so is the right half as long as it is plugged in. */
+export const halveScreen = () => xrandr('--setmonitor left 640/169x800/211+0+0 screen');
+export const plugRightHalf = () => xrandr('--setmonitor right 640/169x800/211+640+0 none');
+export const unplugRightHalf = () => xrandr('--delmonitor right');
+
 const xrandr = (parameters: string) => execFileSync('xrandr', parameters.split(' '));
 
 /** Whether the window of the page that is asked lies on it, as the page can tell. */

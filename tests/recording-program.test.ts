@@ -4,9 +4,18 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { RecorderOptions } from '../capture/recorder/recorder-messages';
+import type { CaptureSourceView, SourceList } from '../capture/sources/capture-sources';
 import type { RecordingView } from '../library/recording-view';
 import { openComputerWithSound } from './computer-with-sound';
-import { enlargeScreen, IS_ON_SMALL_SCREEN, shrinkScreen } from './display';
+import {
+  enlargeScreen,
+  halveScreen,
+  IS_ON_SMALL_SCREEN,
+  plugRightHalf,
+  shrinkScreen,
+  unplugRightHalf,
+} from './display';
 import { coloursAt, loudness } from './media';
 
 const ON_THE_LINE = [600, 200] as const;
@@ -140,4 +149,34 @@ test('the recording bar stays within reach when the screen becomes smaller, and 
   await pc.until(async () => (await place()) === first);
   await pc.click('Stop recording', 'overlay');
   await pc.until(async () => (await recordings()).length > before);
+}, 120_000);
+
+test('without its screen a recording is saved, and a meeting says so until the screen is back', async () => {
+  const { length: before } = await recordings();
+  halveScreen();
+  plugRightHalf();
+  async function recordSecondScreen(options: Partial<RecorderOptions>) {
+    const second = await pc.until(async () => {
+      const { sources } = await pc.evaluate<SourceList>('murri.getSources()');
+      return sources.find(({ name }) => name === 'Screen 2');
+    });
+    const { id: sourceId, name: sourceName, displayId } = second as CaptureSourceView;
+    const chosen = { sourceId, sourceName, displayId, systemAudio: true, ...options };
+    await pc.evaluate(`murri.openRecorder(${JSON.stringify(chosen)})`);
+    await pc.until(() => pc.evaluate('murri.recordingLive()'));
+  }
+  const isSilent = `!document.body.innerText.includes('The screen is gone.')`;
+
+  await recordSecondScreen({});
+  await pc.until(() => pc.evaluate('!!document.querySelector(".console-line")', 'overlay'), 30_000);
+  unplugRightHalf();
+  await pc.until(async () => (await recordings()).length > before, 30_000);
+
+  plugRightHalf();
+  await recordSecondScreen({ meeting: true, meetingVideo: true });
+  await pc.until(() => pc.evaluate('!!document.querySelector(".lamp")', 'meeting-toolbar'), 30_000);
+  unplugRightHalf();
+  await pc.shows('The screen is gone. The sound is still being recorded.', 'meeting-toolbar');
+  plugRightHalf();
+  await pc.until(() => pc.evaluate(isSilent, 'meeting-toolbar'));
 }, 120_000);

@@ -1,22 +1,29 @@
+import { inBackground } from '../../core/in-background';
 import { withTimeout } from '../../core/time-limit';
-import type { Displays, PlatformWindow, WindowOptions, Windows } from '../../platform';
+import type { Displays, Notifications, PlatformWindow, WindowOptions, Windows } from '../../platform';
+import { notificationIconPath } from '../../platform/icons';
 import type { EscapeKey } from './escape-key';
 import { type MeetingToolbar, OFFSCREEN, restoreMainWindow } from './meeting-toolbar';
+import { watchRecordedScreen } from './recorded-screen';
 import type { RecorderConfig } from './recorder-messages';
 import { DEFAULT_WAIT_MS } from './recorder-open';
-import { isBarVisible, type OpenRecorder, type RecorderState } from './recorder-state';
+import { type CapturePush, isBarVisible, type OpenRecorder, type RecorderState } from './recorder-state';
 import { bringToFront, defaultOverlayBar, type RecordingBar } from './recording-bar';
 
 /** From the checkout a page comes slower than from a finished build. */
 const DEVELOPMENT_WAIT_MS = 30_000;
+
+const SCREEN_GONE = 'The screen that was being recorded is gone.';
 
 /** The background shows through at soft edges, and all that lies on these windows is dark. */
 const OVERLAY = { transparent: true, floating: 'screen-saver', background: '#141625' } as const;
 
 type Outside = {
   state: RecorderState;
+  bridge: { push: CapturePush };
   windows: Pick<Windows, 'open'>;
-  displays: Pick<Displays, 'primary' | 'onChange'>;
+  displays: Pick<Displays, 'all' | 'primary' | 'onChange'>;
+  notifications: Pick<Notifications, 'show'>;
   packaged: boolean;
   iconPath: () => string;
   hideFromCapture: (window: PlatformWindow, on: boolean) => void;
@@ -32,7 +39,7 @@ export type RecorderWindows = ReturnType<typeof createRecorderWindows>;
 
 /** The windows that come up for a capture: the recorder itself and the overlay. */
 export function createRecorderWindows(parts: Outside) {
-  const { state, windows, displays, bar, meetingToolbar, hideFromCapture } = parts;
+  const { state, bridge, windows, displays, bar, meetingToolbar, hideFromCapture } = parts;
   const waitForPageMs = parts.packaged ? DEFAULT_WAIT_MS : DEVELOPMENT_WAIT_MS;
 
   /** Shown at once, but the keyboard stays with the program that is going to be recorded. */
@@ -68,6 +75,11 @@ export function createRecorderWindows(parts: Outside) {
     });
     if (config.meeting) window.on('blur', meetingToolbar.pinControlPanel);
     window.on('closed', displays.onChange(config.meeting ? meetingToolbar.placeToolbarAnew : bar.placeOverlayAnew));
+    const tellOfScreen = (isThere: boolean) => {
+      bridge.push(window, 'onRecordedScreen', isThere);
+      if (!isThere) inBackground('tavlo: could not tell that a screen is gone', notifyScreenGone);
+    };
+    window.on('closed', watchRecordedScreen(state.captureGrant, displays, tellOfScreen));
     const lost = () => {
       if (state.recorder === recorder) onLost();
     };
@@ -75,6 +87,9 @@ export function createRecorderWindows(parts: Outside) {
     window.on('page-crashed', lost);
     return recorder;
   }
+
+  const notifyScreenGone = () =>
+    parts.notifications.show({ title: 'Tavlo', body: SCREEN_GONE, iconPath: notificationIconPath() });
 
   /** Whether the recorder's page has loaded, as soon as that is known. */
   const hasLoaded = async ({ window }: OpenRecorder): Promise<boolean> =>

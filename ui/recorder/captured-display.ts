@@ -15,7 +15,7 @@ import {
   recaptureDisplayOnce,
   runDisplayRecaptureLoop,
 } from './display-capture';
-import { isLive, stopTracks, watchTrackEnd } from './media-tracks';
+import { endTrack, isLive, stopTracks, watchTrackEnd } from './media-tracks';
 import { readSmallPictures } from './previews';
 import type { StartSteps } from './start-steps';
 import { isLowEndHere } from './this-computer';
@@ -156,6 +156,8 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
       sound().addSystemSound(opened.systemTrack);
       const opening = opened.stream.getVideoTracks()[0] as MediaStreamTrack;
       follow(opening);
+      // The browser goes on without pictures when a screen is unplugged.
+      holdings.atEnd(murri.onRecordedScreen((isThere) => !isThere && endTrack(track)));
       const gone = new Promise<never>((_, reject) => {
         const ended = () => {
           reject(new Error(NO_PICTURE));

@@ -26,6 +26,12 @@ export function watchTrackEnd(track: MediaStreamTrack, ended: () => unknown): Un
   };
 }
 
+/** Ends one that delivers nothing any more, with all that follows when a track ends by itself. */
+export function endTrack(track: MediaStreamTrack | undefined) {
+  track?.stop();
+  track?.dispatchEvent(new Event('ended'));
+}
+
 /** Microphones, cameras and speakers. There are none while the sound server hangs: the browser would wait for ever. */
 export async function devicesHere(): Promise<MediaDeviceInfo[]> {
   const asked = globalThis.navigator?.mediaDevices?.enumerateDevices();

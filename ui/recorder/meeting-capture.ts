@@ -130,6 +130,9 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     holdings.atEnd(display.stop);
     goOn();
     followDisplay(track);
+    // The pictures of a screen that is plugged in again come by themselves.
+    const { setNotice, clearNotice } = host;
+    holdings.atEnd(murri.onRecordedScreen((isThere) => (isThere ? clearNotice : setNotice)(SCREEN_GONE)));
     const { frame } = await promiseWithTimeout(display.takenAfter(0), limitMs, NO_PICTURE);
     size = fitCaptureSize(frame.displayWidth, frame.displayHeight, profile.maxWidth);
   }

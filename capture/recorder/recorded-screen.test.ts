@@ -1,0 +1,62 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { CaptureSource, Display } from '../../platform';
+import { watchRecordedScreen } from './recorded-screen';
+
+afterEach(() => vi.useRealTimers());
+
+const SCREEN: CaptureSource = { id: 'screen:2', kind: 'screen', title: 'Screen 2', displayId: '2' };
+
+/** The displays that are there after each change, and how long until the next one. */
+type Changes = [ids: string, seconds: number][];
+
+test.each<[string, Changes, boolean[], Partial<CaptureSource>?]>([
+  ['another screen goes', [['2', 20]], []],
+  [
+    'it is off for a moment',
+    [
+      ['1', 5],
+      ['12', 20],
+    ],
+    [],
+  ],
+  [
+    'it goes while others still change',
+    [
+      ['1', 5],
+      ['13', 5],
+    ],
+    [false],
+  ],
+  [
+    'it comes back late, and goes for a moment',
+    [
+      ['1', 20],
+      ['12', 20],
+      ['1', 5],
+      ['12', 20],
+    ],
+    [false, true],
+  ],
+  ['a window was on it', [['1', 20]], [], { id: 'window:7', kind: 'window' }],
+  ['the desktop shares it', [['1', 20]], [], { id: 'screen:shared', displayId: undefined, desktopAsks: true }],
+])('a recorded screen: %s', (_name, changes, expected, source) => {
+  vi.useFakeTimers();
+  let ids = '12';
+  let changed = () => {};
+  const displays = {
+    all: () => [...ids].map((id) => ({ id }) as Display),
+    onChange(listener: () => void) {
+      changed = listener;
+      return () => {};
+    },
+  };
+  const told: boolean[] = [];
+  const end = watchRecordedScreen({ ...SCREEN, ...source }, displays, (isThere) => told.push(isThere));
+  for (const [now, seconds] of changes) {
+    ids = now;
+    changed();
+    vi.advanceTimersByTime(seconds * 1_000);
+  }
+  expect(told).toEqual(expected);
+  end();
+});
