@@ -28,21 +28,26 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
   let lastId = 0;
   let socket: WebSocket;
   // What is said before the line stands goes out first, in its order.
-  let early: (string | Uint8Array<ArrayBuffer>)[] = [];
+  let early: { frame: PageFrame; encoded: string | Uint8Array<ArrayBuffer> }[] = [];
 
   function connect() {
     socket = new WebSocket(`ws://${location.host}${SOCKET_PATH}?window=${token}`);
     socket.binaryType = 'arraybuffer';
     socket.onopen = () => {
-      const frames = early;
+      const unsent = early;
       early = [];
-      for (const frame of frames) socket.send(frame);
+      for (const { encoded } of unsent) socket.send(encoded);
     };
     socket.onmessage = ({ data }) =>
       receive(decode(typeof data === 'string' ? data : new Uint8Array(data)) as MainFrame);
     socket.onclose = () => {
-      for (const { reject, prefix } of waiting.values()) reject(new Error(`${prefix}Error: ${LOST}`));
-      waiting.clear();
+      // What has not gone out yet is not lost: a sleep of the computer also ends a line that is only being opened.
+      const unsent = new Set(early.map(({ frame }) => 'id' in frame && frame.id));
+      for (const [id, { reject, prefix }] of waiting) {
+        if (unsent.has(id)) continue;
+        waiting.delete(id);
+        reject(new Error(`${prefix}Error: ${LOST}`));
+      }
       setTimeout(connect, RETRY_MS);
     };
   }
@@ -72,7 +77,7 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
   function send(frame: PageFrame, files?: Map<Blob, string>) {
     const encoded = encode(frame, files);
     if (socket.readyState === WebSocket.OPEN) socket.send(encoded);
-    else early.push(encoded);
+    else early.push({ frame, encoded });
   }
 
   function ask(frame: PageFrame & { id: number }, prefix: string, files?: Map<Blob, string>): Promise<unknown> {

@@ -1,0 +1,44 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, test, vi } from 'vitest';
+import { WebSocket, WebSocketServer } from 'ws';
+import type { PageFrame } from './page-frames';
+import { createPageLink } from './page-link';
+import { decode, encode } from './wire';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test('a request is answered although the line was cut off while it was being opened', async () => {
+  const server = createServer();
+  const sockets = new WebSocketServer({ noServer: true });
+  const heard: string[] = [];
+  server.once('upgrade', (_request, first) => {
+    first.destroy();
+    server.on('upgrade', (request, socket, head) =>
+      sockets.handleUpgrade(request, socket, head, (line) =>
+        line.on('message', (data) => {
+          const frame = decode(data.toString()) as PageFrame & { id: number; channel: string };
+          heard.push(frame.channel);
+          // The second one is on its way when the line breaks.
+          if (heard.length === 1) line.send(encode({ kind: 'reply', id: frame.id, value: 'here' }));
+          else line.terminate();
+        }),
+      ),
+    );
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  class QuietSocket extends WebSocket {
+    constructor(address: string) {
+      super(address);
+      this.on('error', () => {});
+    }
+  }
+  vi.stubGlobal('WebSocket', QuietSocket);
+  vi.stubGlobal('location', { host: `127.0.0.1:${(server.address() as AddressInfo).port}` });
+
+  const link = createPageLink({ token: 'page' });
+  expect(await link.request('get-recorder-config', [])).toBe('here');
+  await expect(link.request('begin-recording', [])).rejects.toThrow('The connection to Tavlo was lost.');
+  expect(heard).toEqual(['get-recorder-config', 'begin-recording']);
+  server.close();
+});
