@@ -10,7 +10,7 @@ import type { PlatformWindow } from '../index';
 import { createOriginServer, type OriginServer } from './origin';
 import type { PageFrame } from './page-frames';
 import { createPageLink } from './page-link';
-import { encode } from './wire';
+import { decode, encode } from './wire';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-origin-'));
 let origin: OriginServer;
@@ -139,6 +139,27 @@ test('a posted file goes to the window that posted it, and to no other', async (
     1,
   ]);
   owner.close();
+});
+
+test('a page whose line was cut off is told afterwards what it has missed', async () => {
+  const page = origin.addPage({ token: 'cut', window: () => ({ id: 1 }) as PlatformWindow, received: () => {} });
+  const headers = { ...ours(), origin: 'http://tavlo.localhost' };
+  const told: string[] = [];
+  const connect = async () => {
+    const line = new WebSocket(`ws://127.0.0.1:${port}/bridge?window=cut`, { headers });
+    line.on('message', (data) => told.push((decode(data.toString()) as { channel: string }).channel));
+    await new Promise((resolve) => line.on('open', resolve));
+    return line;
+  };
+  const tell = (channel: string) => page.send({ kind: 'event', channel, values: [] });
+  (await connect()).terminate();
+  // Until the server has heard of it.
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  for (const channel of ['recorder-status', 'voice-levels']) tell(channel);
+  const line = await connect();
+  await vi.waitFor(() => expect(told).toEqual(['recorder-status', 'voice-levels']));
+  line.close();
+  page.remove();
 });
 
 test('a long list reaches its page whole, and lets other answers pass', async () => {

@@ -95,6 +95,8 @@ export function createOriginServer({
   const pages = new Map<string, OriginPage>();
   const entries = new Map<string, Promise<void>>();
   const sockets = new Map<string, WebSocket>();
+  /** What pages are told while they open their line anew: a sleep of the computer cuts all of them off. */
+  const missed = new Map<string, MainFrame[]>();
   const posted = new Map<string, Posted & { token: string }>();
   /** The whole interface by its paths, once the first page has come up. */
   let kept: Map<string, Buffer> | undefined;
@@ -143,6 +145,8 @@ export function createOriginServer({
       if (frame.kind !== 'reply' || !Array.isArray(frame.value) || frame.value.length <= LIST_PART) send(frame);
       else sendInParts(frame.id, frame.value).catch((error) => log('tavlo: window socket', error));
     };
+    for (const frame of missed.get(page.token) ?? []) send(frame);
+    missed.delete(page.token);
     page.connected?.();
     keeping ??= setTimeout(
       () => keepInterface().catch((error) => log('tavlo: files of the interface', error)),
@@ -150,7 +154,9 @@ export function createOriginServer({
     );
     socket.on('error', (error) => log('tavlo: window socket', error));
     socket.on('close', () => {
-      if (sockets.get(page.token) === socket) sockets.delete(page.token);
+      if (sockets.get(page.token) !== socket) return;
+      sockets.delete(page.token);
+      if (pages.has(page.token)) missed.set(page.token, []);
     });
     socket.on('message', (data: Buffer, isBytes) => {
       const claimed: string[] = [];
@@ -303,9 +309,11 @@ export function createOriginServer({
         send(frame) {
           const socket = sockets.get(page.token);
           if (socket && socket.readyState === socket.OPEN) socket.send(encode(frame));
+          else missed.get(page.token)?.push(frame);
         },
         remove() {
           pages.delete(page.token);
+          missed.delete(page.token);
           sockets.get(page.token)?.terminate();
           for (const [id, file] of posted) {
             if (file.token !== page.token) continue;
