@@ -6,6 +6,38 @@ import { useLocale } from './locale';
 export function useToolsProgress(): string {
   const { t } = useLocale();
   const [percent, setPercent] = useState(100);
-  useEffect(() => bridge().onWhisperProgress((progress) => setPercent(progress.percent)), []);
+  useEffect(() => {
+    const ends = [
+      bridge().onWhisperProgress((progress) => setPercent(progress.percent)),
+      bridge().onTranscribeToolsFailed(() => setPercent(100)),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
   return percent < 100 ? t('onDeviceDownloading', { name: 'Tavlo AI', percent }) : '';
+}
+
+/** Why nothing can be transcribed yet: empty while the speech tools are on their way, null once they are there. */
+export function useMissingTools(isWanted = true): string | null {
+  const [missing, setMissing] = useState<string | null>(null);
+  useEffect(() => {
+    if (!isWanted) return;
+    const ask = () =>
+      bridge()
+        .whisperStatus()
+        .then(
+          ({ ready, cliMessage, installError }) => setMissing(ready ? null : (cliMessage ?? installError ?? '')),
+          () => {},
+        );
+    void ask();
+    const ends = [
+      bridge().onWhisperProgress(({ percent }) => percent >= 100 && ask()),
+      bridge().onTranscribeToolsFailed(ask),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [isWanted]);
+  return missing;
 }

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openMainWindowPages } from '../../tests/main-window-page';
+import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
+
+declare const standIn: StandIn;
 
 let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
 beforeAll(async () => {
@@ -44,6 +46,25 @@ test('captions keep their end in sight, also below new notes, and leave in peace
   await page.locator('.live-lines p', { hasText: 'Item 399 is' }).waitFor({ state: 'attached' });
   expect([await isInSight(200), await isInSight(399)]).toEqual([true, false]);
   expect(errors).toEqual([]);
+});
+
+test('whoever records before speech can be recognised reads that, and how far it is', async () => {
+  const { page, push } = await pages.open({ whisperStatus: { ready: false } });
+  await push('onRecordingLive', true, { meeting: true });
+  const captions = page.locator('.live-lines');
+  const says = (text: string) => expect.poll(() => captions.innerText()).toContain(text);
+  await says('Speech recognition is still being set up.');
+  await push('onWhisperProgress', { percent: 42 });
+  await says('Downloading Tavlo AI: 42%');
+
+  const answer = (status: object) =>
+    page.evaluate((now) => Object.assign(standIn.answers, { whisperStatus: now }), status);
+  await answer({ ready: false, installError: 'The disk is full.' });
+  await push('onTranscribeToolsFailed', { kind: 'transcribe', message: 'The disk is full.' });
+  await expect.poll(() => captions.innerText()).toBe('The disk is full.');
+  await answer({ ready: true });
+  await push('onWhisperProgress', { percent: 100 });
+  await says('Listening…');
 });
 
 test('in the smallest window the notes are not hidden behind the captions', async () => {

@@ -16,6 +16,7 @@ import { type Translate, useLocale } from '../locale';
 import { NoteThread } from '../notes/note-thread';
 import { processingPhaseLabel, processingTitle } from '../shell/processing-card';
 import type { ScreenProps } from '../shell/screens';
+import { useMissingTools, useToolsProgress } from '../tools-progress';
 import { ComposerPlusMenu } from './composer-plus-menu';
 
 type LiveCaptureProps = ScreenProps['liveCapture'];
@@ -113,9 +114,19 @@ function BarControls({ paused, ending }: { paused: boolean; ending: boolean }) {
 
 // --- Transcript and notes -------------------------------------------------------------------------------------------
 
+/** In the place of captions: the first meeting on a computer can begin before the speech tools have arrived. */
+function useNoCaptions(): string {
+  const { t } = useLocale();
+  const progress = useToolsProgress();
+  const missing = useMissingTools();
+  if (progress || missing === '') return `${t('speechOnItsWay')}\n${progress}`.trim();
+  return missing ?? t('listening');
+}
+
 function LiveNotes(props: LiveCaptureProps) {
   const { meeting, processing, transcript, notes, shots } = props;
   const { t } = useLocale();
+  const noCaptions = useNoCaptions();
   const [error, setError] = useState('');
   const [addresses, setAddresses] = useState<Record<string, string>>({});
   const heading = meeting ? LIVE_NOTES_HEADING : CAPTURE_NOTES_HEADING;
@@ -155,7 +166,7 @@ function LiveNotes(props: LiveCaptureProps) {
   return (
     <NoteThread
       showSummary={meeting && !processing}
-      summary={transcript.trim() || t('listening')}
+      summary={transcript.trim() || noCaptions}
       summaryLabel={t('liveTranscriptDraft')}
       summaryLocked
       summaryPreformatted

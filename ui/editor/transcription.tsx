@@ -7,6 +7,7 @@ import { Button, Modal } from '../kit';
 import { isAiFolder } from '../library/recording-texts';
 import { type Translate, useLocale } from '../locale';
 import { lastToolsFailure } from '../tools-failure';
+import { useMissingTools } from '../tools-progress';
 import type { OpenRecording, RecordingKeeper } from './open-recording';
 
 type Transcribed = Pick<RecordingView, 'mime_type' | 'has_transcript' | 'duration_ms' | 'video_key' | 'video_path'>;
@@ -65,7 +66,7 @@ export function useTranscription({ recording, keeper, transcript, onStatus, onAn
   const progress = useProgress(id);
   const capturing = useCapturing();
   const isPossible = canTranscribe(recording, transcript);
-  const missing = useMissingTools(isPossible);
+  const missing = useMissingTools(isPossible) ?? '';
   const running = !transcript && (asked || pending);
 
   const fail = (sentence: string) => {
@@ -156,22 +157,6 @@ function useCapturing() {
     return bridge().onRecordingLive(setCapturing);
   }, []);
   return capturing;
-}
-
-/** What the user has to know before a transcription is worth a try. */
-function useMissingTools(isPossible: boolean) {
-  const [missing, setMissing] = useState('');
-  useEffect(() => {
-    if (!isPossible) return;
-    bridge()
-      .whisperStatus()
-      .then(
-        ({ ready, cliMessage, installError }) => setMissing(ready ? '' : (cliMessage ?? installError ?? '')),
-        () => {},
-      );
-    return bridge().onWhisperProgress(({ percent }) => percent >= 100 && setMissing(''));
-  }, [isPossible]);
-  return missing;
 }
 
 export function TranscribeButton({ transcription }: { transcription: Transcription }) {

@@ -652,6 +652,7 @@ export default {
   camera: 'Kamera',
   systemAudio: 'Zvuk systému',
   listening: 'Poslouchám…',
+  speechOnItsWay: 'Rozpoznávání řeči se ještě připravuje. Co zazní do té doby, se přepíše po schůzce.',
   countdownGo: 'Start',
   barHiddenHelp: 'Panel na obrazovce je skrytý a nahrávání pokračuje. Ovládat ho můžete odtud.',
   showOnScreenBar: 'Zobrazit panel na obrazovce',

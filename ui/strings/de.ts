@@ -674,6 +674,8 @@ export default {
   camera: 'Kamera',
   systemAudio: 'Systemton',
   listening: 'Hört zu …',
+  speechOnItsWay:
+    'Die Spracherkennung wird noch eingerichtet. Was bis dahin gesagt wird, wird nach dem Meeting aufgeschrieben.',
   countdownGo: 'Los',
   barHiddenHelp:
     'Die Leiste auf dem Bildschirm ist ausgeblendet, die Aufnahme läuft weiter. Sie können sie von hier aus steuern.',

@@ -680,6 +680,8 @@ export const en = {
   camera: 'Camera',
   systemAudio: 'System audio',
   listening: 'Listening…',
+  speechOnItsWay:
+    'Speech recognition is still being set up. What is said until then is written down after the meeting.',
   // After 3, 2, 1; shown large in a small circle.
   countdownGo: 'Go',
   barHiddenHelp: 'The on-screen bar is hidden, and the recording goes on. You can control it from here.',

@@ -662,6 +662,8 @@ export default {
   camera: 'Cámara',
   systemAudio: 'Audio del sistema',
   listening: 'Escuchando…',
+  speechOnItsWay:
+    'El reconocimiento de voz aún se está preparando. Lo que se diga hasta entonces se transcribirá después de la reunión.',
   countdownGo: 'Ya',
   barHiddenHelp: 'La barra en pantalla está oculta y la grabación continúa. Puedes controlarla desde aquí.',
   showOnScreenBar: 'Mostrar la barra en pantalla',

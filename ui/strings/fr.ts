@@ -672,6 +672,8 @@ export default {
   camera: 'Caméra',
   systemAudio: 'Son du système',
   listening: 'Écoute…',
+  speechOnItsWay:
+    'La reconnaissance vocale est encore en cours d’installation. Ce qui est dit d’ici là sera transcrit après la réunion.',
   countdownGo: 'Partez',
   barHiddenHelp: 'La barre à l’écran est masquée et l’enregistrement continue. Vous pouvez le piloter d’ici.',
   showOnScreenBar: 'Afficher la barre à l’écran',

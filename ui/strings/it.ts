@@ -668,6 +668,8 @@ export default {
   camera: 'Fotocamera',
   systemAudio: 'Audio di sistema',
   listening: 'In ascolto…',
+  speechOnItsWay:
+    'Il riconoscimento vocale è ancora in preparazione. Ciò che viene detto nel frattempo sarà trascritto dopo la riunione.',
   countdownGo: 'Via',
   barHiddenHelp: 'La barra sullo schermo è nascosta e la registrazione continua. Puoi controllarla da qui.',
   showOnScreenBar: 'Mostra la barra sullo schermo',

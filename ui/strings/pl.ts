@@ -660,6 +660,8 @@ export default {
   camera: 'Kamera',
   systemAudio: 'Dźwięk systemowy',
   listening: 'Słucham…',
+  speechOnItsWay:
+    'Rozpoznawanie mowy jest jeszcze przygotowywane. To, co zostanie powiedziane do tego czasu, zostanie spisane po spotkaniu.',
   countdownGo: 'Start',
   barHiddenHelp: 'Pasek na ekranie jest ukryty, a nagrywanie trwa. Możesz nim sterować stąd.',
   showOnScreenBar: 'Pokaż pasek na ekranie',

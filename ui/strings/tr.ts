@@ -654,6 +654,7 @@ export default {
   camera: 'Kamera',
   systemAudio: 'Sistem sesi',
   listening: 'Dinleniyor…',
+  speechOnItsWay: 'Konuşma tanıma hâlâ hazırlanıyor. O zamana kadar söylenenler toplantıdan sonra yazıya dökülür.',
   countdownGo: 'Başla',
   barHiddenHelp: 'Ekrandaki çubuk gizli, kayıt devam ediyor. Kaydı buradan yönetebilirsiniz.',
   showOnScreenBar: 'Ekrandaki çubuğu göster',

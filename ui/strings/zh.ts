@@ -617,6 +617,7 @@ export default {
   camera: '摄像头',
   systemAudio: '系统音频',
   listening: '正在聆听…',
+  speechOnItsWay: '语音识别仍在准备中。在此之前说的内容会在会议结束后转成文字。',
   countdownGo: '开始',
   barHiddenHelp: '屏幕控制条已隐藏，录制仍在继续。你可以在这里控制录制。',
   showOnScreenBar: '显示屏幕控制条',
