@@ -13,7 +13,9 @@ export const sharingOperations = {
   /** The recordings that are on their way to somebody go no further. */
   cancelShares: request<[], boolean>('cancel-shares'),
   createShareLinks: request<[recordingId: string, consent: ShareConsent], ShareLinkView>('create-share-links'),
+  listShareLinks: request<[recordingId: string], ShareLinkView[]>('list-share-links'),
   phoneSyncStatus: request<[], PhoneReceiverStatus>('phone-sync-status'),
+  revokeShareLinks: request<[recordingId: string], RevokedLinks>('revoke-share-links'),
   /** Answers the name of the film in the user's Videos folder. */
   saveFile: request<[recordingId: string], string>('save-file'),
   /** The program starts anew soon afterwards. */
@@ -31,7 +33,5 @@ export const sharingOperations = {
   onPhoneSyncStatus: subscription<[status: PhoneReceiverStatus]>('phone-sync-status'),
 
   // From outside.
-  listShareLinks: request<[recordingId: string], ShareLinkView[]>('list-share-links'),
-  revokeShareLinks: request<[recordingId: string], RevokedLinks>('revoke-share-links'),
   whatsappStatus: request<[], WhatsAppStatus>('whatsapp-status'),
 };

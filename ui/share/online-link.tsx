@@ -1,18 +1,19 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { OrgMember } from '../../account/api';
 import { searchKey } from '../../core/search-key';
 import type { ShareLinkView } from '../../sharing/share-links';
 import { isAddress, SHARE_RETENTION_DAYS } from '../../sharing/share-options';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
-import { Button, ChoiceRow } from '../kit';
+import { formatDateTime } from '../format';
+import { Button, ChoiceRow, showSnack } from '../kit';
 import { isAiFolder } from '../library/recording-texts';
 import { useLocale } from '../locale';
 import { PeoplePicker, type PickedPerson } from './people-picker';
 import { ErrorLine, StopButton, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 
-/** Puts the recording online for some days and gives the address of its page. */
+/** Puts the recording online for some days, gives the address of its page, and takes it back. */
 export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreenProps) {
   const { t } = useLocale();
   const [wantsTranscript, setWantsTranscript] = useState(true);
@@ -20,12 +21,27 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
   const [access, setAccess] = useState<'view' | 'users'>('view');
   const [viewers, setViewers] = useState<PickedPerson[]>([]);
   const [query, setQuery] = useState('');
-  const [link, setLink] = useState<ShareLinkView | null>(null);
+  const [made, setMade] = useState<ShareLinkView | null>(null);
+  /** The link that works by now. Undefined until that is known, or the form would move away below the pointer. */
+  const [current, setCurrent] = useState<ShareLinkView | null>();
   const { sending, error, setError, send } = useSending(onBusy, (failure) =>
     errorMessageOr(failure, t('couldNotCreateLinks')),
   );
+  const stopping = useSending(onBusy, (failure) => errorMessageOr(failure, ''));
   const isFolder = isAiFolder(recording);
   const includeTranscript = isFolder || (wantsTranscript && recording.has_transcript);
+
+  // Also after a link could not be made: the earlier one may have ended for it.
+  useEffect(() => {
+    if (sending) return;
+    const works = ({ expiresAt }: ShareLinkView) => Date.parse(expiresAt) > Date.now();
+    bridge()
+      .listShareLinks(recording.id)
+      .then(
+        (links) => setCurrent(links.find(works) ?? null),
+        () => setCurrent(null),
+      );
+  }, [recording.id, sending]);
 
   function pick(people: PickedPerson[]) {
     setViewers(people);
@@ -38,12 +54,22 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
     const addresses = [...viewers.map(({ id }) => id), ...(isAddress(typed) ? [typed] : [])];
     const viewerEmails = access === 'users' ? addresses : [];
     if (access === 'users' && !viewerEmails.length) return setError(t('needViewers'));
+    stopping.setError('');
     await send(async () => {
       const consent = { confirmed: true, includeTranscript, retentionDays, access, viewerEmails };
-      setLink(await bridge().createShareLinks(recording.id, consent));
-      onResult();
+      setMade(await bridge().createShareLinks(recording.id, consent));
+      onResult(true);
     });
   }
+
+  const stop = () =>
+    stopping.send(async () => {
+      await bridge().revokeShareLinks(recording.id);
+      setMade(null);
+      setCurrent(null);
+      onResult(false);
+      showSnack(t('sharingStopped'));
+    });
 
   if (sending) {
     return (
@@ -56,9 +82,30 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
       </div>
     );
   }
-  if (link) return <ReadyLink link={link} days={link.retentionDays ?? retentionDays} onClose={onClose} />;
+  if (made) {
+    const days = made.retentionDays ?? retentionDays;
+    return (
+      <ReadyLink link={made} line={t('keptOnline', { days })} stopping={stopping} onStop={stop}>
+        <Button variant="ghost" disabled={stopping.sending} onClick={onClose}>
+          {t('close')}
+        </Button>
+      </ReadyLink>
+    );
+  }
+  if (current === undefined) return null;
   return (
     <>
+      {current && (
+        <>
+          <ReadyLink
+            link={current}
+            line={t('onlineUntil', { date: formatDateTime(current.expiresAt) })}
+            stopping={stopping}
+            onStop={stop}
+          />
+          <p>{t('newLinkReplaces')}</p>
+        </>
+      )}
       <label className="check">
         <input
           type="checkbox"
@@ -95,7 +142,9 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
       {access === 'users' && <Viewers picked={viewers} onChange={pick} query={query} onQuery={setQuery} />}
       <ErrorLine>{error}</ErrorLine>
       <div className="row">
-        <Button onClick={create}>{t('createLink')}</Button>
+        <Button disabled={stopping.sending} onClick={create}>
+          {t('createLink')}
+        </Button>
       </div>
     </>
   );
@@ -141,7 +190,17 @@ function Viewers({ picked, onChange, query, onQuery }: ViewersProps) {
   );
 }
 
-function ReadyLink({ link, days, onClose }: { link: ShareLinkView; days: number; onClose: () => void }) {
+type ReadyLinkProps = {
+  link: ShareLinkView;
+  /** How long it works. */
+  line: string;
+  stopping: Pick<ReturnType<typeof useSending>, 'sending' | 'error'>;
+  onStop: () => void;
+  /** Further buttons. */
+  children?: ReactNode;
+};
+
+function ReadyLink({ link, line, stopping, onStop, children }: ReadyLinkProps) {
   const { t } = useLocale();
   const [info, setInfo] = useState('');
   const address = link.watchUrl ?? link.videoUrl ?? '';
@@ -152,14 +211,16 @@ function ReadyLink({ link, days, onClose }: { link: ShareLinkView; days: number;
     );
   return (
     <>
-      <p>{t('keptOnline', { days })}</p>
-      <code className="share-address">{address}</code>
+      <p>{line}</p>
+      {address && <code className="share-address">{address}</code>}
       <div className="row">
-        <Button onClick={copy}>{t('copyLink')}</Button>
-        <Button variant="ghost" onClick={onClose}>
-          {t('close')}
+        {address && <Button onClick={copy}>{t('copyLink')}</Button>}
+        <Button variant="ghost" disabled={stopping.sending} aria-busy={stopping.sending} onClick={onStop}>
+          {t('stopSharing')}
         </Button>
+        {children}
       </div>
+      <ErrorLine>{stopping.error}</ErrorLine>
       {/* Its line is there from the start, or the buttons would move away below the pointer. */}
       <p className="quiet" role="status">
         {info || '\u00a0'}

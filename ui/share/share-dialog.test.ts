@@ -106,6 +106,42 @@ test('a link for certain colleagues is made after they are named, and its dialog
   expect(errors).toEqual([]);
 });
 
+test('a link that still works is shown again, and stays until it could be taken back', async () => {
+  const { page, requests, errors } = await pages.open();
+  await page.evaluate(() => {
+    const link = { id: 'link', watchUrl: 'https://tavlo.example/watch/1', expiresAt: '2999-03-12T09:00:00.000Z' };
+    const expired = { id: 'old', watchUrl: 'https://tavlo.example/watch/0', expiresAt: '2026-01-01T00:00:00.000Z' };
+    standIn.answers.listShareLinks = [expired, link];
+    standIn.answers.revokeShareLinks = () =>
+      new Promise((answer, fail) => {
+        Object.assign(window, { answer, fail: () => fail(new Error('Could not revoke the online share (Busy).')) });
+      });
+  });
+  const answerWith = (name: 'answer' | 'fail') =>
+    page.evaluate((call) => (window as unknown as Record<string, () => void>)[call]?.(), name);
+  await page.locator('[data-id=take-1]').hover();
+  await page.locator('[data-id=take-1]').getByRole('button', { name: 'Share' }).click();
+  await page.getByRole('button', { name: 'Create online link' }).click();
+  await page.getByText('https://tavlo.example/watch/1').waitFor();
+  await page.getByText(/^Online until .*2999/).waitFor();
+  await page.screenshot({ path: 'build/photos/online-link-again.png' });
+
+  const stop = page.getByRole('button', { name: 'Stop sharing' });
+  await stop.click();
+  expect(await stop.getAttribute('aria-busy')).toBe('true');
+  await page.keyboard.press('Escape');
+  await answerWith('fail');
+  await page.getByText('Could not revoke the online share (Busy).').waitFor();
+  await page.screenshot({ path: 'build/photos/online-link-stays.png' });
+  await stop.click();
+  await answerWith('answer');
+  await page.getByText('The link no longer works.').waitFor();
+  expect(await page.getByText('https://tavlo.example/watch/1').count()).toBe(0);
+  await page.screenshot({ path: 'build/photos/online-link-stopped.png' });
+  expect(await requests('revokeShareLinks')).toEqual([['take-1'], ['take-1']]);
+  expect(errors).toEqual([]);
+});
+
 test('who has drawn on a film or spoken over it reads where it goes without that', async () => {
   const { page } = await pages.open();
   await page.evaluate(() => {

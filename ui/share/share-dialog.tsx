@@ -18,8 +18,8 @@ export type ShareScreenProps = {
   recording: RecordingView;
   /** Meanwhile the dialog stays open: nobody would see how it ends. */
   onBusy: (busy: boolean) => void;
-  /** What is shown now would be lost by going back. */
-  onResult: () => void;
+  /** Whether what is shown now would be lost by going back. */
+  onResult: (shown: boolean) => void;
   onClose: () => void;
 };
 
@@ -99,8 +99,8 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
   const title = way === LINK ? t('onlineLink') : (way?.title(t) ?? t('share'));
   return (
     <Modal ref={box} className="share-dialog" onClose={close} aria-labelledby={titleId}>
-      {way && !busy && !hasResult && (
-        <Button variant="link" className="back" onClick={() => (linkOnly ? onClose() : setWay(null))}>
+      {way && !hasResult && (
+        <Button variant="link" className="back" disabled={busy} onClick={() => (linkOnly ? onClose() : setWay(null))}>
           {t(linkOnly ? 'close' : 'back')}
         </Button>
       )}
@@ -108,7 +108,7 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
       {!way && edits === 'in no export' && <p className="notice">{t('editsNotSent')}</p>}
       {way === LINK && edits !== 'none' && !hasResult && <p className="notice">{t('editsNotOnline')}</p>}
       {way ? (
-        <way.Screen recording={recording} onBusy={setBusy} onResult={() => setHasResult(true)} onClose={onClose} />
+        <way.Screen recording={recording} onBusy={setBusy} onResult={setHasResult} onClose={onClose} />
       ) : (
         <Choices recording={recording} onChoose={setWay} onCancel={onClose} />
       )}

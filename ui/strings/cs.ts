@@ -551,6 +551,10 @@ export default {
   uploadingShare: 'Odesílají se sdílené soubory…',
   copyLink: 'Kopírovat odkaz',
   createLink: 'Vytvořit odkaz',
+  onlineUntil: 'Online do: {date}.',
+  stopSharing: 'Ukončit sdílení',
+  sharingStopped: 'Sdílení skončilo. Odkaz už nefunguje.',
+  newLinkReplaces: 'Nový odkaz nahradí tento.',
   sendToAi: 'Odeslat do AI',
   copyForAiHelp: 'Zkopíruje souhrn AI a snímky obrazovky. Nikdy video ani přepis.',
 

@@ -567,6 +567,10 @@ export default {
   uploadingShare: 'Freigegebene Dateien werden hochgeladen …',
   copyLink: 'Link kopieren',
   createLink: 'Link erstellen',
+  onlineUntil: 'Online bis {date}.',
+  stopSharing: 'Freigabe beenden',
+  sharingStopped: 'Die Freigabe ist beendet. Der Link funktioniert nicht mehr.',
+  newLinkReplaces: 'Ein neuer Link ersetzt diesen.',
   sendToAi: 'An KI senden',
   copyForAiHelp: 'Kopiert die KI-Zusammenfassung und die Screenshots. Nie das Video oder das Transkript.',
 

@@ -576,6 +576,10 @@ export const en = {
   uploadingShare: 'Uploading share files…',
   copyLink: 'Copy link',
   createLink: 'Create link',
+  onlineUntil: 'Online until {date}.',
+  stopSharing: 'Stop sharing',
+  sharingStopped: 'Sharing has stopped. The link no longer works.',
+  newLinkReplaces: 'A new link takes the place of this one.',
   sendToAi: 'Send to AI',
   copyForAiHelp: 'Copies the AI summary and screenshots. Never the video or transcript.',
 

@@ -559,6 +559,10 @@ export default {
   uploadingShare: 'Subiendo los archivos compartidos…',
   copyLink: 'Copiar enlace',
   createLink: 'Crear enlace',
+  onlineUntil: 'En línea hasta el {date}.',
+  stopSharing: 'Dejar de compartir',
+  sharingStopped: 'Ya no se comparte. El enlace ha dejado de funcionar.',
+  newLinkReplaces: 'Un enlace nuevo sustituye a este.',
   sendToAi: 'Enviar a la IA',
   copyForAiHelp: 'Copia el resumen de la IA y las capturas de pantalla. Nunca el vídeo ni la transcripción.',
 

@@ -568,6 +568,10 @@ export default {
   uploadingShare: 'Mise en ligne des fichiers partagés…',
   copyLink: 'Copier le lien',
   createLink: 'Créer le lien',
+  onlineUntil: 'En ligne jusqu’au {date}.',
+  stopSharing: 'Arrêter le partage',
+  sharingStopped: 'Le partage est arrêté. Le lien ne fonctionne plus.',
+  newLinkReplaces: 'Un nouveau lien remplace celui-ci.',
   sendToAi: 'Envoyer à l’IA',
   copyForAiHelp: 'Copie le résumé de l’IA et les captures d’écran. Jamais la vidéo ni la transcription.',
 

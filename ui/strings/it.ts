@@ -566,6 +566,10 @@ export default {
   uploadingShare: 'Caricamento dei file condivisi…',
   copyLink: 'Copia link',
   createLink: 'Crea link',
+  onlineUntil: 'Online fino al {date}.',
+  stopSharing: 'Interrompi la condivisione',
+  sharingStopped: 'Condivisione interrotta. Il link non funziona più.',
+  newLinkReplaces: 'Un nuovo link sostituisce questo.',
   sendToAi: 'Invia all’IA',
   copyForAiHelp: 'Copia il riepilogo dell’IA e gli screenshot. Mai il video o la trascrizione.',
 

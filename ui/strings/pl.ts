@@ -558,6 +558,10 @@ export default {
   uploadingShare: 'Przesyłanie udostępnianych plików…',
   copyLink: 'Kopiuj link',
   createLink: 'Utwórz link',
+  onlineUntil: 'Online do: {date}.',
+  stopSharing: 'Zakończ udostępnianie',
+  sharingStopped: 'Udostępnianie zakończone. Link już nie działa.',
+  newLinkReplaces: 'Nowy link zastąpi ten.',
   sendToAi: 'Wyślij do AI',
   copyForAiHelp: 'Kopiuje podsumowanie AI i zrzuty ekranu. Nigdy wideo ani transkrypcję.',
 

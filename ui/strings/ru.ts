@@ -559,6 +559,10 @@ export default {
   uploadingShare: 'Отправка файлов в сеть…',
   copyLink: 'Копировать ссылку',
   createLink: 'Создать ссылку',
+  onlineUntil: 'Онлайн до: {date}.',
+  stopSharing: 'Закрыть доступ',
+  sharingStopped: 'Доступ закрыт. Ссылка больше не работает.',
+  newLinkReplaces: 'Новая ссылка заменит эту.',
   sendToAi: 'Отправить в ИИ',
   copyForAiHelp: 'Копирует сводку ИИ и скриншоты, но никогда — видео или расшифровку.',
 

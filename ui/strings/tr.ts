@@ -552,6 +552,10 @@ export default {
   uploadingShare: 'Paylaşılan dosyalar yükleniyor…',
   copyLink: 'Bağlantıyı kopyala',
   createLink: 'Bağlantı oluştur',
+  onlineUntil: 'Çevrimiçi kalma sonu: {date}.',
+  stopSharing: 'Paylaşımı durdur',
+  sharingStopped: 'Paylaşım durduruldu. Bağlantı artık çalışmıyor.',
+  newLinkReplaces: 'Yeni bir bağlantı bunun yerini alır.',
   sendToAi: 'Yapay zekâya gönder',
   copyForAiHelp: 'Yapay zekâ özetini ve ekran görüntülerini kopyalar. Videoyu veya transkripti asla kopyalamaz.',
 

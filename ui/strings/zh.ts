@@ -517,6 +517,10 @@ export default {
   uploadingShare: '正在上传分享文件…',
   copyLink: '复制链接',
   createLink: '创建链接',
+  onlineUntil: '在线至 {date}。',
+  stopSharing: '停止分享',
+  sharingStopped: '已停止分享，链接已失效。',
+  newLinkReplaces: '新链接将取代此链接。',
   sendToAi: '发送给 AI',
   copyForAiHelp: '复制 AI 摘要和截图，绝不包含视频和文字记录。',
 
