@@ -52,6 +52,7 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
 
   const onDevice = createOnDeviceDownloads({
     models: tiers,
+    others,
     settings,
     isChosenPresent: () => [tiers, others].some(({ isPresent }) => isPresent(settings.current().localModelId)),
     chooseModel,
@@ -63,7 +64,7 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
   const higherModel = createHigherModelOffer({
     settings,
     models: others,
-    chooseModel,
+    chooseModel: onDevice.choose,
     probe: () => probeMachine(parts.userData),
     freeDisk: () => freeDiskBytes(parts.userData),
     send: (progress) => push(mainWindow(), 'onHigherModelProgress', progress),

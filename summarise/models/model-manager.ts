@@ -47,6 +47,7 @@ export function createModelManager(places: ModelPlaces) {
     get,
     isPresent,
     modelPath,
+    remove: (id: string) => files.remove(get(id)),
 
     /** The preferred model, or else the largest that is here. */
     pick: (preferred: string): LocalModel | undefined =>

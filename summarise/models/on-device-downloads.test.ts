@@ -14,6 +14,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Settings } from '../../core/settings-values';
 import { type LocalServices, startLocalServices } from '../../tools/services';
 import type { DownloadConditions } from './download-guard';
+import { createModelManager, HIGHER_MODEL_ID } from './model-manager';
 import { createOnDeviceDownloads, type OnDeviceStatus } from './on-device-downloads';
 import { createOnDeviceModels } from './on-device-models';
 
@@ -36,14 +37,11 @@ function downloadsHere({ localModelId = 'gemma-2-2b-it-q4', keepBoth = true, tot
   const conditions: DownloadConditions = {};
   const told: OnDeviceStatus[] = [];
   const clock = { now: 0 };
-  const onDevice = createOnDeviceModels({
-    userData: folder,
-    totalBytes,
-    testModels: services.addresses.modelHub,
-    keepBoth: () => keepBoth,
-  });
+  const places = { userData: folder, totalBytes, testModels: services.addresses.modelHub };
+  const onDevice = createOnDeviceModels({ ...places, keepBoth: () => keepBoth });
   const downloads = createOnDeviceDownloads({
     models: onDevice,
+    others: createModelManager(places),
     settings: { current: () => settings },
     isChosenPresent: () => onDevice.isPresent(settings.localModelId),
     chooseModel: (id) => {
@@ -146,13 +144,25 @@ test('who asks again for a model, knowing that it waits for Wi-Fi, gets it', asy
   expect([await ask('accurate'), await ask('fast'), await ask('fast')]).toEqual(['wifi', 'wifi', '']);
 });
 
+function put(model: string) {
+  const file = join(models, `test-${model}.gguf`);
+  mkdirSync(models, { recursive: true });
+  writeFileSync(file, readFileSync('tests/models/notes/test-notes.gguf'));
+  return file;
+}
+
+test('the larger model can be left, taken into use again and deleted, and another one follows it', async () => {
+  put('fast');
+  put(HIGHER_MODEL_ID);
+  const { startDownload, deleteModel, settings } = downloadsHere({ localModelId: HIGHER_MODEL_ID });
+  const choose = async (id: string) => (await startDownload(id, { explicit: true })).higherModel?.isInUse;
+  expect([await choose('fast'), await choose(HIGHER_MODEL_ID)]).toEqual([false, true]);
+  expect(await deleteModel(HIGHER_MODEL_ID)).toMatchObject({ higherModel: null, installedId: 'fast' });
+  expect(settings.localModelId).toBe('fast');
+  expect(readdirSync(models)).toEqual(['test-fast.gguf']);
+});
+
 test('a machine gets what it has the memory for, and only whole files count', async () => {
-  mkdirSync(models);
-  const put = (tier: string) => {
-    const file = join(models, `test-${tier}.gguf`);
-    writeFileSync(file, readFileSync('tests/models/notes/test-notes.gguf'));
-    return file;
-  };
   const small = downloadsHere({ totalBytes: 8 * GIB });
   put('accurate');
   truncateSync(put('fast'), 1000);

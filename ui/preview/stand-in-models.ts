@@ -12,6 +12,7 @@ export function downloadModels({ answers, push }: ReturnType<typeof standInBridg
       { id: 'fast', bytes: 3_026_881_888, minRamBytes: 6 * GIB, approxRamLabel: '4 GB', present: false },
       { id: 'accurate', bytes: 4_237_063_776, minRamBytes: 12 * GIB, approxRamLabel: '6 GB', present: false },
     ],
+    higherModel: null,
     installedId: null,
     recommendedId: 'accurate',
     selectedId: null,

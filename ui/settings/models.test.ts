@@ -9,6 +9,7 @@ const STATUS = {
     { id: 'fast', bytes: 3_026_881_888, approxRamLabel: '4 GB', present: true },
     { id: 'accurate', bytes: 4_237_063_776, approxRamLabel: '6 GB', present: false },
   ],
+  higherModel: null,
   installedId: 'fast',
   selectedId: 'fast',
   recommendedId: 'accurate',
@@ -72,7 +73,7 @@ test('beside a built-in model a download replaces the other, and one download wa
   expect(await requests('onDeviceDownload')).toEqual([['accurate', { replaceOther: true }]]);
 });
 
-test('the larger model is offered once, and its download ends in a sentence or in silence', async () => {
+test('the larger model is offered once, and its download ends in a sentence', async () => {
   const offer = { show: true, bytes: 5_761_057_728, downloading: false, progress: 0, error: '' };
   const { page, push, errors } = await pages.open({
     higherModelOffer: offer,
@@ -87,7 +88,20 @@ test('the larger model is offered once, and its download ends in a sentence or i
   await banner.getByText('Tavlo will keep using the current model.').waitFor();
   await push('onHigherModelProgress', { progress: 1, done: true });
   await expect.poll(() => banner.count()).toBe(0);
+  await page.getByText('The larger model is ready.').waitFor();
   expect(errors).toEqual([]);
+});
+
+test('the larger model is listed as the one in use, and can be deleted', async () => {
+  const higherModel = { id: 'gemma-2-9b-it-q4', bytes: 5_761_057_728, isInUse: true };
+  const { page, card, requests } = await openCard({ ...STATUS, selectedId: null, higherModel });
+  await page.evaluate((status) => Object.assign(standIn.answers, { onDeviceDelete: status }), STATUS);
+  const row = card.locator('.setting-row', { hasText: 'Larger model' });
+  expect(await row.innerText()).toContain('5.8 GB');
+  expect(await card.getByRole('button', { pressed: true }).allInnerTexts()).toEqual(['Larger model']);
+  await row.getByRole('button', { name: 'Delete' }).click();
+  await row.waitFor({ state: 'detached' });
+  expect(await requests('onDeviceDelete')).toEqual([['gemma-2-9b-it-q4']]);
 });
 
 test('searching by meaning stays as it was when the choice could not be saved', async () => {

@@ -16,7 +16,7 @@ export function OnDeviceModelCard() {
   const [status, setStatus] = useOnDeviceStatus();
   const [doubted, setDoubted] = useState<string | null>(null);
   if (!status?.models.length) return null;
-  const { models, recommendedId, builtInRapid, allowBoth, error } = status;
+  const { models, higherModel, recommendedId, builtInRapid, allowBoth, error } = status;
 
   const download = async (id: string, isHere = false) => {
     setDoubted(null);
@@ -35,7 +35,7 @@ export function OnDeviceModelCard() {
     // One that is here is taken into use, without a download.
     else if (!present || id !== status.selectedId) void download(id, present);
   };
-  const remove = ({ id }: OfferedModel) =>
+  const remove = ({ id }: { id: string }) =>
     bridge()
       .onDeviceDelete(id)
       .then(setStatus, () => {});
@@ -56,7 +56,7 @@ export function OnDeviceModelCard() {
           <Model
             key={model.id}
             model={model}
-            isInUse={[status.installedId, status.selectedId].includes(model.id)}
+            isInUse={!higherModel?.isInUse && [status.installedId, status.selectedId].includes(model.id)}
             isSuggested={model.id === recommendedId}
             busy={status.downloading}
             progress={status.downloading && status.activeId === model.id ? status.progress : null}
@@ -64,6 +64,25 @@ export function OnDeviceModelCard() {
             onDelete={() => remove(model)}
           />
         ))}
+        {higherModel && (
+          <div className="setting-row">
+            <div>
+              <button
+                type="button"
+                className={classNames('model-name', higherModel.isInUse && 'on')}
+                aria-pressed={higherModel.isInUse}
+                disabled={status.downloading}
+                onClick={() => download(higherModel.id, true)}
+              >
+                {t('higherModelName')}
+              </button>
+              <p className="quiet">{t('onDeviceDisk', { size: formatBytes(higherModel.bytes) })}</p>
+            </div>
+            <Button variant="ghost" onClick={() => remove(higherModel)}>
+              {t('onDeviceDelete')}
+            </Button>
+          </div>
+        )}
       </div>
       {error && (
         <p className="error" role="alert">

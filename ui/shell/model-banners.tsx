@@ -3,7 +3,7 @@ import type { LocalAiFailedNotice } from '../../ai/ai-privacy';
 import type { HigherModelOffer } from '../../summarise/models/higher-model';
 import { bridge } from '../bridge';
 import { formatBytes } from '../format';
-import { Button } from '../kit';
+import { Button, showSnack } from '../kit';
 import { type TextKey, useLocale } from '../locale';
 import { downloadProblem, modelName, percentOf, useOnDeviceStatus, useWorkStatus } from '../on-device-models';
 
@@ -17,6 +17,7 @@ export function HigherModelOfferBanner() {
         tell({ show: false, bytes: 0, downloading: !done && !error, progress, error }),
       ),
   );
+  useEffect(() => bridge().onHigherModelProgress(({ done }) => void (done && showSnack(t('higherModelReady')))), [t]);
   const [closed, setClosed] = useState(false);
   if (!offer || closed) return null;
   const close = () => setClosed(true);

@@ -89,6 +89,8 @@ export default {
   higherModelYes: 'نعم',
   higherModelNo: 'لا، شكرًا',
   higherModelDownloading: 'جارٍ تنزيل النموذج الأعلى جودة… {percent}%',
+  higherModelReady: 'النموذج الأكبر جاهز. من الآن فصاعدًا يكتب الملخصات التي تُنشأ على هذا الكمبيوتر.',
+  higherModelName: 'النموذج الأكبر',
   higherModelFailed: 'تعذّر تنزيل النموذج الأعلى جودة. سيواصل Tavlo استخدام النموذج الحالي.',
   tavloAiTurnOn: 'تفعيل Tavlo AI',
   localAiFailedAction: 'تجربة Tavlo AI',

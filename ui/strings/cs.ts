@@ -90,6 +90,8 @@ export default {
   higherModelYes: 'Ano',
   higherModelNo: 'Ne, děkuji',
   higherModelDownloading: 'Stahuje se kvalitnější model… {percent} %',
+  higherModelReady: 'Větší model je připravený. Odteď píše souhrny, které vznikají na tomto počítači.',
+  higherModelName: 'Větší model',
   higherModelFailed: 'Kvalitnější model se nepodařilo stáhnout. Tavlo bude dál používat současný model.',
   tavloAiTurnOn: 'Zapnout Tavlo AI',
   localAiFailedAction: 'Vyzkoušet Tavlo AI',

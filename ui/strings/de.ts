@@ -92,6 +92,9 @@ export default {
   higherModelYes: 'Ja',
   higherModelNo: 'Nein danke',
   higherModelDownloading: 'Modell mit höherer Qualität wird geladen … {percent} %',
+  higherModelReady:
+    'Das größere Modell ist da. Ab jetzt schreibt es die Zusammenfassungen, die auf diesem Computer entstehen.',
+  higherModelName: 'Größeres Modell',
   higherModelFailed:
     'Das Modell mit höherer Qualität konnte nicht geladen werden. Tavlo verwendet weiterhin das aktuelle Modell.',
   tavloAiTurnOn: 'Tavlo AI einschalten',

@@ -114,6 +114,8 @@ export const en = {
   higherModelYes: 'Yes',
   higherModelNo: 'No thanks',
   higherModelDownloading: 'Downloading the higher-quality model… {percent}%',
+  higherModelReady: 'The larger model is ready. From now on it writes the summaries made on this computer.',
+  higherModelName: 'Larger model',
   higherModelFailed: 'The higher-quality model could not be downloaded. Tavlo will keep using the current model.',
   tavloAiTurnOn: 'Turn on Tavlo AI',
   localAiFailedAction: 'Try Tavlo AI',

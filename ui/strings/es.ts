@@ -92,6 +92,9 @@ export default {
   higherModelYes: 'Sí',
   higherModelNo: 'No, gracias',
   higherModelDownloading: 'Descargando el modelo de mayor calidad… {percent} %',
+  higherModelReady:
+    'El modelo más grande está listo. A partir de ahora escribe los resúmenes que se crean en este equipo.',
+  higherModelName: 'Modelo más grande',
   higherModelFailed: 'No se ha podido descargar el modelo de mayor calidad. Tavlo seguirá usando el modelo actual.',
   tavloAiTurnOn: 'Activar Tavlo AI',
   localAiFailedAction: 'Probar Tavlo AI',

@@ -92,6 +92,8 @@ export default {
   higherModelYes: 'Oui',
   higherModelNo: 'Non merci',
   higherModelDownloading: 'Téléchargement du modèle de qualité supérieure… {percent} %',
+  higherModelReady: 'Le grand modèle est prêt. Il rédige désormais les résumés créés sur cet ordinateur.',
+  higherModelName: 'Grand modèle',
   higherModelFailed:
     'Le modèle de qualité supérieure n’a pas pu être téléchargé. Tavlo continue avec le modèle actuel.',
   tavloAiTurnOn: 'Activer Tavlo AI',

@@ -92,6 +92,8 @@ export default {
   higherModelYes: 'Sì',
   higherModelNo: 'No, grazie',
   higherModelDownloading: 'Download del modello di qualità superiore… {percent}%',
+  higherModelReady: 'Il modello più grande è pronto. D’ora in poi scrive i riepiloghi creati su questo computer.',
+  higherModelName: 'Modello più grande',
   higherModelFailed:
     'Non è stato possibile scaricare il modello di qualità superiore. Tavlo continuerà a usare quello attuale.',
   tavloAiTurnOn: 'Attiva Tavlo AI',

@@ -92,6 +92,8 @@ export default {
   higherModelYes: 'Tak',
   higherModelNo: 'Nie, dziękuję',
   higherModelDownloading: 'Pobieranie modelu wyższej jakości… {percent}%',
+  higherModelReady: 'Większy model jest gotowy. Od teraz to on pisze podsumowania tworzone na tym komputerze.',
+  higherModelName: 'Większy model',
   higherModelFailed: 'Nie udało się pobrać modelu wyższej jakości. Tavlo będzie nadal używać obecnego modelu.',
   tavloAiTurnOn: 'Włącz Tavlo AI',
   localAiFailedAction: 'Wypróbuj Tavlo AI',

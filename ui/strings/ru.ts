@@ -92,6 +92,8 @@ export default {
   higherModelYes: 'Да',
   higherModelNo: 'Нет, спасибо',
   higherModelDownloading: 'Скачивание более качественной модели… {percent} %',
+  higherModelReady: 'Более крупная модель готова. Теперь она пишет сводки, которые создаются на этом компьютере.',
+  higherModelName: 'Более крупная модель',
   higherModelFailed: 'Не удалось скачать более качественную модель. Tavlo продолжит использовать текущую.',
   tavloAiTurnOn: 'Включить Tavlo AI',
   localAiFailedAction: 'Попробовать Tavlo AI',

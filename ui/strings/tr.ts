@@ -91,6 +91,8 @@ export default {
   higherModelYes: 'Evet',
   higherModelNo: 'Hayır, teşekkürler',
   higherModelDownloading: 'Daha yüksek kaliteli model indiriliyor… %{percent}',
+  higherModelReady: 'Daha büyük model hazır. Bu bilgisayarda oluşturulan özetleri artık o yazıyor.',
+  higherModelName: 'Daha büyük model',
   higherModelFailed: 'Daha yüksek kaliteli model indirilemedi. Tavlo mevcut modelle devam edecek.',
   tavloAiTurnOn: 'Tavlo AI’ı aç',
   localAiFailedAction: 'Tavlo AI’ı dene',

@@ -89,6 +89,8 @@ export default {
   higherModelYes: '好的',
   higherModelNo: '不用了',
   higherModelDownloading: '正在下载更高质量的模型… {percent}%',
+  higherModelReady: '更大的模型已就绪。今后在这台电脑上生成的摘要将由它撰写。',
+  higherModelName: '更大的模型',
   higherModelFailed: '无法下载更高质量的模型。Tavlo 将继续使用当前模型。',
   tavloAiTurnOn: '开启 Tavlo AI',
   localAiFailedAction: '试试 Tavlo AI',
