@@ -15,6 +15,8 @@ export type LiveCapture = {
   micSpeech: SpeechRange[];
   /** The speech tools are still on their way. Captions begin with them. */
   speechTools?: Promise<unknown>;
+  /** The captions lack what was said before the speech tools were there, or the last words. */
+  captionsCutOff?: boolean;
   /** The capture is over. */
   closing?: boolean;
   /** Once a meeting lies in its library folder. */

@@ -120,6 +120,16 @@ function openLive(given: Partial<Parameters<typeof createLive>[0]> = {}) {
   return { live, engine, meeting, priority, told, heldServers, sound };
 }
 
+test('captions that begin with the speech tools are known to lack what was said before', () => {
+  const { engine, meeting, sound } = openLive();
+  meeting.speechTools = Promise.resolve();
+  sound();
+  expect([engine.pieces, meeting.captionsCutOff]).toEqual([0, true]);
+  meeting.speechTools = undefined;
+  sound();
+  expect([engine.pieces, meeting.captionsCutOff]).toEqual([1, true]);
+});
+
 test('what was heard is on the screen and on the disk when a meeting stops, and stays', async () => {
   const { live, engine, meeting, told, sound, priority, heldServers } = openLive();
   sound();

@@ -85,7 +85,10 @@ export function createLive({ captures, readOwnedText, ...parts }: Parts) {
   /** The lane of a capture that a window names, made now if need be. */
   const laneFor = (sessionId: string, pcm: Uint8Array) => {
     const capture = pcm.length > 0 && captures().get(sessionId);
-    return capture && !capture.speechTools ? ensureLive(capture) : null;
+    if (!capture) return null;
+    if (!capture.speechTools) return ensureLive(capture);
+    capture.captionsCutOff = true;
+    return null;
   };
 
   const drainLive = async (capture: LiveCapture, limitMs?: number) =>

@@ -205,7 +205,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       parts.broadcastRecorderStatus({ phase: 'notes', notice: 'Finishing live transcript…', meetingId });
       await parts.running.requireWritten(session);
       const isHeard = live.finishLive(session).then(() => true);
-      session.captionsCutOff = !(await withTimeout(isHeard, LAST_WORDS_LIMIT_MS));
+      if (!(await withTimeout(isHeard, LAST_WORDS_LIMIT_MS))) session.captionsCutOff = true;
       session.closing = true;
       live.releaseLiveHold(session);
 

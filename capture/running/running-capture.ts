@@ -89,7 +89,7 @@ export type MeetingSession = SessionBasis &
     endedAt?: string;
     /** The speech tools are still on their way. Captions begin with them. */
     speechTools?: Promise<unknown>;
-    /** The last words did not come in time, and the captions lack them. */
+    /** The captions lack what was said before the speech tools were there, or the last words. */
     captionsCutOff?: boolean;
     /** The stored meeting that a recording completes which was cut off. */
     completes?: { id: string; folder: string };
