@@ -131,8 +131,11 @@ async function openScene(name: keyof typeof SCENES, lang: 'en' | 'ar' = 'en') {
 const atRest = (page: Page) =>
   page.evaluate(async () => {
     await document.fonts.ready;
+    // What is scrolled out of sight is not drawn, and its animations never come to their end.
+    const isSeen = ({ effect }: Animation) =>
+      (effect as KeyframeEffect).target?.checkVisibility({ contentVisibilityAuto: true });
     const ending = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations !== Infinity);
-    await Promise.allSettled(ending.map(({ finished }) => finished));
+    await Promise.allSettled(ending.filter(isSeen).map(({ finished }) => finished));
   });
 
 test.each(Object.keys(SCENES) as (keyof typeof SCENES)[])(
