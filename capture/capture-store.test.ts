@@ -287,20 +287,26 @@ test('what finds no room at all leaves nothing behind', async () => {
   expect(readdirSync(join(running.sessions.get(id)?.dir ?? '', 'note-shots', id))).toEqual([]);
 });
 
+/** The disk takes the first piece, and has no room for the second one until there is some. */
+async function recordUntilFull({ running, record }: Pick<Awaited<ReturnType<typeof start>>, 'running' | 'record'>) {
+  const one = 'one '.repeat(20);
+  const id = await record(one);
+  running.persistLiveTiming({ liveMs: 5_000, event: 'status' });
+  const media = running.sessions.get(id)?.media ?? '';
+  renameSync(media, `${media}.full`);
+  await running.appendChunk(id, Buffer.from('two'));
+  return { id, one, makeRoom: () => renameSync(`${media}.full`, media) };
+}
+
 test.each(['tries again', 'closes the recorder', 'closes it and quits'])(
   'a capture that ends on a full disk is whole when its user %s',
   async (how) => {
-    const { store, running, ends, record } = await start();
-    const one = 'one '.repeat(20);
-    const id = await record(one);
-    running.persistLiveTiming({ liveMs: 5_000, event: 'status' });
-    const media = running.sessions.get(id)?.media ?? '';
-    renameSync(media, `${media}.full`);
-    await running.appendChunk(id, Buffer.from('two'));
+    const { store, ends, ...recorder } = await start();
+    const { id, one, makeRoom } = await recordUntilFull(recorder);
     const finish = () => store.finishRecording({ id, durationMs: 5_000 });
     if (how === 'tries again') await expect(finish()).rejects.toThrow();
     else await ends.recorderClosed();
-    renameSync(`${media}.full`, media);
+    makeRoom();
     const films = () => readdirSync(join(library, 'videos')).filter((name) => name.endsWith('.webm'));
     if (how === 'tries again') await finish();
     if (how === 'closes it and quits') {
@@ -314,19 +320,14 @@ test.each(['tries again', 'closes the recorder', 'closes it and quits'])(
 
 test('of a disk that stays full until the end, the user hears what is lost, and has the rest', async () => {
   const lostAtEnd = createLostAtEnd();
-  const { running, ends, record, told } = await start({ lostAtEnd });
-  const one = 'one '.repeat(20);
-  const id = await record(one);
-  running.persistLiveTiming({ liveMs: 5_000, event: 'status' });
-  const media = running.sessions.get(id)?.media ?? '';
-  renameSync(media, `${media}.full`);
-  await running.appendChunk(id, Buffer.from('two'));
+  const { ends, told, ...recorder } = await start({ lostAtEnd });
+  const { id, one, makeRoom } = await recordUntilFull(recorder);
   expect(lostAtEnd.now()).toEqual(['recording']);
   await ends.recorderClosed();
   expect(told.at(-1)).toEqual(['notification', expect.stringContaining('Make room on the disk')]);
   await ends.leaveBeforeQuitting();
   expect(told.at(-1)).toEqual(['notification', expect.stringContaining('no room for the end of your recording')]);
-  renameSync(`${media}.full`, media);
+  makeRoom();
   const next = await start();
   await next.store.recovery.recoverOrphanScreenStagingDirs();
   expect(await next.recordings.listRecordings()).toMatchObject([{ id, size_bytes: one.length }]);

@@ -438,15 +438,25 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
-  test('a server that only lets itself be read keeps nobody from writing', async () => {
-    const postgresUrl = await newDatabase();
-    const name = postgresUrl.split('/').at(-1);
+  async function startComputer(postgresUrl: string) {
     const settings = { database: 'postgres', postgresUrl, localBucket: folder };
     const sqlitePath = newFile();
     const db = createCatalogue(noDocker);
     const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
     const connection = createCatalogueConnection(outside);
     await connection.connectDatabase();
+    async function share(address: string) {
+      Object.assign(settings, { database: address ? 'postgres' : 'sqlite', postgresUrl: address });
+      await connection.connectDatabase();
+    }
+    const plan = () => db.get("SELECT title, tags, ai_notes, transcript FROM recordings WHERE id = 'plan'");
+    return { db, connection, share, plan, sqlitePath };
+  }
+
+  test('a server that only lets itself be read keeps nobody from writing', async () => {
+    const postgresUrl = await newDatabase();
+    const name = postgresUrl.split('/').at(-1);
+    const { db, connection } = await startComputer(postgresUrl);
     await db.run("INSERT INTO recordings (id) VALUES ('old')");
     // As when it has moved to a standby.
     const become = async (mode: string) => {
@@ -478,20 +488,6 @@ describe('PostgreSQL', () => {
   });
 
   describe('two computers with one server', () => {
-    async function startComputer(postgresUrl: string) {
-      const settings = { database: 'postgres', postgresUrl, localBucket: folder };
-      const sqlitePath = newFile();
-      const db = createCatalogue(noDocker);
-      const outside = { catalogue: db, settings: () => settings, sqlitePath: () => sqlitePath, environment: {} };
-      const connection = createCatalogueConnection(outside);
-      await connection.connectDatabase();
-      async function share(address: string) {
-        Object.assign(settings, { database: address ? 'postgres' : 'sqlite', postgresUrl: address });
-        await connection.connectDatabase();
-      }
-      const plan = () => db.get("SELECT title, tags, ai_notes, transcript FROM recordings WHERE id = 'plan'");
-      return { db, connection, share, plan, sqlitePath };
-    }
     const addPlan =
       "INSERT INTO recordings (id, title, ai_notes, transcript) VALUES ('plan', 'Plan', 'of the desktop', 'said')";
 

@@ -110,12 +110,15 @@ export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'm
       wait(murri.appendChunk(sessionId, piece));
     },
     whileRunning,
-    /** Puts a picture of this moment into the notes, as long as there is one. */
-    noteSnapshot: (picture: (quality: number) => Promise<Uint8Array | null> | null | undefined) =>
+    /** Puts a picture of this moment into the notes. Where there is none, it can be taken from the screen. */
+    noteSnapshot: (
+      picture: (quality: number) => Promise<Uint8Array | null> | null | undefined,
+      { orScreen = false } = {},
+    ) =>
       whileRunning(async (id) => {
         const elapsedMs = clock.liveMs();
-        const jpeg = await picture(NOTE_JPEG_QUALITY);
-        if (jpeg) await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
+        const jpeg = (await picture(NOTE_JPEG_QUALITY)) ?? undefined;
+        if (jpeg || orScreen) await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
       }),
     /** Waits for all that must have arrived before the capture is saved. */
     async drain() {

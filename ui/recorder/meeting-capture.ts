@@ -29,7 +29,6 @@ import { createTrackPictures } from './track-pictures';
 /** A screenshot may show more than the film. */
 const WIDEST_SCREENSHOT = 1.5;
 const SCREENSHOT_QUALITY = 0.85;
-const NOTE_QUALITY = 0.82;
 /** Where the system's sound comes with the picture of a display, and that picture is wanted by nobody. */
 const SMALLEST_DISPLAY = { frameRate: 1, width: 16, height: 16 };
 const SYSTEM_SOUND_LIMIT_MS = 4000;
@@ -311,13 +310,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     /** Drops what the main process holds of the meeting. */
     cancel: attempt.cancel,
 
-    /** Puts a picture of this moment into the notes. Without a film the main process takes it from the screen. */
-    noteSnapshot: () =>
-      attempt.whileRunning(async (id) => {
-        const elapsedMs = clock.liveMs();
-        const jpeg = (await compositor?.snapshot(NOTE_QUALITY)) ?? undefined;
-        await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
-      }),
+    noteSnapshot: () => attempt.noteSnapshot((quality) => compositor?.snapshot(quality), { orScreen: true }),
     screenshot: () =>
       attempt.whileRunning(async (id) => {
         const elapsedMs = clock.liveMs();
