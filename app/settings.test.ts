@@ -295,14 +295,23 @@ test('nothing takes the place of a library that gets another name while the prog
   expect(existsSync(join(folder, 'library'))).toBe(false);
 });
 
-test.each(['Videos/tavlo', 'Films'])('the library in %s is found after the home folder got another name', (name) => {
-  const home = (user: string) => join(folder, 'home', user);
-  vi.stubEnv('HOME', home('ann'));
-  mkdirSync(join(home('ann'), name), { recursive: true });
-  start({ stored: { localBucket: join(home('ann'), name) } });
-  renameSync(home('ann'), home('anna'));
-  vi.stubEnv('HOME', home('anna'));
-  expect(start().publicSettings().localBucket).toBe(join(home('anna'), name));
+test.each([
+  ['ann/Videos/tavlo', 'anna/Videos/tavlo'],
+  ['ann/Films', 'anna/Films'],
+  ['ann/Videos/tavlo', 'ann/Vidéos/tavlo'],
+  ['ann/Videos/tavlo', 'anna/Vidéos/tavlo'],
+])('the library in %s is found after it has become %s', (before, after) => {
+  const at = (place: string) => join(folder, 'home', place);
+  const homeOf = (place: string) => at(place.split('/')[0] ?? '');
+  vi.stubEnv('HOME', homeOf(before));
+  mkdirSync(at(before), { recursive: true });
+  start({ stored: { localBucket: at(before) } });
+
+  rmSync(at(''), { recursive: true });
+  vi.stubEnv('HOME', homeOf(after));
+  vi.stubEnv('XDG_VIDEOS_DIR', join(homeOf(after), 'Vidéos'));
+  mkdirSync(at(after), { recursive: true });
+  expect(start().publicSettings().localBucket).toBe(at(after));
 });
 
 test('without a keyring the other settings are saved, and only the bucket secret lasts for the run', () => {

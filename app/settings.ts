@@ -1,6 +1,6 @@
 import { accessSync, constants, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { accountDirectory, lastUsedAccount } from '../account/account-home';
 import { loadBakedPlatformConnections } from '../account/baked-connections';
 import {
@@ -19,7 +19,7 @@ import {
 } from '../account/secret-file';
 import type { SessionHooks } from '../account/session-store';
 import { persistShape } from '../core/hotkeys';
-import { makeFolder, makeFolderAgain, PRIVATE } from '../core/make-folder';
+import { isDriveAway, makeFolder, makeFolderAgain, PRIVATE } from '../core/make-folder';
 import type {
   AccountSaver,
   ConnectionSecrets,
@@ -181,7 +181,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
       openAtLogin: resolveOpenAtLogin(stored),
     };
     next.hotkeys = hooks.normaliseHotkeys(next.hotkeys);
-    next.localBucket = inPresentHome(next.localBucket || defaultLibraryRoot());
+    next.localBucket = presentPlaceOf(next.localBucket || defaultLibraryRoot());
 
     fillFromPlatform(next, suppliedByPlatform(bakedConnections()));
     for (const key of [
@@ -472,12 +472,16 @@ function fillFromPlatform(settings: Settings, baked: SettingsPatch) {
   }
 }
 
-/** The user's home folder may have got another name since the library was chosen in it, and all in it has gone along. */
-function inPresentHome(root: string) {
+/**
+ * Where a library in the user's home lies now: on another computer, or after a change of its language, the home and the
+ * folder for videos can have other names than when it was chosen, and all in them has come along.
+ */
+function presentPlaceOf(root: string) {
   const homes = dirname(homedir());
-  const [before = '', ...path] = relative(homes, root).split(sep);
-  const here = join(homedir(), ...path);
-  return before && path.length && !existsSync(join(homes, before)) && existsSync(here) ? here : root;
+  const [home = '', ...path] = relative(homes, root).split(sep);
+  const isOthers = home === '..' || (home !== basename(homedir()) && existsSync(join(homes, home)));
+  if (existsSync(root) || isOthers || !path.length || isDriveAway(root)) return root;
+  return [join(homedir(), ...path), defaultLibraryRoot()].find((place) => existsSync(place)) ?? root;
 }
 
 function makeLibraryFolder(folder: string) {

@@ -16,12 +16,17 @@ export function makeFolder(path: string, mode?: number): void {
 }
 
 /**
- * Makes a folder that was there before, unless its place looks like the empty mount point of a drive that is away: what
- * is stored there vanishes as soon as the drive is back.
+ * Whether the place of a folder that was there before looks like the empty mount point of a drive: what is stored there
+ * meanwhile vanishes as soon as the drive is back.
  */
-export function makeFolderAgain(path: string, mode?: number): void {
+export function isDriveAway(path: string): boolean {
   let place = path;
   while (!statSync(place, { throwIfNoEntry: false }) && dirname(place) !== place) place = dirname(place);
-  if (place !== path && readdirSync(place).length === 0) throw new Error(`The drive of ${path} may be away.`);
+  return place !== path && readdirSync(place).length === 0;
+}
+
+/** Makes a folder that was there before, unless its drive is away. */
+export function makeFolderAgain(path: string, mode?: number): void {
+  if (isDriveAway(path)) throw new Error(`The drive of ${path} may be away.`);
   makeFolder(path, mode);
 }
