@@ -27,7 +27,7 @@ import { EncryptionError, reasonOf } from './encryption-error';
  *
  *     user data/mek.bin                     master key of the account that owns the library root
  *     user data/accounts/<id>/mek.bin       master key of any other account
- *     …/mek.bin.former-<hash>               a master key that was replaced
+ *     …/mek.bin.former-<hash>               each master key that was ever there, the present one included
  *     user data/deks/<hash of path>.bin     data key of the file at that path
  *     user data/deks/<hash of path>.bin.old the one before, while the file's content is being replaced
  *     user data/deks/<nonce>.bin            the same data key again, named by the nonce in the header of its file
@@ -110,7 +110,9 @@ export function readMasterKey(path: string, secureStorage: SecureStorage): Buffe
 
 export function storeMasterKey(path: string, key: Buffer, secureStorage: SecureStorage): void {
   try {
-    writeKeyFile(path, secureStorage.encrypt(key.toString('hex')));
+    const stored = secureStorage.encrypt(key.toString('hex'));
+    writeKeyFile(formerPath(path, stored), stored);
+    writeKeyFile(path, stored);
   } catch (error) {
     throw new EncryptionError('MEK_STORE_FAILED', `Failed to store master key: ${reasonOf(error)}`, error);
   }
@@ -119,10 +121,14 @@ export function storeMasterKey(path: string, key: Buffer, secureStorage: SecureS
 const formerPath = (path: string, stored: Buffer) =>
   `${path}.former-${createHash('sha256').update(stored).digest('hex').slice(0, 16)}`;
 
-/** Copies a master key that is about to be replaced. */
-export function keepFormerMasterKey(path: string): void {
+/**
+ * Copies a master key beside itself, under a name that no other has: it outlasts whatever takes the place of the file,
+ * such as that of the old computer whose folder the user copies over this one.
+ */
+export function keepMasterKey(path: string): void {
   const stored = readFileSync(path);
-  writeKeyFile(formerPath(path, stored), stored);
+  const copy = formerPath(path, stored);
+  if (!existsSync(copy)) writeKeyFile(copy, stored);
 }
 
 const filesBeside = (path: string, ending: RegExp) =>

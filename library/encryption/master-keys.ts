@@ -9,7 +9,7 @@ import {
   accountMasterKeyPath,
   fingerprintOf,
   formerMasterKeyPaths,
-  keepFormerMasterKey,
+  keepMasterKey,
   keepPreviousMasterKeys,
   masterKeyPath,
   readMasterKey,
@@ -90,6 +90,15 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
     return key;
   }
 
+  /** Earlier versions kept a key only when it was replaced by the program itself. */
+  function keepPresentKeys() {
+    try {
+      for (const path of keyPaths()) keepMasterKey(path);
+    } catch (error) {
+      console.warn('tavlo: a master key has no second copy yet', error);
+    }
+  }
+
   return {
     /** Makes ready the key of an account, or without one that of the user-data folder. */
     open(accountId = '') {
@@ -98,6 +107,7 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
       keepPreviousMasterKeys(rootKeyPath);
       endSharing();
       keyOf(accountId);
+      keepPresentKeys();
       isOpen = true;
     },
     isOpen: () => isOpen,
@@ -120,14 +130,17 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
       if (key.length !== KEY_SIZE) throw new EncryptionError('INVALID_MEK', 'Invalid master key');
       if (present(accountId)) keyOf(accountId); // one whose file was deleted has to be kept as well
       const path = pathOf(accountId);
-      if (existsSync(path) && !keyAt(path)?.equals(key)) keepFormerMasterKey(path);
+      if (existsSync(path) && !keyAt(path)?.equals(key)) keepMasterKey(path);
       storeMasterKey(path, key, secureStorage);
       read.set(path, key);
       isOpen = true;
     },
 
     /** The keys that the account's present one has replaced. */
-    formerOf: (accountId: string) => formerMasterKeyPaths(pathOf(accountId)).flatMap((path) => keyAt(path) ?? []),
+    formerOf(accountId: string): Buffer[] {
+      const keys = formerMasterKeyPaths(pathOf(accountId)).flatMap((path) => keyAt(path) ?? []);
+      return keys.filter((key) => !present(accountId)?.equals(key));
+    },
     /** Takes in a replaced key that came with a library. */
     addBrought: (key: Buffer) => void brought.set(fingerprintOf(key), key),
   };
