@@ -102,6 +102,7 @@ test('what the user does while a meeting is processed stays as it is', async () 
   const [, voice = ''] = /^\[0:0\d\] (.+?): The budget/m.exec(transcript) ?? [];
   await here.ask.meetingParticipantRename(id, '', voice, 'Omar Odeh');
   await here.ask.meetingParticipantDecide(id, '', 'Bo Berg', 'dismiss');
+  await here.ask.meetingParticipantDecide(id, '', 'Eve Eck', 'confirm');
   await here.ask.saveMeetingKeep(id, { keepAudio: false });
   expect(here.told).toContainEqual(['revoked', id]);
   goOn();
@@ -109,7 +110,7 @@ test('what the user does while a meeting is processed stays as it is', async () 
   const done = await settled(id);
   expect(done).toMatchObject({ processing_status: 'ready', title: 'Our plan', notes: 'Mine.', keep_audio: false });
   expect(done.tags).toEqual(['Team', 'local']);
-  expect(done.attendees).toEqual(expect.arrayContaining(['Cleo Cruz', 'Omar Odeh']));
+  expect(done.attendees).toEqual(expect.arrayContaining(['Cleo Cruz', 'Omar Odeh', 'Eve Eck']));
   expect(done.attendees).not.toContain('Bo Berg');
   expect(done.transcript).toContain('Omar Odeh: The budget is approved.');
   expect(done.summary).toContain('Dana will send the report');

@@ -1,7 +1,7 @@
 import type { AccountStatus } from '../account/account-status';
 import type { OrgMember } from '../account/api';
 import type { Meeting } from '../library/meeting-row';
-import { nameKey } from '../speech/person-names';
+import { mergeNames, nameKey } from '../speech/person-names';
 import { meetingNotFound } from './meeting-edits';
 import type { MeetingChange, MeetingRecords } from './meeting-records';
 import {
@@ -70,7 +70,11 @@ export function createParticipantDecisions({ records, accountStatus, names, acti
       writeDecisions(place, decisions);
       await records.changeMeeting(context, id, folder, (stored) => {
         if (decision === 'confirm') {
-          return asTranscript(stored, withParticipants(stored.transcript, userName, decisions.confirmed));
+          const transcript = withParticipants(stored.transcript, userName, decisions.confirmed);
+          return {
+            ...asTranscript(stored, transcript),
+            attendees: mergeNames(stored.attendees, decisions.confirmed),
+          };
         }
         const { transcript, summary, attendees } = withoutPerson(stored, name);
         const given = { text: summary, by: stored.summary_by, people: decisions };
