@@ -42,12 +42,17 @@ export function TagSuggestions({ tags, onAccept }: { tags: readonly string[]; on
       {tags.map((tag) => {
         const name = t('addTagNamed', { name: tag });
         return (
-          <span key={tag} className="suggested-tag">
-            <button type="button" aria-label={name} title={name} onClick={() => onAccept(tag)}>
-              <Icon name="check" size={14} label={name} />
-            </button>
+          <button
+            key={tag}
+            type="button"
+            className="suggested-tag"
+            aria-label={name}
+            title={name}
+            onClick={() => onAccept(tag)}
+          >
+            <Icon name="plus" size={14} />
             {tag}
-          </span>
+          </button>
         );
       })}
     </div>
