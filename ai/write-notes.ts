@@ -94,7 +94,7 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
       if (localFailed) text = explained(text, { recordingId: id, kind, reason });
       const isLocal = written.via !== 'existing';
       if (isLocal) await tags.rememberTag(LOCAL_TAG);
-      return { summary: { text, by: writerOf(text) }, title, tags: ideas, isLocal };
+      return { summary: { text, by: writerOf(text, transcript) }, title, tags: ideas, isLocal };
     },
 
     /**

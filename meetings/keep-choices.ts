@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { applyKeepFlags, type KeepFlags, keepFlagsOf } from '../ai/keep-flags';
+import { isStopgap } from '../ai/replace-summary';
 import type { Meeting, MeetingRow } from '../library/meeting-row';
 import { readMeetingMeta } from '../library/sidecar';
 import { DRAFT } from './meeting-folder';
@@ -15,7 +16,7 @@ const SOUND = ['video.mp4', 'video.packed.mp4', 'audio.mp4', 'audio.wav'];
  */
 export function letGo(meeting: Meeting, hasAi: boolean): MeetingChange {
   const chosen = keepFlagsOf(meeting);
-  const lacksSummary = hasAi && chosen.keep_summary && ['remark', 'quick'].includes(meeting.summary_by);
+  const lacksSummary = hasAi && chosen.keep_summary && isStopgap(meeting.summary_by);
   const flags = lacksSummary ? { ...chosen, keep_transcript: true, keep_notes: true } : chosen;
   if (meeting.folder_path) deleteUnkept(meeting.folder_path, flags);
   return {

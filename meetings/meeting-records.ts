@@ -255,7 +255,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       transcript_original: final && draft,
       notes: textIn(NOTES, row.notes),
       summary,
-      summary_by: isEdited ? 'user' : writerOf(summary),
+      summary_by: isEdited ? 'user' : writerOf(summary, transcript),
       attendees: meetingAttendees(row, transcript),
     };
   }
