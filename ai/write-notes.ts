@@ -3,9 +3,11 @@
 import { type LibraryContext, requireBound } from '../account/library-context';
 import type { GivenSummary } from '../library/change-recording';
 import type { Tags } from '../library/tags';
+import { isSpoken } from '../speech/transcript-labels';
 import type { TranscriptSegment } from '../speech/transcript-segment';
 import type { AiCallHandle } from './ai-gate';
 import { type LocalAiFailedNotice, localFailedNotice, withLocalFailedNote } from './ai-privacy';
+import { isSummary } from './checked-answer';
 import { LOCAL_TAG, withoutLocalTag } from './local-tag';
 import { askForNotes, reviseSummary } from './meeting-summary';
 import type { NotesMeta } from './notes-meta';
@@ -99,10 +101,11 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
 
     /**
      * Answers the summary as it is when nobody could change it. The hosted service changes what is there; on-device AI
-     * writes anew from the transcript, which must not cost the words of the user.
+     * writes anew, which must not cost the words of the user, nor what only the summary still tells.
      */
     async reviseNotes({ summary, isEdited, instruction, ai, ...given }: RevisionRequest): Promise<string> {
-      if (isEdited && !ai.tavlo) return summary;
+      const mayWriteAnew = !isEdited && isSpoken(given.transcript);
+      if (!mayWriteAnew && !ai.tavlo) return summary;
       const transcript = given.transcript.trim() || summary;
       // Who gets a task by the user's own words may never have been spoken of.
       const meta = await knownFrom({ ...given, transcript: `${transcript}\n${instruction}`, ai });
@@ -117,8 +120,9 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
         extractive: () => summary,
         ifUnready: 'extractive',
       });
-      const isKept = written.via === 'extractive' || (isEdited && written.via === 'local');
-      return isKept ? summary : written.summary.trim() || summary;
+      const revised = written.summary.trim();
+      const isKept = written.via === 'extractive' || (!mayWriteAnew && written.via === 'local');
+      return isKept || !isSummary(revised, summary) ? summary : revised;
     },
   };
 }

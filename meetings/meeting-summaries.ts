@@ -4,7 +4,7 @@ import { collapseTranscript } from '../ai/collapse-transcript';
 import { markLocal } from '../ai/local-tag';
 import { hostNotesFromFile } from '../ai/notes-document';
 import type { NotesMeta } from '../ai/notes-meta';
-import { mayReplaceSummary } from '../ai/replace-summary';
+import { isStopgap, mayReplaceSummary } from '../ai/replace-summary';
 import { chooseTitle } from '../ai/title-policy';
 import type { NotesWriter } from '../ai/write-notes';
 import { createTurns } from '../core/one-after-another';
@@ -14,7 +14,7 @@ import { cleanTitle } from '../library/naming';
 import { textOr } from '../library/scanned-names';
 import { readMeetingMeta } from '../library/sidecar';
 import { mergeNames } from '../speech/person-names';
-import { labelUnnamedBlocks } from '../speech/transcript-labels';
+import { isSpoken, labelUnnamedBlocks } from '../speech/transcript-labels';
 import { letGoRest } from './keep-choices';
 import { meetingNotFound } from './meeting-edits';
 import type { MeetingChange, MeetingRecords } from './meeting-records';
@@ -37,6 +37,9 @@ type Outside = {
   notes: NotesWriter;
   names: SpeakerNames;
 };
+
+/** A new name alone fills a gap, for who keeps summaries. It costs no notes that are there. */
+const lacksSummary = ({ summary_by, keep_summary }: Meeting) => keep_summary !== 0 && isStopgap(summary_by);
 
 /** Whether a summary still stands there, but for the names that its people have got since. */
 const isUnchanged = ({ summary, folder_path }: Meeting, before: string, people: ParticipantDecisions) =>
@@ -80,7 +83,8 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
     const hint = typeof given === 'string' ? { folder_path: given } : given;
     const ai = await aiFor(context);
     const before = await found(id, hint.folder_path);
-    if (!mayReplaceSummary(before.summary_by, { by: 'ai', isRegenerated: hint.byUser })) return before;
+    const isWanted = (meeting: Meeting) => hint.byUser || lacksSummary(meeting);
+    if (!isWanted(before) || !isSpoken(before.transcript)) return before;
     const people = readDecisions(before.folder_path);
     const transcript = await collapseTranscript(before.transcript);
     const attendees = mergeNames(before.attendees, hint.attendees ?? []);
@@ -97,7 +101,7 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
       const isRegenerated = hint.byUser && isUnchanged(now, before.summary, people);
       const summary = { ...written.summary, isRegenerated, people };
       // Title and tags go with the summary.
-      if (!mayReplaceSummary(now.summary_by, summary)) return null;
+      if (!isWanted(now) || !mayReplaceSummary(now.summary_by, summary)) return null;
       const { autoTitle, titleEdited } = readMeetingMeta(now.folder_path) ?? {};
       const titleState = { autoTitle: textOr(autoTitle), titleEdited: titleEdited === true, attendees };
       const chosen = chooseTitle({ current: now.title, generated: written.title, transcript, meta: titleState });

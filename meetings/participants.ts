@@ -7,6 +7,7 @@ import type { MeetingView } from '../library/meeting-view';
 import { nameKey, namePattern } from '../speech/person-names';
 import {
   isGenericLabel,
+  isSpoken,
   participantsLine,
   renameSpeakerLabels,
   setParticipantsLine,
@@ -223,9 +224,9 @@ export function orgMemberNames(orgId: string, members: readonly OrgMember[]): Su
 
 // --- What a decision changes in the texts ---------------------------------------------------------------------------
 
-/** The first line names the user, whoever stood there already, and the confirmed. */
+/** The first line names the user, whoever stood there already, and the confirmed. It is no transcript by itself. */
 export function withParticipants(transcript: string, userName: string, confirmed: readonly string[]): string {
-  if (!userName && confirmed.length === 0) return transcript;
+  if (!isSpoken(transcript) || (!userName && confirmed.length === 0)) return transcript;
   return setParticipantsLine(transcript, [userName, ...participantsLine(transcript), ...confirmed]);
 }
 

@@ -130,6 +130,9 @@ const withoutRepeats = (names: readonly string[]) =>
 /** The people whom the first line lists. */
 export const participantsLine = (transcript: string) => listedNames(transcript.match(PARTICIPANTS)?.[1] ?? '');
 
+/** Whether it says more than who was there. */
+export const isSpoken = (transcript: string) => transcript.trimStart().replace(PARTICIPANTS, '').trim() !== '';
+
 export function setParticipantsLine(transcript: string, names: readonly string[]): string {
   const rest = transcript.replace(PARTICIPANTS, '');
   const people = withoutRepeats(names.map((name) => name.trim()).filter((name) => name && !isGenericLabel(name)));

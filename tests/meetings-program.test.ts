@@ -77,7 +77,7 @@ test('a meeting is written down and summarised, and what the user does meanwhile
   const revised = await ask(`reviseMeetingSummary('${id}', 'Add that Omar is away.')`);
   expect(revised.summary).toContain('- Omar is away.');
   await ask(`updateMeeting('${id}', { title: 'Our launch' })`);
-  const anew = await ask(`generateMeetingSummary('${id}', { folder_path: '${done.folder_path}' })`);
+  const anew = await ask(`generateMeetingSummary('${id}', { folder_path: '${done.folder_path}', byUser: true })`);
   expect(anew).toMatchObject({ title: 'Our launch', summary: done.summary, notes: 'My own notes.' });
 }, 240_000);
 

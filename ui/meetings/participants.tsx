@@ -132,7 +132,7 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
       await work().catch(() => {});
       setBusy(false);
     });
-  /** For somebody whom the summary doesn't know yet. It can take minutes, and nobody waits for it. */
+  /** Where AI has written none yet, one comes with the new name. It can take minutes, and nobody waits for it. */
   const summarise = (attendees: string[]) =>
     bridge()
       .generateMeetingSummary(id, { folder_path, attendees })
