@@ -6,17 +6,16 @@ import type { LogOut } from './log-out';
 import type { accountOperations } from './operations';
 import type { Unlock } from './unlock';
 
-type Parts = {
+type SignInParts = {
   account: Account;
   changes: AccountChanges;
   logOut: LogOut;
   unlock: Pick<Unlock, 'withUnlock'>;
   binding: Pick<Binding, 'clearLibraryMismatch'>;
-  openInBrowser: (address: string) => unknown;
 };
 
-/** The windows' requests around signing in, the account service and the web console. */
-export function accountRequests({ account, changes, logOut, unlock, binding, openInBrowser }: Parts) {
+/** The windows' requests around signing in: their answers say who is there. */
+export function signInRequests({ account, changes, logOut, unlock, binding }: SignInParts) {
   const { signInFromKeyring, finishAccountSignIn, onAccountStatus } = changes;
   return {
     accountSignIn: async (email, password) => finishAccountSignIn(await account.signInWithPassword(email, password)),
@@ -46,7 +45,14 @@ export function accountRequests({ account, changes, logOut, unlock, binding, ope
     },
 
     accountUseOwnLibrary: changes.recoverOwnLibrary,
+  } satisfies RequestHandlers<typeof accountOperations>;
+}
 
+type Parts = { account: Account; openInBrowser: (address: string) => unknown };
+
+/** What windows ask of the account service, and the way to the web console. */
+export function accountRequests({ account, openInBrowser }: Parts) {
+  return {
     growthReferral: account.getReferral,
     growthFlags: account.getGrowthFlags,
     growthEvent: (event) => account.reportGrowthEvent(event?.type ?? ''),

@@ -1,3 +1,4 @@
+import { accountChanged } from '../account/library-context';
 import { explainedDiskFailure } from '../core/disk-failure';
 import type { Handler, MessageListeners, Push, RequestHandlers } from '../core/operation';
 import type { PageTraffic, PlatformWindow } from '../platform';
@@ -14,14 +15,26 @@ const call = (handler: AnyHandler, caller: PlatformWindow, values: unknown[]) =>
 /** The main process's side of the bridge: who answers which request, who hears which message, and the pushes. */
 export function createBridge({ log = console.error }: { log?: (text: string, error: unknown) => void } = {}) {
   const handlers = new Map<string, AnyHandler>();
+  const forAnyone = new Set<string>();
   const listeners = new Map<string, Set<AnyHandler>>();
+  let hooks = { boundAccountId: () => '' };
 
   const bridge = {
+    configure(given: typeof hooks) {
+      hooks = given;
+    },
+
     /** Each request has exactly one handler: a second one for the same name is a mistake in the program. */
     handle(given: BridgeHandlers) {
       for (const [name, handler] of Object.entries(given)) {
         bridge.handleChannel(operations[name as keyof Operations].channel, handler as AnyHandler);
       }
+    },
+
+    /** For what concerns the whole computer, or says who uses it: such an answer holds for the next user as well. */
+    handleForAnyone(given: BridgeHandlers) {
+      bridge.handle(given);
+      for (const name of Object.keys(given)) forAnyone.add(operations[name as keyof Operations].channel);
     },
 
     /** For the few channels that windows have no method for. They answer whoever debugs the main process. */
@@ -52,8 +65,12 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
       async request(window, channel, values) {
         const handler = handlers.get(channel);
         if (!handler) throw new Error(`There is no bridge request "${channel}".`);
+        const asker = hooks.boundAccountId();
         try {
-          return await call(handler, window, values);
+          const answer = await call(handler, window, values);
+          // A page goes on with what it gets: it would open it, or change something, for whoever is there by now.
+          if (hooks.boundAccountId() !== asker && !forAnyone.has(channel)) throw accountChanged();
+          return answer;
         } catch (error) {
           throw explainedDiskFailure(error);
         }

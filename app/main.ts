@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { createAccount } from '../account/account';
 import { createAccountChanges } from '../account/account-changes';
 import { createAccountFiles } from '../account/account-files';
-import { accountRequests } from '../account/account-requests';
+import { accountRequests, signInRequests } from '../account/account-requests';
 import { createAccountSecrets } from '../account/account-secrets';
 import { createBinding } from '../account/binding';
 import { createWorkspaceDirectory } from '../account/directory-cache';
@@ -586,6 +586,7 @@ const leaveQuestion = createLeaveQuestion({
 
 // --- The bridge: each folder brings the answers to its own requests ---------------------------------------------------
 
+bridge.configure(files);
 bridge.handle(
   appRequests({
     version,
@@ -613,24 +614,16 @@ bridge.handle(
 );
 bridge.listen(leaveQuestion.listeners);
 bridge.handle(hotkeyRequests(hotkeys));
-bridge.handle(updateRequests({ version }));
-bridge.handle(
-  accountRequests({
-    account,
-    changes,
-    logOut,
-    unlock,
-    binding,
-    openInBrowser: (address) => openInChrome(address, platform.openers),
-  }),
-);
+bridge.handleForAnyone(updateRequests({ version }));
+bridge.handleForAnyone(signInRequests({ account, changes, logOut, unlock, binding }));
+bridge.handle(accountRequests({ account, openInBrowser: (address) => openInChrome(address, platform.openers) }));
 bridge.handle(workspaceRequests({ directory, connections, settings }));
 bridge.handleChannel('account-list', () => account.listAccounts());
 bridge.handle(catalogueRequests({ ...catalogueOutside, connection, accountId: files.boundAccountId }));
 bridge.handle(encryptedStorageRequests({ encryptedStorage, account }));
 bridge.handle(library.requests);
-bridge.handle(speech.requests);
-bridge.handle(textModels.requests);
+bridge.handleForAnyone(speech.requests);
+bridge.handleForAnyone(textModels.requests);
 bridge.handleChannel('local-models', textModels.otherModels);
 bridge.handleChannel('local-model-download', (id) => textModels.downloadOtherModel(String(id)));
 bridge.handle(ai.requests);

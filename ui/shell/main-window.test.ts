@@ -42,7 +42,8 @@ test('signing in waits for the browser, can be given up, and leads into the team
   }, AMIRA);
   await signIn.click();
   await page.getByRole('button', { name: 'Switch workspace, current Northwind Studio' }).waitFor();
-  expect(await requests('workspaceSetActive')).toEqual([['studio']]);
+  // The list can come late, when somebody else is there: choosing from it would move them into it.
+  expect(await requests('workspaceSetActive')).toEqual([]);
   expect(await page.locator('.snack').count()).toBe(0);
 
   await page.getByRole('button', { name: 'Invite member' }).click();

@@ -165,9 +165,7 @@ export function createMainWindow({ murri, t }: Outside) {
   // --- Settings, meetings, recordings -------------------------------------------------------------------------------
 
   function readSettings() {
-    const { userId } = state;
     murri.getSettings().then((settings) => {
-      if (state.userId !== userId) return; // they are another user's by now, and asked for anew
       take({
         cloudCatalogue: settings.database === 'postgres',
         ...(settings.localSaveNoticePending && { localSaveNotice: settings }),

@@ -10,19 +10,13 @@ import { useClosing } from '../use-closing';
 
 type Open = 'menu' | 'invite' | null;
 
-/** The saved workspace, else the preferred one; that choice is saved, as the main process goes by it. */
+/** The saved workspace, else the preferred one, which the main process saves as soon as it knows of any. */
 async function readWorkspaces() {
   const [{ organizations: workspaces = [] }, { activeWorkspaceOrgId: saved }] = await Promise.all([
     bridge().workspaceList(),
     bridge().getSettings(),
   ]);
-  const chosen = preferredOrganization(workspaces);
-  if (!saved && chosen) {
-    bridge()
-      .workspaceSetActive(chosen.id)
-      .catch(() => {});
-  }
-  return { workspaces, activeId: saved || chosen?.id || '' };
+  return { workspaces, activeId: saved || preferredOrganization(workspaces)?.id || '' };
 }
 
 const TypePill = ({ type }: { type: string }) => (
