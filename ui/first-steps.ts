@@ -32,6 +32,6 @@ export function rememberShownAround(identities: readonly string[]) {
   }
 }
 
-/** Recording needs the screen and the microphone, if there is one; the camera can wait. */
+/** Recording needs the screen and the microphone, if there is one that works; the camera can wait. */
 export const permissionsReady = (screen: string, microphone: string) =>
-  screen === 'granted' && (microphone === 'granted' || microphone === 'missing');
+  screen === 'granted' && ['granted', 'missing', 'unusable'].includes(microphone);

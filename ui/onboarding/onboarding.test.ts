@@ -61,6 +61,27 @@ test('a computer without microphone and camera says so, and records all the same
   expect(await page.getByRole('button', { name: 'Continue' }).isEnabled()).toBe(true);
 });
 
+test.each([
+  ['never opens', 'new Promise(() => {})'],
+  ['another program holds', `Promise.reject(new DOMException('Could not start audio source', 'NotReadableError'))`],
+])('a microphone that %s keeps nobody from going on', async (_, opening) => {
+  const { page } = await pages.open(
+    { microphoneAccess: 'unknown' },
+    {
+      firstSteps: true,
+      async prepare(opened) {
+        await opened.clock.install();
+        await opened.addInitScript(`navigator.mediaDevices.getUserMedia = () => ${opening}`);
+      },
+    },
+  );
+  await page.getByRole('button', { name: 'Show me' }).click();
+  await page.getByRole('button', { name: 'Allow' }).first().click();
+  await page.clock.runFor(10_000);
+  await page.getByText('Could not use the microphone.').waitFor();
+  expect(await page.getByRole('button', { name: 'Continue' }).isEnabled()).toBe(true);
+});
+
 test('the tour can be left on its last page as well, by a link and by Escape', async () => {
   for (const leave of ['Skip for now', 'Escape']) {
     const { page } = await pages.open({ microphoneAccess: 'granted' }, { firstSteps: true });

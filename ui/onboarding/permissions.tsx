@@ -1,4 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
+import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
+import { withTimeout } from '../../core/time-limit';
 import type { MediaAccess } from '../../platform';
 import { bridge } from '../bridge';
 import { permissionsReady } from '../first-steps';
@@ -6,8 +8,8 @@ import { Button, Icon, type IconName } from '../kit';
 import { useLocale } from '../locale';
 import { devicesHere, isLive, stopTracks } from '../recorder/media-tracks';
 
-/** `missing`: there is no such device. */
-type PermissionState = 'idle' | 'asking' | 'granted' | 'denied' | 'missing';
+/** `missing`: there is no such device. `unusable`: nobody forbids it, but it doesn't open, as while others hold it. */
+type PermissionState = 'idle' | 'asking' | 'granted' | 'denied' | 'missing' | 'unusable';
 type Permissions = Record<'screen' | 'microphone' | 'camera', PermissionState>;
 
 /** What the system says, as the first steps see it. Everything but a clear answer still has to be asked. */
@@ -21,15 +23,17 @@ const screenAccess = () =>
     .getSources()
     .then((sources) => sources.screenAccess);
 
+const FAILURES: Record<string, PermissionState> = { NotAllowedError: 'denied', NotFoundError: 'missing' };
+
 /** Opens the device for a moment, as nothing else makes the system ask the user. */
 async function requestDevicePermission(kind: 'audio' | 'video'): Promise<PermissionState> {
   try {
     const stream = await navigator.mediaDevices.getUserMedia({ [kind]: true });
     const delivers = stream.getTracks().some(isLive);
     stopTracks(stream);
-    return delivers ? 'granted' : 'denied';
+    return delivers ? 'granted' : 'unusable';
   } catch (error) {
-    return (error as Error).name === 'NotFoundError' ? 'missing' : 'denied';
+    return FAILURES[(error as Error).name] ?? 'unusable';
   }
 }
 
@@ -78,7 +82,10 @@ export function usePermissions(stepOpen: boolean) {
 
   const ask = async (name: keyof Permissions, answer: () => Promise<PermissionState>) => {
     set({ [name]: 'asking' });
-    set({ [name]: await answer().catch(() => 'denied' as const) });
+    const asked = answer().catch(() => 'denied' as const);
+    set({ [name]: (await withTimeout(asked, DEFAULT_WAIT_MS)) ?? 'unusable' });
+    // The system may have asked the user, who took their time.
+    set({ [name]: await asked });
   };
   return {
     states,
@@ -120,6 +127,7 @@ export function PermissionRows({ permissions }: { permissions: ReturnType<typeof
         needed
         state={states.microphone}
         missing={t('onboardNoMic')}
+        unusable={t('couldNotUseMic')}
         onAllow={askMicrophone}
       />
       <PermissionRow
@@ -145,13 +153,15 @@ type PermissionRowProps = {
   state: PermissionState;
   /** What is said where there is no such device. */
   missing?: string;
+  /** And where there is one that doesn't open. */
+  unusable?: string;
   /** What the button says after a refusal. */
   deniedLabel?: string;
   onAllow: () => void;
 };
 
 function PermissionRow(props: PermissionRowProps) {
-  const { icon, title, help, badge, needed, state, missing, deniedLabel, onAllow } = props;
+  const { icon, title, help, badge, needed, state, missing, unusable, deniedLabel, onAllow } = props;
   const { t } = useLocale();
   return (
     <div className="permission-row">
@@ -163,6 +173,7 @@ function PermissionRow(props: PermissionRowProps) {
         </div>
         <p className="quiet">{state === 'missing' ? missing : help}</p>
         {state === 'denied' && !deniedLabel && <p className="error">{t('onboardNotYet')}</p>}
+        {state === 'unusable' && <p className="error">{unusable ?? t('onboardNotYet')}</p>}
       </div>
       {state === 'granted' ? (
         <span className="granted">
