@@ -206,7 +206,7 @@ test('a desktop that cannot share its screens says what helps, and still lets a 
   expect(screenMessage).toBe('Install it.');
   const sourceId = sources[0]?.id ?? '';
   await expect(openRecorder({ sourceId })).rejects.toThrow('Install it.');
-  await openRecorder({ sourceId, meeting: true });
+  await openRecorder({ meeting: true });
   hotkeys.requestQuickCapture();
   await until(() => !isUp());
   listing.mockRestore();

@@ -5,8 +5,8 @@ import type { CapturePreflight } from '../sources/preflight';
 
 /** What a caller asks to be recorded. */
 export type RecorderOptions = {
-  /** `screen:…` or `window:…`. */
-  sourceId: string;
+  /** `screen:…` or `window:…`; the first screen without one. */
+  sourceId?: string;
   sourceName?: string;
   /** The display that the capture and its overlay belong to. */
   displayId?: string;
@@ -34,6 +34,7 @@ export type RecorderOptions = {
 
 /** What the recorder window is told to record. */
 export type RecorderConfig = RecorderOptions & {
+  sourceId: string;
   sourceName: string;
   displayId: string;
   /** The Capture-for-AI session that was opened before the window. */

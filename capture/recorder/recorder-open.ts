@@ -94,7 +94,7 @@ export function createOpenRecorder(parts: Outside) {
   }
 
   async function grantSource(options: RecorderOptions, blocked: boolean) {
-    const { sourceId, sourceName = '', displayId, meeting, meetingVideo } = options;
+    const { sourceId = '', sourceName = '', displayId, meeting, meetingVideo } = options;
     const match = blocked ? null : await grant.refreshCaptureGrant(sourceId, sourceName);
     if (!match && !blocked) throw grant.unavailable(sourceName, sourceId);
     const wantsPicture = !meeting || meetingVideo;
@@ -119,7 +119,7 @@ export function createOpenRecorder(parts: Outside) {
 
     const config: RecorderConfig = {
       ...options,
-      sourceId: match?.id ?? options.sourceId,
+      sourceId: match?.id ?? options.sourceId ?? '',
       sourceName: options.sourceName || match?.title || '',
       displayId,
       ai,

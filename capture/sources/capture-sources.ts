@@ -49,6 +49,7 @@ const NO_PICTURE: Size = { width: 0, height: 0 };
 const JPEG_QUALITY = 80;
 
 const NOTHING_LISTED = 'Could not list screens or windows to record.';
+const NO_SCREEN = 'No screen is available. Allow Screen Recording, quit Tavlo, and reopen the app.';
 
 export const isScreenId = (id = '') => id.startsWith('screen');
 export const isWindowId = (id = '') => id.startsWith('window');
@@ -181,6 +182,7 @@ export const isAboutScreenPermission = (failure: string) =>
 
 export function unavailableSourceMessage(name: string, access: MediaAccess, platform: PlatformName, id: string) {
   if (access !== 'granted' && access !== 'unknown') return screenCaptureHint([], access, platform).screenMessage;
+  if (!id) return NO_SCREEN;
   if (isScreenId(id)) {
     return name
       ? `"${name}" is no longer available. Go back and pick the screen again.`
@@ -193,12 +195,13 @@ export function unavailableSourceMessage(name: string, access: MediaAccess, plat
 
 // --- Choosing -------------------------------------------------------------------------------------------------------
 
-/** The user's pick in a fresh list. Ids can change; a name counts only when it says which source is meant. */
+/** The user's pick in a fresh list, or else the first screen. Ids can change; a name counts only when it says which source is meant. */
 export function resolvePickedSource<Source extends { id: string; title: string; kind?: string }>(
   sources: Source[],
   id: string,
   name = '',
 ): Source | null {
+  if (!id) return sources.find((source) => kindOf(source) === 'screen') ?? null;
   const same = sources.find((source) => source.id === id);
   if (same) return same;
   const kind = kindOf({ id });

@@ -53,10 +53,8 @@ export function createDetection(parts: DetectionParts) {
       return askAboutMeeting(texts, answers, { notifications, iconPath, openPanel });
     },
     record: createRecordFromPrompt({
-      platform,
       settings,
       openRecorder: captures.openRecorder,
-      googleEventPeople: calendars.googleEventPeople,
       notifications,
       iconPath,
     }),

@@ -2,17 +2,9 @@ import type { CalendarEvent } from '../../meetings/calendar-event';
 import { bridge } from '../bridge';
 import { autoRecordMode } from './meetings-data';
 
-const NO_SCREEN = 'No screen is available. Allow Screen Recording, quit Tavlo, and reopen the app.';
-
 /** Records a meeting from the first screen, with the names and the link of its calendar event where there is one. */
-export async function startMeetingRecording(event: CalendarEvent | null, withVideo: boolean) {
-  const { sources, screenMessage } = await bridge().getSources();
-  const screen = sources.find(({ kind }) => kind === 'screen');
-  if (!screen) throw new Error(screenMessage || NO_SCREEN);
-  return bridge().openRecorder({
-    sourceId: screen.id,
-    sourceName: screen.name,
-    displayId: screen.displayId,
+export const startMeetingRecording = (event: CalendarEvent | null, withVideo: boolean) =>
+  bridge().openRecorder({
     systemAudio: true,
     mic: true,
     webcam: false,
@@ -28,7 +20,6 @@ export async function startMeetingRecording(event: CalendarEvent | null, withVid
       selfName: event.selfName,
     }),
   });
-}
 
 /** A meeting that no calendar knows of. */
 export async function startMeetingNow() {
