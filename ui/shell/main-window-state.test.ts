@@ -103,6 +103,12 @@ describe('the record button', () => {
     });
     expect(recordPressed(IN, true)).toEqual({ setupOpen: true, effects: [{ do: 'finish-onboarding' }] });
   });
+
+  test('says at once that a meeting starts, and starts one however often it is pressed', () => {
+    const press = (state: MainWindowState) => recordPressed(state, false);
+    const pressed = stateAfter({ ...IN, page: 'meetings' }, press);
+    expect([recordButton(pressed), press(pressed)]).toEqual([{ label: 'starting' }, {}]);
+  });
 });
 
 describe('a finished recording', () => {

@@ -71,6 +71,8 @@ export type MainWindowState = {
   accountGeneration: number;
   workspaceTick: number;
 
+  /** The recorder of a meeting is opening, which can take seconds on a busy computer. */
+  openingMeeting: boolean;
   /** Null when nobody records. Its page takes the place of the others. */
   capture: RunningCapture | null;
   /** The meeting whose making that page shows after its capture. */
@@ -114,6 +116,7 @@ export const START: MainWindowState = {
   userId: '',
   accountGeneration: 0,
   workspaceTick: 0,
+  openingMeeting: false,
   capture: null,
   held: null,
   awayFromLive: false,
@@ -217,6 +220,7 @@ export function recordButton(state: MainWindowState): { label: TextKey; action?:
   if (capture && awayFromLive) return { label: captureLabel(capture), action: 'return-to-capture' };
   if (capture?.barVisible) return { label: captureLabel(capture) };
   if (capture) return { label: 'showBar', action: page === 'settings' ? 'return-to-capture' : 'show-bar' };
+  if (state.openingMeeting) return { label: 'starting' };
   return onMeetingPages(state)
     ? { label: 'recordMeeting', action: 'record-meeting' }
     : { label: 'capture', action: 'choose-source' };
@@ -267,7 +271,7 @@ export function recordPressed(state: MainWindowState, onboardingShown: boolean):
     case 'return-to-capture':
       return { ...backToCapture(state), effects };
     case 'record-meeting':
-      return { effects: [...effects, { do: 'record-meeting' }] };
+      return { openingMeeting: true, effects: [...effects, { do: 'record-meeting' }] };
     case 'choose-source':
       return { setupOpen: true, effects };
     default:

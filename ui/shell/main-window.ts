@@ -112,7 +112,9 @@ export function createMainWindow({ murri, t }: Outside) {
       case 'show-bar':
         return void murri.setRecordingBarVisible(true).catch(ignored);
       case 'record-meeting':
-        return void startMeetingNow().catch((error) => complain(error, 'couldNotStartMeetingRecording'));
+        return void startMeetingNow()
+          .catch((error) => complain(error, 'couldNotStartMeetingRecording'))
+          .finally(() => take({ openingMeeting: false }));
     }
   }
 
