@@ -340,6 +340,11 @@ test('who keeps only the summary has the transcript until AI has written one', a
 }, 90_000);
 
 test('a recording completes the notes that were taken for its calendar event', async () => {
+  // What goes of other meetings says nothing of notes from before this one.
+  const { id: other } = await here.ask.createMeetingNotes();
+  await here.ask.saveMeetingKeep(other, { keepNotes: false, keepSummary: false });
+  await here.ask.deleteMeeting(other);
+
   const event = { title: 'Design review', calendarEventId: 'event', calendarProvider: 'outlook' };
   const [notes, twice] = await Promise.all([here.ask.createMeetingNotes(event), here.ask.createMeetingNotes(event)]);
   expect(twice.id).toBe(notes.id);
