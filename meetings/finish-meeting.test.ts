@@ -341,8 +341,11 @@ test('who keeps only the summary has the transcript until AI has written one', a
 
 test('a recording completes the notes that were taken for its calendar event', async () => {
   // What goes of other meetings says nothing of notes from before this one.
-  const { id: other } = await here.ask.createMeetingNotes();
+  const { id: other, folder_path } = await here.ask.createMeetingNotes();
+  for (const name of ['note-shots', 'attachments'])
+    mkdirSync(join(folder_path, name, 'of a note'), { recursive: true });
   await here.ask.saveMeetingKeep(other, { keepNotes: false, keepSummary: false });
+  expect(readdirSync(folder_path)).toEqual(['meeting.json']);
   await here.ask.deleteMeeting(other);
 
   const event = { title: 'Design review', calendarEventId: 'event', calendarProvider: 'outlook' };

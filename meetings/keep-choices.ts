@@ -7,8 +7,15 @@ import { readMeetingMeta } from '../library/sidecar';
 import { DRAFT } from './meeting-folder';
 import type { MeetingChange } from './meeting-records';
 
-/** Other forms of the recording, which a conversion or an import has left. */
-const SOUND = ['video.mp4', 'video.packed.mp4', 'audio.mp4', 'audio.wav'];
+/** What goes besides the files of each part. */
+const MORE = {
+  /** Other forms of the recording, which a conversion or an import has left. */
+  keep_audio: ['video.mp4', 'video.packed.mp4', 'audio.mp4', 'audio.wav'],
+  keep_transcript: [DRAFT],
+  /** What the notes show and link to. */
+  keep_notes: ['note-shots', 'attachments'],
+  keep_summary: [],
+};
 
 /**
  * Lets go of what the user does not keep of a finished meeting: deletes it from its folder, and answers what changes in
@@ -30,8 +37,8 @@ export function letGo(meeting: Meeting, hasAi: boolean): MeetingChange {
 
 function deleteUnkept(folder: string, flags: KeepFlags) {
   applyKeepFlags(folder, flags);
-  const gone = [...(flags.keep_audio ? [] : SOUND), ...(flags.keep_transcript ? [] : [DRAFT])];
-  for (const name of gone) rmSync(join(folder, name), { force: true });
+  const gone = Object.entries(MORE).flatMap(([flag, names]) => (flags[flag as keyof KeepFlags] ? [] : names));
+  for (const name of gone) rmSync(join(folder, name), { recursive: true, force: true });
 }
 
 /** Once there is a summary, what has waited for it goes as well. */
