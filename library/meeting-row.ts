@@ -46,8 +46,8 @@ export type MeetingExtras = {
   /** The user has typed the title. Once true, it stays true. */
   titleEdited?: true;
   suggestedTags?: string[];
-  /** What its record says of the parts to keep is the user's word, and no mere default. */
-  keepChosen?: true;
+  /** What its record says of the parts to keep is the user's word, no mere default, and still to be done. */
+  keepChosen?: boolean;
   /** What the user does not keep is still there, for AI to write the summary from. */
   awaitsSummary?: boolean;
   /** Whose workspace the meeting belongs to; counts only the first time. */

@@ -20,10 +20,10 @@ import { readMeetingMeta } from '../library/sidecar';
 import type { Tags } from '../library/tags';
 import type { SpeechPriority } from '../speech/speech-priority';
 import type { HeardMeeting } from './final-transcript';
-import { letGo } from './keep-choices';
+import { letGoChosen } from './keep-choices';
 import type { PendingFinishes } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
-import { markReady } from './meeting-processing-state';
+import { markReady, read } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 import { readDecisions } from './participants';
 import { copyBeside } from './save-meeting';
@@ -113,6 +113,20 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     }
   }
 
+  /** Ready first: a meeting that has let go of its sound could never be finished. */
+  async function becomeReady({ context, id, folder, check }: MeetingJob, hasAi: boolean) {
+    try {
+      await records.changeMeeting(context, id, folder, (now) => {
+        check();
+        markReady(folder);
+        return letGoChosen(now, hasAi);
+      });
+    } catch (error) {
+      if (read(folder)?.status !== 'ready') throw error;
+      console.warn('tavlo: what is not kept of a meeting has not all gone yet', error);
+    }
+  }
+
   return async function completeMeeting(job: MeetingJob, heard: HeardMeeting): Promise<Meeting> {
     const { context, id, folder, session, request } = job;
     const before = await storedMeeting(job);
@@ -139,7 +153,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     const ideas = written.tags.length > 0 ? written.tags : await tags.meetingTagIdeas(title, transcript, handle.tavlo);
 
     await copyBeside(session, folder);
-    const done = await records.changeMeeting(context, id, folder, (now) => {
+    await records.changeMeeting(context, id, folder, (now) => {
       job.check();
       return {
         summary: { ...written.summary, people },
@@ -147,13 +161,7 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
         suggestedTags: ideas,
       };
     });
-    if (done && readMeetingMeta(folder)?.keepChosen === true) {
-      await records.changeMeeting(context, id, folder, (now) => {
-        job.check();
-        return letGo(now, productEnabled(handle));
-      });
-    }
-    markReady(folder);
+    await becomeReady(job, productEnabled(handle));
     return storedMeeting(job);
   };
 }

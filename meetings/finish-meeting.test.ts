@@ -339,6 +339,28 @@ test('who keeps only the summary has the transcript until AI has written one', a
   expect(readdirSync(folder_path).filter((name) => /^(?:audio|transcript)/.test(name))).toEqual([]);
 }, 90_000);
 
+test('the sound of a meeting is let go once that is ready, after a kill as well', async () => {
+  const id = await record({ title: 'Weekly' });
+  const goOn = await untilSummary(() => finish(id));
+  const { folder_path } = await here.ask.saveMeetingKeep(id, { keepAudio: false });
+  const description = join(folder_path, 'meeting.json');
+  // Nobody can write the description any more.
+  mkdirSync(join(`${description}.tmp`, 'in the way'), { recursive: true });
+  goOn();
+  const failed = ['onRecorderStatus', expect.objectContaining({ phase: 'meeting-failed' })];
+  await vi.waitFor(() => expect(here.told).toContainEqual(failed), 10_000);
+  expect(isSafe({ folder_path })).toBe(true);
+
+  await here.close();
+  rmSync(`${description}.tmp`, { recursive: true });
+  const left = JSON.parse(readFileSync(description, 'utf8'));
+  writeFileSync(description, JSON.stringify({ ...left, processingStatus: 'ready' }));
+  here = await startMeetings({ folder, library: join(folder, 'library') });
+  here.recordings.work.resume();
+  await vi.waitFor(() => expect(existsSync(join(folder_path, 'audio.webm'))).toBe(false), 10_000);
+  expect(await here.ask.getMeeting(id)).toMatchObject({ processing_status: 'ready', keep_audio: false });
+}, 90_000);
+
 test('a recording completes the notes that were taken for its calendar event', async () => {
   // What goes of other meetings says nothing of notes from before this one.
   const { id: other, folder_path } = await here.ask.createMeetingNotes();

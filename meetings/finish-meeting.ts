@@ -16,6 +16,7 @@ import { GONE, type Hold, type Job, type Work } from '../library/run-work';
 import type { LiveTranscription } from '../live/live-capture';
 import type { HeardMeeting } from './final-transcript';
 import type { FinishMeetingRequest } from './finish-request';
+import { letGoChosen } from './keep-choices';
 import type { PendingFinishes, PendingMeetingJob } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
 import { markFailed, markProcessing, read as readState } from './meeting-processing-state';
@@ -43,6 +44,8 @@ type Outside = {
   recoverLeft: (meetingId: string) => Promise<unknown>;
   isRecovering: (meetingId: string) => boolean;
   requireUnlocked: () => void;
+  /** Whether a summary can still come. */
+  hasAi: () => boolean;
   reportGrowthEvent: (event: 'first_recording') => Promise<unknown>;
   sendReport: Parameters<typeof reportIfNeeded>[2];
   notifyMeetingUpdated: (meeting: MeetingView) => void;
@@ -140,7 +143,10 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   }
 
   /** The staged recording goes last: by then the meeting's folder has it in its final form. */
-  async function tidyUp({ id }: MediaJob, hold: Hold<Meeting>) {
+  async function tidyUp({ id, folder }: MediaJob, hold: Hold<Meeting>) {
+    // The program can have ended in the middle of that.
+    const left = await records.changeMeeting(hold.context, id, folder, (now) => letGoChosen(now, parts.hasAi()));
+    if (left) await show(id, folder);
     await parts.finishMedia(await hold.current(), hold.context);
     hold.check();
     const stagingFolder = pending.load(id)?.staging_dir;

@@ -32,6 +32,7 @@ export function letGo(meeting: Meeting, hasAi: boolean): MeetingChange {
     ...(!flags.keep_notes && { notes: '' }),
     ...(!flags.keep_summary && { summary: { text: '', by: 'user' } }),
     awaitsSummary: lacksSummary,
+    keepChosen: false,
   };
 }
 
@@ -40,6 +41,10 @@ function deleteUnkept(folder: string, flags: KeepFlags) {
   const gone = Object.entries(MORE).flatMap(([flag, names]) => (flags[flag as keyof KeepFlags] ? [] : names));
   for (const name of gone) rmSync(join(folder, name), { recursive: true, force: true });
 }
+
+/** What the user has chosen while the meeting was processed. Asked again after a kill, it goes on with the rest. */
+export const letGoChosen = (meeting: Meeting, hasAi: boolean): MeetingChange | null =>
+  readMeetingMeta(meeting.folder_path)?.keepChosen === true ? letGo(meeting, hasAi) : null;
 
 /** Once there is a summary, what has waited for it goes as well. */
 export const letGoRest = (meeting: Meeting): MeetingChange | null =>

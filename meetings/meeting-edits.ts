@@ -43,16 +43,18 @@ export const meetingNotFound = () => userError('NO_MEETING', 'Meeting not found.
 
 type Outside = {
   records: MeetingRecords;
-  settings: Pick<SettingsStore, 'current' | 'forAccount'>;
+  settings: Pick<SettingsStore, 'forAccount'>;
   tags: Pick<Tags, 'tagsToStore'>;
   newFolder: (title: string) => { title: string; folder: string };
   /** Whether the recording is still needed to write the texts. */
   isUnfinished: (meeting: Meeting) => boolean;
+  /** Whether a summary can still come. */
+  hasAi: () => boolean;
   revokeShareLinksFor: (meetingId: string) => Promise<unknown>;
 };
 
 /** What the user does with stored meetings. It counts at once, also while one is being processed. */
-export function createMeetingEdits({ records, settings, tags, newFolder, isUnfinished, revokeShareLinksFor }: Outside) {
+export function createMeetingEdits({ records, settings, tags, newFolder, isUnfinished, ...parts }: Outside) {
   const beingCreated = new Map<string, Promise<MeetingView>>();
 
   async function shown(meeting: Meeting | null): Promise<MeetingView> {
@@ -127,10 +129,10 @@ export function createMeetingEdits({ records, settings, tags, newFolder, isUnfin
       const account = settings.forAccount();
       const kept = keepFlagsOf(choices);
       // What the user doesn't keep must not stay online. When that fails nothing is deleted, and they can try again.
-      if (!kept.keep_audio || !kept.keep_transcript) await revokeShareLinksFor(id);
+      if (!kept.keep_audio || !kept.keep_transcript) await parts.revokeShareLinksFor(id);
       const meeting = await records.changeMeeting(context, id, '', (stored) => {
         if (isUnfinished(stored)) return { ...asBits(kept), keepChosen: true };
-        return letGo({ ...stored, ...asBits(kept) }, settings.current().localModelEnabled !== false);
+        return letGo({ ...stored, ...asBits(kept) }, parts.hasAi());
       });
       if (!meeting) throw meetingNotFound();
       account.save({

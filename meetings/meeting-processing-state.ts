@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { userError } from '../core/user-error';
 import type { MeetingRecovery, MeetingView } from '../library/meeting-view';
 import { textOr } from '../library/scanned-names';
 import { type MeetingRecord, readMeetingMeta, writeMeetingMeta } from '../library/sidecar';
@@ -43,7 +44,13 @@ function write(folder: string, { status, error, recovery }: Omit<ProcessingState
 }
 
 export const markProcessing = (folder: string) => write(folder, { status: 'processing', error: '', recovery: [] });
-export const markReady = (folder: string) => write(folder, { status: 'ready', error: '', recovery: [] });
+/** What the user doesn't keep goes after this, so it fails where the folder does not say so. */
+export function markReady(folder: string) {
+  write(folder, { status: 'ready', error: '', recovery: [] });
+  if (read(folder)?.status !== STATUS.ready) {
+    throw userError('MEETING_NOT_STORED', 'Could not save the meeting. Try again in a moment.');
+  }
+}
 export const markFailed = (
   folder: string,
   { error = '', recovery = [] }: Partial<Pick<ProcessingState, 'error' | 'recovery'>> = {},

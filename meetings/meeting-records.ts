@@ -305,7 +305,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       autoTitle: autoTitle || textOr(before.autoTitle),
       titleEdited: titleEdited === true || before.titleEdited === true,
       summaryEdited: (extras.summaryEdited ?? before.summaryEdited) || undefined,
-      ...(keepChosen && { keepChosen }),
+      keepChosen: (keepChosen ?? before.keepChosen) || undefined,
       awaitsSummary: (awaitsSummary ?? before.awaitsSummary) || undefined,
       // Once a meeting belongs to a workspace, or to none, that stays so: questions never mix those of two.
       org_id: 'org_id' in before ? before.org_id : org_id || settings().activeWorkspaceOrgId || '',

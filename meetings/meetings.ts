@@ -134,6 +134,7 @@ export function createMeetings(parts: MeetingsParts) {
     broadcastRecorderStatus,
     tellMainWindow,
   });
+  const hasAi = () => settings.current().localModelEnabled !== false;
   const { recoverOrphanMeetingStagingDirs, isRecovering } = createRecoverMeetings({
     staging,
     sessions: running.sessions,
@@ -186,6 +187,7 @@ export function createMeetings(parts: MeetingsParts) {
     recoverLeft: recoverOrphanMeetingStagingDirs,
     isRecovering,
     requireUnlocked: parts.requireUnlocked,
+    hasAi,
     reportGrowthEvent: account.reportGrowthEvent,
     sendReport: parts.sendReport,
     notifyMeetingUpdated,
@@ -236,6 +238,7 @@ export function createMeetings(parts: MeetingsParts) {
     newFolder,
     isUnfinished: ({ id, folder_path }) =>
       finishing.isAtWork(id) || ['processing', 'failed'].includes(readState(folder_path)?.status ?? ''),
+    hasAi,
     revokeShareLinksFor: parts.revokeShareLinksFor,
   });
   const deleteMeeting = createDeleteMeeting({
