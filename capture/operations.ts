@@ -4,6 +4,7 @@ import type { RecordingView } from '../library/recording-view';
 import type { MediaAccess, Rectangle } from '../platform';
 import type { StrokeMessage, ToolState } from './drawing/annotations';
 import type { ToolbarSize } from './recorder/meeting-toolbar';
+import type { RecordedScreen } from './recorder/recorded-screen';
 import type { RecorderLogEvent } from './recorder/recorder-log';
 import type {
   PointerSample,
@@ -90,8 +91,7 @@ export const captureOperations = {
   /** Whether anybody looks at the recorder's previews; until it says so, they count as watched. */
   onMirrorWatched: subscription<[watched: boolean]>('mirror-watched'),
   onPointer: subscription<[PointerSample]>('pointer-sample'),
-  /** Whether the screen that is recorded is there; told when that changes, and not for a moment. */
-  onRecordedScreen: subscription<[isThere: boolean]>('recorded-screen'),
+  onRecordedScreen: subscription<[screen: RecordedScreen]>('recorded-screen'),
   onRecorderControl: subscription<[RecorderControlAction]>('recorder-control'),
   onRecorderStatus: subscription<[RecorderStatus]>('recorder-status'),
   onRecordingBarVisible: subscription<[visible: boolean]>('recording-bar-visible', (visible) => [Boolean(visible)]),

@@ -151,10 +151,9 @@ test('the recording bar stays within reach when the screen becomes smaller, and 
   await pc.until(async () => (await recordings()).length > before);
 }, 120_000);
 
-test('without its screen a recording is saved, and a meeting says so until the screen is back', async () => {
-  const { length: before } = await recordings();
+test('without its screen a recording is saved, and a meeting goes on; all of them say so at once', async () => {
   halveScreen();
-  plugRightHalf();
+  await here.speechToolsReady();
   async function recordSecondScreen(options: Partial<RecorderOptions>) {
     const second = await pc.until(async () => {
       const { sources } = await pc.evaluate<SourceList>('murri.getSources()');
@@ -167,10 +166,17 @@ test('without its screen a recording is saved, and a meeting says so until the s
   }
   const isSilent = `!document.body.innerText.includes('The screen is gone.')`;
 
-  await recordSecondScreen({});
-  await pc.until(() => pc.evaluate('!!document.querySelector(".console-line")', 'overlay'), 30_000);
-  unplugRightHalf();
-  await pc.until(async () => (await recordings()).length > before, 30_000);
+  for (const ai of [false, true]) {
+    const { length: before } = await recordings();
+    plugRightHalf();
+    await recordSecondScreen({ ai });
+    await pc.until(() => pc.evaluate('!!document.querySelector(".console-line")', 'overlay'), 30_000);
+    unplugRightHalf();
+    await pc.shows('The screen is gone.', 'overlay');
+    await pc.until(async () => (await recordings()).length > before, 30_000);
+  }
+  // Nobody waits once more for a screen that has been awaited.
+  expect(pc.output()).not.toContain('recapture');
 
   plugRightHalf();
   await recordSecondScreen({ meeting: true, meetingVideo: true });

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { CaptureSource, Display } from '../../platform';
-import { watchRecordedScreen } from './recorded-screen';
+import { type RecordedScreen, watchRecordedScreen } from './recorded-screen';
 
 afterEach(() => vi.useRealTimers());
 
@@ -9,7 +9,7 @@ const SCREEN: CaptureSource = { id: 'screen:2', kind: 'screen', title: 'Screen 2
 /** The displays that are there after each change, and how long until the next one. */
 type Changes = [ids: string, seconds: number][];
 
-test.each<[string, Changes, boolean[], Partial<CaptureSource>?]>([
+test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
   ['another screen goes', [['2', 20]], []],
   [
     'it is off for a moment',
@@ -17,7 +17,7 @@ test.each<[string, Changes, boolean[], Partial<CaptureSource>?]>([
       ['1', 5],
       ['12', 20],
     ],
-    [],
+    ['away', 'there'],
   ],
   [
     'it goes while others still change',
@@ -25,7 +25,7 @@ test.each<[string, Changes, boolean[], Partial<CaptureSource>?]>([
       ['1', 5],
       ['13', 5],
     ],
-    [false],
+    ['away', 'gone'],
   ],
   [
     'it comes back late, and goes for a moment',
@@ -35,7 +35,7 @@ test.each<[string, Changes, boolean[], Partial<CaptureSource>?]>([
       ['1', 5],
       ['12', 20],
     ],
-    [false, true],
+    ['away', 'gone', 'there', 'away', 'there'],
   ],
   ['a window was on it', [['1', 20]], [], { id: 'window:7', kind: 'window' }],
   ['the desktop shares it', [['1', 20]], [], { id: 'screen:shared', displayId: undefined, desktopAsks: true }],
@@ -50,8 +50,8 @@ test.each<[string, Changes, boolean[], Partial<CaptureSource>?]>([
       return () => {};
     },
   };
-  const told: boolean[] = [];
-  const end = watchRecordedScreen({ ...SCREEN, ...source }, displays, (isThere) => told.push(isThere));
+  const told: RecordedScreen[] = [];
+  const end = watchRecordedScreen({ ...SCREEN, ...source }, displays, (screen) => told.push(screen));
   for (const [now, seconds] of changes) {
     ids = now;
     changed();

@@ -3,29 +3,26 @@ import type { CaptureSource, Displays, Unsubscribe } from '../../platform';
 /** After a loose cable, a switch, sleep or a new resolution a screen comes back by itself. */
 const BACK_WITHIN_MS = 9_000;
 
-/** Tells when the screen that is recorded has been gone for a while, and when it is back after that. */
+export type RecordedScreen = 'there' | 'away' | 'gone';
+
+/** Tells at once when the screen that is recorded is away or back, and when nobody expects it back any more. */
 export function watchRecordedScreen(
   source: CaptureSource | null,
   displays: Pick<Displays, 'all' | 'onChange'>,
-  tell: (isThere: boolean) => void,
+  tell: (screen: RecordedScreen) => void,
 ): Unsubscribe {
   // A window moves to another screen, and what the desktop shares is known to the desktop alone.
   if (source?.kind !== 'screen' || source.desktopAsks) return () => {};
-  let isMissed = false;
+  let isThere = true;
   let waiting: NodeJS.Timeout | undefined;
 
   function look() {
-    if (!displays.all().some(({ id }) => id === source?.displayId)) {
-      waiting ??= setTimeout(() => {
-        isMissed = true;
-        tell(false);
-      }, BACK_WITHIN_MS);
-      return;
-    }
+    const isThereNow = displays.all().some(({ id }) => id === source?.displayId);
+    if (isThereNow === isThere) return;
+    isThere = isThereNow;
     clearTimeout(waiting);
-    waiting = undefined;
-    if (isMissed) tell(true);
-    isMissed = false;
+    if (!isThere) waiting = setTimeout(() => tell('gone'), BACK_WITHIN_MS);
+    tell(isThere ? 'there' : 'away');
   }
 
   const forgetDisplays = displays.onChange(look);

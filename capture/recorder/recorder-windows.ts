@@ -4,7 +4,7 @@ import type { Displays, Notifications, PlatformWindow, WindowOptions, Windows } 
 import { notificationIconPath } from '../../platform/icons';
 import type { EscapeKey } from './escape-key';
 import { type MeetingToolbar, OFFSCREEN, restoreMainWindow } from './meeting-toolbar';
-import { watchRecordedScreen } from './recorded-screen';
+import { type RecordedScreen, watchRecordedScreen } from './recorded-screen';
 import type { RecorderConfig } from './recorder-messages';
 import { DEFAULT_WAIT_MS } from './recorder-open';
 import { type CapturePush, isBarVisible, type OpenRecorder, type RecorderState } from './recorder-state';
@@ -75,9 +75,9 @@ export function createRecorderWindows(parts: Outside) {
     });
     if (config.meeting) window.on('blur', meetingToolbar.pinControlPanel);
     window.on('closed', displays.onChange(config.meeting ? meetingToolbar.placeToolbarAnew : bar.placeOverlayAnew));
-    const tellOfScreen = (isThere: boolean) => {
-      bridge.push(window, 'onRecordedScreen', isThere);
-      if (!isThere) inBackground('tavlo: could not tell that a screen is gone', notifyScreenGone);
+    const tellOfScreen = (screen: RecordedScreen) => {
+      bridge.push(window, 'onRecordedScreen', screen);
+      if (screen === 'gone') inBackground('tavlo: could not tell that a screen is gone', notifyScreenGone);
     };
     window.on('closed', watchRecordedScreen(state.captureGrant, displays, tellOfScreen));
     const lost = () => {

@@ -1,3 +1,4 @@
+import type { RecordedScreen } from '../../capture/recorder/recorded-screen';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
 import { isScreenId, notStartedMessage } from '../../capture/sources/capture-sources';
 import { promiseWithTimeout } from '../../core/time-limit';
@@ -25,6 +26,7 @@ const FIRST_PICTURE_LIMIT_MS = 15_000;
 const PREVIEW_EVERY_MS = 50;
 const PREVIEW_EVERY_LOW_END_MS = 200;
 
+const SCREEN_AWAY = 'The screen is gone. The recording ends unless it comes back.';
 const NO_PICTURE = 'Screen capture did not start. Check Screen Recording permission for Tavlo, then try again.';
 
 type CapturedDisplayOptions = {
@@ -59,6 +61,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
   const isOverlayInPicture = murri.platform === 'linux' && isScreenId(config.sourceId);
   let track: MediaStreamTrack | undefined;
   let isSystemSoundDropped = false;
+  let isScreenGone = false;
 
   let endMirror = () => {};
   function follow(next: MediaStreamTrack) {
@@ -91,6 +94,13 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
     loss.loss(cause);
   }
 
+  /** The browser goes on without pictures when a screen is unplugged. */
+  function screenChanged(screen: RecordedScreen) {
+    (screen === 'there' ? host.clearNotice : host.setNotice)(SCREEN_AWAY);
+    isScreenGone = screen === 'gone';
+    if (isScreenGone) endTrack(track);
+  }
+
   function watchForLosses() {
     const watched = track;
     if (!watched) return;
@@ -112,7 +122,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
 
   async function recapture(): Promise<boolean> {
     // Nobody is to be asked in the middle of a capture; often it was the user who ended the sharing.
-    if (isStopping() || config.desktopAsks) return false;
+    if (isStopping() || config.desktopAsks || isScreenGone) return false;
     if (isPatient) {
       return runDisplayRecaptureLoop({
         refreshGrant: async () => ((await murri.prepareCapture().catch(() => null))?.id ? 'ok' : 'empty-grant'),
@@ -156,8 +166,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
       sound().addSystemSound(opened.systemTrack);
       const opening = opened.stream.getVideoTracks()[0] as MediaStreamTrack;
       follow(opening);
-      // The browser goes on without pictures when a screen is unplugged.
-      holdings.atEnd(murri.onRecordedScreen((isThere) => !isThere && endTrack(track)));
+      holdings.atEnd(murri.onRecordedScreen(screenChanged));
       const gone = new Promise<never>((_, reject) => {
         const ended = () => {
           reject(new Error(NO_PICTURE));

@@ -131,7 +131,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     followDisplay(track);
     // The pictures of a screen that is plugged in again come by themselves.
     const { setNotice, clearNotice } = host;
-    holdings.atEnd(murri.onRecordedScreen((isThere) => (isThere ? clearNotice : setNotice)(SCREEN_GONE)));
+    holdings.atEnd(murri.onRecordedScreen((screen) => (screen === 'there' ? clearNotice : setNotice)(SCREEN_GONE)));
     const { frame } = await promiseWithTimeout(display.takenAfter(0), limitMs, NO_PICTURE);
     size = fitCaptureSize(frame.displayWidth, frame.displayHeight, profile.maxWidth);
   }
