@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import { isBarVisible, isLive } from '../capture/recorder/recorder-state';
 import { withTimeout } from '../core/time-limit';
 import type { PlatformName, PlatformWindow, Windows } from '../platform';
@@ -9,7 +8,6 @@ import type { Bridge } from './bridge';
 const REVEAL_AT_LATEST_MS = 2500;
 /** After a login the panel with the tray icons may come later than we do. */
 const TRAY_COMES_WITHIN_MS = 20_000;
-const TYPING_ENDS_MS = 300;
 /** A page that hangs must leave captures, catalogue and sign-in most of the time that there is to end (`leaving.ts`). */
 const SAVED_WITHIN_MS = 2_000;
 
@@ -148,18 +146,16 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     bridge.push(state.mainWindow, 'onShowCapture');
   }
 
-  /** Fields save what was typed when they lose the focus. Others hear of it (`ui/when-typing-ends.ts`). */
+  /** The page saves what is being written (`ui/unsaved.ts`). Some fields do so when they lose the focus. */
   async function finishTyping() {
     const leaveField = `(async () => {
-      const field = document.activeElement?.closest('input, textarea, [contenteditable=true]');
-      field?.blur();
+      document.activeElement?.blur();
       const saving = [];
       window.dispatchEvent(new CustomEvent('tavlo-typing-ends', { detail: saving }));
       await Promise.all(saving);
-      return Boolean(field);
     })()`;
-    const leaving = state.mainWindow?.evaluate(leaveField).catch(() => false);
-    if (leaving && (await withTimeout(leaving, SAVED_WITHIN_MS))) await wait(TYPING_ENDS_MS);
+    const leaving = state.mainWindow?.evaluate(leaveField).catch(() => {});
+    if (leaving) await withTimeout(leaving, SAVED_WITHIN_MS);
   }
 
   function applyNativeTheme() {

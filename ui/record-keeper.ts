@@ -1,4 +1,5 @@
 import { createWatchers } from './watchers';
+import { untilSaved } from './when-typing-ends';
 
 /** How a part of a record is stored. */
 type PartStore<Item, Value> = {
@@ -99,8 +100,8 @@ export function createRecordKeeper<Item extends object>(first: Item, outside: Ou
     shown: () => shown,
 
     /**
-     * Shows a change at once and saves it. When it can't be saved it is gone again, and the promise rejects. `make` may
-     * be called more than once, always with the newest value.
+     * Shows a change at once and saves it. When it can't be saved it is gone again, and the promise rejects: words go
+     * back to their field then (`ui/unsaved.ts`). `make` may be called more than once, always with the newest value.
      */
     change<Part extends keyof Item>(part: Part, make: (value: Item[Part]) => Item[Part]): Promise<void> {
       const store = parts[part];
@@ -112,7 +113,7 @@ export function createRecordKeeper<Item extends object>(first: Item, outside: Ou
       });
       show();
       if (!sending.has(part)) void send(part, store as PartStore<Item, Item[Part]>);
-      return saving;
+      return untilSaved(saving);
     },
 
     /**

@@ -1,9 +1,16 @@
-/**
- * The program is about to end, and waits for what is saved now. Fields that save when they lose the focus need not ask.
- * Answers how to stop listening.
- */
+const saves = new Set<() => Promise<unknown>>();
+
+/** The program is about to end, and waits for what is saved now. Answers how to stop listening. */
 export function whenTypingEnds(save: () => Promise<unknown>): () => void {
-  const listener = ({ detail }: CustomEventInit<Promise<unknown>[]>) => void detail?.push(save());
-  window.addEventListener('tavlo-typing-ends', listener as EventListener);
-  return () => window.removeEventListener('tavlo-typing-ends', listener as EventListener);
+  saves.add(save);
+  return () => void saves.delete(save);
 }
+
+/** A save that is under way. The program waits for it as well. */
+export function untilSaved<Answer>(saving: Promise<Answer>): Promise<Answer> {
+  const forget = whenTypingEnds(() => saving);
+  saving.then(forget, forget);
+  return saving;
+}
+
+export const allSaved = () => Promise.allSettled([...saves].map((save) => save()));

@@ -146,7 +146,10 @@ function LiveNotes(props: LiveCaptureProps) {
     [],
   );
   const change = (edit: (notes: string) => string) => latest.current?.onNotesChange(edit(latest.current.notes));
-  const add = (note: string) => change((text) => appendUserNote(text, note, new Date(), heading));
+  const add = async (note: string) => {
+    if (!(await change((text) => appendUserNote(text, note, new Date(), heading))))
+      throw new Error(t('couldNotAddNote'));
+  };
 
   const attach = async () => {
     setError('');
@@ -154,14 +157,14 @@ function LiveNotes(props: LiveCaptureProps) {
       const file = await bridge().attachChatFile();
       if (!file) return;
       setAddresses((known) => ({ ...known, [file.rel]: file.url }));
-      add(file.markdown);
+      await add(file.markdown);
     } catch (failure) {
       setError(errorMessageOr(failure, t('couldNotAddNote')));
     }
   };
   const togglePin = (note: UserNote) => {
     const original = written.find(({ text, addedAt }) => addedAt === note.addedAt && withMedia(text) === note.text);
-    change((text) => setNotePinned(text, original ?? note, !note.pinned));
+    void change((text) => setNotePinned(text, original ?? note, !note.pinned));
   };
   return (
     <NoteThread

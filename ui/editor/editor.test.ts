@@ -311,6 +311,10 @@ test('a recording is renamed where its title stands', async () => {
   await page.keyboard.type(' in vain');
   await page.keyboard.press('Enter');
   await page.getByText('Could not save the title.').waitFor();
+  // It stands there to be tried again, or given up.
+  const unsaved = page.getByRole('textbox', { name: 'Edit title' });
+  expect(await unsaved.inputValue()).toBe('Renamed in vain');
+  await unsaved.press('Escape');
   await page.getByRole('heading', { name: 'Renamed', exact: true }).waitFor();
 });
 

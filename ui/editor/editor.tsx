@@ -3,7 +3,6 @@ import { mediaSource, withMaxSize } from '../../library/media/media-url';
 import type { RecordingShot } from '../../library/recordings';
 import { renameSpeakerLabels } from '../../speech/transcript-labels';
 import { bridge } from '../bridge';
-import { errorMessageOr } from '../error-text';
 import { Button, ChoiceRow, classNames, Icon, IconButton, showSnack } from '../kit';
 import { isAiFolder } from '../library/recording-texts';
 import { useLocale } from '../locale';
@@ -88,9 +87,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   const renameSpeaker = (speaker: string, typed: string) => {
     // A colon would end the name where the transcript is read.
     const name = typed.replace(/\s*:\s*/g, ' ');
-    keeper
-      .change('transcript', (text) => text && renameSpeakerLabels(text, speaker, name))
-      .catch((error) => showSnack(errorMessageOr(error, t('couldNotSaveName'))));
+    return keeper.change('transcript', (text) => text && renameSpeakerLabels(text, speaker, name));
   };
   const addNote = async (note: string) => {
     const saved = await texts.addNote(note);
@@ -106,7 +103,11 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
     <div className="page">
       <header className="page-head">
         <IconButton variant="bare" name="back" iconSize={20} label={t('back')} onClick={onBack} />
-        <RecordTitle title={recording.title} onRename={(title) => keeper.change('title', () => title)} />
+        <RecordTitle
+          recordId={recording.id}
+          title={recording.title}
+          onRename={(title) => keeper.change('title', () => title)}
+        />
         <RecordingTags recording={recording} keeper={keeper} suggested={suggestedTags} />
         <div className="row">
           {!isAiFolder(recording) && (
@@ -156,6 +157,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
             </div>
             {panel === 'notes' && recording.notes !== null && (
               <NoteThread
+                recordId={recording.id}
                 summary={texts.summary ?? ''}
                 showSummary={texts.summary !== null}
                 summaryLabel={awaited}
@@ -190,6 +192,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
             {/* What is typed stays there while another tab is open. */}
             <div hidden={panel === 'narration'}>
               <NextNote
+                recordId={recording.id}
                 busy={texts.busy}
                 error={texts.error}
                 hint={t('addNotePlaceholder')}

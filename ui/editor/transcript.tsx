@@ -20,7 +20,7 @@ type TranscriptProps = {
   selfName: string;
   player: Pick<CapturePlayerState, 'clock' | 'playFrom'>;
   /** Gives a speaker another name. Without it the names stay. */
-  onRename?: (speaker: string, name: string) => void;
+  onRename?: (speaker: string, name: string) => Promise<void>;
 };
 
 /** Who said what and when. A click plays a paragraph, and the one that is heard is marked and stays in sight. */
@@ -118,6 +118,7 @@ function Speakers({ speakers, selfName, onRename }: SpeakersProps) {
               fallback={name}
               label={t('participantNameThis', { name })}
               readOnly={!onRename}
+              failure={t('couldNotSaveName')}
               onCommit={(typed) => onRename?.(speaker, typed)}
             />
           </li>

@@ -1,12 +1,17 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect } from 'react';
+import { useUnsaved } from '../unsaved';
 import { Icon } from '.';
 
 type EditableTitleProps = {
+  /** Where a title that could not be saved is found again (`ui/unsaved.ts`). */
+  place?: string;
   value: string;
   /** In place of an empty title. */
   fallback?: string;
-  /** Whoever holds the title shows the new one at once, or goes on showing the old one. */
+  /** Whoever holds the title shows the new one at once. It is open again when the promise rejects. */
   onCommit?: (title: string) => unknown;
+  /** Says that it could not be saved. */
+  failure?: string;
   readOnly?: boolean;
   /** What a click does, and what the field is for. */
   label?: string;
@@ -14,58 +19,43 @@ type EditableTitleProps = {
 
 /** A title that turns into a text field when it is clicked. */
 export function EditableTitle(props: EditableTitleProps) {
-  const { value, fallback = 'Untitled', onCommit, readOnly = false, label = 'Edit title' } = props;
-  const [typed, setTyped] = useState<string | null>(null);
-  // The field loses the focus as it closes, which must not commit a second time.
-  const open = useRef(false);
-  const found = useRef(value);
-
-  const edit = () => {
-    open.current = true;
-    found.current = value;
-    setTyped(value);
-  };
-  const close = () => {
-    open.current = false;
-    setTyped(null);
-  };
+  const { place, value, fallback = 'Untitled', onCommit, failure, readOnly = false, label = 'Edit title' } = props;
+  const { draft, open, type, drop, send } = useUnsaved({
+    place,
+    save: (typed) => onCommit?.(typed.trim() || fallback),
+    failure,
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new title from elsewhere closes a field that nobody writes in
   useEffect(() => {
-    if (typed === found.current) close();
+    if (draft?.text === draft?.found) drop();
   }, [value]);
 
   if (readOnly) return <span className="editable-title">{value || fallback}</span>;
-  if (typed === null) {
+  if (!draft) {
     return (
-      <button type="button" className="editable-title" title={value} onClick={edit}>
+      <button type="button" className="editable-title" title={value} onClick={() => open(value)}>
         <span dir="auto">{value || fallback}</span>
         <Icon name="edit" size={16} label={label} />
       </button>
     );
   }
 
-  const commit = () => {
-    if (!open.current) return;
-    const title = typed.trim() || fallback;
-    close();
-    if (title !== value) onCommit?.(title);
-  };
   const press = ({ key, nativeEvent }: KeyboardEvent) => {
     // While a script is being composed, Enter ends the composition and not the title.
-    if (key === 'Enter' && !nativeEvent.isComposing) commit();
-    if (key === 'Escape') close();
+    if (key === 'Enter' && !nativeEvent.isComposing) void send();
+    if (key === 'Escape') drop();
   };
   return (
     <input
       type="text"
       className="editable-title"
       // biome-ignore lint/a11y/noAutofocus: the click that opens the field is meant for it
-      autoFocus
+      autoFocus={!draft.isBack}
       aria-label={label}
-      value={typed}
-      onChange={(event) => setTyped(event.target.value)}
+      value={draft.text}
+      onChange={(event) => type(event.target.value)}
       onKeyDown={press}
-      onBlur={commit}
+      onBlur={() => void send()}
     />
   );
 }

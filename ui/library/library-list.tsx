@@ -163,7 +163,11 @@ function RecordingDetail({ recording: given, onChange, onOpen, onShare, onDelete
   });
   return (
     <section className="card recording-detail">
-      <RecordTitle title={recording.title} onRename={(title) => keeper.change('title', () => title)} />
+      <RecordTitle
+        recordId={recording.id}
+        title={recording.title}
+        onRename={(title) => keeper.change('title', () => title)}
+      />
       <p className="facts">{factsOf(recording)}</p>
       <RecordingTags recording={recording} keeper={keeper} />
       <div className="row">
@@ -196,6 +200,7 @@ function RecordingDetail({ recording: given, onChange, onOpen, onShare, onDelete
       <div className="stack" hidden={tab === 'transcript'}>
         {recording.notes !== null && (
           <NoteThread
+            recordId={recording.id}
             summary={texts.summary ?? ''}
             showSummary={texts.summary !== null}
             summaryLabel={awaited}

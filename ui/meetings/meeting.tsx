@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import {
   appendUserNote,
   isMeetingNotes,
@@ -78,6 +78,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
       <header className="page-head">
         <IconButton variant="bare" name="back" iconSize={20} label={t('back')} onClick={onBack} />
         <RecordTitle
+          recordId={meeting.id}
           title={meeting.title}
           readOnly={processing}
           onRename={(title) => keeper.change('title', () => title)}
@@ -199,6 +200,7 @@ function Notes({ meeting, keeper, summary, when, processing, names }: NotesProps
     !processing && meeting.transcript === '' && meeting.duration_ms > 0 && meeting.processing_status !== 'ready';
   return (
     <NoteThread
+      recordId={meeting.id}
       summary={processing ? '' : summary}
       summaryWhen={when}
       showSummary={showsSummary}
@@ -237,21 +239,13 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
   const { t } = useLocale();
   const [doing, setDoing] = useState<'' | 'note' | 'summary'>('');
   const [error, setError] = useState('');
-  /** Notes that could not be saved. They stay in sight, and the next change takes them along. */
-  const [unsaved, setUnsaved] = useState<((notes: string) => string)[]>([]);
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
   const { id, folder_path } = meeting;
 
-  const notes = useMemo(() => {
-    const text = unsaved.reduce((written, add) => add(written), meeting.notes ?? '');
-    return visibleUserNotes(text).map((note) => ({ ...note, text: linkIntoFolder(note.text, folder_path) }));
-  }, [meeting.notes, unsaved, folder_path]);
+  const notes = useMemo(
+    () =>
+      visibleUserNotes(meeting.notes ?? '').map((note) => ({ ...note, text: linkIntoFolder(note.text, folder_path) })),
+    [meeting.notes, folder_path],
+  );
 
   /** Answers whether it worked. */
   async function attempt(work: () => Promise<unknown>, otherwise: string) {
@@ -272,20 +266,9 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
     return worked;
   }
 
-  async function changeNotes(change: (notes: string) => string) {
-    const taken = unsaved;
-    await keeper.change('notes', (text) => [...taken, change].reduce((written, edit) => edit(written), text ?? ''));
-    setUnsaved((waiting) => waiting.filter((add) => !taken.includes(add)));
-  }
-  async function saveNote(note: string) {
+  function saveNote(note: string) {
     const addedAt = new Date();
-    const add = (text: string) => appendUserNote(text, note, addedAt);
-    try {
-      await changeNotes(add);
-    } catch (failure) {
-      setUnsaved((waiting) => [...waiting, add]);
-      throw failure;
-    }
+    return keeper.change('notes', (text) => appendUserNote(text ?? '', note, addedAt));
   }
   async function revise(note: string) {
     await bridge().reviseMeetingSummary(id, note, { folder_path });
@@ -303,7 +286,7 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
       const saved = await (doing ? attempt(save, t('couldNotAddNote')) : alone('note', save, t('couldNotAddNote')));
       // AI may take minutes, in which the next note can be written.
       if (saved && isRevisableNote(note)) void attempt(() => revise(note), t('couldNotSaveSummary'));
-      return saved || isOpen.current;
+      return saved;
     },
     attach: () =>
       void alone(
@@ -335,7 +318,10 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
         t('couldNotSaveSummary'),
       ),
     togglePin: (note: UserNote) =>
-      attempt(() => changeNotes((text) => setNotePinned(text, note, !note.pinned)), t('couldNotAddNote')),
+      attempt(
+        () => keeper.change('notes', (text) => setNotePinned(text ?? '', note, !note.pinned)),
+        t('couldNotAddNote'),
+      ),
   };
 }
 

@@ -153,7 +153,7 @@ test('the user is asked about each meeting, and reads what will be deleted as lo
   await expect.poll(() => panel.count()).toBe(0);
 });
 
-test('a note that could not be saved stays in sight and goes with the next one, and none waits for the AI', async () => {
+test('a note that could not be saved is in its field again, and none waits for the AI', async () => {
   const { page, asked, errors } = await openAgenda();
   await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();
   const write = async (note: string) => {
@@ -168,14 +168,14 @@ test('a note that could not be saved stays in sight and goes with the next one, 
   });
   await write('Call Omar');
   await page.getByText('The disk is full.').waitFor();
-  expect(await page.locator('.note-bubble', { hasText: 'Call Omar' }).count()).toBe(1);
+  expect(await page.locator('.note-bubble', { hasText: 'Call Omar' }).count()).toBe(0);
+  expect(await page.getByRole('textbox', { name: 'Add a note or action…' }).innerText()).toBe('Call Omar');
 
   await page.evaluate((save) => Object.assign(standIn.answers, { updateMeeting: save }), saving);
-  await write('Call Dana');
+  await page.getByRole('button', { name: 'Add note' }).click();
   await expect.poll(async () => (await asked('reviseMeetingSummary')).length).toBe(1);
   const [, , saved] = (await asked('updateMeeting')).at(-1) ?? [];
-  expect((saved as { notes: string }).notes).toMatch(/second test print.*Call Omar.*Call Dana/s);
-  expect(await page.locator('.note-bubble', { hasText: 'Call' }).count()).toBe(2);
+  expect((saved as { notes: string }).notes).toMatch(/second test print.*Call Omar/s);
   // The AI has not answered yet.
   await write('Call Priya');
   await page.locator('.note-bubble', { hasText: 'Call Priya' }).waitFor();

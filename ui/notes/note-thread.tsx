@@ -1,13 +1,13 @@
-import { type FocusEvent, memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type FocusEvent, memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { hasSummarySections, parseSummarySections, type UserNote } from '../../ai/notes-document';
 import { afterPress } from '../after-press';
 import { formatDateTime, formatDay } from '../format';
-import { Button, classNames, Icon, IconButton, showSnack } from '../kit';
+import { Button, classNames, Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import { LiveLines } from '../transcript/live-lines';
+import { useUnsaved } from '../unsaved';
 import { useNow } from '../use-now';
-import { whenTypingEnds } from '../when-typing-ends';
 import { MarkdownEditor } from './markdown-editor';
 import { NoteLine, NoteMarkdown } from './note-markdown';
 import { readActionItem, withoutRemarks } from './note-text';
@@ -18,6 +18,8 @@ const NOBODY: readonly string[] = [];
 type Names = readonly string[];
 
 type NoteThreadProps = {
+  /** The id of the recording or meeting, where unsaved texts are found again. */
+  recordId?: string;
   summary: string;
   summaryWhen?: string;
   showSummary?: boolean;
@@ -33,7 +35,8 @@ type NoteThreadProps = {
   summaryLabel?: string;
   participantNames?: Names;
   showComposer?: boolean;
-  onCommitSummary?: (summary: string) => void;
+  /** An answer of `false` says that it was not saved: the summary is then open again, with what was written. */
+  onCommitSummary?: (summary: string) => unknown;
   /** For a running capture. With its end its notes are closed, so that what is begun counts as written. */
   isEnding?: boolean;
   /** An answer of `false` says that the note was not saved: its text then returns to the composer. */
@@ -44,7 +47,7 @@ type NoteThreadProps = {
 
 /** A summary, the user's notes below it, and the field for the next one. */
 export function NoteThread(props: NoteThreadProps) {
-  const { summary, summaryWhen, showSummary = true, notes, busy = false, error = '', placeholder } = props;
+  const { recordId, summary, summaryWhen, showSummary = true, notes, busy = false, error = '', placeholder } = props;
   const { summaryLocked = false, summaryPreformatted = false, summaryLabel = '', participantNames = NOBODY } = props;
   const { showComposer = true, onCommitSummary, onAddNote, onTogglePin } = props;
   const { t } = useLocale();
@@ -82,6 +85,7 @@ export function NoteThread(props: NoteThreadProps) {
       >
         {showSummary && (
           <SummaryBubble
+            recordId={recordId}
             value={summary}
             when={summaryWhen}
             now={now}
@@ -106,6 +110,7 @@ export function NoteThread(props: NoteThreadProps) {
       </div>
       {showComposer && (
         <NextNote
+          recordId={recordId}
           busy={busy}
           error={error}
           hint={placeholder ?? t('addNotePlaceholder')}
@@ -168,40 +173,32 @@ const NoteBubble = memo(function NoteBubble({ when, participantNames, onTogglePi
 // --- The next note --------------------------------------------------------------------------------------------------
 
 type NextNoteProps = Omit<NoteComposerProps, 'draft' | 'setDraft' | 'onSubmit'> &
-  Pick<NoteThreadProps, 'onAddNote' | 'isEnding'>;
+  Pick<NoteThreadProps, 'recordId' | 'onAddNote' | 'isEnding'>;
 
 /**
- * A composer with its text, which is cleared as soon as it is sent and comes back when the note could not be saved. What
- * is begun counts as written when the page goes. The text lies here, so that typing doesn't draw the thread anew.
+ * A composer with its text, which is cleared as soon as it is sent. What is begun counts as written when the page goes.
+ * The text lies here, so that typing doesn't draw the thread anew.
  */
-export function NextNote({ onAddNote, isEnding, ...rest }: NextNoteProps) {
+export function NextNote({ recordId, onAddNote, isEnding, ...rest }: NextNoteProps) {
   const { t } = useLocale();
-  const [draft, setDraft] = useState('');
-  const sendBegun = useRef(async () => {});
-  sendBegun.current = async () => {
-    const note = draft.trim();
-    if (!note) return;
-    setDraft('');
-    // It has no field any more to come back to.
-    if ((await onAddNote?.(note)) === false) showSnack(`${t('couldNotAddNote')} “${note}”`, 0);
-  };
+  const { draft, type, send } = useUnsaved({
+    place: recordId && `note on ${recordId}`,
+    save: (note) => onAddNote?.(note.trim()),
+    failure: t('couldNotAddNote'),
+    adds: true,
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, at the end
   useEffect(() => {
-    if (isEnding) void sendBegun.current();
+    if (isEnding) void send();
   }, [isEnding]);
-  // Before the page goes that takes it.
-  useLayoutEffect(() => () => void sendBegun.current(), []);
-  useEffect(() => whenTypingEnds(() => sendBegun.current()), []);
 
-  const submit = async (text: string) => {
-    const note = text.trim();
-    if (!note || rest.busy) return;
+  const submit = (text: string) => {
+    if (!text.trim() || rest.busy) return;
     // On a busy computer Enter can come before the last letter was drawn: then nothing would seem to change.
-    flushSync(() => setDraft(text));
-    setDraft('');
-    const saved = await onAddNote?.(note);
-    if (saved === false) setDraft((typed) => (typed.trim() ? typed : note));
+    flushSync(() => type(text));
+    void send();
   };
-  return <NoteComposer {...rest} draft={draft} setDraft={setDraft} onSubmit={submit} />;
+  return <NoteComposer {...rest} draft={draft?.text ?? ''} setDraft={type} onSubmit={submit} />;
 }
 
 type NoteComposerProps = {
@@ -262,6 +259,7 @@ function NoteComposer(props: NoteComposerProps) {
 // --- The summary ----------------------------------------------------------------------------------------------------
 
 type SummaryBubbleProps = {
+  recordId?: string;
   value: string;
   when?: string;
   now: number;
@@ -269,45 +267,31 @@ type SummaryBubbleProps = {
   preformatted?: boolean;
   label?: string;
   participantNames?: Names;
-  onCommit?: (summary: string) => void;
+  onCommit?: (summary: string) => unknown;
 };
 
 function SummaryBubble(props: SummaryBubbleProps) {
   const { value, when = '', now, locked = false, preformatted = false, label = '', participantNames = NOBODY } = props;
   const { t } = useLocale();
-  /** As it was when somebody began to edit it. What arrives meanwhile doesn't touch what they write. */
-  const [found, setFound] = useState<string | null>(null);
-  const editing = found !== null;
-  const draft = useRef('');
-
-  const commit = useRef(() => {});
-  commit.current = () => {
-    if (editing && !locked && draft.current.trim() !== found.trim()) props.onCommit?.(draft.current);
-  };
-  // Another page may come up while somebody writes.
-  useEffect(() => () => commit.current(), []);
-
-  const edit = () => {
-    draft.current = value;
-    setFound(value);
-  };
+  // What arrives meanwhile doesn't touch what somebody writes.
+  const { draft, open, type, send } = useUnsaved({
+    place: props.recordId && `summary of ${props.recordId}`,
+    save: props.onCommit,
+    failure: t('couldNotSaveSummary'),
+  });
   const leave = ({ currentTarget, relatedTarget }: FocusEvent) => {
-    if (!editing || locked || currentTarget.contains(relatedTarget)) return;
-    commit.current();
-    afterPress(() => setFound(null));
+    if (draft && !locked && !currentTarget.contains(relatedTarget)) afterPress(send);
   };
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only looks where the focus goes
     <section className="summary-bubble" onBlur={leave}>
       {label && value.trim() && <p className="kicker">{label}</p>}
-      {editing && !locked ? (
+      {draft && !locked ? (
         <MarkdownEditor
-          autofocus
-          value={draft.current}
-          onChange={(markdown) => {
-            draft.current = markdown;
-          }}
+          autofocus={!draft.isBack}
+          value={draft.text}
+          onChange={type}
           placeholder={t('summary')}
           label={t('summary')}
         />
@@ -320,8 +304,8 @@ function SummaryBubble(props: SummaryBubbleProps) {
             {relativeTime(when, now)}
           </span>
         )}
-        {!editing && !locked && (
-          <Button variant="link" onMouseDown={(event) => event.preventDefault()} onClick={edit}>
+        {!draft && !locked && (
+          <Button variant="link" onMouseDown={(event) => event.preventDefault()} onClick={() => open(value)}>
             Edit
           </Button>
         )}

@@ -121,7 +121,7 @@ export function recordingLive(state: MainWindowState, live: boolean, about?: { m
   if (!live) {
     if (!capture) return {};
     const card = dispatchProcessing(state, { type: 'live', on: false });
-    return { ...card, capture: null, transcribePercent: null, effects: [{ do: 'send-notes' }] };
+    return { ...card, capture: null, transcribePercent: null };
   }
   const meeting = about?.meeting ?? capture?.meeting ?? false;
   const effects: Effect[] = [{ do: 'read-live-capture' }];
@@ -191,7 +191,7 @@ export function recorderStatus(state: MainWindowState, status: RecorderStatus): 
     Object.assign(changes, card);
   }
 
-  const effects: Effect[] = status.phase === 'saving' ? [{ do: 'send-notes' }] : [];
+  const effects: Effect[] = [];
   if (status.interrupted) changes.captureNews = status.error ? { text: text(status.error) } : null;
   const { screenshotErrorAt, screenshotSavedAt, meetingErrorAt } = status;
   if (screenshotErrorAt && screenshotErrorAt !== state.lastScreenshotErrorAt && text(status.screenshotError)) {

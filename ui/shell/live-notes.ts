@@ -1,71 +1,57 @@
-/** Typing pauses this long before it is saved. */
-const SAVE_DELAY_MS = 350;
+import { untilSaved } from '../when-typing-ends';
 
 /**
- * Puts what the main process added to the notes (a screenshot line, say) under what the user has typed meanwhile.
- * `known` are the texts that the main process may have built on, the latest first.
+ * Puts what the main process added to the notes (a screenshot line, say) under what the user has added meanwhile.
+ * It may have built on what it was sent last, or on what it had before.
  */
-function withNewNotes(typed: string, known: readonly string[], arrived: string) {
-  const base = known.find((text) => arrived.startsWith(text));
-  if (base !== undefined) return typed + arrived.slice(base.length);
-  const last = known.at(-1) ?? '';
+function withNewNotes(written: string, sent: string, saved: string, arrived: string) {
+  const [base] = [sent, saved].filter((text) => arrived.startsWith(text)).sort((a, b) => b.length - a.length);
+  if (base !== undefined) return written + arrived.slice(base.length);
   let shared = 0;
-  while (shared < last.length && last[shared] === arrived[shared]) shared += 1;
-  return typed + arrived.slice(shared);
+  while (shared < saved.length && saved[shared] === arrived[shared]) shared += 1;
+  return written + arrived.slice(shared);
 }
 
 type Outside = {
-  save: (notes: string) => Promise<unknown>;
+  /** Answers whether there is a capture that takes them. */
+  save: (notes: string) => Promise<boolean>;
   show: (notes: string) => void;
-  /** Once a capture is being saved there is no time to wait for the next key. */
-  inHurry: () => boolean;
 };
 
 /** The user's notes on a running capture, written here and kept by the main process. */
-export function createLiveNotes({ save, show, inHurry }: Outside) {
-  let typed = '';
+export function createLiveNotes({ save, show }: Outside) {
+  let written = '';
   let sent = '';
   let saved = '';
-  let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const send = () => {
-    if (timer === undefined) return;
-    clearTimeout(timer);
-    timer = undefined;
-    const notes = typed;
+  /** Answers whether they are kept. */
+  async function write(notes: string): Promise<boolean> {
+    const before = written;
+    written = notes;
     sent = notes;
-    save(notes).then(
-      () => {
-        if (sent === notes) saved = notes;
-      },
-      () => {},
-    );
-  };
-
-  const type = (notes: string) => {
-    typed = notes;
     show(notes);
-    clearTimeout(timer);
-    timer = setTimeout(send, SAVE_DELAY_MS);
-    if (inHurry()) send();
-  };
+    const isKept = await untilSaved(save(notes)).catch(() => false);
+    if (isKept && sent === notes) saved = notes;
+    if (!isKept && written === notes) {
+      written = before;
+      show(before);
+    }
+    return isKept;
+  }
 
   return {
-    type,
-    send,
+    write,
     arrive(notes: string) {
-      const unsaved = timer !== undefined || typed !== saved;
-      const merged = unsaved ? withNewNotes(typed, [sent, saved], notes) : notes;
+      const merged = written === saved ? notes : withNewNotes(written, sent, saved, notes);
       sent = notes;
       saved = notes;
-      if (merged !== notes) return type(merged);
-      typed = notes;
+      if (merged !== notes) return void write(merged);
+      written = notes;
       show(notes);
     },
-    /** The capture is over; the next one starts with an empty page. */
-    end() {
-      send();
-      typed = '';
+    /** Another capture starts with an empty page. */
+    begin() {
+      written = '';
       sent = '';
       saved = '';
     },

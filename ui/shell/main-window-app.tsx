@@ -211,7 +211,7 @@ function Pane({ state, mainWindow }: PartProps) {
         <Screen>
           <screens.liveCapture
             {...livePage(state)}
-            onNotesChange={mainWindow.typeNotes}
+            onNotesChange={mainWindow.writeNotes}
             onScreenshot={mainWindow.takeScreenshot}
           />
         </Screen>

@@ -145,7 +145,6 @@ export type Effect =
   | { do: 'toast'; text: string; persistent?: boolean }
   | { do: 'offer-keep-choices'; meeting: MeetingView }
   | { do: 'read-live-capture' }
-  | { do: 'send-notes' }
   | { do: 'finish-onboarding' }
   | { do: 'show-bar' }
   | { do: 'record-meeting' };

@@ -13,6 +13,7 @@ import { startMeetingNow } from '../meetings/start-meeting';
 import { openSettingsAnchor, type SettingsAnchor } from '../settings/rules';
 import type { TextKey } from '../strings';
 import { lastToolsFailure, rememberToolsFailure } from '../tools-failure';
+import { endTyping } from '../unsaved';
 import { createWatchers } from '../watchers';
 import { accountStatusArrived, firstScreen } from './account-rules';
 import {
@@ -44,7 +45,6 @@ import {
   recordPressed,
   START,
 } from './main-window-state';
-import { PROCESSING_PHASES } from './processing-card';
 
 const ACCOUNT_CHECK_MS = 15_000;
 
@@ -66,7 +66,6 @@ export function createMainWindow({ murri, t }: Outside) {
   const notes = createLiveNotes({
     save: (text) => murri.setLiveNotes(text),
     show: (text) => take(ofCapture(state, { notes: text })),
-    inHurry: () => PROCESSING_PHASES.includes(state.capture?.phase ?? ''),
   });
 
   function take(change: Change) {
@@ -83,6 +82,7 @@ export function createMainWindow({ murri, t }: Outside) {
       endCaptureNews();
       if (state.captureNews) endCaptureNews = showSnack(state.captureNews.text, 0);
     }
+    if (state.capture && !before.capture) notes.begin();
     tellOfFirstSteps();
     tell();
     for (const effect of change.effects ?? []) perform(effect);
@@ -105,8 +105,6 @@ export function createMainWindow({ murri, t }: Outside) {
       case 'read-live-capture':
         murri.getLiveNotes().then((text) => state.capture && notes.arrive(text), ignored);
         return readBarVisible();
-      case 'send-notes':
-        return state.capture ? notes.send() : notes.end();
       case 'finish-onboarding':
         return finishOnboarding();
       case 'show-bar':
@@ -252,7 +250,6 @@ export function createMainWindow({ murri, t }: Outside) {
 
   function takeScreenshot() {
     if (!canTakeMeetingScreenshot(state)) return;
-    notes.send(); // the picture's line must come after what is typed
     if (isFirstScreenshot()) take({ shotNotice: SCREENSHOT_NOTICE });
     murri.sendRecorderControl('screenshot', { noticeShown: true });
   }
@@ -296,19 +293,18 @@ export function createMainWindow({ murri, t }: Outside) {
       window.addEventListener('online', check);
       window.addEventListener('focus', check);
       document.addEventListener('visibilitychange', whenVisible);
-      window.addEventListener('pagehide', notes.send);
+      window.addEventListener('tavlo-typing-ends', tellWhenSaved);
       check();
       readSettings();
       // The page can have been loaded anew in the middle of a capture.
       murri.recordingLive().then((live) => take(recordingLive(state, live)), ignored);
       return () => {
         isOpen = false;
-        notes.send();
         clearInterval(timer);
         window.removeEventListener('online', check);
         window.removeEventListener('focus', check);
         document.removeEventListener('visibilitychange', whenVisible);
-        window.removeEventListener('pagehide', notes.send);
+        window.removeEventListener('tavlo-typing-ends', tellWhenSaved);
         for (const end of subscriptions) end();
       };
     },
@@ -337,11 +333,14 @@ export function createMainWindow({ murri, t }: Outside) {
     closeShare,
     retryFailedMeeting,
     takeScreenshot,
-    typeNotes: notes.type,
+    writeNotes: notes.write,
   };
 }
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
+
+/** The program is about to end (`finishTyping` in `app/main-window.ts`). */
+const tellWhenSaved = ({ detail }: CustomEventInit<Promise<unknown>[]>) => void detail?.push(endTyping());
 
 /** Nobody would find what plays in a closed window. A minimised one plays on: people listen while they work. */
 function pausePlayers() {

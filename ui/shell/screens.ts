@@ -47,7 +47,8 @@ export type ScreenProps = {
     onSettingsChange: (settings: PublicSettings) => void;
   };
   liveCapture: LivePage & {
-    onNotesChange: (notes: string) => void;
+    /** Answers whether they are kept. */
+    onNotesChange: (notes: string) => Promise<boolean>;
     onScreenshot: () => void;
   };
   recordingSetup: { guided: boolean; onCancel: () => void; onStarted: () => void };

@@ -1,0 +1,93 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openMainWindowPages, type StandIn } from '../tests/main-window-page';
+
+declare const standIn: StandIn;
+
+vi.setConfig({ testTimeout: 60_000 });
+
+let pages: Awaited<ReturnType<typeof openMainWindowPages>>;
+beforeAll(async () => {
+  pages = await openMainWindowPages();
+});
+afterAll(() => pages?.close());
+
+const OPEN = {
+  recording: (page: Page) => page.locator('.cover').first().click(),
+  async meeting(page: Page) {
+    await page.getByRole('button', { name: 'Meetings', exact: true }).click();
+    await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();
+  },
+};
+
+const FIELDS = {
+  title: { opener: 'button.editable-title', name: 'Edit title', failure: 'Could not save the title.' },
+  summary: { opener: '.summary-bubble button', name: 'Summary', failure: 'Could not save the summary.' },
+  note: { opener: '', name: 'Add a note or action…', failure: 'Could not add that note.' },
+};
+
+/** As the main process does it at the end of the program. */
+const endTyping = (page: Page) =>
+  page.evaluate(async () => {
+    const saving: Promise<unknown>[] = [];
+    window.dispatchEvent(new CustomEvent('tavlo-typing-ends', { detail: saving }));
+    await Promise.all(saving);
+  });
+
+test.each([
+  ['title', 'recording'],
+  ['summary', 'recording'],
+  ['note', 'recording'],
+  ['title', 'meeting'],
+  ['summary', 'meeting'],
+  ['note', 'meeting'],
+] as const)(
+  'a %s of a %s that can’t be saved is told, found again, and saved before the program ends',
+  async (kind, record) => {
+    const { page, push, errors } = await pages.open();
+    await page.evaluate(() => {
+      const fail = () => Promise.reject(new Error('The drive is away.'));
+      Object.assign(window, { works: { ...standIn.answers, saveAiNotes: () => ({}) } });
+      Object.assign(standIn.answers, { updateRecording: fail, updateMeeting: fail, saveAiNotes: fail });
+    });
+    await OPEN[record](page);
+    const { opener, name, failure } = FIELDS[kind];
+    const field = page.getByRole('textbox', { name, exact: true });
+    if (opener) await page.locator(opener).first().click();
+    await field.fill('My own words');
+
+    // A capture begins by its shortcut, and its page takes the place of this one.
+    await push('onRecordingLive', true, { meeting: false });
+    await page
+      .getByRole('alert')
+      .filter({ hasText: new RegExp(`${failure} “.*My own words`) })
+      .waitFor();
+    await push('onRecordingLive', false);
+    const typed = () => field.evaluate((box) => (box instanceof HTMLInputElement ? box.value : box.textContent));
+    await expect.poll(typed).toBe('My own words');
+
+    await page.evaluate(() => {
+      const { works } = window as unknown as { works: Record<string, (...values: unknown[]) => unknown> };
+      const slowly =
+        (name: string) =>
+        async (...values: unknown[]) => {
+          await new Promise((written) => setTimeout(written, 700));
+          document.body.dataset.saved = JSON.stringify(values);
+          return works[name]?.(...values);
+        };
+      for (const name of ['updateRecording', 'updateMeeting', 'saveAiNotes']) standIn.answers[name] = slowly(name);
+    });
+    await endTyping(page);
+    expect(await page.evaluate(() => document.body.dataset.saved)).toContain('My own words');
+    expect(errors).toEqual([]);
+  },
+);
+
+test('what is written while a capture runs has reached the main process when the program ends', async () => {
+  const { page, push, requests } = await pages.open();
+  await push('onRecordingLive', true, { meeting: true });
+  await push('onRecorderStatus', { phase: 'recording' });
+  await page.getByRole('textbox', { name: FIELDS.note.name }).fill('The last thing she said');
+  await endTyping(page);
+  expect(String(await requests('setLiveNotes'))).toContain('The last thing she said');
+});

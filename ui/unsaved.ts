@@ -1,0 +1,103 @@
+import { useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { errorMessageOr } from './error-text';
+import { showSnack } from './kit';
+import { createWatchers } from './watchers';
+import { allSaved, untilSaved } from './when-typing-ends';
+
+type Save = (text: string) => unknown;
+
+type FieldOptions = {
+  /** What the text belongs to, such as the title of a certain recording. Another visit finds there what is unsaved. */
+  place?: string;
+  /**
+   * Rejects when the text can't be saved, or answers `false` when the user has been told so. Without it, leaving the
+   * field saves nothing, and the text waits there.
+   */
+  save?: Save;
+  /** Says that it could not be saved. */
+  failure?: string;
+  /** Each text is one more, and replaces none. */
+  adds?: boolean;
+};
+
+type Field = Omit<FieldOptions, 'place'> & { isDrawn: boolean };
+
+type Draft = {
+  field: Field;
+  text: string;
+  /** What stood there before. */
+  found: string;
+  /** It could not be saved, and has returned. */
+  isBack?: boolean;
+};
+
+const drafts = new Map<string, Draft>();
+const { watch, tell } = createWatchers();
+
+function put(place: string, draft: Draft) {
+  drafts.set(place, draft);
+  tell();
+}
+function drop(place: string) {
+  if (drafts.delete(place)) tell();
+}
+
+/** Takes the text out of its field and saves it. It returns there when that fails. */
+async function send(place: string, given?: Save) {
+  const draft = drafts.get(place);
+  const save = given ?? draft?.field.save;
+  if (!draft || !save) return;
+  drop(place);
+  const { field, text, found } = draft;
+  if (text.trim() === found.trim()) return;
+  let reason: unknown;
+  try {
+    if ((await save(text)) !== false) return;
+  } catch (error) {
+    reason = error;
+  }
+  const since = drafts.get(place);
+  if (!since || since.text === since.found) put(place, { ...draft, isBack: true });
+  else if (field.adds) put(place, { ...since, text: `${text}\n\n${since.text}` });
+  const { isDrawn, failure = '' } = field;
+  if (!isDrawn) showSnack(`${failure} “${text.trim()}”`, 0);
+  else if (reason) showSnack(errorMessageOr(reason, failure));
+}
+
+/** Saves what stands in the fields, and waits for all that is being saved. */
+export function endTyping() {
+  for (const place of drafts.keys()) void untilSaved(send(place));
+  return allSaved();
+}
+
+/**
+ * The text of a field, from its first letter until it is saved. It outlives its page and is saved when that goes, or the
+ * program ends; so nothing that is typed is lost, and what could not be saved stands in its field again.
+ */
+export function useUnsaved({ place, ...options }: FieldOptions) {
+  const [ownPlace] = useState(() => crypto.randomUUID());
+  const at = place ?? ownPlace;
+  const { current: field } = useRef<Field>({ isDrawn: true });
+  Object.assign(field, options);
+  const draft = useSyncExternalStore(watch, () => drafts.get(at));
+  useLayoutEffect(() => {
+    if (draft) draft.field = field;
+  }, [draft, field]);
+  useLayoutEffect(() => {
+    field.isDrawn = true;
+    // Before the page goes that takes it.
+    return () => {
+      field.isDrawn = false;
+      void untilSaved(send(at));
+    };
+  }, [at, field]);
+
+  return {
+    /** Nothing while nobody writes. */
+    draft,
+    open: (found: string) => put(at, { field, text: found, found }),
+    type: (text: string) => put(at, { found: '', ...drafts.get(at), field, text }),
+    drop: () => drop(at),
+    send: (save?: Save) => untilSaved(send(at, save)),
+  };
+}
