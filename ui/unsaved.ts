@@ -23,6 +23,7 @@ type FieldOptions = {
 type Field = Omit<FieldOptions, 'place'> & { isDrawn: boolean };
 
 type Draft = {
+  user: string;
   field: Field;
   text: string;
   /** What stood there before. */
@@ -33,6 +34,12 @@ type Draft = {
 
 const drafts = new Map<string, Draft>();
 const { watch, tell } = createWatchers();
+let user = '';
+
+/** Who types from now on. What another user has left unsaved waits for them, and is shown to nobody else. */
+export function typingIsBy(userId: string) {
+  user = userId;
+}
 
 function put(place: string, draft: Draft) {
   drafts.set(place, draft);
@@ -60,6 +67,7 @@ async function send(place: string, given?: Save) {
   if (!since || since.text === since.found) put(place, { ...draft, isBack: true });
   else if (field.adds) put(place, { ...since, text: `${text}\n\n${since.text}` });
   const { isDrawn, failure = '' } = field;
+  if (draft.user !== user) return;
   if (!isDrawn) showSnack(`${failure} “${text.trim()}”`, 0);
   else if (reason) showSnack(errorMessageOr(reason, failure));
 }
@@ -76,7 +84,7 @@ export function endTyping() {
  */
 export function useUnsaved({ place, ...options }: FieldOptions) {
   const [ownPlace] = useState(() => crypto.randomUUID());
-  const at = place ?? ownPlace;
+  const at = `${user} ${place ?? ownPlace}`;
   const { current: field } = useRef<Field>({ isDrawn: true });
   Object.assign(field, options);
   const draft = useSyncExternalStore(watch, () => drafts.get(at));
@@ -95,8 +103,8 @@ export function useUnsaved({ place, ...options }: FieldOptions) {
   return {
     /** Nothing while nobody writes. */
     draft,
-    open: (found: string) => put(at, { field, text: found, found }),
-    type: (text: string) => put(at, { found: '', ...drafts.get(at), field, text }),
+    open: (found: string) => put(at, { user, field, text: found, found }),
+    type: (text: string) => put(at, { user, found: '', ...drafts.get(at), field, text }),
     drop: () => drop(at),
     send: (save?: Save) => untilSaved(send(at, save)),
   };

@@ -13,7 +13,7 @@ import { startMeetingNow } from '../meetings/start-meeting';
 import { openSettingsAnchor, type SettingsAnchor } from '../settings/rules';
 import type { TextKey } from '../strings';
 import { lastToolsFailure, rememberToolsFailure } from '../tools-failure';
-import { endTyping } from '../unsaved';
+import { endTyping, typingIsBy } from '../unsaved';
 import { createWatchers } from '../watchers';
 import { accountStatusArrived, firstScreen } from './account-rules';
 import {
@@ -83,6 +83,7 @@ export function createMainWindow({ murri, t }: Outside) {
       if (state.captureNews) endCaptureNews = showSnack(state.captureNews.text, 0);
     }
     if (state.capture && !before.capture) notes.begin();
+    if (state.userId !== before.userId) typingIsBy(state.userId);
     tellOfFirstSteps();
     tell();
     for (const effect of change.effects ?? []) perform(effect);
