@@ -312,6 +312,29 @@ test('logging out while the keyring is locked forgets this account alone, also a
   expect([removed, JSON.stringify(file.stored)]).toEqual([[], expect.not.stringContaining('ann@')]);
 });
 
+test.each(['recheckAccount', 'whenRenewed'] as const)(
+  'what a full disk did not take is stored later: %s',
+  async (later) => {
+    await start();
+    for (const name of ['ann', 'bob']) await services.addPerson(person(name));
+    const file = accountFile();
+    let isFull = false;
+    const { saveSession } = file;
+    file.saveSession = async (next) => {
+      if (isFull) throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+      return saveSession(next);
+    };
+    const { account } = open(file);
+    for (const name of ['ann', 'bob']) await account.signInWithPassword(`${name}@tavlo.test`, PASSWORD);
+    isFull = true;
+    await expect(account.signOut()).rejects.toThrow('no space');
+    const token = await account.refreshAccessToken();
+    isFull = false;
+    await account[later]();
+    expect(file.stored).toMatchObject({ access_token: token, user: { email: 'ann@tavlo.test' } });
+  },
+);
+
 test('a clock that is wrong for a while costs nobody their sign-in', async () => {
   await start();
   for (const name of ['ann', 'bob']) await services.addPerson(person(name));

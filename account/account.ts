@@ -61,7 +61,7 @@ export function createAccount({
     configure: store.configure,
     signedInUserId: store.signedInUserId,
     hasCachedSession: store.hasCachedSession,
-    keyringOpened: store.keyringOpened,
+    keyringOpened: store.catchUp,
     ...tokens,
     status,
     statusSoon,

@@ -50,8 +50,10 @@ export function createSessionStore({ environment, now }: { environment: Environm
   let configuredKey = '';
   let session: PackedSession | null = null;
   let bag = emptyBag();
-  /** From the first change on, memory is right and the file may lag behind. */
+  /** From the first change on, memory is right. */
   let bagIsCurrent = false;
+  /** The last change was not stored: the keyring was locked, or the disk full. */
+  let fileLags = false;
   /** Whether the file holds nothing that is not in the bag. With a locked keyring it cannot be read until that opens. */
   let fileIsRead = false;
   /** A file that is read late must not bring these back. */
@@ -76,6 +78,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
   }
 
   async function save(startedIn: number) {
+    fileLags = true;
     let code: unknown;
     try {
       const stored = storedForm(bag, now());
@@ -86,7 +89,10 @@ export function createSessionStore({ environment, now }: { environment: Environm
       code = codeOf(error);
       if (code !== SECRET_STORAGE_UNAVAILABLE) throw error;
     }
-    if (!code) fileIsRead = true;
+    if (!code) {
+      fileIsRead = true;
+      fileLags = false;
+    }
     hooks.noteRemoved?.(code ? [...removed] : []);
     if (epoch === startedIn) secretStorageError = code === SECRET_STORAGE_UNAVAILABLE ? code : '';
   }
@@ -157,6 +163,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
       session = null;
       bag = emptyBag();
       bagIsCurrent = false;
+      fileLags = false;
       fileIsRead = false;
       removed.clear();
       secretStorageError = '';
@@ -195,11 +202,11 @@ export function createSessionStore({ environment, now }: { environment: Environm
     /** The remembered accounts are in memory, and every change asked for so far is done. */
     hydrateBag: () => inOrder(load),
 
-    /** For the moment when a keyring opens: reads what could not be read, and stores what could not be stored. */
-    keyringOpened: () =>
+    /** Reads what could not be read, and stores what could not be stored: a keyring has opened, or a disk has room. */
+    catchUp: () =>
       inOrder(async () => {
         await load();
-        if (bagIsCurrent) await save(epoch);
+        if (fileLags) await save(epoch);
       }),
 
     /** Stores a session and makes it the active one; given nothing, forgets the active account. */

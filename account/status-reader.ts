@@ -164,6 +164,7 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
     },
 
     async recheckAccount({ isOnline, onStatus }: RecheckOptions = {}): Promise<Recheck> {
+      await store.catchUp().catch(() => {}); // the next recheck tries again
       if (isOnline && !(await isOnline())) return { skipped: true };
       const found = await findOut();
       if (!found?.reachedServer) return { skipped: true };

@@ -151,7 +151,10 @@ export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = 
     },
 
     /** Whoever leaves before the new tokens are stored is signed out: the service has taken back the old ones. */
-    whenRenewed: () => Promise.all(renewals.values()),
+    async whenRenewed(): Promise<void> {
+      await Promise.all(renewals.values());
+      await store.catchUp().catch((error) => log('tavlo: storing the sign-in', error));
+    },
   };
   return tokens;
 }
