@@ -32,8 +32,14 @@ export function readSettingsFile(path: string): Stored | null {
   }
 }
 
-const readFiles = (home: string): Stored =>
-  Object.assign({}, ...FILES.map((name) => readSettingsFile(join(home, name))));
+/** Whoever had chosen to work offline does so until they say otherwise: a damaged file no longer tells. */
+const whereDamaged = (name: string, path: string): Stored =>
+  name === SETTINGS && existsSync(path) ? { workOffline: true } : {};
+
+function readFiles(home: string): Stored {
+  const read = (name: string) => readSettingsFile(join(home, name)) ?? whereDamaged(name, join(home, name));
+  return Object.assign({}, ...FILES.map(read));
+}
 
 /**
  * Earlier versions did not keep the sound of meetings unless somebody said so, and stored that with all else that nobody

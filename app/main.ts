@@ -573,7 +573,7 @@ const leaving = createLeaving({
     await catalogue.close();
     await account.whenRenewed();
   },
-  startupFailureText,
+  startupFailureText: (error) => startupFailureText(error, userData),
 });
 const leaveQuestion = createLeaveQuestion({
   state,

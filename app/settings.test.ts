@@ -104,7 +104,21 @@ test('settings that can not be read for a while are neither lost nor replaced', 
   expect(store.current()).toMatchObject({ workOffline: true, keepAudio: true, darkMode: true });
 });
 
-test('settings of older versions are brought up to date once', () => {
+test('a damaged file of an account ends nobody’s working offline', () => {
+  start({ stored: {} }).saveSettings({ workOffline: true });
+  const file = join(accountHome(), 'settings.json');
+  writeFileSync(file, Buffer.alloc(statSync(file).size));
+  expect(start().current().workOffline).toBe(true);
+  start().saveSettings({ keepAudio: false });
+  expect(start().current()).toMatchObject({ workOffline: true, keepAudio: false });
+});
+
+test('settings of older versions are brought up to date once, and a full disk keeps nobody from starting', () => {
+  const blocked = join(userData, 'settings.json.tmp'); // nothing can be written beside the file
+  mkdirSync(blocked);
+  expect(start({ stored: { recordFormat: 'webm' }, log: () => {} }).current().recordFormat).toBe('mp4');
+  rmSync(blocked, { recursive: true });
+
   const old = { recordFormat: 'webm', destination: 'online', aiPrivacyVersion: 0, localModelEnabled: false, dsn: 'x' };
   expect(start({ stored: old }).current()).toMatchObject({
     recordFormat: 'mp4',

@@ -290,7 +290,14 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
       hooks.configureSpeech(speechModel);
     }
     if (failure) throw failure;
-    if (stored.destination === 'online' || stored.recordFormat !== 'mp4') store(next);
+    if (stored.destination === 'online' || stored.recordFormat !== 'mp4') {
+      try {
+        store(next);
+      } catch (error) {
+        // On a full disk, whoever can't start can't delete recordings either.
+        hooks.log('tavlo: settings', error);
+      }
+    }
     return publicSettings();
   }
 

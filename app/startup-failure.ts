@@ -1,3 +1,4 @@
+import { explainedDiskFailure } from '../core/disk-failure';
 import { startupFailureMessage } from '../library/catalogue/schema-path';
 import { downloadPage } from './updates';
 
@@ -11,8 +12,13 @@ const SELF_EXPLAINING = [
   'SETTINGS_UNREADABLE',
 ];
 
-/** What the user reads about a start that failed. */
-export function startupFailureText(error: unknown): string {
+/** What the user reads about a start that failed. `dataFolder` is where the program keeps all but the recordings. */
+export function startupFailureText(error: unknown, dataFolder: string): string {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: string };
-  return message && SELF_EXPLAINING.includes(String(code)) ? message : startupFailureMessage(error, downloadPage());
+  if (message && SELF_EXPLAINING.includes(String(code))) return message;
+  const full = `Tavlo needs some disk space to start, in the folder ${dataFolder}. Make some room and try again.`;
+  const closed = `Tavlo is not allowed to write to its folder ${dataFolder}. Make sure that it belongs to you, with all that it holds.`;
+  const sentences = { ENOSPC: full, EDQUOT: full, SQLITE_FULL: full, EACCES: closed, EPERM: closed, EROFS: closed };
+  const explained = explainedDiskFailure(error, sentences);
+  return explained === error ? startupFailureMessage(error, downloadPage()) : (explained as Error).message;
 }
