@@ -255,3 +255,29 @@ test('a summary that only stands in for one is written when there is a model, or
   ai.modelHasCome();
   await vi.waitFor(async () => expect((await stored('early'))?.ai_notes).toContain('Send the budget report'), 10_000);
 });
+
+test('what AI never gets right is tried again by another one alone, and what the user has put right by nobody', async () => {
+  settings.workOffline = true;
+  const talk = '[0:00] Speaker 1: Wir liefern die Beta am Freitag aus, und danach sehen wir, wie es weitergeht.';
+  const answer = vi.fn(async () => 'Sorry?');
+  const run = { sequences: 1, info: { contextTokens: 2048 }, countTokens: async () => 20 };
+  const during = (work: () => unknown) => work();
+  runnerHere = () => ({ model: { id: 'fast' }, run: Object.assign(answer, run, { during }) }) as never;
+  for (const id of ['corrected', 'hopeless']) {
+    await addRecording(id, { transcript: talk });
+    await summarise(id);
+  }
+  const { ai_notes } = (await stored('corrected')) ?? {};
+  expect(ai_notes).toContain('_Work offline is on, and the summary did not finish.');
+  const corrected = ai_notes?.replace('Freitag', 'Montag') ?? '';
+  await recorded.recordings.saveAiNotes('corrected', corrected);
+
+  answer.mockClear();
+  settings.workOffline = false;
+  ai.modelHasCome();
+  await vi.waitFor(async () => expect((await stored('hopeless'))?.ai_notes).not.toContain('did not finish'), 10_000);
+  runnerHere = () => null;
+  expect(answer).not.toHaveBeenCalled();
+  expect(asked().filter((path) => path.endsWith('capture_summary'))).toHaveLength(1);
+  expect((await stored('corrected'))?.ai_notes).toBe(corrected);
+});

@@ -81,12 +81,18 @@ export function createAi({ userData, settings, gate, account, library, textModel
     ensureDefaultModel: () => inBackground('tavlo: on-device AI', ensureDefaultModel),
     tellWindow: (notice) => parts.push(parts.mainWindow(), 'onLocalAiFailed', notice),
   });
+  /** A model that has given up does so again. The service may be better on another day. */
+  const writer = () =>
+    gate.canCallExternalAi()
+      ? `service ${new Date().toISOString().slice(0, 10)}`
+      : (runner.pickModel(settings())?.id ?? '');
   const summaries = createCaptureSummaries({
     ...library,
     workOffline,
     localName: parts.localName,
     aiCall,
     writeNotes,
+    writer,
     titleSources: { getRunner: () => runner.availableRunner({ ...settings(), localModelEnabled: true }), usage },
     notesWritten: showChanged,
   });

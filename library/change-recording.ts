@@ -26,6 +26,8 @@ export type GivenSummary = {
   by: SummaryWriter;
   /** The user has asked for it in the place of what stands there, their own words included. */
   isRegenerated?: boolean;
+  /** Who has given up on a better one. */
+  triedBy?: string;
 };
 
 /** The notes with a summary in them, and who has written that. */
