@@ -77,6 +77,13 @@ export function loudness(file: string, ...range: string[]): number {
 export const loudnessOfTone = (file: string, hertz: number, ...range: string[]): number =>
   volumeOf(file, `bandpass=f=${hertz}:width_type=h:w=40,volumedetect`, range);
 
+/** Whether a tone stops for longer than a tenth of a second. */
+export function hasHoles(file: string, hertz: number): boolean {
+  const filter = `bandpass=f=${hertz}:width_type=h:w=40,silencedetect=noise=-35dB:duration=0.1`;
+  const { stderr } = spawnSync('ffmpeg', ['-i', file, '-af', filter, '-f', 'null', '-'], { encoding: 'utf8' });
+  return stderr.includes('silence_start');
+}
+
 function volumeOf(file: string, filter: string, range: string[]): number {
   const values = [...range, '-i', file, '-af', filter, '-f', 'null', '-'];
   const { stderr } = spawnSync('ffmpeg', values, { encoding: 'utf8' });

@@ -5,7 +5,7 @@ import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
 import type { BeginMeetingRequest } from '../../meetings/meeting-session';
 import type { PlatformWindow } from '../../platform';
 import { eventually } from '../../tests/desktop';
-import { coloursAt, loudness, loudnessOfTone } from '../../tests/media';
+import { coloursAt, hasHoles, loudness, loudnessOfTone } from '../../tests/media';
 import { openRecorderStage } from '../../tests/recorder-stage';
 
 const script = `
@@ -215,5 +215,7 @@ test('what the others say is not taken for the voice of the user, who plugs in a
   execFileSync('pactl', ['load-module', 'module-remap-source', 'source_name=desk', 'master=room.monitor']);
   const areHeard = () => eventually(async () => (await levels()).every((level) => level > -20), 20_000);
   expect(await areHeard()).toBe(true);
-  await stopMeeting();
+  // They go on talking meanwhile.
+  const { file } = await stopMeeting();
+  expect(hasHoles(file, 1000)).toBe(false);
 }, 60_000);

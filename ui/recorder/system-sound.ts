@@ -3,7 +3,7 @@ import { devicesHere, isLive, nextDevices, stopTracks } from './media-tracks';
 /** Every kind of improvement for voices would spoil music. */
 const AS_IT_IS = { echoCancellation: false, noiseSuppression: false, autoGainControl: false, channelCount: 2 };
 
-/** The system sound must never pass for a microphone. */
+/** The system sound must never pass for a microphone, nor what else is named after it. */
 export const isSystemSound = ({ kind, label }: Pick<MediaDeviceInfo, 'kind' | 'label'>, name: string) =>
   name !== '' && kind === 'audioinput' && label.includes(name);
 
@@ -13,7 +13,7 @@ export const isSystemSound = ({ kind, label }: Pick<MediaDeviceInfo, 'kind' | 'l
  */
 export async function openSystemSound(deviceName: string, isWanted: () => boolean): Promise<MediaStreamTrack | null> {
   for (let devices = await devicesHere(); isWanted(); devices = await nextDevices()) {
-    const found = devices.find((device) => isSystemSound(device, deviceName));
+    const found = devices.find(({ kind, label }) => kind === 'audioinput' && label === deviceName);
     const audio = { ...AS_IT_IS, deviceId: { exact: found?.deviceId ?? '' } };
     const stream = found ? await navigator.mediaDevices.getUserMedia({ audio }).catch(() => null) : null;
     const track = stream?.getAudioTracks().find(isLive);

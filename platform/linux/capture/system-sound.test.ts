@@ -46,12 +46,16 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** The output whose sound arrives at the source of ours, or null while there is no such source. */
-function heardFrom(): string | null {
-  if (!pactl('list', 'short', 'modules').includes('source_name=tavlo_system_sound')) return null;
-  const [, from] = pactl('list', 'short', 'source-outputs').split('\t');
-  const sources = pactl('list', 'short', 'sources').split('\n');
-  return sources.find((line) => line.startsWith(`${from}\t`))?.split('\t')[1] ?? null;
+const linesOf = (kind: string) => {
+  const lines = pactl('list', 'short', kind).trim().split('\n');
+  return lines.map((line) => line.split('\t'));
+};
+
+/** The outputs whose sound is listened to. As long as no recorder runs, it is our sources that listen. */
+function heardFrom(): string {
+  const heard = linesOf('source-outputs').map(([, from]) => from);
+  const sources = linesOf('sources').filter(([index]) => heard.includes(index));
+  return sources.map(([, name]) => name).join();
 }
 
 test('the sound of the speakers is a device while somebody records it, and follows them to the headphones and back', async () => {
@@ -77,23 +81,26 @@ test('the sound of the speakers is a device while somebody records it, and follo
   await first?.close();
   expect(heardFrom()).toBe('speakers.monitor');
   await second?.close();
-  expect(heardFrom()).toBe(null);
+  expect(heardFrom()).toBe('');
 });
 
-test('who records the speakers never hears a microphone instead, however fast it is plugged in again', async () => {
+test('who records the speakers hears them all the time, whatever becomes of the microphones', async () => {
   const plugIn = () => pactl('load-module', 'module-null-source', 'source_name=microphone').trim();
-  const ours = () => /tavlo_system_sound_\d+_\d+/.exec(pactl('list', 'short', 'sources'))?.[0] ?? '';
-  const listeners = () => pactl('list', 'short', 'source-outputs').split('protocol-native').length - 1;
-  const microphone = plugIn();
   const sound = await createSystemSound().openSystemSound();
-  const opened = ours();
-  const recorder = spawn('parec', [`--device=${opened}`], { stdio: 'ignore' });
-  await eventually(() => listeners() === 1);
-
-  pactl('unload-module', microphone);
-  plugIn();
-  // The sound server has put the recorder on the microphone. A new source calls it back.
-  expect(await eventually(() => ours() !== '' && ours() !== opened)).toBe(true);
+  const [source = ''] = linesOf('sources').flatMap(([, name = '']) => /^tavlo_system_sound_\d+_\d+$/.exec(name) ?? []);
+  const recorder = spawn('parec', [`--device=${source}`], { stdio: 'ignore' });
+  const recorded = () => {
+    const [, from] = linesOf('source-outputs').find(([, , , driver]) => driver === 'protocol-native.c') ?? [];
+    return linesOf('sources').find(([index]) => index === from)?.[1];
+  };
+  expect(await eventually(() => recorded() === source)).toBe(true);
+  for (const _ of [1, 2]) {
+    const microphone = plugIn();
+    expect(pactl('get-default-source').trim()).toBe('microphone');
+    expect(recorded()).toBe(source);
+    pactl('unload-module', microphone);
+    expect(recorded()).toBe(source);
+  }
   recorder.kill();
   await sound?.close();
 });
