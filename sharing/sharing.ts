@@ -11,6 +11,7 @@ import type { Library } from '../library/library';
 import type { MeetingView } from '../library/meeting-view';
 import type { Platform } from '../platform';
 import { videosFolder } from '../platform/system-folders';
+import { isQuiet } from './is-quiet';
 import type { sharingOperations } from './operations';
 import { createPlainFiles } from './plain-file';
 import { createShareLedger } from './share-ledger';
@@ -20,10 +21,9 @@ import { createSlack, type SlackParts } from './slack/slack';
 import { createTeams, type TeamsParts } from './teams/teams';
 import { createWhatsApp } from './whatsapp/whatsapp';
 import { createWhatsAppApp, thisComputer } from './whatsapp/whatsapp-app';
-import { whenQuiet } from './when-quiet';
 
 /** What each of the ways gets of the others. */
-type Joined = 'recordings' | 'ledger' | 'underWay' | 'restartSoon' | 'openInBrowser' | 'port';
+type Joined = 'recordings' | 'ledger' | 'underWay' | 'restartIfQuiet' | 'openInBrowser' | 'port';
 
 type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
   userData: string;
@@ -55,11 +55,12 @@ export function createSharing(parts: SharingParts) {
     leftPagesFile: join(parts.userData, 'pages-to-take-back.json'),
   });
 
-  async function restartWhenQuiet() {
+  /** Now or never: later the user would be in the middle of something else, and what is connected works as well. */
+  async function restartIfQuiet() {
     // The window gets its answer first.
     await nextTurn();
-    await whenQuiet([parts.whenCapturesSettled, parts.whenMeetingsProcessed, underWay.whenOver, lostAtEnd.whenOver]);
-    parts.restart();
+    const waits = [parts.whenCapturesSettled, parts.whenMeetingsProcessed, underWay.whenOver, lostAtEnd.whenOver];
+    if (await isQuiet(waits)) parts.restart();
   }
   const slack = createSlack({
     ...parts,
@@ -67,7 +68,7 @@ export function createSharing(parts: SharingParts) {
     recordings,
     ledger,
     underWay,
-    restartSoon: () => inBackground('tavlo: restart with Slack', restartWhenQuiet),
+    restartIfQuiet: () => inBackground('tavlo: restart with Slack', restartIfQuiet),
   });
   const whatsapp = createWhatsApp({
     ...parts,

@@ -31,22 +31,28 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
   await evaluate('murri.encryptedStorageStartMigration()');
   await until(async () => isEncryptedFile(film));
 
+  async function addToSlack() {
+    await click('Add to Slack');
+    await page.goto(await computer.addressOpened());
+    await page.getByLabel('Email').fill('ann@northwind.example');
+    await page.getByLabel('Your name').fill('Ann Lee');
+    await page.getByRole('button', { name: 'Allow' }).click();
+    await page.getByRole('heading', { name: "You're connected" }).waitFor();
+  }
   await click('Settings');
-  await click('Add to Slack');
-  await page.goto(await computer.addressOpened());
-  await page.getByLabel('Email').fill('ann@northwind.example');
-  await page.getByLabel('Your name').fill('Ann Lee');
-  await page.getByRole('button', { name: 'Allow' }).click();
-  await page.getByRole('heading', { name: "You're connected" }).waitFor();
+  await addToSlack();
   expect(await restarted).toBe(0);
 
   computer.start();
   await click('Settings');
   await shows('Connected as ann');
   await computer.photograph('build/photos/slack-connected.png');
+  // Who adds it in order to share goes on with that.
+  await evaluate('murri.slackDisconnect()');
   await click('Captures');
   await click('Share');
   await click('Share to Slack');
+  await addToSlack();
   await until(() => evaluate(`!!document.querySelector('.people-field input')`));
   await evaluate(`{
     document.querySelector('.people-field input').focus();

@@ -45,8 +45,8 @@ type Outside = {
   rejected: { note: (token: string) => void; forget: () => void };
   /** Tells the account service what is connected. */
   publishAppConnections: () => void;
-  /** Starts the program anew as soon as that disturbs nothing. */
-  restartSoon: () => void;
+  /** Starts the program anew, unless that disturbs something. */
+  restartIfQuiet: () => void;
   port?: number;
 };
 
@@ -117,9 +117,9 @@ export function createSlackConnection(outside: Outside) {
   }
 
   /** Through the browser, unless the user has approved already. */
-  async function signInForCode(): Promise<SignInCode> {
+  async function signInForCode(restarts = false): Promise<SignInCode> {
     if (!hasApproval()) pending.clear();
-    return signIn.connect(slackApp().clientId);
+    return signIn.connect(slackApp().clientId, restarts);
   }
 
   async function finishSignIn(began: LibraryContext, given: SignInCode) {
@@ -129,18 +129,19 @@ export function createSlackConnection(outside: Outside) {
     pending.clear();
   }
 
-  async function slackConnect(pasted = ''): Promise<SlackIdentity> {
+  async function slackConnect(pasted = '', isSharing = false): Promise<SlackIdentity> {
     if (!slackApp().canSignIn) {
       throw userError('NO_SLACK_APP', 'Slack sign-in is not configured for this install.');
     }
+    // Without a keyring the new tokens live in memory alone, and a restart would lose them.
+    const restarts = !isSharing && secrets.secretStorageReady();
     const began = libraryContext();
     const code = parseCallbackCode(pasted);
     const verifier = (code && pending.read()?.verifier) || '';
     if (code) pending.clear();
-    await finishSignIn(began, code ? { code, verifier } : await signInForCode());
+    await finishSignIn(began, code ? { code, verifier } : await signInForCode(restarts));
     const found = await identity(slackShareToken());
-    // Without a keyring the new tokens live in memory alone, and a restart would lose them.
-    if (secrets.secretStorageReady()) outside.restartSoon();
+    if (restarts) outside.restartIfQuiet();
     return found;
   }
 

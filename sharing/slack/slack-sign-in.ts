@@ -19,6 +19,8 @@ const LOOK_EVERY_MS = 400;
 
 export const redirectTo = (port = PORT) => `http://127.0.0.1:${port}${RETURN_PATH}`;
 
+const RESTARTS = 'You can close this window now. The app is restarting.';
+
 const notFinished = () => userError('SIGN_IN_TIMEOUT', 'Slack sign-in was not finished. Try Add to Slack again.');
 const notHeard = () =>
   userError(
@@ -27,7 +29,7 @@ const notHeard = () =>
   );
 const cancelled = () => userError(...told.slackSignInCancelled);
 
-type Waiting = { state: string; take: (code: string) => void; fail: (error: Error) => void };
+type Waiting = { state: string; restarts: boolean; take: (code: string) => void; fail: (error: Error) => void };
 
 type Outside = {
   /** The page where the user approves. */
@@ -111,7 +113,7 @@ export function createSlackSignIn(outside: Outside) {
       response.writeHead(400, { 'Content-Type': 'text/plain' }).end('Missing authorization code.');
       waiter?.fail(noCode());
     } else if (waiter) {
-      sendPage(response, doneHtml({ message: 'You can close this window now. The app is restarting.' }));
+      sendPage(response, doneHtml(waiter.restarts ? { message: RESTARTS } : {}));
       waiter.take(code);
     } else {
       pending.write({ code });
@@ -137,7 +139,7 @@ export function createSlackSignIn(outside: Outside) {
   }
 
   /** Waits for what the receiver hears. One sign-in waits at a time. */
-  function hear(state: string): Promise<string> {
+  function hear(state: string, restarts: boolean): Promise<string> {
     waiting?.fail(userError('SIGN_IN_SUPERSEDED', 'Slack sign-in was restarted.'));
     return new Promise((resolve, reject) => {
       const settle = () => {
@@ -146,6 +148,7 @@ export function createSlackSignIn(outside: Outside) {
       };
       const waiter: Waiting = {
         state,
+        restarts,
         take(code) {
           settle();
           resolve(code);
@@ -177,7 +180,8 @@ export function createSlackSignIn(outside: Outside) {
     throw notFinished();
   }
 
-  async function connect(clientId: string): Promise<SignInCode> {
+  /** The page at the end says whether the program starts anew. */
+  async function connect(clientId: string, restarts: boolean): Promise<SignInCode> {
     const approved = pending.read();
     if (approved?.code) {
       pending.clear();
@@ -198,7 +202,7 @@ export function createSlackSignIn(outside: Outside) {
       if (await isTakenByOthers(port)) throw notHeard();
       return lookForCode(verifier);
     }
-    const code = hear(state);
+    const code = hear(state, restarts);
     const waiter = waiting;
     open(clientId, challenge, state).catch((error) => waiter?.fail(error));
     return { code: await code, verifier };

@@ -26,7 +26,7 @@ let services: LocalServices;
 let library: Awaited<ReturnType<typeof openRecordings>>;
 let accountId: string;
 let browser: ReturnType<typeof approvingBrowser>;
-const restartSoon = vi.fn();
+const restartIfQuiet = vi.fn();
 let keyring: string | null;
 
 beforeAll(async () => {
@@ -51,7 +51,7 @@ beforeEach(() => {
   accountId = 'ann';
   keyring = 'of Ann';
   browser = approvingBrowser('ann@tavlo.test');
-  restartSoon.mockReset();
+  restartIfQuiet.mockReset();
 });
 
 const ledger = () => createShareLedger(library);
@@ -74,7 +74,7 @@ async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port =
     openInBrowser: (address) => browser.open(address),
     cameBack: () => {},
     publishAppConnections: () => {},
-    restartSoon,
+    restartIfQuiet,
     environment: environmentFor(services),
     port: port || (await freePort()),
   });
@@ -101,7 +101,7 @@ test('somebody gets a recording as a message from the user, and it is remembered
   const slack = await openSlack();
   expect(await slack.status()).toMatchObject({ connected: false, canSignIn: true, needsSignIn: true });
   expect(await slack.connect()).toMatchObject({ user: 'ann', team: 'Northwind Studio' });
-  expect(restartSoon).toHaveBeenCalledOnce();
+  expect(restartIfQuiet).toHaveBeenCalledOnce();
   expect(await slack.status()).toMatchObject({ connected: true, user: 'ann', via: 'user' });
   const stored = filesOf(slack.userData).map((path) => readFileSync(path, 'latin1'));
   expect(stored.length).toBeGreaterThan(1);
@@ -252,11 +252,18 @@ test('an account that comes into use while a copy is made sends nothing for the 
   expect(services.calls.length).toBe(asked);
 });
 
+test('who connects Slack in order to share goes on at once', async () => {
+  const slack = await openSlack();
+  await slack.requests.slackConnect('', true);
+  expect(restartIfQuiet).not.toHaveBeenCalled();
+  expect(await slack.share()).toMatchObject({ self: false });
+});
+
 test('without a keyring the connection holds for this run, and nothing restarts', async () => {
   keyring = null;
   const slack = await openSlack();
   await slack.connect();
-  expect(restartSoon).not.toHaveBeenCalled();
+  expect(restartIfQuiet).not.toHaveBeenCalled();
   expect((await slack.status()).connected).toBe(true);
   // Once in the own files, where no conversation with oneself can be had.
   const { userId = '' } = await slack.status();

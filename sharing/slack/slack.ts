@@ -28,7 +28,7 @@ export type SlackParts = {
   openInBrowser: (address: string) => Promise<unknown>;
   cameBack: () => unknown;
   publishAppConnections: () => void;
-  restartSoon: () => void;
+  restartIfQuiet: () => void;
   environment?: Record<string, string | undefined>;
   /** Where the browser comes back to; Slack knows the usual one. */
   port?: number;

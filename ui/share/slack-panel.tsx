@@ -40,12 +40,11 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
   );
   useEffect(() => void readStatus(), [readStatus]);
 
-  /** The program starts anew soon after it has worked. */
   async function connect() {
     setError('');
     setConnecting(true);
     try {
-      await bridge().slackConnect();
+      await bridge().slackConnect('', true);
       await readStatus();
     } catch (failure) {
       if (!isSignInCancelled(failure)) setError(slackErrorMessage(failure));
