@@ -38,6 +38,12 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
   const { t } = useLocale();
   const [passDamage] = useState(() => createDamagePass(() => showSnack(t('partDamaged'))));
   const goesOnAt = useRef(0);
+  /** After a failure it plays nothing until its file is opened anew, when the drive may be back. */
+  const openAgain = ({ currentTarget: media }: { currentTarget: HTMLMediaElement }) => {
+    if (!media.error) return;
+    setPlaying(true);
+    media.load();
+  };
 
   return (
     <div className="player-frame">
@@ -49,19 +55,21 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
           preload="metadata"
           poster={poster && mediaSource(poster)}
           src={mediaSource(url)}
-          onPlay={() => {
+          onClick={openAgain}
+          onPlay={(event) => {
             setPlaying(true);
             resume();
+            openAgain(event);
           }}
           onPause={() => setPlaying(false)}
           onEnded={() => setPlaying(false)}
           onError={({ currentTarget: media }) => {
-            goesOnAt.current = passDamage(media) ?? 0;
-            if (!goesOnAt.current) setPlaying(false);
+            const after = passDamage(media);
+            goesOnAt.current = after ?? (media.currentTime || goesOnAt.current);
+            if (!after) setPlaying(false);
           }}
           onLoadedMetadata={({ currentTarget: media }) => {
-            if (!goesOnAt.current) return;
-            media.currentTime = goesOnAt.current;
+            if (goesOnAt.current) media.currentTime = goesOnAt.current;
             // The next try ends this one.
             if (playing) media.play().catch(({ name }) => name !== 'AbortError' && setPlaying(false));
           }}
@@ -81,16 +89,20 @@ const MeetingAudioPlayer = ({ url, durationMs = 0 }: AudioProps) => (
   <OneAudio key={`${durationMs} ${url}`} url={url} durationMs={durationMs} />
 );
 
+/** A player that fails tells its `play` nothing. */
+const unlessItFails = <Value,>(media: HTMLMediaElement, work: Promise<Value>) =>
+  new Promise<Value>((resolve, reject) => {
+    media.addEventListener('error', () => reject(new Error('Could not load audio.')), { once: true });
+    work.then(resolve, reject);
+  });
+
 /** Opens the file far enough to know its length. */
 function openMedia(media: HTMLMediaElement, url: string) {
-  const opened = new Promise<void>((resolve, reject) => {
-    media.addEventListener('loadedmetadata', () => resolve(), { once: true });
-    media.addEventListener('error', () => reject(new Error('Could not load audio.')), { once: true });
-  });
+  const opened = new Promise((resolve) => media.addEventListener('loadedmetadata', resolve, { once: true }));
   media.preload = 'metadata';
   media.volume = 1;
   media.src = mediaSource(url);
-  return opened;
+  return unlessItFails(media, opened);
 }
 
 function closeMedia(media: HTMLMediaElement) {
@@ -183,7 +195,7 @@ function useAudio(url: string, storedMs: number) {
     try {
       if (await load()) {
         seek(now.current);
-        await audio.current.play();
+        await unlessItFails(audio.current, audio.current.play());
       }
     } catch {
       // The player stays stopped; the next press tries again.
@@ -213,6 +225,11 @@ function useAudio(url: string, storedMs: number) {
       onPlay: () => setPlaying(true),
       onPause: () => setPlaying(false),
       onEnded: () => setPlaying(false),
+      // It plays nothing more until its file is opened anew, when its drive may be back.
+      onError: () => {
+        now.loaded = false;
+        setPlaying(false);
+      },
       onLoadedMetadata: readDuration,
       onDurationChange: readDuration,
       onTimeUpdate: () => {
