@@ -23,17 +23,31 @@ const thumbSource = (url: string) => {
 function Thumb({ recordingId, hasThumb, className, style }: LazyThumbProps) {
   const [url, setUrl] = useState('');
   const [loading, setLoading] = useState(false);
+  const [failed, setFailed] = useState(false);
   const place = useRef<HTMLDivElement>(null);
+  const take = (answer: string) => {
+    setUrl(answer);
+    setFailed(!answer);
+  };
 
+  // The drive may be back when the user is.
   useEffect(() => {
-    if (!hasThumb || !place.current) return;
+    if (!failed) return;
+    const tryAgain = () => setFailed(false);
+    window.addEventListener('focus', tryAgain);
+    return () => window.removeEventListener('focus', tryAgain);
+  }, [failed]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `take` is another function each time, and does the same
+  useEffect(() => {
+    if (!hasThumb || failed || !place.current) return;
     const ask = async () => {
       setLoading(true);
       const answer = await bridge()
         .playbackUrl(recordingId, 'thumb')
         .catch(() => '');
       setLoading(false);
-      setUrl(answer);
+      take(answer);
     };
     let resting: ReturnType<typeof setTimeout> | undefined;
     const watcher = new IntersectionObserver(
@@ -50,7 +64,7 @@ function Thumb({ recordingId, hasThumb, className, style }: LazyThumbProps) {
       watcher.disconnect();
       clearTimeout(resting);
     };
-  }, [recordingId, hasThumb]);
+  }, [recordingId, hasThumb, failed]);
 
   const look = { className: classNames('thumb', className), style };
   if (url) {
@@ -62,7 +76,7 @@ function Thumb({ recordingId, hasThumb, className, style }: LazyThumbProps) {
         loading="lazy"
         decoding="async"
         draggable={false}
-        onError={() => setUrl('')}
+        onError={() => take('')}
       />
     );
   }

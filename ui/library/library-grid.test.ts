@@ -130,6 +130,17 @@ test('back from the editor the library is where it was left, and other pages beg
   expect(await place()).toBe(0);
 });
 
+test('covers that could not be read come when the drive and the user are back', async () => {
+  const { page, requests } = await pages.open({ playbackUrl: '' }, { query: 'recordings=6' });
+  // One of them has no cover.
+  await expect.poll(async () => (await requests('playbackUrl')).length).toBe(5);
+  await page.evaluate(() => {
+    standIn.answers.playbackUrl = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>';
+    window.dispatchEvent(new Event('focus'));
+  });
+  await expect.poll(() => page.locator('.recording-card img').count()).toBe(5);
+});
+
 test('an answer that cannot be drawn costs one page and not the window', async () => {
   const { page } = await pages.open({}, { query: 'recordings=6' });
   await page.evaluate(() => {
