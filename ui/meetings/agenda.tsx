@@ -28,7 +28,7 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
   const [error, setError] = useState('');
   const { completedCaptures, ageStatus, recording } = props;
   const adAudience = { completedCaptures, ageStatus, recording };
-  const { data, reload } = useMeetingsData(refresh, setError);
+  const { data, reload, readError } = useMeetingsData(refresh);
   const run: Run = async (work, otherwise) => {
     setError('');
     try {
@@ -62,9 +62,9 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
         <h1>{t('meetings')}</h1>
         <AutoRecord mode={data?.autoRecord ?? 'off'} run={run} onSaved={reload} />
       </div>
-      {(error || data?.calendarError) && (
+      {(error || readError || data?.calendarError) && (
         <p className="error" role="alert">
-          {error || data?.calendarError}
+          {error || readError || data?.calendarError}
         </p>
       )}
       {pendingKeep && (
@@ -100,12 +100,17 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
 }
 
 /** What was known at the last visit shows at once, while it is read anew. */
-function useMeetingsData(refresh: number, onError: (sentence: string) => void) {
+function useMeetingsData(refresh: number) {
   const [data, setData] = useState(getCachedMeetingsData);
-  const reload = useCallback(
-    () => loadMeetingsData(true, setData).then(setData, (failure) => onError(errorMessageOr(failure, ''))),
-    [onError],
-  );
+  const [readError, setReadError] = useState('');
+  const reload = useCallback(async () => {
+    try {
+      setData(await loadMeetingsData(true, setData));
+      setReadError('');
+    } catch (failure) {
+      setReadError(errorMessageOr(failure, ''));
+    }
+  }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
   useEffect(() => void reload(), [reload, refresh]);
   // The window may have been away since yesterday.
@@ -114,7 +119,7 @@ function useMeetingsData(refresh: number, onError: (sentence: string) => void) {
     window.addEventListener('focus', look);
     return () => window.removeEventListener('focus', look);
   }, [reload]);
-  return { data, reload };
+  return { data, reload, readError };
 }
 
 /** The people of all meetings, as far as anybody has a picture of them. */

@@ -95,9 +95,14 @@ test('the agenda neither waits for the calendars nor speaks for them', async () 
   await comeBack({ ...known, failure: 'Could not load Google Calendar.' });
   await page.getByText('Could not load Google Calendar.').waitFor();
   expect([await event.count(), await emptyHint.count()]).toEqual([1, 0]);
+  await page.evaluate(() => {
+    standIn.answers.listMeetings = () => Promise.reject(new Error('The connection to Tavlo was lost.'));
+    window.dispatchEvent(new Event('focus'));
+  });
+  await page.getByText('The connection to Tavlo was lost.').waitFor();
   await comeBack({ events: [], failure: '' });
   await emptyHint.waitFor();
-  expect(await page.getByText('Could not load Google Calendar.').count()).toBe(0);
+  expect(await page.getByRole('alert').count()).toBe(0);
   expect(errors).toEqual([]);
 });
 
