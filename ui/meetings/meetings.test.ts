@@ -30,8 +30,8 @@ test('from the agenda a call is joined and recorded, an event gets notes, and a 
   await item('Weekly with the map team').getByRole('button', { name: 'Join meeting' }).click();
   await expect.poll(() => asked('openRecorder', 'openMeetingJoin')).toHaveLength(2);
   expect(await asked('openRecorder', 'openMeetingJoin')).toMatchObject([
-    ['openMeetingJoin', 'https://meet.google.com/abc-defg-hij'],
     ['openRecorder', { meeting: true, meetingVideo: false, calendarEventId: 'now', title: 'Weekly with the map team' }],
+    ['openMeetingJoin', 'https://meet.google.com/abc-defg-hij'],
   ]);
   await page.evaluate(() => standIn.push('onRecordingLive', false, { meeting: true }));
 
