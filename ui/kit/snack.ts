@@ -1,9 +1,23 @@
 /** The style sheet fades a toast out in 200 ms; it is removed a little later, so that no frame is cut off. */
 const EXIT_MS = 280;
 
-/** Shows a toast in place of any other. With a duration of 0 it stays until it is clicked. Answers what ends it. */
+function toasts() {
+  const shown = document.querySelector('.snacks');
+  if (shown) return shown;
+  const place = document.createElement('div');
+  place.className = 'snacks';
+  document.body.append(place);
+  return place;
+}
+
+/**
+ * Shows a toast in place of the one before. With a duration of 0 it stays until it is clicked, whatever comes after it.
+ * Answers what ends it.
+ */
 export function showSnack(text: string, durationMs = 3400): () => void {
-  for (const earlier of document.querySelectorAll('.snack')) earlier.remove();
+  for (const earlier of document.querySelectorAll('.snack')) {
+    if (!earlier.matches('.persist') || earlier.textContent === text) earlier.remove();
+  }
 
   const snack = document.createElement('div');
   snack.className = 'snack';
@@ -22,6 +36,6 @@ export function showSnack(text: string, durationMs = 3400): () => void {
       if (!getSelection()?.toString()) leave();
     });
   }
-  document.body.append(snack);
+  toasts().append(snack);
   return leave;
 }

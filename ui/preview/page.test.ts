@@ -193,14 +193,16 @@ test('a dialog over another one has the keyboard to itself, and quitting all the
   expect(await page.evaluate(() => standIn.requests.filter(([name]) => name === 'quit'))).toEqual([['quit', true]]);
 });
 
-test('the newest toast replaces the others, shows plain text and, without a duration, waits for a click', async () => {
+test('a toast shows plain text in place of the one before, and without a duration waits for a click', async () => {
   const { page } = await openScene('controls');
   await page.getByRole('button', { name: 'Short toast' }).click();
   await page.getByRole('button', { name: 'Lasting toast' }).click();
   const toast = page.locator('.snack');
   expect(await toast.allTextContents()).toEqual(['Stays until clicked, <b>markup</b> and all']);
   expect(await toast.getAttribute('role')).toBe('alert');
-  await page.waitForTimeout(3800); // the first one's time has passed as well
+  await page.getByRole('button', { name: 'Short toast' }).click();
+  expect(await toast.count()).toBe(2);
+  await page.waitForTimeout(3800); // the short one's time has passed
   expect(await toast.count()).toBe(1);
   await toast.click();
   await page.waitForTimeout(400);
