@@ -17,7 +17,7 @@ import {
   meetingChanged,
   meetingDeleted,
   onMeetingPages,
-  openMeeting,
+  openFromAgenda,
   recordingChanged,
   shownMeeting,
 } from './main-window-state';
@@ -304,7 +304,7 @@ function Agenda({ state, mainWindow }: PartProps) {
       onRetryProcessing={mainWindow.retryFailedMeeting}
       onOpenTavloAiSettings={() => mainWindow.openSettingsCard('tavlo-ai')}
       onOpenOnDeviceSettings={() => mainWindow.openSettingsCard('on-device-ai')}
-      onOpen={mainWindow.by(openMeeting)}
+      onOpen={mainWindow.by(openFromAgenda)}
     />
   );
 }

@@ -27,6 +27,7 @@ import {
   type MainWindowState,
   meetingDeleted,
   NEW_CAPTURE,
+  openFromAgenda,
   openMeeting,
   recordButton,
   recordingChanged,
@@ -202,6 +203,21 @@ describe('a meeting', () => {
     const failed = stateAfter(stopped, (state) => meetingUpdated(state, failure));
     expect(failed).toMatchObject({ held: null, page: 'meetings' });
     expect(failed.processing).toMatchObject({ status: 'error', error: 'The disk is full.', recovery: ['retry'] });
+  });
+
+  test.each([
+    ['the agenda', (now: MainWindowState) => goTo(now, 'meetings'), 'meeting-editor'],
+    ['another meeting', (now: MainWindowState) => openMeeting(now, meeting('b')), 'meeting-editor', 'b'],
+    ['the library', (now: MainWindowState) => goTo(now, 'library'), 'library'],
+  ])('from the agenda that takes long to open finds the user on %s, and moves nobody away', (_, go, page, id = 'a') => {
+    const state = stateAfter(
+      IN,
+      (now) => goTo(now, 'meetings'),
+      go,
+      (now) => openFromAgenda(now, meeting('a')),
+    );
+    expect(state.page).toBe(page);
+    if (page === 'meeting-editor') expect(state.openMeeting?.id).toBe(id);
   });
 
   test('is left alone by news of another one', () => {

@@ -243,6 +243,10 @@ export const openMeeting = (_: MainWindowState, meeting: ListedMeeting): Change 
   page: 'meeting-editor',
 });
 
+/** The answer to a click in the agenda takes nobody away from where they have gone meanwhile. */
+export const openFromAgenda = (state: MainWindowState, meeting: ListedMeeting): Change =>
+  state.page === 'meetings' && !livePageShown(state) ? openMeeting(state, meeting) : {};
+
 /** Answers may come after minutes, when another recording is open; they must not take its place. */
 export function recordingChanged(
   { openRecording: open, page, refresh }: MainWindowState,

@@ -39,11 +39,13 @@ import {
   goTo,
   keepAsked,
   type MainWindowState,
+  onMeetingPages,
   openMeeting,
   openRecording,
   recordingChanged,
   recordPressed,
   START,
+  shownMeeting,
 } from './main-window-state';
 
 const ACCOUNT_CHECK_MS = 15_000;
@@ -203,7 +205,10 @@ export function createMainWindow({ murri, t }: Outside) {
 
   async function openMeetingWithId(id: string) {
     try {
-      take(openMeeting(state, await murri.getMeeting(id)));
+      const asked = shownMeeting(state);
+      const meeting = await murri.getMeeting(id);
+      // Whoever has gone on meanwhile stays there.
+      if (onMeetingPages(state) && shownMeeting(state)?.id === asked?.id) take(openMeeting(state, meeting));
     } catch (error) {
       complain(error, 'pageFailed');
     }
