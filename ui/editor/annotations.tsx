@@ -10,7 +10,8 @@ import {
 import { drawAnnotations, findAnnotationAt, visibleAnnotations } from '../../capture/drawing/annotations';
 import type { Point } from '../../platform';
 import { DeleteDialog } from '../delete-dialog';
-import { ChoiceRow, classNames, Icon, swatch } from '../kit';
+import { errorMessageOr } from '../error-text';
+import { ChoiceRow, classNames, Icon, showSnack, swatch } from '../kit';
 import { useLocale } from '../locale';
 import { fitCanvas } from '../media/canvas';
 import {
@@ -39,6 +40,7 @@ export function useCaptureAnnotations(
   keeper: RecordingKeeper,
   { showCapture }: Pick<CapturePlayerState, 'showCapture'>,
 ) {
+  const { t } = useLocale();
   const drawings = annotations ?? [];
   const [tool, setTool] = useState<EditorTool>('pen');
   const [colour, setColour] = useState('#00C2FF');
@@ -52,13 +54,18 @@ export function useCaptureAnnotations(
     if (selectedColour && !isSwatch(selectedColour)) setCustomColour(selectedColour);
   }, [selectedColour]);
 
-  /** A drawing that can't be saved disappears again. */
-  const change = (next: (drawings: Drawing[]) => Drawing[]) => {
+  /** What can't be saved disappears again. Words then stand in the toast. */
+  const change = (next: (drawings: Drawing[]) => Drawing[], words = '') => {
     showCapture();
-    keeper.change('annotations', (all) => next(all ?? [])).catch(() => {});
+    keeper
+      .change('annotations', (all) => next(all ?? []))
+      .catch((error) => {
+        if (words) showSnack(`${t('couldNotSaveDrawing')} “${words}”`, 0);
+        else showSnack(errorMessageOr(error, t('couldNotSaveDrawing')));
+      });
   };
-  const replace = (id: string, next: (drawing: Drawing) => Drawing) =>
-    change((all) => all.map((drawing) => (drawing.id === id ? next(drawing) : drawing)));
+  const replace = (id: string, next: (drawing: Drawing) => Drawing, words?: string) =>
+    change((all) => all.map((drawing) => (drawing.id === id ? next(drawing) : drawing)), words);
 
   return {
     drawings,
@@ -75,7 +82,7 @@ export function useCaptureAnnotations(
     replace,
     add(drawing: Drawing) {
       select(drawing.id);
-      change((all) => [...all, drawing]);
+      change((all) => [...all, drawing], drawing.text);
     },
     look: (startMs: number) => ({ color: colour, startMs, durationMs: showForMs }),
     pickColour(next: string) {
@@ -180,7 +187,7 @@ export function DrawLayer({ player, annotations }: LayerProps) {
     const text = typed.trim();
     if (!text) return;
     const { color, durationMs } = look(startMs);
-    if (id) replace(id, (drawing) => ({ ...drawing, text, color }));
+    if (id) replace(id, (drawing) => ({ ...drawing, text, color }), text);
     else add(newLabel(text, place, { color, startMs, durationMs }));
   }
 

@@ -483,6 +483,7 @@ export default {
   partDamaged: 'يتم تخطي جزء تالف من هذا الفيديو.',
   couldNotLoadText: 'تعذّر تحميل هذا النص.',
   deleteDrawings: 'هل تريد حذف كل الرسوم؟',
+  couldNotSaveDrawing: 'تعذّر حفظ الرسم.',
   deleteNarration: 'هل تريد حذف هذا التعليق الصوتي؟',
   showPictureFrom: 'عرض الصورة من {host}',
 

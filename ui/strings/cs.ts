@@ -497,6 +497,7 @@ export default {
   partDamaged: 'Poškozená část tohoto videa se vynechává.',
   couldNotLoadText: 'Tento text se nepodařilo načíst.',
   deleteDrawings: 'Smazat všechny kresby?',
+  couldNotSaveDrawing: 'Kresbu se nepodařilo uložit.',
   deleteNarration: 'Smazat tento mluvený komentář?',
   showPictureFrom: 'Zobrazit obrázek z {host}',
 

@@ -512,6 +512,7 @@ export default {
   partDamaged: 'Ein beschädigter Teil dieses Films wird ausgelassen.',
   couldNotLoadText: 'Dieser Text konnte nicht geladen werden.',
   deleteDrawings: 'Alle Zeichnungen löschen?',
+  couldNotSaveDrawing: 'Die Zeichnung konnte nicht gespeichert werden.',
   deleteNarration: 'Diesen Sprachkommentar löschen?',
   showPictureFrom: 'Bild von {host} zeigen',
 

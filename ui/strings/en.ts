@@ -522,6 +522,7 @@ export const en = {
   partDamaged: 'A damaged part of this film is left out.',
   couldNotLoadText: 'This text could not be loaded.',
   deleteDrawings: 'Delete all drawings?',
+  couldNotSaveDrawing: 'Could not save the drawing.',
   deleteNarration: 'Delete this narration?',
   showPictureFrom: 'Show the picture from {host}',
 

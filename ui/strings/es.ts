@@ -505,6 +505,7 @@ export default {
   partDamaged: 'Se omite una parte dañada de este vídeo.',
   couldNotLoadText: 'No se pudo cargar este texto.',
   deleteDrawings: '¿Eliminar todos los dibujos?',
+  couldNotSaveDrawing: 'No se ha podido guardar el dibujo.',
   deleteNarration: '¿Eliminar esta narración?',
   showPictureFrom: 'Mostrar la imagen de {host}',
 

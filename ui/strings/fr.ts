@@ -512,6 +512,7 @@ export default {
   partDamaged: 'Une partie endommagée de cette vidéo est ignorée.',
   couldNotLoadText: 'Impossible de charger ce texte.',
   deleteDrawings: 'Supprimer tous les dessins ?',
+  couldNotSaveDrawing: 'Impossible de sauvegarder le dessin.',
   deleteNarration: 'Supprimer ce commentaire audio ?',
   showPictureFrom: 'Afficher l’image de {host}',
 

@@ -510,6 +510,7 @@ export default {
   partDamaged: 'Una parte danneggiata di questo video viene saltata.',
   couldNotLoadText: 'Impossibile caricare questo testo.',
   deleteDrawings: 'Eliminare tutti i disegni?',
+  couldNotSaveDrawing: 'Impossibile salvare il disegno.',
   deleteNarration: 'Eliminare questo commento vocale?',
   showPictureFrom: 'Mostra l’immagine da {host}',
 

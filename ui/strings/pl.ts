@@ -503,6 +503,7 @@ export default {
   partDamaged: 'Uszkodzony fragment tego filmu jest pomijany.',
   couldNotLoadText: 'Nie udało się wczytać tego tekstu.',
   deleteDrawings: 'Usunąć wszystkie rysunki?',
+  couldNotSaveDrawing: 'Nie udało się zapisać rysunku.',
   deleteNarration: 'Usunąć tę narrację?',
   showPictureFrom: 'Pokaż obraz z {host}',
 

@@ -503,6 +503,7 @@ export default {
   partDamaged: 'Повреждённая часть этого видео пропущена.',
   couldNotLoadText: 'Не удалось загрузить этот текст.',
   deleteDrawings: 'Удалить все рисунки?',
+  couldNotSaveDrawing: 'Не удалось сохранить рисунок.',
   deleteNarration: 'Удалить эту озвучку?',
   showPictureFrom: 'Показать изображение с {host}',
 

@@ -497,6 +497,7 @@ export default {
   partDamaged: 'Bu videonun hasarlı bir bölümü atlanıyor.',
   couldNotLoadText: 'Bu metin yüklenemedi.',
   deleteDrawings: 'Tüm çizimler silinsin mi?',
+  couldNotSaveDrawing: 'Çizim kaydedilemedi.',
   deleteNarration: 'Bu seslendirme silinsin mi?',
   showPictureFrom: '{host} adresindeki resmi göster',
 

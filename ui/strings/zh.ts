@@ -463,6 +463,7 @@ export default {
   partDamaged: '此视频的损坏部分已跳过。',
   couldNotLoadText: '无法加载此文本。',
   deleteDrawings: '删除所有绘图？',
+  couldNotSaveDrawing: '无法保存绘图。',
   deleteNarration: '删除这段旁白？',
   showPictureFrom: '显示来自 {host} 的图片',
 
