@@ -91,3 +91,27 @@ test('what is written while a capture runs has reached the main process when the
   await endTyping(page);
   expect(String(await requests('setLiveNotes'))).toContain('The last thing she said');
 });
+
+test('a speaker’s name that can’t be saved is told and stays typed, as does a question when the user clicks beside it', async () => {
+  const { page, errors } = await pages.open({ meetingAskStatus: { available: true, reason: null } });
+  await page.evaluate(() => {
+    standIn.answers.meetingParticipantRename = () => Promise.reject(new Error('The disk is full.'));
+  });
+  await OPEN.meeting(page);
+  await page.getByRole('button', { name: 'Name Speaker 3' }).click();
+  const name = page.getByPlaceholder('Type their name');
+  await name.fill('Priya Raman');
+  await name.press('Enter');
+  await page.getByText('The disk is full.').waitFor();
+  expect(await name.inputValue()).toBe('Priya Raman');
+
+  const ask = page.getByRole('button', { name: 'Ask', exact: true });
+  const question = page.getByLabel('Ask about your meetings');
+  await ask.click();
+  await question.fill('What did Omar promise?');
+  await page.getByRole('heading', { name: 'Participants' }).click();
+  await question.waitFor({ state: 'detached' });
+  await ask.click();
+  expect(await question.inputValue()).toBe('What did Omar promise?');
+  expect(errors).toEqual([]);
+});

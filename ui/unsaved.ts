@@ -28,8 +28,8 @@ type Draft = {
   text: string;
   /** What stood there before. */
   found: string;
-  /** It could not be saved, and has returned. */
-  isBack?: boolean;
+  /** It waits in its field for somebody who writes on, as it could not be saved or was left there. */
+  waits?: boolean;
 };
 
 const drafts = new Map<string, Draft>();
@@ -53,10 +53,11 @@ function drop(place: string) {
 async function send(place: string, given?: Save) {
   const draft = drafts.get(place);
   const save = given ?? draft?.field.save;
-  if (!draft || !save) return;
+  if (!draft) return;
   drop(place);
   const { field, text, found } = draft;
   if (text.trim() === found.trim()) return;
+  if (!save) return put(place, { ...draft, waits: true });
   let reason: unknown;
   try {
     if ((await save(text)) !== false) return;
@@ -64,7 +65,7 @@ async function send(place: string, given?: Save) {
     reason = error;
   }
   const since = drafts.get(place);
-  if (!since || since.text === since.found) put(place, { ...draft, isBack: true });
+  if (!since || since.text === since.found) put(place, { ...draft, waits: true });
   else if (field.adds) put(place, { ...since, text: `${text}\n\n${since.text}` });
   const { isDrawn, failure = '' } = field;
   if (draft.user !== user) return;

@@ -5,6 +5,7 @@ import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
+import { useUnsaved } from '../unsaved';
 
 const ASK_TIMEOUT_MS = 240_000;
 
@@ -24,7 +25,9 @@ export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIME
   const { t } = useLocale();
   const [isAvailable, setAvailable] = useState(true);
   const [turns, setTurns] = useState<Turn[]>([]);
-  const [text, setText] = useState('');
+  // A press beside the panel closes it, also in the middle of a question.
+  const { draft, type, drop } = useUnsaved({ place: 'question' });
+  const text = draft?.text ?? '';
   const field = useRef<HTMLTextAreaElement>(null);
   const fieldId = useId();
   const isAsking = turns.some(isPending);
@@ -41,7 +44,7 @@ export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIME
 
   async function ask(question: string, failed?: Turn) {
     if (!question || isAsking || !isAvailable) return;
-    if (!failed) setText('');
+    if (!failed) drop();
     const id = crypto.randomUUID();
     setTurns((before) => [...before.filter((turn) => turn !== failed), { id, question }]);
     const outcome = await promiseWithTimeout(bridge().meetingAsk(question, meetingId), timeoutMs, '').then(
@@ -73,7 +76,7 @@ export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIME
           placeholder={t('meetingAskPlaceholder')}
           value={text}
           disabled={!isAvailable}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => type(event.target.value)}
           onKeyDown={(event) => {
             // The key that ends the choice of a Chinese character is no wish to send.
             if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) submit(event);

@@ -50,7 +50,7 @@ export function EditableTitle(props: EditableTitleProps) {
       type="text"
       className="editable-title"
       // biome-ignore lint/a11y/noAutofocus: the click that opens the field is meant for it
-      autoFocus={!draft.isBack}
+      autoFocus={!draft.waits}
       aria-label={label}
       value={draft.text}
       onChange={(event) => type(event.target.value)}

@@ -11,6 +11,8 @@ type ParticipantInputProps = {
   label: string;
   placeholder: string;
   value: string;
+  /** The press that opened the field is meant for it. */
+  autoFocus: boolean;
   onChange: (typed: string) => void;
   /** Gets the name that was chosen, or typed and entered. */
   onPick: (name: string) => void;
@@ -19,7 +21,7 @@ type ParticipantInputProps = {
 
 /** A field for a person's name that knows the colleagues. */
 export function ParticipantInput({ members, except, label, placeholder, ...props }: ParticipantInputProps) {
-  const { value, onChange, onPick, onCancel } = props;
+  const { value, autoFocus, onChange, onPick, onCancel } = props;
   const list = useId();
   const [open, setOpen] = useState(false);
   const [marked, setMarked] = useState(-1);
@@ -59,7 +61,7 @@ export function ParticipantInput({ members, except, label, placeholder, ...props
         aria-activedescendant={marked >= 0 ? `${list} ${marked}` : undefined}
         autoComplete="off"
         // biome-ignore lint/a11y/noAutofocus: the press that opens the field is meant for it
-        autoFocus
+        autoFocus={autoFocus}
         placeholder={placeholder}
         value={value}
         onFocus={({ target }) => target.select()}

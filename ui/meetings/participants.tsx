@@ -2,13 +2,15 @@ import { useEffect, useMemo, useState } from 'react';
 import { oneAfterAnother } from '../../core/one-after-another';
 import type { Participant, ParticipantDecision, SuggestedMember } from '../../meetings/participants';
 import { bridge } from '../bridge';
-import { Button, IconButton } from '../kit';
+import { errorMessageOr } from '../error-text';
+import { Button, IconButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { firstWord } from '../people/participant-names';
 import { PeopleList, PersonAvatar } from '../people/people';
 import type { PeopleDirectoryEntry } from '../people/people-directory';
 import { normalizePersonName } from '../people/person-names';
 import { peopleForVoice } from '../people/suggest-people';
+import { useUnsaved } from '../unsaved';
 import type { OpenMeeting } from './open-meeting';
 import { ParticipantInput } from './participant-input';
 
@@ -24,8 +26,7 @@ export function MeetingParticipantsPanel({ meeting, directory, onChanged }: Pane
   const { t } = useLocale();
   const { people, busy, decide, rename } = useParticipants(meeting, onChanged);
   const members = useMembers();
-  const [edited, setEdited] = useState('');
-  const [added, setAdded] = useState<string | null>(null);
+  const adding = useUnsaved({ place: `person for ${meeting.id}`, failure: t('couldNotSaveName') });
   const rows = people && withAttendees(people, meeting.attendees);
   const names = rows?.map(({ name }) => name) ?? [];
   const known = useMemo(
@@ -47,26 +48,24 @@ export function MeetingParticipantsPanel({ meeting, directory, onChanged }: Pane
           {rows.map((person) => (
             <Row
               key={person.name}
+              place={`name of ${person.name} in ${meeting.id}`}
               person={person}
               directory={known}
               members={members}
               present={rows.filter((other) => other !== person && other.status !== 'unknown').map(({ name }) => name)}
               busy={busy}
-              editing={edited === person.name}
-              onEdit={setEdited}
-              onDecide={(decision) => void decide(person.name, decision)}
-              onRename={(name) => {
-                setEdited('');
-                void rename(person.name, name);
-              }}
+              onDecide={(decision) =>
+                decide(person.name, decision).catch((error) => showSnack(errorMessageOr(error, t('couldNotSaveName'))))
+              }
+              onRename={(name) => rename(person.name, name)}
             />
           ))}
         </div>
       ) : (
         <p className="quiet">{t('participantsNone')}</p>
       )}
-      {added === null ? (
-        <Button variant="link" onClick={() => setAdded('')}>
+      {!adding.draft ? (
+        <Button variant="link" onClick={() => adding.open('')}>
           {t('participantAddSpeaker')}
         </Button>
       ) : (
@@ -75,13 +74,14 @@ export function MeetingParticipantsPanel({ meeting, directory, onChanged }: Pane
           except={names}
           label={t('participantAddSpeaker')}
           placeholder={t('participantAddPlaceholder')}
-          value={added}
-          onChange={setAdded}
+          value={adding.draft.text}
+          autoFocus={!adding.draft.waits}
+          onChange={adding.type}
           onPick={(name) => {
-            setAdded(null);
-            void decide(name, 'confirm');
+            adding.type(name);
+            void adding.send(() => decide(name, 'confirm'));
           }}
-          onCancel={() => setAdded(null)}
+          onCancel={adding.drop}
         />
       )}
     </>
@@ -127,10 +127,9 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
   const [inTurn] = useState(oneAfterAnother);
   /** A name that is typed meanwhile waits. What fails leaves the list as it was. */
   const alone = (work: () => Promise<void>) =>
-    inTurn(async () => {
+    inTurn(() => {
       setBusy(true);
-      await work().catch(() => {});
-      setBusy(false);
+      return work().finally(() => setBusy(false));
     });
   /** Where AI has written none yet, one comes with the new name. It can take minutes, and nobody waits for it. */
   const summarise = (attendees: string[]) =>
@@ -159,26 +158,30 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
 }
 
 type RowProps = {
+  /** Where an unsaved name waits. */
+  place: string;
   person: Participant;
   directory: readonly PeopleDirectoryEntry[];
   members: readonly SuggestedMember[];
   /** The others, as far as they have names. */
   present: readonly string[];
   busy: boolean;
-  editing: boolean;
-  onEdit: (name: string) => void;
   onDecide: (decision: ParticipantDecision) => void;
-  onRename: (name: string) => void;
+  onRename: (name: string) => Promise<void>;
 };
 
-function Row({ person, directory, members, present, busy, editing, onEdit, onDecide, onRename }: RowProps) {
+function Row({ place, person, directory, members, present, busy, onDecide, onRename }: RowProps) {
   const { t } = useLocale();
   const { name, status } = person;
-  const [typed, setTyped] = useState('');
+  const { draft, open, type, drop, send } = useUnsaved({ place, failure: t('couldNotSaveName') });
   const remark = { unknown: 'participantUnknown', possibly: 'participantPossibly' } as const;
   const label = t('participantNameThis', { name });
 
-  if (editing) {
+  if (draft) {
+    const save = (typed: string) => {
+      type(typed);
+      void send(onRename);
+    };
     return (
       <div className="participant">
         <ParticipantInput
@@ -186,10 +189,11 @@ function Row({ person, directory, members, present, busy, editing, onEdit, onDec
           except={[]}
           label={label}
           placeholder={t('participantNameThisPlaceholder')}
-          value={typed}
-          onChange={setTyped}
-          onPick={onRename}
-          onCancel={() => onEdit('')}
+          value={draft.text}
+          autoFocus={!draft.waits}
+          onChange={type}
+          onPick={save}
+          onCancel={drop}
         />
         <IconButton
           variant="bare"
@@ -197,9 +201,9 @@ function Row({ person, directory, members, present, busy, editing, onEdit, onDec
           name="check"
           label={t('save')}
           disabled={busy}
-          onClick={() => onRename(typed)}
+          onClick={() => save(draft.text)}
         />
-        <IconButton variant="bare" className="small" label={t('cancel')} disabled={busy} onClick={() => onEdit('')}>
+        <IconButton variant="bare" className="small" label={t('cancel')} disabled={busy} onClick={drop}>
           ✕
         </IconButton>
       </div>
@@ -240,10 +244,7 @@ function Row({ person, directory, members, present, busy, editing, onEdit, onDec
         iconSize={16}
         label={label}
         disabled={busy}
-        onClick={() => {
-          setTyped(status === 'unknown' ? '' : name);
-          onEdit(name);
-        }}
+        onClick={() => open(status === 'unknown' ? '' : name)}
       />
     </div>
   );

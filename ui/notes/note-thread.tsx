@@ -289,7 +289,7 @@ function SummaryBubble(props: SummaryBubbleProps) {
       {label && value.trim() && <p className="kicker">{label}</p>}
       {draft && !locked ? (
         <MarkdownEditor
-          autofocus={!draft.isBack}
+          autofocus={!draft.waits}
           value={draft.text}
           onChange={type}
           placeholder={t('summary')}

@@ -3,6 +3,7 @@ import type { AssistantConnector, AssistantConnectorPatch } from '../../account/
 import { bridge } from '../bridge';
 import { Button, ChoiceRow, showSnack } from '../kit';
 import { useLocale } from '../locale';
+import { useAction } from '../use-action';
 import { SettingsCard, Toggle } from './card';
 
 const SHOWN_ENTRIES = 8;
@@ -21,8 +22,7 @@ export function BotConnectorCard() {
     const status = await bridge().mcpCloudStatus();
     if (drawn.current) setConnector(status);
   };
-  // A request that fails leaves the card as it was.
-  const run = (work: () => Promise<unknown>) => void work().catch(() => {});
+  const [run] = useAction(t('couldNotSave'));
   const patch = (changes: AssistantConnectorPatch) =>
     run(async () => {
       const { enabled, scope } = await bridge().mcpCloudPatch(changes);
@@ -46,7 +46,7 @@ export function BotConnectorCard() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the card appears
   useEffect(() => {
     drawn.current = true;
-    run(refresh);
+    refresh().catch(() => {});
     return () => {
       drawn.current = false;
     };

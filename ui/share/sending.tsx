@@ -3,6 +3,7 @@ import { bridge } from '../bridge';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
 import { MarkdownEditor } from '../notes/markdown-editor';
+import { useUnsaved } from '../unsaved';
 import { isShareCancelled } from './share-errors';
 
 /** One share at a time, while the dialog stays open. The user can stop it. */
@@ -48,7 +49,12 @@ export function SendButtons({
   );
 }
 
-/** What the people get to read beside the recording. */
+/** What the people get to read beside the recording. It outlasts a dialog that is closed before it is sent. */
+export function useNote(recordingId: string) {
+  const { draft, type, drop } = useUnsaved({ place: `message with ${recordingId}` });
+  return [draft?.text ?? '', type, drop] as const;
+}
+
 export const NoteField = ({ label, ...note }: { label: string; value: string; onChange: (note: string) => void }) => (
   <div className="text-box">
     <MarkdownEditor compact toolbarOnFocus placeholder={label} label={label} {...note} />

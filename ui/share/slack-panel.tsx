@@ -6,7 +6,7 @@ import { isSignInCancelled } from '../error-text';
 import { SlackAddButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { PeoplePicker, type PickedPerson } from './people-picker';
-import { ErrorLine, NoteField, SendButtons, useSending } from './sending';
+import { ErrorLine, NoteField, SendButtons, useNote, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 import { slackErrorMessage } from './share-errors';
 
@@ -27,7 +27,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
   const { t } = useLocale();
   const [status, setStatus] = useState<SlackStatus | null>(null);
   const [picked, setPicked] = useState<Colleague[]>([]);
-  const [note, setNote] = useState('');
+  const [note, setNote, forgetNote] = useNote(recording.id);
   const [connecting, setConnecting] = useState(false);
   const { sending, error, setError, send } = useSending(onBusy, slackErrorMessage);
 
@@ -66,6 +66,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
         sent.push(name);
         setPicked((left) => left.filter((person) => person.id !== id));
       }
+      forgetNote();
       showSnack(`Sent to ${sent.length > 2 ? `${sent.length} people` : sent.join(' and ')} in Slack`);
       onClose();
     });

@@ -5,7 +5,7 @@ import { isSignInOver } from '../error-text';
 import { Button, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { ContactList } from './people-picker';
-import { ErrorLine, NoteField, SendButtons, useSending } from './sending';
+import { ErrorLine, NoteField, SendButtons, useNote, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 import { teamsErrorMessage } from './share-errors';
 import { asColleague } from './slack-panel';
@@ -17,7 +17,7 @@ export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
   const [query, setQuery] = useState('');
   const [people, setPeople] = useState<ReturnType<typeof asColleague>[]>([]);
   const [chosen, setChosen] = useState<ReturnType<typeof asColleague> | null>(null);
-  const [note, setNote] = useState('');
+  const [note, setNote, forgetNote] = useNote(recording.id);
   const [connecting, setConnecting] = useState(false);
   const { sending, error, setError, send } = useSending(onBusy, teamsErrorMessage);
 
@@ -69,6 +69,7 @@ export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
       if (!chosen) return;
       const { id, name, email } = chosen;
       await bridge().teamsShare({ recordingId: recording.id, userId: id, userName: name, userEmail: email, note });
+      forgetNote();
       showSnack(`Sent to ${name} in Teams`);
       onClose();
     });
