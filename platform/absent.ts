@@ -88,6 +88,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       sources: async () => [],
       photograph: async () => null,
       windowBounds: () => null,
+      systemSoundDevice: '',
       openSystemSound: async () => null,
       access: () => 'unknown',
       askForAccess: async () => false,

@@ -358,8 +358,10 @@ export type Capture = {
   photograph(): Promise<Picture | null>;
   /** Where a window lies now, or null when it is gone or minimised. */
   windowBounds(sourceId: string): Rectangle | null;
-  /** What the speakers play, as an input device that pages can open; null where that cannot be had. */
-  openSystemSound(): Promise<{ deviceLabel: string; close(): Promise<void> } | null>;
+  /** The name of the input device on which pages hear what the speakers play; empty on systems that have none. */
+  systemSoundDevice: string;
+  /** Makes that device until it is closed; null where it cannot be had. */
+  openSystemSound(): Promise<{ close(): Promise<void> } | null>;
   access(kind: MediaKind): MediaAccess;
   askForAccess(kind: MediaKind): Promise<boolean>;
   openPrivacySettings(kind: MediaKind): Promise<void>;

@@ -23,7 +23,7 @@ type SystemSound = Awaited<ReturnType<Capture['openSystemSound']>>;
 
 type CaptureGrantParts = {
   platform: PlatformName;
-  capture: Pick<Capture, 'sources' | 'access' | 'openSystemSound'>;
+  capture: Pick<Capture, 'sources' | 'access' | 'systemSoundDevice' | 'openSystemSound'>;
   state: RecorderState;
 };
 
@@ -94,12 +94,16 @@ export function createCaptureGrant({ platform, capture, state }: CaptureGrantPar
     return { id: match.id, name: match.title, systemSoundDevice: await systemSoundDevice() };
   }
 
-  /** Opened once for a recorder, however often it has to start. */
+  /** Opened once for a recorder, however often it has to start. What failed is tried again. */
   async function systemSoundDevice(): Promise<string> {
     if (!state.systemAudio) return '';
-    systemSound ??= capture.openSystemSound().catch(() => null);
-    // The picture doesn't wait for a sound server that hangs.
-    return (await withTimeout(systemSound, SOUND_WITHIN_MS))?.deviceLabel ?? '';
+    const opening = systemSound ?? capture.openSystemSound().catch(() => null);
+    systemSound = opening;
+    void opening.then((opened) => {
+      if (!opened && systemSound === opening) systemSound = null;
+    });
+    // The picture doesn't wait for a sound server that hangs. Recorders hear the device as soon as it is there.
+    return (await withTimeout(opening, SOUND_WITHIN_MS)) === null ? '' : capture.systemSoundDevice;
   }
 
   function dropGrant() {

@@ -10,9 +10,9 @@ import { type RunDesktopTool, runDesktopTool } from '../desktop/desktop-tool';
 import { startDetached } from '../desktop/openers';
 
 const SOURCE = 'tavlo_system_sound_';
-const LABEL = 'Tavlo system sound';
+export const SYSTEM_SOUND_DEVICE = 'Tavlo system sound';
 /** Pages must not take it for the system sound, nor for a microphone. */
-const STAND_IN_LABEL = `${LABEL} (no microphone)`;
+const STAND_IN_LABEL = `${SYSTEM_SOUND_DEVICE} (no microphone)`;
 const MOST_MOVES = 5;
 const MOVES_WITHIN_MS = 200;
 const MOST_TRIES = 20;
@@ -104,7 +104,7 @@ export function createSystemSound({
       `${own}_stand_in_${made}`,
       `device.description="${STAND_IN_LABEL}" device.bus="usb"`,
     );
-    const source = await remap(monitor, `${own}_${made}`, `device.description="${LABEL}"`);
+    const source = await remap(monitor, `${own}_${made}`, `device.description="${SYSTEM_SOUND_DEVICE}"`);
     const sources = [source, standIn].filter(({ module }) => module);
     if (source.module) return sources;
     await unload(sources);
@@ -168,7 +168,6 @@ export function createSystemSound({
         users += 1;
         let open = true;
         return {
-          deviceLabel: LABEL,
           close: () =>
             next(async () => {
               if (!open) return;

@@ -1,7 +1,7 @@
 import type { Capture, CaptureSourcePreview, Platform, PlatformWindow } from '../../index';
 import { createMediaAccess } from '../capture/media-access';
 import { photographScreens, sharedScreen } from '../capture/shared-sources';
-import { createSystemSound } from '../capture/system-sound';
+import { createSystemSound, SYSTEM_SOUND_DEVICE } from '../capture/system-sound';
 import { createXLink } from '../x11/x-link';
 import { createBus, sessionBusSocket, systemBusSocket } from './bus';
 import { createClipboard } from './clipboard';
@@ -29,7 +29,7 @@ type Services = Pick<
   | 'metered'
 > & {
   createTray(options: Parameters<Platform['createTray']>[0]): ReturnType<typeof createTray>;
-  capture: Pick<Capture, 'photograph' | 'openSystemSound' | 'access' | 'askForAccess' | 'openPrivacySettings'>;
+  capture: Omit<Capture, 'sources' | 'windowBounds'>;
   /** What can be recorded in a Wayland session. */
   sharedScreen(): Promise<CaptureSourcePreview>;
   /** Once it settles, secure storage and notifications know whether they are available. */
@@ -82,6 +82,7 @@ export function createServices({
     capture: {
       ...createMediaAccess(),
       photograph: () => photographScreens(sessionBus, pictures),
+      systemSoundDevice: SYSTEM_SOUND_DEVICE,
       openSystemSound: sound.openSystemSound,
     },
     sharedScreen: () => sharedScreen(sessionBus),
