@@ -43,12 +43,16 @@ export function createSystemSound({
   // Opening and closing overlap when one capture follows another at once.
   const next = oneAfterAnother();
 
-  /** A crash leaves the source behind; another running copy of the program keeps its own. */
+  /**
+   * A crash leaves sources behind, and so does a sound server that hung when they were to go. Another running copy of the
+   * program keeps its own.
+   */
   async function removeStale() {
     const { stdout } = await run('pactl', ['list', 'short', 'modules']);
     for (const line of stdout.split('\n')) {
       const owner = new RegExp(`source_name=${SOURCE}(\\d+)`).exec(line)?.[1];
-      if (owner && !isRunning(Number(owner))) await run('pactl', ['unload-module', line.split('\t')[0] ?? '']);
+      const isKept = Number(owner) !== process.pid && isRunning(Number(owner));
+      if (owner && !isKept) await run('pactl', ['unload-module', line.split('\t')[0] ?? '']);
     }
   }
 
@@ -60,8 +64,8 @@ export function createSystemSound({
     if (!server || server === knownServer) return;
     knownServer = server;
     reconnectBrowsers();
-    if (!current) return;
-    current.stopFollowing();
+    if (users === 0) return;
+    current?.stopFollowing();
     current = await load();
     // The devices come up a moment after the server.
     for (let tries = 0; !current && tries < MOST_TRIES; tries += 1) {
