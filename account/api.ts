@@ -96,9 +96,8 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
 
     if (!reply.ok && isRefusedToken(reply.status, reply.answer)) {
       const first = failure(reply);
-      const renewed = await tokens.refreshAccessToken();
-      // After a switch the new token is another user's, who never asked for this.
-      if (!renewed || store.session()?.user.id !== session.user.id) throw first;
+      const renewed = await tokens.refreshAccessToken(session.user.id);
+      if (!renewed) throw first;
       reply = await send(renewed);
     }
     if (!reply.ok) throw failure(reply);

@@ -1,5 +1,6 @@
 import type { AuthPost } from './account-service';
 import { refreshHostedTokens } from './hosted-auth';
+import { accountChanged } from './library-context';
 import {
   hasOwnRefreshToken,
   isFatalAuthError,
@@ -25,6 +26,9 @@ type Outside = {
   log: (what: string, error: unknown) => void;
   refreshWaitMs?: number;
 };
+
+/** At the start nobody is known yet, and then it is whoever is found. */
+const isOf = (userId: string, { user }: PackedSession) => !userId || user.id === userId;
 
 /** Keeps the access token of the signed-in account fresh, from the start of the program without needing the network. */
 export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = REFRESH_WAIT_MS }: Outside) {
@@ -119,18 +123,27 @@ export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = 
       return flight.session;
     },
 
-    /** The token for a request in the user's name, or empty text when signed out. */
-    async accessToken(): Promise<string> {
-      return (await tokens.ensureSession())?.access_token ?? '';
+    /**
+     * The token for a request in the user's name, or empty text when signed out. Waiting for it can take long, and who has
+     * signed in by then never asked for this: it fails, so that nothing is done in another's name. Work of several steps
+     * names its user each time.
+     */
+    async accessToken(userId = store.signedInUserId()): Promise<string> {
+      const session = await tokens.ensureSession();
+      if (session && !isOf(userId, session)) throw accountChanged();
+      return session?.access_token ?? '';
     },
 
-    /** A new access token although the old one has not run out: a service has just refused it. Empty on any failure. */
-    async refreshAccessToken(): Promise<string> {
+    /**
+     * A new access token although the old one has not run out: a service has just refused it. Empty on any failure, and
+     * when another user has signed in.
+     */
+    async refreshAccessToken(userId = store.signedInUserId()): Promise<string> {
       try {
         const startedIn = store.epoch();
         if (!store.session()) await store.hydrateBag();
         const source = store.session();
-        if (!source?.refresh_token) return '';
+        if (!source?.refresh_token || !isOf(userId, source)) return '';
         const own = hasOwnRefreshToken(source);
         if (!own && !store.isConfigured()) return '';
         const request = own ? requestOwnTokens : requestHostedTokens;
@@ -140,7 +153,10 @@ export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = 
         if ('accessToken' in renewal && renewal.accessToken === source.access_token) {
           renewal = await renewOnce(source, request);
         }
-        if (store.epoch() !== startedIn) return store.session()?.access_token ?? '';
+        if (store.epoch() !== startedIn) {
+          const session = store.session();
+          return session && isOf(source.user.id, session) ? session.access_token : '';
+        }
         if ('accessToken' in renewal) return renewal.accessToken;
         if (isFatalAuthError(renewal.error) && !isUnexpired(source, now())) await forget(source);
         return '';

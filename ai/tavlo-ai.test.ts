@@ -181,3 +181,21 @@ test("what one user has said is not sent in another's name", async () => {
   expect(await open().reportLocal([])).toEqual({ signedIn: false, accepted: [] });
   await account.signInWithPassword('ann@tavlo.test', 'correct horse');
 });
+
+test('what one user decides about the service is never decided for who has signed in meanwhile', async () => {
+  await services.addPerson({ email: 'cleo@tavlo.test', password: 'third horse' });
+  const { setOptIn, access } = open();
+  const signIn = (name: string, password: string) => account.signInWithPassword(`${name}@tavlo.test`, password);
+  await signIn('cleo', 'third horse');
+  await setOptIn(false);
+  await signIn('ann', 'correct horse');
+  const recover = services.disturb({ service: 'accountApi', path: '/auth/refresh', delayMs: 300 });
+  services.calls.length = 0;
+  const decided = setOptIn(true).catch(({ code }) => code);
+  await vi.waitFor(() => expect(services.calls).toHaveLength(1));
+  await signIn('cleo', 'third horse');
+  expect(await decided).toBe('ACCOUNT_CHANGED');
+  recover();
+  expect(await access({ fresh: true })).toMatchObject({ enabled: false });
+  await signIn('ann', 'correct horse');
+});

@@ -55,7 +55,6 @@ type Outside = {
   isBound: (userId: string) => boolean;
   environment?: Environment;
   taskLimitMs?: number;
-  now?: () => number;
 };
 
 /** The client of the hosted AI service. */
@@ -66,16 +65,19 @@ export function createTavloAi({
   usage,
   isBound,
   environment = process.env,
-  ...given
+  taskLimitMs,
 }: Outside) {
-  const { taskLimitMs, now = Date.now } = given;
-  /** What was found out last. `wasRead` is false for a guess. */
+  /** What was found out last, and when by a clock that nobody sets. `wasRead` is false for a guess. */
   let known = { userId: '', access: ACCESS_ON, wasRead: false, at: Number.NEGATIVE_INFINITY };
 
   const apiBase = () => tavloAiBase(environment);
   const bearer = (token: string) => ({ Authorization: `Bearer ${token}` });
 
-  async function askForAccess(method: 'GET' | 'PATCH', body?: unknown): Promise<Record<string, unknown>> {
+  async function askForAccess(
+    userId: string,
+    method: 'GET' | 'PATCH',
+    body?: unknown,
+  ): Promise<Record<string, unknown>> {
     async function send(token: string) {
       const addresses = [`${apiBase()}/v1/access`, `${account.adminApiBase()}/me/tavlo-ai/access`];
       let failure: UserError | undefined;
@@ -96,29 +98,25 @@ export function createTavloAi({
       throw failure;
     }
 
-    const renew = () => account.refreshAccessToken().catch(() => '');
-    let token = await account.accessToken();
-    if (!token) throw signedOut();
-    let mayRenew = true;
-    if (method === 'PATCH') {
-      token = (await renew()) || token;
-      mayRenew = false;
-    }
+    let mayRenew = method === 'GET';
+    if (!mayRenew) await account.refreshAccessToken(userId);
     for (;;) {
+      const token = await account.accessToken(userId);
+      if (!token) throw signedOut();
       try {
         return await send(token);
       } catch (error) {
         if (!isRejectedSignIn(error as Error)) throw error;
-        const next = mayRenew ? await renew() : '';
+        if (!mayRenew || !(await account.refreshAccessToken(userId))) {
+          throw userFacingError('Sign in again to use Tavlo AI.');
+        }
         mayRenew = false;
-        if (!next || next === token) throw userFacingError('Sign in again to use Tavlo AI.');
-        token = next;
       }
     }
   }
 
   function remember(access: TavloAiAccess, wasRead: boolean, userId: string) {
-    known = { userId, access, wasRead, at: now() };
+    known = { userId, access, wasRead, at: performance.now() };
     return known;
   }
 
@@ -129,16 +127,14 @@ export function createTavloAi({
   async function findOut({ fresh = false } = {}) {
     const userId = account.signedInUserId();
     const last = known.userId === userId ? known : undefined;
-    if (last && !fresh && now() - last.at < ACCESS_TTL_MS) return last;
+    if (last && !fresh && performance.now() - last.at < ACCESS_TTL_MS) return last;
+    const before = last?.wasRead ? last.access : lastChoice();
     try {
-      if (!(await account.accessToken())) return remember({ ...ACCESS_ON, signedIn: false }, false, userId);
-      const answer = await askForAccess('GET');
+      if (!(await account.accessToken(userId))) return remember({ ...ACCESS_ON, signedIn: false }, false, userId);
+      const answer = await askForAccess(userId, 'GET');
       return remember({ ...ACCESS_ON, ...answer, enabled: answer.enabled === true }, true, userId);
     } catch {
-      return {
-        ...remember(last?.wasRead ? last.access : lastChoice(), last?.wasRead ?? false, userId),
-        wasRead: false,
-      };
+      return { ...remember(before, last?.wasRead ?? false, userId), wasRead: false };
     }
   }
 
@@ -162,7 +158,7 @@ export function createTavloAi({
     onSending: () => void,
   ): Promise<string> {
     gate.assertExternalAllowed(task);
-    const token = await account.accessToken();
+    const token = await account.accessToken(userId);
     if (!token) throw signedOut();
     const requireStillWanted = () => requireWanted(task, userId);
     requireStillWanted();
@@ -219,7 +215,7 @@ export function createTavloAi({
 
     async setOptIn(optIn: boolean): Promise<TavloAiAccess> {
       const userId = account.signedInUserId();
-      const answer = await askForAccess('PATCH', { optIn });
+      const answer = await askForAccess(userId, 'PATCH', { optIn });
       return remember({ ...ACCESS_OFF, ...answer, enabled: answer.enabled === true }, true, userId).access;
     },
 
