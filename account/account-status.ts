@@ -35,14 +35,19 @@ export type AccountStatus = {
   accounts?: RememberedAccount[];
 };
 
+/**
+ * Why the user should recover the key of their account on this computer. The one here was made with another keyring and
+ * opens nothing, or the account service keeps another one, and what is recorded here is lost with this computer.
+ */
+export type RecoveryNeed = 'keyNotHere' | 'keyOnlyHere';
+
 /** The status as it leaves the main process, with what this computer adds to it. */
 export type AccountView = AccountStatus & {
   /** Signed in, or offline with a saved session; locked, the program offers only sign-in. */
   unlocked: boolean;
   /** The encrypted library found here belongs to this other account. */
   libraryMismatch: { ownerId: string } | null;
-  /** What is recorded here is lost with this computer: the account service keeps the key of another one. */
-  needsRecovery?: boolean;
+  needsRecovery?: RecoveryNeed | null;
   /** A sign-in waits, and no browser could be opened for it: the user can copy this address into one. */
   signInAddress?: string;
 };

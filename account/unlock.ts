@@ -5,7 +5,7 @@ import type { PlatformWindow } from '../platform';
 import { isUnlocked, SIGN_IN_REQUIRED } from './access-gate';
 import type { Account } from './account';
 import type { AccountState } from './account-state';
-import type { AccountStatus, AccountView } from './account-status';
+import type { AccountStatus, AccountView, RecoveryNeed } from './account-status';
 import type { Binding } from './binding';
 import { mergeCompletedCaptures, parseCompletedCaptures } from './completed-captures';
 import type { accountOperations } from './operations';
@@ -16,8 +16,7 @@ type UnlockParts = {
   settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   state: AccountState;
   bridge: { push: Push<typeof accountOperations, PlatformWindow> };
-  /** Whether what the signed-in user records here is lost with the keys of this computer. */
-  needsRecovery?: () => boolean;
+  needsRecovery?: () => RecoveryNeed | null;
   closeMeetingPrompt: () => unknown;
   refreshTrayMenu: () => unknown;
   log?: (text: string, error: unknown) => void;
@@ -67,7 +66,7 @@ export function createUnlock(parts: UnlockParts) {
         completedCaptures: settleCompletedCaptures(shown),
         unlocked: state.appUnlocked,
         libraryMismatch: state.libraryMismatch && { ownerId: state.libraryMismatch.ownerId },
-        needsRecovery: inUse && parts.needsRecovery?.(),
+        needsRecovery: inUse ? parts.needsRecovery?.() : null,
       };
     },
 

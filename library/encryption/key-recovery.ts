@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { Account } from '../../account/account';
+import type { RecoveryNeed } from '../../account/account-status';
 import { accountChanged } from '../../account/library-context';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { withTimeout } from '../../core/time-limit';
@@ -129,8 +130,11 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
       return { available, createdAt, coversThisComputer };
     },
 
-    /** Whether what the user records here is lost with the keys of this computer, until they recover their key on it. */
-    needsRecovery: (): boolean => withOtherKey.has(account.signedInUserId()),
+    needsRecovery(): RecoveryNeed | null {
+      const accountId = account.signedInUserId();
+      if (storage.keyringIsOpen() && !isEnabled(accountId)) return 'keyNotHere';
+      return withOtherKey.has(accountId) ? 'keyOnlyHere' : null;
+    },
 
     initiateRecovery: (accountId: string) => recovery.initiateRecovery(requestsFor(accountId), accountId),
 

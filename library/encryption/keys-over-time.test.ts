@@ -139,7 +139,7 @@ test('"select all" takes the keys along; a recovery says how many recordings cam
 test('a second computer asks for the key of the account, without which its recordings open nowhere else', async () => {
   const [laptop, desktop, next] = ['laptop', 'desktop', 'next'].map((name) => computer(name)) as [Mine, Mine, Mine];
   for (const mine of [laptop, desktop]) await mine.signIn('ann');
-  expect([laptop, desktop].map(({ storage }) => storage.needsRecovery())).toEqual([false, true]);
+  expect([laptop, desktop].map(({ storage }) => storage.needsRecovery())).toEqual([null, 'keyOnlyHere']);
   const film = 'videos/film.mp4';
   desktop.write('ann', 'of the desktop', film);
 
@@ -152,7 +152,7 @@ test('a second computer asks for the key of the account, without which its recor
   expect(await computer('desktop').recover()).toEqual({ keyless: 0, underOtherKey: 0 });
 
   await desktop.recover();
-  expect([laptop, desktop].map(({ storage }) => storage.needsRecovery())).toEqual([false, false]);
+  expect([laptop, desktop].map(({ storage }) => storage.needsRecovery())).toEqual([null, null]);
   // Copied while the program runs, by somebody who keeps the files that are there already.
   cpSync(join(desktop.root, 'keys'), join(next.root, 'keys'), { recursive: true, force: false });
   expect(next.read('ann', film)).toBe('of the desktop');
@@ -165,7 +165,7 @@ test('a recovered key stays with the service for the third computer, whatever be
   await laptop.signIn('ann');
   const key = await keptKey('ann');
   const recovering = laptop.recover();
-  await vi.waitFor(() => expect(laptop.storage.needsRecovery()).toBe(false));
+  await vi.waitFor(() => expect(laptop.storage.needsRecovery()).toBe(null));
   // It is closed before it has asked for anything more.
   troubled = ['status', 'setup'];
   await recovering;
@@ -181,8 +181,8 @@ test('a recovered key stays with the service for the third computer, whatever be
       }),
     );
   const [safe, asked] = [
-    [true, false],
-    [false, true],
+    [true, null],
+    [false, 'keyOnlyHere'],
   ];
   expect(await covered()).toEqual([safe, safe, asked]);
 
@@ -208,7 +208,9 @@ test('what was recorded on a new computer still opens after the old one was copi
   for (const place of ['root', 'data'] as const) cpSync(former[place], next[place], { recursive: true });
   const started = computer('next');
   await started.signIn('ann');
+  expect(started.storage.needsRecovery()).toBe('keyNotHere');
   await started.recover();
+  expect(started.storage.needsRecovery()).toBe(null);
   expect(['old.md', 'new.md'].map((file) => started.read('ann', file))).toEqual(['old.md', 'new.md']);
 });
 
@@ -235,7 +237,7 @@ test.each([
   await started.signIn(account);
   expect(() => read(started)).toThrow();
   started.write(account, 'new', 'new.md');
-  expect(started.storage.needsRecovery()).toBe(true);
+  expect(started.storage.needsRecovery()).toBe('keyOnlyHere');
   await started.recover();
   expect([...read(started), started.read(account, 'new.md')]).toEqual(['years of work', 'more', 'new']);
 });

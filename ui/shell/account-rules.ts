@@ -69,5 +69,5 @@ export const showKeyringNotice = ({ account, keyringDismissed }: MainWindowState
   Boolean(account?.signedIn) && !keyringDismissed && account?.secretStorageError === 'secret_storage_unavailable';
 
 /** The settings say it themselves, beside the recovery. */
-export const showRecoveryNotice = ({ account, recoveryDismissed, page }: MainWindowState) =>
-  Boolean(account?.needsRecovery) && !recoveryDismissed && page !== 'settings';
+export const recoveryNotice = ({ account, recoveryDismissed, page }: MainWindowState) =>
+  recoveryDismissed || page === 'settings' ? null : account?.needsRecovery;

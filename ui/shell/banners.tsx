@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
-import { showKeyringNotice, showRecoveryNotice } from './account-rules';
+import { recoveryNotice, showKeyringNotice } from './account-rules';
 import { localSaveNoticeText } from './local-save-notice';
 import type { MainWindow } from './main-window';
 import { liveShowsProcessing, type MainWindowState, onMeetingPages, showProcessing } from './main-window-state';
@@ -12,6 +12,7 @@ type BannersProps = { state: MainWindowState; mainWindow: MainWindow };
 /** What the main window has to tell about itself, above the page. */
 export function Banners({ state, mainWindow }: BannersProps) {
   const { t } = useLocale();
+  const recovery = recoveryNotice(state);
   return (
     <>
       {state.toolsFailure && (
@@ -24,7 +25,7 @@ export function Banners({ state, mainWindow }: BannersProps) {
           {t(state.account?.keyringIsLocked ? 'lockedKeyringNotice' : 'noKeyringNotice')}
         </Notice>
       )}
-      {showRecoveryNotice(state) && (
+      {recovery && (
         <Notice
           action={
             <Button lang="en" onClick={() => mainWindow.openSettingsCard('encryption')}>
@@ -33,7 +34,7 @@ export function Banners({ state, mainWindow }: BannersProps) {
           }
           onDismiss={() => mainWindow.set({ recoveryDismissed: true })}
         >
-          {t('keyOnlyHere')}
+          {t(recovery)}
         </Notice>
       )}
       {state.localSaveNotice && (

@@ -34,6 +34,8 @@ export default {
     'Klíčenka počítače je zamčená, takže si Tavlo nemůže zapamatovat vaše přihlášení. Odemkněte ji, abyste zůstali přihlášeni.',
   keyOnlyHere:
     'Jen tento počítač dokáže otevřít, co na něm nahrajete. Pokud přijdete o jeho klíčenku, přijdete i o tyto nahrávky. Pro jistotu zde jednou obnovte klíč svého účtu.',
+  keyNotHere:
+    'Vaše šifrované nahrávky jsou zavřené a nové se nešifrují: klíč tohoto počítače vznikl s jinou klíčenkou. Obnovte zde jednou klíč svého účtu.',
   ok: 'OK',
   listView: 'Zobrazení seznamu',
   gridView: 'Zobrazení mřížky',

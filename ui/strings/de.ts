@@ -35,6 +35,8 @@ export default {
     'Der Schlüsselbund Ihres Computers ist gesperrt, deshalb kann sich Tavlo Ihre Anmeldung nicht merken. Entsperren Sie ihn, um angemeldet zu bleiben.',
   keyOnlyHere:
     'Nur dieser Computer kann öffnen, was Sie auf ihm aufnehmen. Geht sein Schlüsselbund verloren, sind auch diese Aufnahmen verloren. Stellen Sie hier zur Sicherheit einmal den Schlüssel Ihres Kontos wieder her.',
+  keyNotHere:
+    'Ihre verschlüsselten Aufnahmen sind geschlossen, und neue werden nicht verschlüsselt: Der Schlüssel dieses Computers stammt von einem anderen Schlüsselbund. Stellen Sie hier einmal den Schlüssel Ihres Kontos wieder her.',
   ok: 'OK',
   listView: 'Listenansicht',
   gridView: 'Rasteransicht',

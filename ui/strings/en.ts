@@ -58,6 +58,8 @@ export const en = {
     "Your computer's keyring is locked, so Tavlo can't remember your sign-in. Unlock it to stay signed in.",
   keyOnlyHere:
     "Only this computer can open what you record on it. If its keyring is lost, so are these recordings. Recover your account's key here once to be safe.",
+  keyNotHere:
+    "Your encrypted recordings are closed, and new ones are not encrypted: the key of this computer was made with another keyring. Recover your account's key here once.",
   ok: 'OK',
   listView: 'List view',
   gridView: 'Grid view',

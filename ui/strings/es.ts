@@ -35,6 +35,8 @@ export default {
     'El llavero de tu equipo está bloqueado, así que Tavlo no puede recordar tu sesión. Desbloquéalo para no tener que iniciarla de nuevo.',
   keyOnlyHere:
     'Solo este equipo puede abrir lo que grabas en él. Si se pierde su llavero, se pierden también estas grabaciones. Para mayor seguridad, recupera aquí una vez la clave de tu cuenta.',
+  keyNotHere:
+    'Tus grabaciones cifradas están cerradas y las nuevas no se cifran: la clave de este equipo se creó con otro llavero. Recupera aquí una vez la clave de tu cuenta.',
   ok: 'Aceptar',
   listView: 'Vista de lista',
   gridView: 'Vista de cuadrícula',

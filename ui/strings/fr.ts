@@ -35,6 +35,8 @@ export default {
     'Le trousseau de votre ordinateur est verrouillé : Tavlo ne peut pas mémoriser votre connexion. Déverrouillez-le pour rester connecté.',
   keyOnlyHere:
     'Seul cet ordinateur peut ouvrir ce que vous y enregistrez. Si son trousseau est perdu, ces enregistrements le sont aussi. Par sécurité, récupérez ici une fois la clé de votre compte.',
+  keyNotHere:
+    'Vos enregistrements chiffrés sont fermés, et les nouveaux ne sont pas chiffrés : la clé de cet ordinateur vient d’un autre trousseau. Récupérez ici une fois la clé de votre compte.',
   ok: 'OK',
   listView: 'Affichage en liste',
   gridView: 'Affichage en grille',

@@ -35,6 +35,8 @@ export default {
     'Il portachiavi del computer è bloccato, quindi Tavlo non può ricordare il tuo accesso. Sbloccalo per restare connesso.',
   keyOnlyHere:
     'Solo questo computer può aprire ciò che vi registri. Se il suo portachiavi va perso, vanno perse anche queste registrazioni. Per sicurezza, recupera qui una volta la chiave del tuo account.',
+  keyNotHere:
+    'Le tue registrazioni cifrate sono chiuse e quelle nuove non vengono cifrate: la chiave di questo computer è stata creata con un altro portachiavi. Recupera qui una volta la chiave del tuo account.',
   ok: 'OK',
   listView: 'Vista elenco',
   gridView: 'Vista griglia',

@@ -35,6 +35,8 @@ export default {
     'Pęk kluczy komputera jest zablokowany, więc Tavlo nie może zapamiętać logowania. Odblokuj go, aby pozostać zalogowanym.',
   keyOnlyHere:
     'Tylko ten komputer może otworzyć to, co na nim nagrywasz. Jeśli przepadnie jego pęk kluczy, przepadną też te nagrania. Dla bezpieczeństwa odzyskaj tu raz klucz swojego konta.',
+  keyNotHere:
+    'Twoje zaszyfrowane nagrania są zamknięte, a nowe nie są szyfrowane: klucz tego komputera powstał z innym pękiem kluczy. Odzyskaj tu raz klucz swojego konta.',
   ok: 'OK',
   listView: 'Widok listy',
   gridView: 'Widok siatki',

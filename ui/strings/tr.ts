@@ -34,6 +34,8 @@ export default {
     'Bilgisayarınızın anahtarlığı kilitli olduğu için Tavlo oturumunuzu hatırlayamıyor. Oturumunuzun açık kalması için kilidini açın.',
   keyOnlyHere:
     'Bu bilgisayarda kaydettiklerinizi yalnızca bu bilgisayar açabilir. Anahtarlığı kaybolursa bu kayıtlar da kaybolur. Güvende olmak için hesabınızın anahtarını burada bir kez kurtarın.',
+  keyNotHere:
+    'Şifreli kayıtlarınız kapalı ve yeniler şifrelenmiyor: bu bilgisayarın anahtarı başka bir anahtarlıkla oluşturulmuş. Hesabınızın anahtarını burada bir kez kurtarın.',
   ok: 'Tamam',
   listView: 'Liste görünümü',
   gridView: 'Izgara görünümü',
