@@ -324,7 +324,10 @@ test.each([
   rmSync(at(''), { recursive: true });
   vi.stubEnv('HOME', homeOf(after));
   vi.stubEnv('XDG_VIDEOS_DIR', join(homeOf(after), 'Vidéos'));
-  mkdirSync(at(after), { recursive: true });
+  for (const made of [at(after), join(homeOf(after), 'Videos')]) mkdirSync(made, { recursive: true });
+  start();
+  // Another user gets the former name.
+  mkdirSync(homeOf(before), { recursive: true });
   expect(start().publicSettings().localBucket).toBe(at(after));
 });
 

@@ -22,7 +22,11 @@ export function makeFolder(path: string, mode?: number): void {
 export function isDriveAway(path: string): boolean {
   let place = path;
   while (!statSync(place, { throwIfNoEntry: false }) && dirname(place) !== place) place = dirname(place);
-  return place !== path && readdirSync(place).length === 0;
+  try {
+    return place !== path && readdirSync(place).length === 0;
+  } catch {
+    return false; // the folder of all homes, where nobody may see whose they are
+  }
 }
 
 /** Makes a folder that was there before, unless its drive is away. */
