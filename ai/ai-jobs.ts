@@ -1,9 +1,7 @@
 import { createSilenceLimit } from '../core/silence-limit';
 import { readJsonRecord, writeStateFileSync } from '../core/state-file';
 import { codeOf } from '../core/user-error';
-import type { RecordingRow } from '../library/recording-view';
-import type { Recordings } from '../library/recordings';
-import type { Hold, Job, NotedJob } from '../library/run-work';
+import type { Hold, Job, NotedJob, Work } from '../library/run-work';
 import { numberOr0, textOr } from '../library/scanned-names';
 
 const MOST_ATTEMPTS = 3;
@@ -24,7 +22,8 @@ export type AiJobContext = {
 
 type Outside = {
   file: string;
-  recordings: Pick<Recordings, 'work' | 'storedRow'>;
+  /** Or meetings. */
+  recordings: { work: Work; storedRow: (id: string) => Promise<object | null> };
   recording: { isLive: () => boolean; whenOver: () => Promise<unknown> };
   /** Recordings with a summary that only stands in for one. */
   standIns: () => Promise<string[]>;
@@ -40,7 +39,7 @@ export function createSummaryJobs({ file, recordings, recording, ...parts }: Out
   const notes = createJobFile(file);
   /** Recordings that have got another transcript while the last one was worked on. */
   const renewed = new Set<string>();
-  const jobs = recordings.work.add<SummaryJob, RecordingRow>('summary', {
+  const jobs = recordings.work.add<SummaryJob, object>('summary', {
     atOnce: 1,
     load: async () => [...notes.load(), ...(await parts.standIns()).map((id) => ({ id }))],
     save: notes.save,
@@ -51,7 +50,7 @@ export function createSummaryJobs({ file, recordings, recording, ...parts }: Out
     ended: ({ id }, error) => parts.ended(id, error),
   });
 
-  async function run(job: SummaryJob, hold: Hold<RecordingRow>): Promise<unknown> {
+  async function run(job: SummaryJob, hold: Hold<object>): Promise<unknown> {
     await recording.whenOver();
     await hold.current();
     renewed.delete(job.id);
@@ -92,7 +91,6 @@ export function createSummaryJobs({ file, recordings, recording, ...parts }: Out
   }
 
   return {
-    resume: jobs.resume,
     summariseRecording(id: string) {
       renewed.add(id);
       void jobs.start({ id });

@@ -123,7 +123,7 @@ export function createAi({ userData, settings, gate, account, library, textModel
     return row;
   }
 
-  const { summariseRecording, resume } = createSummaryJobs({
+  const { summariseRecording } = createSummaryJobs({
     file: join(userData, 'ai-jobs.json'),
     recordings,
     recording,
@@ -141,6 +141,7 @@ export function createAi({ userData, settings, gate, account, library, textModel
     aiCall,
     writeNotes,
     reviseNotes,
+    writer,
     readAccess: tavloAi.readAccess,
     /** Tells the hosted service what on-device AI has done while it could not be told. */
     reportUsage: usage.flush,
@@ -148,7 +149,7 @@ export function createAi({ userData, settings, gate, account, library, textModel
     /** Has notes, title and tags written for a recording whose transcript is there. */
     summariseRecording,
     /** What could not be summarised for want of a model is tried again. */
-    modelHasCome: resume,
+    modelHasCome: recordings.work.resume,
 
     requests: {
       meetingAsk: ask,

@@ -81,4 +81,4 @@ export function notesWith(row: NotedRow, given: GivenSummary): SignedNotes {
 
 /** Whether that writer could still put a better summary in the place of this one. */
 export const awaitsWriter = (row: NotedRow, writer: string) =>
-  isStopgap(captureSummaryWriter(row)) && row.summary_by !== signature('quick', row.ai_notes, writer);
+  writer !== '' && isStopgap(captureSummaryWriter(row)) && row.summary_by !== signature('quick', row.ai_notes, writer);

@@ -50,6 +50,8 @@ export type MeetingExtras = {
   keepChosen?: boolean;
   /** What the user does not keep is still there, for AI to write the summary from. */
   awaitsSummary?: boolean;
+  /** Who has given up on a better summary. */
+  summaryTriedBy?: string;
   /** Whose workspace the meeting belongs to; counts only the first time. */
   org_id?: string;
 };

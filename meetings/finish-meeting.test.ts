@@ -14,7 +14,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { quickSummary } from '../ai/quick-summary';
-import type { NotesWriter } from '../ai/write-notes';
+import { SUMMARY_PENDING } from '../ai/user-facing-error';
+import { type NotesWriter, withRemark } from '../ai/write-notes';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
 import type { MeetingView } from '../library/meeting-view';
 import { makeMedia } from '../tests/media';
@@ -450,3 +451,30 @@ test('notes that were cut off go on where they were, and a title from the calend
     summary: 'The budget is approved. And Dana has a task.',
   });
 }, 90_000);
+
+test('a summary that is said to be pending comes with the next start, or is given up', async () => {
+  const attempts: string[] = [];
+  async function startWith(...ids: string[]) {
+    await here.close();
+    const writeNotes: NotesWriter['writeNotes'] = async ({ id }) => {
+      attempts.push(id);
+      if (id === 'hopeless') throw new Error('The model has no answer.');
+      return { summary: { text: 'We ship.', by: 'ai' }, title: null, tags: [], isLocal: true };
+    };
+    here = await startMeetings({ folder, library: join(folder, 'library') }, { writeNotes });
+    const { createMeeting, libraryContext } = here.meetings.records;
+    const said = { transcript: '[0:00] Dana: We ship on Friday.', created_at: '2026-03-04T09:00:00.000Z' };
+    const summary = withRemark(quickSummary('meeting', { ...said, segments: [], meta: {} }), SUMMARY_PENDING);
+    for (const id of ids) {
+      const { title, folder: folder_path } = here.meetings.newFolder(id);
+      await createMeeting(libraryContext(), { ...said, id, title, folder_path, summary });
+    }
+    here.recordings.work.resume();
+    const last = ids.at(-1) ?? '';
+    await vi.waitFor(async () => expect((await here.ask.getMeeting(last)).summary).toBe('We ship.'), 10_000);
+  }
+  await startWith('hopeless', 'pending');
+  await startWith('the next one');
+  expect(attempts).toEqual(['hopeless', 'hopeless', 'hopeless', 'pending', 'the next one']);
+  expect((await here.ask.getMeeting('hopeless')).summary).toContain(SUMMARY_PENDING);
+});

@@ -295,7 +295,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
 
   function describe(row: MeetingRow, extras: StoredChange) {
     const before = readMeetingMeta(row.folder_path) ?? {};
-    const { autoTitle, titleEdited, suggestedTags, keepChosen, awaitsSummary, org_id } = extras;
+    const { autoTitle, titleEdited, suggestedTags, keepChosen, awaitsSummary, summaryTriedBy, org_id } = extras;
     const facts = Object.fromEntries(DESCRIBED.map((column) => [column, row[column]]));
     writeMeetingMeta(row.folder_path, {
       ...before,
@@ -307,6 +307,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       summaryEdited: (extras.summaryEdited ?? before.summaryEdited) || undefined,
       keepChosen: (keepChosen ?? before.keepChosen) || undefined,
       awaitsSummary: (awaitsSummary ?? before.awaitsSummary) || undefined,
+      summaryTriedBy: summaryTriedBy ?? before.summaryTriedBy,
       // Once a meeting belongs to a workspace, or to none, that stays so: questions never mix those of two.
       org_id: 'org_id' in before ? before.org_id : org_id || settings().activeWorkspaceOrgId || '',
     });

@@ -5,6 +5,8 @@ import type { Binding } from '../account/binding';
 import type { WorkspaceDirectory } from '../account/directory-cache';
 import { type LibraryContext, stillBound } from '../account/library-context';
 import type { Ai } from '../ai/ai';
+import { createSummaryJobs } from '../ai/ai-jobs';
+import { NOTES_SILENCE_LIMIT_MS } from '../ai/tavlo-ai';
 import type { CaptureReadiness } from '../capture/capture-readiness';
 import type { Captures } from '../capture/captures';
 import type { captureOperations } from '../capture/operations';
@@ -68,7 +70,7 @@ type MeetingsParts = {
     media: Pick<Library['media'], 'mediaAllowed'>;
   };
   ownedFiles: Pick<OwnedFiles, 'readOwnedText' | 'writeOwnedText' | 'protectMeetingMedia'>;
-  ai: Pick<Ai, 'aiCall' | 'writeNotes' | 'reviseNotes'>;
+  ai: Pick<Ai, 'aiCall' | 'writeNotes' | 'reviseNotes' | 'writer'>;
   speech: Pick<Speech, 'whisper' | 'transcriber' | 'priority' | 'memory'>;
   live: LiveTranscription;
   readiness: Pick<CaptureReadiness, 'awaitCaptureReady' | 'softActive' | 'whenSoftIdle'>;
@@ -254,6 +256,22 @@ export function createMeetings(parts: MeetingsParts) {
     aiCall: ai.aiCall,
     notes: ai,
     names,
+    catalogue,
+    writer: ai.writer,
+  });
+  /** What is said to be pending below a meeting comes, as it does below a recording. */
+  createSummaryJobs({
+    file: join(parts.userData, 'meeting-summary-jobs.json'),
+    recordings: { work: library.recordings.work, storedRow: (id) => records.findMeeting(id) },
+    recording: { isLive: () => speech.priority.liveCount() > 0, whenOver: speech.priority.waitForIdle },
+    standIns: summaries.standIns,
+    write: summaries.fillGap,
+    fallBack: summaries.giveUp,
+    async ended(id) {
+      const meeting = await records.findMeeting(id);
+      if (meeting) notifyMeetingUpdated(await records.mapMeeting(meeting));
+    },
+    silenceLimitMs: NOTES_SILENCE_LIMIT_MS,
   });
   const participants = createParticipantDecisions({
     records,

@@ -129,6 +129,7 @@ export async function startMeetings(places: Places, { beforeSummary, ...given }:
         ensureDefaultModel: () => {},
         tellWindow: () => {},
       }),
+      writer: () => 'fast',
       ...given,
     },
     speech: { ...tools, priority: createPriority() },
