@@ -50,12 +50,17 @@ export type StartedProgram = {
 
 /** Part of every Linux system, which then ends a program with us even when we are killed. */
 const SETPRIV = '/usr/bin/setpriv';
-const ENDING_WITH_US = [SETPRIV, '--pdeathsig', 'KILL', '--'];
 
 /** One that is missing is to be started as it is: then the system says so. */
 function isInstalled(program: string, { PATH = '' }: NodeJS.ProcessEnv): boolean {
   const folders = isAbsolute(program) ? [''] : PATH.split(delimiter);
   return folders.some((folder) => existsSync(join(folder, program)));
+}
+
+/** The command that starts a program so that it ends with us, however we end. */
+export function endingWithUs(program: string, values: string[], environment = process.env): [string, ...string[]] {
+  if (!existsSync(SETPRIV) || !isInstalled(program, environment)) return [program, ...values];
+  return [SETPRIV, '--pdeathsig', 'KILL', '--', program, ...values];
 }
 
 const running = new Set<() => void>();
@@ -74,8 +79,7 @@ export function runProgram(program: string, values: string[], options: ProgramOp
 /** The same for a program that stays: a server, or one that reports until it is ended. */
 export function startProgram(program: string, values: string[], options: ProgramOptions = {}): StartedProgram {
   const { limitMs, signal, environment, folder, expected = [0], onOutput, onInputError, onMessage } = options;
-  const before = existsSync(SETPRIV) && isInstalled(program, environment ?? process.env) ? ENDING_WITH_US : [];
-  const [command = program, ...all] = [...before, program, ...values];
+  const [command, ...all] = endingWithUs(program, values, environment);
   const result: ProgramResult = { status: null, stdout: '', stderr: '' };
   let child: ChildProcessByStdio<Writable | null, Readable, Readable>;
   try {

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { oneAfterAnother } from '../../../core/one-after-another';
 import { ENTRY_PATH, ORIGIN, ORIGIN_HOST, type OriginServer, SECRET_COOKIE } from '../../pages/origin';
 import type { HostWindows } from '../windows/host-windows';
 import { type BrowserOptions, startBrowser } from './browser';
@@ -41,7 +42,12 @@ export type PageBrowserOptions = Omit<BrowserOptions, 'firstAddress' | 'onEvent'
 /** What is known of a page so far. It is open as soon as it has both a DevTools session and an X window. */
 type Page = {
   address: string;
+  target: string;
+  /** The target of the page that opens this one. */
+  opener: string;
   session: string;
+  /** By which the browser's window is known. */
+  windowName: string;
   xWindow: number;
   isLost: boolean;
   changed(): void;
@@ -49,11 +55,13 @@ type Page = {
   lost(): void;
   recognised(): void;
   forget(): void;
+  forgetWindow(): void;
 };
 
 /** A browser process that shows pages of our origin and nothing else. */
 export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBrowserOptions): PageBrowser {
   const pages = new Set<Page>();
+  const inTurn = oneAfterAnother();
   let first: Page | null = expectPage();
   const browser = startBrowser({
     ...options,
@@ -71,14 +79,13 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
   function expectPage(): Page {
     const name = randomBytes(12).toString('hex');
     const entry = origin.addEntry(name);
-    // The browser names its windows after their address.
-    const forgetWindow = hosts.catchBrowserWindow(`${ORIGIN_HOST}_${ENTRY_PATH.replaceAll('/', '_')}${name}`, (id) => {
-      page.xWindow = id;
-      page.changed();
-    });
     const page: Page = {
       address: `${ORIGIN}${ENTRY_PATH}${name}`,
+      target: '',
+      opener: '',
       session: '',
+      // The browser names its windows after their address.
+      windowName: `${ORIGIN_HOST}_${ENTRY_PATH.replaceAll('/', '_')}${name}`,
       xWindow: 0,
       isLost: false,
       changed() {},
@@ -88,11 +95,69 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
       forget() {
         pages.delete(page);
         entry.remove();
-        forgetWindow();
+        page.forgetWindow();
       },
+      forgetWindow() {},
     };
+    void untilCaught(page);
     pages.add(page);
     return page;
+  }
+
+  /** Settles when the page has its window, or is given up. */
+  function untilCaught(page: Page): Promise<void> {
+    page.forgetWindow();
+    return new Promise((settled) => {
+      const forget = hosts.catchBrowserWindow(page.windowName, (id) => {
+        page.xWindow = id;
+        page.changed();
+        settled();
+      });
+      page.forgetWindow = () => {
+        forget();
+        settled();
+      };
+    });
+  }
+
+  async function openWindow(page: Page) {
+    // A clock that was years behind at the start has been put right by now.
+    await giveSecret().catch(() => {});
+    if (!(await browser.open(page.address))) await inTurn(() => openFromAnother(page));
+  }
+
+  /**
+   * A snap can't be told from outside, nor can any browser once the folder for temporary files was emptied. Then a page
+   * opens the next one. Both windows have one name, so that only one at a time can be recognised.
+   */
+  async function openFromAnother(page: Page) {
+    for (const opener of [...pages]) {
+      if (!opener.session || opener.isLost) continue;
+      if (!pages.has(page)) return; // given up meanwhile
+      page.opener = opener.target;
+      page.windowName = opener.windowName;
+      const caught = untilCaught(page);
+      if (await openFrom(opener, page.address)) return caught;
+    }
+    throw new Error('No page is left that could open a window.');
+  }
+
+  /** Fails when the page goes elsewhere in this moment. */
+  async function openFrom({ target, session }: Page, address: string): Promise<boolean> {
+    try {
+      // The page's own code has no way to open windows.
+      const world = browser.send<{ executionContextId: number }>(
+        'Page.createIsolatedWorld',
+        { frameId: target },
+        session,
+      );
+      const expression = `void open(${JSON.stringify(address)}, '', 'popup,noopener')`;
+      const script = { expression, contextId: (await world).executionContextId, userGesture: true };
+      await browser.send('Runtime.evaluate', script, session);
+      return true;
+    } catch {
+      return false;
+    }
   }
 
   async function untilOpen(page: Page) {
@@ -141,12 +206,13 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
 
   function attached({
     sessionId,
-    targetInfo: { targetId, url },
+    targetInfo: { targetId, url, openerId },
   }: {
     sessionId: string;
-    targetInfo: { targetId: string; url: string };
+    targetInfo: { targetId: string; url: string; openerId?: string };
   }) {
-    const page = [...pages].find(({ address, session }) => address === url && !session);
+    const isIt = ({ address, opener }: Page) => address === url || (opener !== '' && opener === openerId);
+    const page = [...pages].find((one) => !one.session && isIt(one));
     if (!page) {
       quietly('Target.closeTarget', { targetId });
       // One of ours that came too late leads nowhere.
@@ -156,6 +222,7 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
     quietly('Runtime.runIfWaitingForDebugger', {}, sessionId);
     // A page that crashes while it is kept ready must not be shown.
     quietly('Inspector.enable', {}, sessionId);
+    page.target = targetId;
     page.session = sessionId;
     page.recognised();
     page.changed();
@@ -213,11 +280,7 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
     async openPage() {
       const page = first ?? expectPage();
       // The first one is the window that the browser opens as it starts.
-      if (!first) {
-        // A clock that was years behind at the start has been put right by now.
-        const renewed = giveSecret().catch(() => {});
-        void renewed.then(() => browser.open(page.address));
-      }
+      if (!first) openWindow(page).catch(() => lose(page));
       first = null;
       await untilOpen(page);
       return {

@@ -80,7 +80,10 @@ export async function watchBrowserWindows(
     /** Calls back with the window that the browser opens under this name. */
     catch(name: string, caught: (id: number) => void): () => void {
       expected.set(name, caught);
-      return () => void expected.delete(name);
+      return () => {
+        // Another one may be awaited under this name by now.
+        if (expected.get(name) === caught) expected.delete(name);
+      };
     },
 
     /** While a screen is captured the browser shows a bar that says so; the program has its own signs for it. */

@@ -395,6 +395,8 @@ test('a killed program leaves no browser behind', async () => {
   expect(processesOf(folder).length).toBeGreaterThan(0);
   child.kill('SIGKILL');
   await soon(() => expect(processesOf(folder)).toEqual([]));
+  // One that had ended by itself would have removed it: by then it can be that of the next start.
+  expect(readdirSync(join(folder, 'browser'))).toContain('SingletonLock');
   program.remove();
   rmSync(folder, { recursive: true, maxRetries: 5 });
 });
