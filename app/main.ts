@@ -31,6 +31,7 @@ import { isPackaged } from '../core/folders';
 import { inBackground } from '../core/in-background';
 import { createLostAtEnd } from '../core/lost-at-end';
 import { endRunningPrograms } from '../core/run-program';
+import { stateFilesWritten } from '../core/state-file';
 import { appVersion } from '../core/version';
 import { removeEarlierWork, removeWork } from '../core/working-folder';
 import { createCatalogue } from '../library/catalogue/catalogue';
@@ -572,6 +573,7 @@ const leaving = createLeaving({
     await captures.store.ends.leaveBeforeQuitting();
     await catalogue.close();
     await account.whenRenewed();
+    await stateFilesWritten();
   },
   startupFailureText: (error) => startupFailureText(error, userData),
 });

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { preserveUnreadable, writeStateFile, writeStateFileSync } from './state-file';
+import { preserveUnreadable, stateFilesWritten, writeStateFile, writeStateFileSync } from './state-file';
 
 let folder: string;
 beforeEach(() => {
@@ -28,6 +28,14 @@ test('a failed write reports itself and does not hold up the next one', async ()
   await expect(writeStateFile(gone, '{}')).rejects.toThrow('ENOENT');
   expect(() => writeStateFileSync(gone, '{}')).toThrow('ENOENT');
   await writeStateFile(join(folder, 'state.json'), '{}');
+});
+
+test('whoever ends the program can wait for what nobody else waits for', async () => {
+  const files = ['first.json', 'second.json'].map((name) => join(folder, name));
+  for (const file of files) for (const text of ['1', '2']) void writeStateFile(file, text);
+  writeStateFile(join(folder, 'gone', 'state.json'), '{}').catch(() => {});
+  await stateFilesWritten();
+  expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual(['2', '2']);
 });
 
 test.each([

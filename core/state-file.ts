@@ -58,6 +58,9 @@ export function writeStateFile(path: string, content: Content): Promise<void> {
   return written;
 }
 
+/** For the end of the program: settles when all that is being written now has landed, or has failed. */
+export const stateFilesWritten = () => Promise.all([...underWay.values()].map(({ last }) => last));
+
 async function replaceInTurn(path: string, content: Content, writes: AsyncWrites) {
   if (writes.overtaken > 0) return;
   // Another name than the synchronous form uses: both can be at work on one target.
