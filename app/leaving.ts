@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { isatty } from 'node:tty';
 import type { Platform } from '../platform';
 import * as forceQuit from '../platform/force-quit';
 import { HIDDEN_LAUNCH_ARG } from '../platform/login-item';
@@ -59,7 +60,10 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
 
     /** The system asks the program to end: the user logs out, or the computer shuts down. */
     quitWhenTold() {
-      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quitNormally());
+      for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void quitNormally());
+      // A terminal was closed. Who started us with nohup wants us to stay then, and has left us none.
+      const hasTerminal = [0, 1, 2].some(isatty);
+      process.on('SIGHUP', () => hasTerminal && void quitNormally());
     },
 
     /** The last resort: a shortcut that kills the program with all its processes, unless somebody only records it. */

@@ -70,6 +70,8 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
     // The old one works only once.
     expect(await askWithNewSignIn()).toMatchObject({ code: expect.any(String) });
   }
+  // As with nohup, it has no terminal whose end would be its own.
+  program.kill('SIGHUP');
   await click(title);
   await typeNote('Noted on the way out');
   await click('Captures');
