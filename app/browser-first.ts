@@ -39,6 +39,7 @@ type Hooks = {
 const RUNS_ALREADY = {
   elsewhere:
     'Tavlo is already running in another session of yours on this computer. Quit it there, then start it here.',
+  away: 'Tavlo is already running with the same files, probably on another computer that shares your home folder. Quit it there, then start it here.',
   silent: 'Tavlo is already running, but it does not answer. End it, or log out and in again, then start it once more.',
 };
 
@@ -53,7 +54,7 @@ export async function launchBrowser({ showMainWindow, desktopEnded }: Hooks): Pr
   if (!readiness.ok) return refuseStart(readiness.sentence);
   const lock = await platform.takeInstanceLock(userData, showMainWindow);
   if (lock === 'shown') process.exit(0);
-  if (lock === 'elsewhere' || lock === 'silent') return refuseStart(RUNS_ALREADY[lock]);
+  if (lock !== 'taken') return refuseStart(RUNS_ALREADY[lock]);
   if (process.env.TAVLO_SERVICES_OF_ANOTHER) {
     // The copy that they were started for has ended, and takes them along.
     process.send?.('start anew');

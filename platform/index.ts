@@ -387,8 +387,11 @@ export type StartOptions = {
 /** Shows the running copy to the user who has started another one, and answers false if it is just ending. */
 export type ShowAgain = () => boolean | Promise<boolean>;
 
-/** Either this copy has it now, or another one has shown itself, runs on another desktop of this user or doesn't answer. */
-export type InstanceLock = 'taken' | 'shown' | 'elsewhere' | 'silent';
+/**
+ * Either this copy has it now, or another one has shown itself, runs on another desktop of this user, doesn't answer or is
+ * out of reach, as on another computer.
+ */
+export type InstanceLock = 'taken' | 'shown' | 'elsewhere' | 'silent' | 'away';
 
 export type Platform = {
   readonly name: PlatformName;

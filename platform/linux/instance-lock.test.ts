@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs';
+import { mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -60,13 +60,24 @@ test('of many copies that find the lock of a crashed one, exactly one gets it', 
   const crashed = await startHolder(folder);
   crashed.kill('SIGKILL');
   await once(crashed, 'exit');
-  // It was about to take over another one's, and the clock has been put back since.
-  const guard = join(folder, 'instance.guard');
-  mkdirSync(guard);
-  utimesSync(guard, new Date(), new Date(Date.now() + 3_600_000));
-
   const copies = Array.from({ length: 8 }, () => createInstanceLock());
   const taken = await Promise.all(copies.map((copy) => copy.take(folder, () => true)));
   expect(taken.toSorted()).toEqual([...Array(7).fill('shown'), 'taken']);
   for (const copy of copies) copy.release();
+});
+
+test('a copy that runs on another computer with the same home keeps its recordings', async () => {
+  const folder = join(root, 'home');
+  const there = await startHolder(folder);
+  // Its socket is seen here as well, but nobody hears it.
+  const unheard = await startHolder(join(root, 'unheard'));
+  unheard.kill('SIGKILL');
+  await once(unheard, 'exit');
+  renameSync(join(root, 'unheard', 'instance.sock'), join(folder, 'instance.sock'));
+  const here = createInstanceLock();
+  expect(await here.take(folder, () => true)).toBe('away');
+  // The other computer has crashed.
+  there.kill('SIGKILL');
+  expect(await here.take(folder, () => true)).toBe('taken');
+  here.release();
 });

@@ -1,18 +1,23 @@
-import { closeSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { closeSync, mkdirSync, openSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { codeOf } from '../../core/user-error';
 import type { InstanceLock, ShowAgain } from '../index';
 
 /** A copy that is just starting may take a while to answer, and one that is ending may finish its work first. */
 const ANSWERS_WITHIN_MS = 10_000;
-const GUARD_IS_STALE_AFTER_MS = 5_000;
+/** One that has stopped listening is about to be gone, and one that has just started is about to listen. */
+const MOST_TRIES = 30;
+const TRIED_EVERY_MS = 100;
+/** What `flock` answers then. */
+const HELD_BY_ANOTHER = 1;
 
 /**
  * One running copy for each user-data folder. It listens on a socket there; a later copy finds it, says on which display
- * it was started, and ends when the first one shows itself there. A socket that nobody listens on was left by a crash and
- * is replaced.
+ * it was started, and ends when the first one shows itself there. A home on the network can be in use on another computer
+ * as well, where nobody hears that socket. So the running copy also holds a lock of the file system, which ends with it,
+ * however it ends: who gets that replaces the socket of one that has crashed.
  */
 export function createInstanceLock(display = '', answersWithinMs = ANSWERS_WITHIN_MS) {
   const desktop = display.replace(/\.\d+$/, ''); // ":0.1" is another screen of the desktop ":0"
@@ -24,36 +29,31 @@ export function createInstanceLock(display = '', answersWithinMs = ANSWERS_WITHI
     // A socket's path may have 107 characters only; a folder that is open has a short name.
     const folder = openSync(userDataFolder, 'r');
     const socket = `/proc/self/fd/${folder}/instance.sock`;
-    const guard = join(userDataFolder, 'instance.guard');
+    const held = openToHold(join(userDataFolder, 'instance.lock'));
+    const close = () => {
+      for (const file of [folder, held]) if (file !== null) closeSync(file);
+    };
     try {
-      for (;;) {
-        const found = await askToShow(socket, desktop, answersWithinMs);
-        if (found !== 'nobody') {
-          closeSync(folder);
-          return found;
-        }
-        // Of several copies that find a stale socket only one may replace it, or they replace each other's.
-        if (!makeGuard(guard)) {
-          await wait(20);
-          continue;
-        }
-        try {
-          if (await isListenedTo(socket)) continue;
-          rmSync(socket, { force: true });
-          server = await listen(socket, desktop, showAgain);
-          release = () => {
-            rmSync(socket, { force: true });
-            closeSync(folder);
-          };
-          return 'taken';
-        } finally {
-          rmSync(guard, { recursive: true, force: true });
-        }
+      let found: Awaited<ReturnType<typeof askToShow>> | 'away' = await askToShow(socket, desktop, answersWithinMs);
+      for (let triesLeft = MOST_TRIES; found === 'nobody' && !(await hold(held)); triesLeft -= 1) {
+        await wait(TRIED_EVERY_MS);
+        found = triesLeft > 0 ? await askToShow(socket, desktop, answersWithinMs) : 'away';
       }
+      if (found !== 'nobody') {
+        close();
+        return found;
+      }
+      rmSync(socket, { force: true });
+      server = await listen(socket, desktop, showAgain);
     } catch (error) {
-      closeSync(folder);
+      close();
       throw error;
     }
+    release = () => {
+      rmSync(socket, { force: true });
+      close();
+    };
+    return 'taken';
   }
 
   return {
@@ -68,19 +68,24 @@ export function createInstanceLock(display = '', answersWithinMs = ANSWERS_WITHI
   };
 }
 
-function makeGuard(path: string): boolean {
+/** Null where there can't be one, as on a full disk: nobody who is kept out could make room. */
+function openToHold(path: string): number | null {
   try {
-    mkdirSync(path);
-    return true;
-  } catch (error) {
-    // On a full disk there can't be one, and nobody who is kept out could make room.
-    if (codeOf(error) !== 'EEXIST') return true;
-    // Its maker can have crashed as well, maybe before the clock was put back.
-    const made = statSync(path, { throwIfNoEntry: false });
-    if (made && Math.abs(Date.now() - made.mtimeMs) > GUARD_IS_STALE_AFTER_MS)
-      rmSync(path, { recursive: true, force: true });
-    return false;
+    return openSync(path, 'a', 0o600);
+  } catch {
+    return null;
   }
+}
+
+/** Whether the file is ours now, as long as it stays open. Where there are no such locks, nobody is kept out. */
+function hold(file: number | null): Promise<boolean> {
+  if (file === null) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    // It locks the file that we have opened, so that the lock outlasts it.
+    const asked = spawn('flock', ['-n', '3'], { stdio: ['ignore', 'ignore', 'ignore', file] });
+    asked.on('error', () => resolve(true));
+    asked.on('exit', (code) => resolve(code !== HELD_BY_ANOTHER));
+  });
 }
 
 function listen(socket: string, desktop: string, showAgain: ShowAgain): Promise<Server> {
@@ -121,15 +126,5 @@ function askToShow(
     });
     other.on('error', () => {});
     other.on('close', () => resolve(found));
-  });
-}
-
-function isListenedTo(socket: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const other = connect(socket, () => {
-      other.destroy();
-      resolve(true);
-    });
-    other.on('error', () => resolve(false));
   });
 }
