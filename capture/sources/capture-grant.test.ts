@@ -8,18 +8,27 @@ import { createCaptureGrant } from './capture-grant';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+const screen: CaptureSource = { id: 'screen:1', kind: 'screen', title: 'Screen' };
+const recorderOf = (sourceId: string) =>
+  ({ window: {} as PlatformWindow, config: { sourceId } as RecorderConfig }) as OpenRecorder;
+
+const noSound = {
+  sources: async () => [],
+  access: () => 'granted' as const,
+  systemSoundDevice: '',
+  openSystemSound: async () => null,
+};
+
 test('a recorder hears of the system sound that comes late, and one that failed is opened anew', async () => {
-  const screen: CaptureSource = { id: 'screen:1', kind: 'screen', title: 'Screen' };
-  const window = {} as PlatformWindow;
-  const recorder = { window, config: { sourceId: screen.id } as RecorderConfig } as OpenRecorder;
+  const recorder = recorderOf(screen.id);
   const openSystemSound = vi.fn<Capture['openSystemSound']>();
   const grant = createCaptureGrant({
     platform: 'linux',
-    capture: { sources: async () => [], access: () => 'granted', systemSoundDevice: 'Speakers', openSystemSound },
+    capture: { ...noSound, systemSoundDevice: 'Speakers', openSystemSound },
     state: { ...createAppState(), recorder, captureGrant: screen, systemAudio: true },
   });
   const device = async () => {
-    const prepared = grant.prepareCapture(window);
+    const prepared = grant.prepareCapture(recorder.window);
     await vi.runAllTimersAsync();
     return (await prepared).systemSoundDevice;
   };
@@ -40,4 +49,17 @@ test('a recorder hears of the system sound that comes late, and one that failed 
   open({ close });
   await vi.runAllTimersAsync();
   expect(close).toHaveBeenCalledOnce();
+});
+
+test('a recorder that was closed while it looked for its window takes nothing from the next one', async () => {
+  const closed = recorderOf('window:1');
+  const window = { id: 'window:1', kind: 'window', title: 'Notes', thumbnail: null, icon: null } as const;
+  const state = { ...createAppState(), recorder: closed };
+  const capture = { ...noSound, sources: async () => [window] };
+  const grant = createCaptureGrant({ platform: 'linux', capture, state });
+  const preparing = grant.prepareCapture(closed.window);
+  const next = { recorder: recorderOf(screen.id), captureGrant: screen, selectedSourceId: screen.id };
+  Object.assign(state, next);
+  await expect(preparing).rejects.toMatchObject({ code: 'RECORDER_GONE' });
+  expect(state).toMatchObject(next);
 });

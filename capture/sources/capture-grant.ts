@@ -58,15 +58,21 @@ export function createCaptureGrant({ platform, capture, state }: CaptureGrantPar
     }
   }
 
-  /** Looks the user's pick up in a fresh list. What is found is granted, and null when it is gone. */
-  async function refreshCaptureGrant(sourceId: string, sourceName = ''): Promise<CaptureSource | null> {
+  /** The user's pick in a fresh list; null when it is gone. */
+  async function lookUp(sourceId: string, sourceName = ''): Promise<CaptureSource | null> {
     const listing = listDesktopSources(capture.sources, platform);
     const sources = await promiseWithTimeout(listing, DEFAULT_WAIT_MS, listingTimeoutMessage(platform));
-    const match = resolvePickedSource(recordable(sources), sourceId, sourceName);
+    return resolvePickedSource(recordable(sources), sourceId, sourceName);
+  }
+
+  function grant(match: CaptureSource | null) {
     state.captureGrant = match;
     if (match) state.selectedSourceId = match.id;
     return match;
   }
+
+  /** What is found is granted. */
+  const refreshCaptureGrant = async (sourceId: string, sourceName = '') => grant(await lookUp(sourceId, sourceName));
 
   const unavailable = (name: string, id: string) =>
     userError('SOURCE_GONE', unavailableSourceMessage(name, screenAccess(), platform, id));
@@ -81,12 +87,10 @@ export function createCaptureGrant({ platform, capture, state }: CaptureGrantPar
     const { sourceId, sourceName } = config;
     const held = state.captureGrant?.id === sourceId ? state.captureGrant : null;
     // A window can have been closed during the countdown.
-    const match = held?.kind === 'screen' ? held : await refreshCaptureGrant(sourceId, sourceName);
-    if (recorder !== state.recorder) {
-      // By now the grant may be the next recorder's.
-      if (state.captureGrant === match) state.captureGrant = null;
-      throw notReady();
-    }
+    const match = held?.kind === 'screen' ? held : await lookUp(sourceId, sourceName);
+    // By now the grant may be the next recorder's.
+    if (recorder !== state.recorder) throw notReady();
+    grant(match);
     // The recorder window was opened for one source, and gets no other one of the same name.
     const isOther = match?.id !== sourceId && !config.preflight;
     if (!match || isOther) throw unavailable(sourceName, sourceId);
