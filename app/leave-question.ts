@@ -1,4 +1,4 @@
-import type { LostAtEnd } from '../core/lost-at-end';
+import type { Loss, LostAtEnd } from '../core/lost-at-end';
 import { withTimeout } from '../core/time-limit';
 import type { PlatformWindow } from '../platform';
 import type { AppState } from './app-state';
@@ -32,24 +32,29 @@ export function createLeaveQuestion({ state, bridge, lostAtEnd, showMainWindow, 
     if (anyway || !(await asks(way))) ways[way]();
   };
 
-  let exportEnds = () => {};
-  /** The page makes exports, and they end with it. */
-  function exportRuns(window: PlatformWindow, runs: boolean) {
-    exportEnds();
-    if (!runs) return;
-    const ended = new Promise<void>((resolve) => {
-      const ends = (['closed', 'page-crashed'] as const).map((event) => window.on(event, () => exportEnds()));
-      exportEnds = () => {
-        for (const leave of ends) leave();
-        resolve();
-      };
-    });
-    lostAtEnd.during('export', ended);
+  /** Exports and unsaved words lie in the page, and end with it. */
+  function inPage(loss: Loss) {
+    let over = () => {};
+    return (window: PlatformWindow, isThere: boolean) => {
+      over();
+      if (!isThere) return;
+      const ended = new Promise<void>((resolve) => {
+        const ends = (['closed', 'page-crashed'] as const).map((event) => window.on(event, () => over()));
+        over = () => {
+          for (const leave of ends) leave();
+          resolve();
+        };
+      });
+      lostAtEnd.during(loss, ended);
+    };
   }
 
   return {
     quit: unlessAsked('quit'),
     restart: unlessAsked('restart'),
-    listeners: { exportRuns: { fromWindow: exportRuns } },
+    listeners: {
+      exportRuns: { fromWindow: inPage('export') },
+      holdsUnsaved: { fromWindow: inPage('words') },
+    },
   };
 }

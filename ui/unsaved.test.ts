@@ -44,7 +44,7 @@ test.each([
 ] as const)(
   'a %s of a %s that can’t be saved is told, found again, and saved before the program ends',
   async (kind, record) => {
-    const { page, push, errors } = await pages.open();
+    const { page, push, requests, errors } = await pages.open();
     await page.evaluate(() => {
       const fail = () => Promise.reject(new Error('The drive is away.'));
       Object.assign(window, { works: { ...standIn.answers, saveAiNotes: () => ({}) } });
@@ -65,6 +65,9 @@ test.each([
     await push('onRecordingLive', false);
     const typed = () => field.evaluate((box) => (box instanceof HTMLInputElement ? box.value : box.textContent));
     await expect.poll(typed).toBe('My own words');
+    await expect.poll(() => page.getByRole('alert').filter({ hasText: failure }).count()).toBe(0);
+    // Whoever quits now is asked first.
+    expect((await requests('holdsUnsaved')).at(-1)).toEqual([true]);
 
     await page.evaluate(() => {
       const { works } = window as unknown as { works: Record<string, (...values: unknown[]) => unknown> };
@@ -79,6 +82,7 @@ test.each([
     });
     await endTyping(page);
     expect(await page.evaluate(() => document.body.dataset.saved)).toContain('My own words');
+    expect((await requests('holdsUnsaved')).at(-1)).toEqual([false]);
     expect(errors).toEqual([]);
   },
 );

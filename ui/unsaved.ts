@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { bridge } from './bridge';
 import { errorMessageOr } from './error-text';
 import { showSnack } from './kit';
 import { createWatchers } from './watchers';
@@ -30,6 +31,8 @@ type Draft = {
   found: string;
   /** It waits in its field for somebody who writes on, as it could not be saved or was left there. */
   waits?: boolean;
+  /** Ends the toast that tells of it. */
+  endNews?: () => void;
 };
 
 const drafts = new Map<string, Draft>();
@@ -41,12 +44,26 @@ export function typingIsBy(userId: string) {
   user = userId;
 }
 
+/** What could not be saved, with another try. */
+const refused = new Map<string, () => Promise<unknown>>();
+
+/** The program would end with it, so whoever quits is asked first. Without another try there is nothing left of it. */
+export function holdUnsaved(place: string, tryAgain?: () => Promise<unknown>) {
+  const before = refused.size;
+  if (tryAgain) refused.set(place, tryAgain);
+  else refused.delete(place);
+  if (!before !== !refused.size) bridge().holdsUnsaved(refused.size > 0);
+}
+
 function put(place: string, draft: Draft) {
   drafts.set(place, draft);
   tell();
 }
 function drop(place: string) {
-  if (drafts.delete(place)) tell();
+  drafts.get(place)?.endNews?.();
+  if (!drafts.delete(place)) return;
+  holdUnsaved(place);
+  tell();
 }
 
 /** Takes the text out of its field and saves it. It returns there when that fails. */
@@ -54,27 +71,29 @@ async function send(place: string, given?: Save) {
   const draft = drafts.get(place);
   const save = given ?? draft?.field.save;
   if (!draft) return;
-  drop(place);
   const { field, text, found } = draft;
-  if (text.trim() === found.trim()) return;
+  if (text.trim() === found.trim()) return drop(place);
   if (!save) return put(place, { ...draft, waits: true });
+  drop(place);
   let reason: unknown;
   try {
     if ((await save(text)) !== false) return;
   } catch (error) {
     reason = error;
   }
-  const since = drafts.get(place);
-  if (!since || since.text === since.found) put(place, { ...draft, waits: true });
-  else if (field.adds) put(place, { ...since, text: `${text}\n\n${since.text}` });
   const { isDrawn, failure = '' } = field;
-  if (draft.user !== user) return;
-  if (!isDrawn) showSnack(`${failure} “${text.trim()}”`, 0);
-  else if (reason) showSnack(errorMessageOr(reason, failure));
+  const isTheirs = draft.user === user;
+  if (isTheirs && isDrawn && reason) showSnack(errorMessageOr(reason, failure));
+  const endNews = isTheirs && !isDrawn ? showSnack(`${failure} “${text.trim()}”`, 0) : undefined;
+  const since = drafts.get(place);
+  if (!since || since.text === since.found) put(place, { ...draft, waits: true, endNews });
+  else if (field.adds) put(place, { ...since, text: `${text}\n\n${since.text}`, endNews });
+  holdUnsaved(place, () => send(place, given));
 }
 
 /** Saves what stands in the fields, and waits for all that is being saved. */
 export function endTyping() {
+  for (const tryAgain of refused.values()) void untilSaved(tryAgain());
   for (const place of drafts.keys()) void untilSaved(send(place));
   return allSaved();
 }
@@ -94,6 +113,7 @@ export function useUnsaved({ place, ...options }: FieldOptions) {
   }, [draft, field]);
   useLayoutEffect(() => {
     field.isDrawn = true;
+    drafts.get(at)?.endNews?.();
     // Before the page goes that takes it.
     return () => {
       field.isDrawn = false;

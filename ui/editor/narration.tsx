@@ -8,6 +8,7 @@ import { formatClock } from '../format';
 import { Button, Icon, IconButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { stopTracks } from '../recorder/media-tracks';
+import { holdUnsaved } from '../unsaved';
 import { whenTypingEnds } from '../when-typing-ends';
 import type { CapturePlayerState } from './player';
 import { playNarration } from './player-sync';
@@ -191,11 +192,13 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
   }
   function keepUnsaved(list: Spoken[]) {
     leftUnsaved.set(recordingId, list);
+    holdUnsaved(`narration of ${recordingId}`, list.length ? saveAgain : undefined);
     setUnsaved(list);
   }
   async function saveAgain() {
+    const list = leftUnsaved.get(recordingId) ?? [];
     keepUnsaved([]);
-    for (const spoken of unsaved) await save(spoken);
+    for (const spoken of list) await save(spoken);
   }
 
   // Nobody is heard who can't see the film, or hasn't got one any more. What was said until then is kept.

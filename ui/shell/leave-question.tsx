@@ -6,7 +6,12 @@ import { ConfirmDialog } from '../kit';
 import { useLocale } from '../locale';
 import type { TextKey } from '../strings';
 
-const LOSSES: Record<Loss, TextKey> = { export: 'exportIsLost', share: 'shareIsLost', recording: 'recordingEndIsLost' };
+const LOSSES: Record<Loss, TextKey> = {
+  export: 'exportIsLost',
+  share: 'shareIsLost',
+  recording: 'recordingEndIsLost',
+  words: 'wordsAreLost',
+};
 
 type Question = { way: 'quit' | 'restart'; losses: Loss[] };
 

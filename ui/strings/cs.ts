@@ -210,6 +210,7 @@ export default {
   exportIsLost: 'Export ještě běží a bylo by nutné ho provést znovu.',
   shareIsLost: 'Nahrávka se ještě sdílí a nedorazila by.',
   recordingEndIsLost: 'Disk je plný a konec nahrávky by se ztratil.',
+  wordsAreLost: 'To, co jste napsali nebo řekli, se nepodařilo uložit a ztratilo by se.',
   couldNotSave: 'Nastavení se nepodařilo uložit.',
   secretsNotStored:
     'Ostatní nastavení bylo uloženo. Přihlašovací klíče uloženy nebyly, protože je tento počítač neumí zašifrovat.',

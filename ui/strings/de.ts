@@ -216,6 +216,7 @@ export default {
   exportIsLost: 'Ein Export läuft noch und müsste neu erstellt werden.',
   shareIsLost: 'Eine Aufnahme wird noch geteilt und käme nicht an.',
   recordingEndIsLost: 'Die Festplatte ist voll, und das Ende einer Aufnahme ginge verloren.',
+  wordsAreLost: 'Was Sie geschrieben oder gesagt haben, konnte nicht gespeichert werden und ginge verloren.',
   couldNotSave: 'Die Einstellungen konnten nicht gespeichert werden.',
   secretsNotStored:
     'Die übrigen Einstellungen wurden gespeichert. Die Zugangsdaten der Verbindungen nicht, weil dieser Computer sie nicht verschlüsseln kann.',

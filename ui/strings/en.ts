@@ -238,6 +238,7 @@ export const en = {
   exportIsLost: 'An export is still running and would have to be made again.',
   shareIsLost: 'A recording is still being shared and would not arrive.',
   recordingEndIsLost: 'The disk is full, and the end of a recording would be lost.',
+  wordsAreLost: 'What you have written or said could not be saved, and would be lost.',
   couldNotSave: 'Could not save settings.',
   secretsNotStored:
     'Other settings were saved. Connection secrets were not stored because this computer cannot encrypt them.',

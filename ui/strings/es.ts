@@ -215,6 +215,7 @@ export default {
   exportIsLost: 'Hay una exportación en curso y habría que volver a hacerla.',
   shareIsLost: 'Todavía se está compartiendo una grabación y no llegaría.',
   recordingEndIsLost: 'El disco está lleno y se perdería el final de una grabación.',
+  wordsAreLost: 'No se ha podido guardar lo que has escrito o dicho, y se perdería.',
   couldNotSave: 'No se han podido guardar los ajustes.',
   secretsNotStored:
     'Los demás ajustes se han guardado. Los secretos de conexión no, porque este ordenador no puede cifrarlos.',

@@ -214,6 +214,7 @@ export default {
   exportIsLost: 'Une exportation est en cours et serait à refaire.',
   shareIsLost: 'Un enregistrement est en cours de partage et n’arriverait pas.',
   recordingEndIsLost: 'Le disque est plein et la fin d’un enregistrement serait perdue.',
+  wordsAreLost: 'Ce que vous avez écrit ou dit n’a pas pu être sauvegardé et serait perdu.',
   couldNotSave: 'Impossible de sauvegarder les paramètres.',
   secretsNotStored:
     'Les autres paramètres ont été sauvegardés. Les secrets de connexion ne l’ont pas été, car cet ordinateur ne peut pas les chiffrer.',

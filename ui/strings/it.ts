@@ -216,6 +216,7 @@ export default {
   exportIsLost: 'Un’esportazione è ancora in corso e andrebbe rifatta.',
   shareIsLost: 'Una registrazione è ancora in fase di condivisione e non arriverebbe.',
   recordingEndIsLost: 'Il disco è pieno e la fine di una registrazione andrebbe persa.',
+  wordsAreLost: 'Non è stato possibile salvare ciò che hai scritto o detto, e andrebbe perso.',
   couldNotSave: 'Impossibile salvare le impostazioni.',
   secretsNotStored:
     'Le altre impostazioni sono state salvate. I segreti di connessione no, perché questo computer non può cifrarli.',

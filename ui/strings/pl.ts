@@ -213,6 +213,7 @@ export default {
   exportIsLost: 'Eksport jeszcze trwa i trzeba by go wykonać od nowa.',
   shareIsLost: 'Nagranie jest jeszcze udostępniane i nie dotarłoby.',
   recordingEndIsLost: 'Dysk jest pełny i koniec nagrania zostałby utracony.',
+  wordsAreLost: 'Nie udało się zapisać tego, co napisano lub powiedziano, i zostałoby to utracone.',
   couldNotSave: 'Nie udało się zapisać ustawień.',
   secretsNotStored:
     'Pozostałe ustawienia zostały zapisane. Danych uwierzytelniających nie zapisano, ponieważ ten komputer nie może ich zaszyfrować.',

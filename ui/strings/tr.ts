@@ -210,6 +210,7 @@ export default {
   exportIsLost: 'Bir dışa aktarma hâlâ sürüyor ve baştan yapılması gerekir.',
   shareIsLost: 'Bir kayıt hâlâ paylaşılıyor ve yerine ulaşmaz.',
   recordingEndIsLost: 'Disk dolu ve bir kaydın sonu kaybolur.',
+  wordsAreLost: 'Yazdıklarınız veya söyledikleriniz kaydedilemedi ve kaybolur.',
   couldNotSave: 'Ayarlar kaydedilemedi.',
   secretsNotStored:
     'Diğer ayarlar kaydedildi. Bu bilgisayar bağlantı gizli anahtarlarını şifreleyemediği için bunlar saklanmadı.',

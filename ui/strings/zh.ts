@@ -200,6 +200,7 @@ export default {
   exportIsLost: '导出仍在进行，退出后需要重新导出。',
   shareIsLost: '仍有录制内容正在分享，退出后将无法送达。',
   recordingEndIsLost: '磁盘已满，退出后某段录制内容的结尾将会丢失。',
+  wordsAreLost: '你写下或说过的内容无法保存，退出后将会丢失。',
   couldNotSave: '无法保存设置。',
   secretsNotStored: '其他设置已保存。这台电脑无法加密连接密钥，因此未存储它们。',
   sessionOnlySecrets: '登录仅在本次会话中有效。这台电脑无法安全存储密钥，因此未保存连接密钥。',

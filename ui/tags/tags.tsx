@@ -1,9 +1,10 @@
-import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useId } from 'react';
 import { searchKey } from '../../core/search-key';
 import { MAX_TAG_LENGTH } from '../../library/tags';
 import { useDialogKeys } from '../dialog-keys';
 import { Button, classNames, Icon, Modal } from '../kit';
 import { useLocale } from '../locale';
+import { useUnsaved } from '../unsaved';
 import { hasTag, isNewTag, pickTag, withoutTag } from './tag-picking';
 
 type TagChipsProps = {
@@ -70,16 +71,20 @@ type TagModalProps = {
 
 export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
   const { t } = useLocale();
-  const [typed, setTyped] = useState('');
+  const { draft, type, drop } = useUnsaved({ save: (tag) => add(tag) });
+  const typed = draft?.text ?? '';
   const titleId = useId();
-  const box = useDialogKeys(onClose);
+  const box = useDialogKeys(() => {
+    drop();
+    onClose();
+  });
   const listed = [...known, ...tags.filter((tag) => !hasTag(known, tag))];
 
   const add = (tag: string) => {
     const name = tag.trim();
     if (!name || hasTag(tags, name)) return;
     onChange([...tags, name]);
-    setTyped('');
+    drop();
   };
   const press = (event: KeyboardEvent) => {
     // While a script is being composed, Enter ends the composition and not the tag.
@@ -90,7 +95,7 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
   const toggle = (tag: string, applied: boolean) => {
     onChange(applied ? withoutTag(tags, tag) : [...tags, tag]);
     // It was only typed to find this one.
-    if (searchKey(tag).includes(searchKey(typed))) setTyped('');
+    if (searchKey(tag).includes(searchKey(typed))) drop();
   };
   // Whoever doesn't press "Add" wants the tag as well. Escape gives it up.
   const done = () => {
@@ -109,7 +114,7 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
           placeholder={t('typeTag')}
           maxLength={MAX_TAG_LENGTH}
           value={typed}
-          onChange={(event) => setTyped(event.target.value)}
+          onChange={(event) => type(event.target.value)}
           onKeyDown={press}
         />
         <Button disabled={!typed.trim()} onClick={() => add(typed)}>
