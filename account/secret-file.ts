@@ -208,5 +208,12 @@ export function createSecretFiles({ storage, userData, accountHome, warn = conso
 
   const writeJsonSecret = (name: string, value: unknown) => writeSecret(name, value ? JSON.stringify(value) : '');
 
-  return { secretStorageReady, secretPath, readSecret, readJsonSecret, writeSecret, writeJsonSecret };
+  /** Writes for the account that is in use when this is called, whoever has signed in by then. */
+  function secretWriter() {
+    const home = accountHome();
+    return (name: string, value: unknown) =>
+      writeSecretToDisk({ ...secretFile(name), file: join(home, name), value: value ? JSON.stringify(value) : '' });
+  }
+
+  return { secretStorageReady, secretPath, readSecret, readJsonSecret, writeSecret, writeJsonSecret, secretWriter };
 }

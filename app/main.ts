@@ -396,7 +396,7 @@ const captures = createCaptures({
 const calendars = createCalendars({
   settings: settings.current,
   tokens: state,
-  writeJsonSecret: secrets.writeJsonSecret,
+  secretWriter: secrets.secretWriter,
   boundAccountId: files.boundAccountId,
   publishAppConnections: connections.publishAppConnections,
   rememberLinkedAvatar: account.rememberLinkedAvatar,

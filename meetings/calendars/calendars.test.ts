@@ -60,7 +60,10 @@ async function openCalendars() {
     environment,
     ports: { google: await freePort(), outlook: await freePort() },
     tokens,
-    writeJsonSecret: saved,
+    secretWriter() {
+      const account = boundAccount;
+      return (name, value) => saved(name, value, account);
+    },
     boundAccountId: () => boundAccount,
     publishAppConnections: published,
     rememberLinkedAvatar: () => {},
@@ -175,7 +178,7 @@ test('a calendar that the user has taken away is forgotten, and the other one go
   const { calendars } = await connected('microsoft', [event('review')]);
   takeBack(account);
   expect(await idsIn(calendars)).toEqual(['review']);
-  expect(saved).toHaveBeenLastCalledWith('google-calendar.bin', null);
+  expect(saved).toHaveBeenLastCalledWith('google-calendar.bin', null, 'ann');
   expect(tokens).toMatchObject({ googleTokens: null, outlookTokens: expect.anything() });
 });
 
@@ -209,10 +212,27 @@ test('while one calendar refuses, the other one shows, and what the first one to
   end();
 });
 
+test('a list without its last pages says so, and keeps what was told before', async () => {
+  const { calendars } = await connected(
+    'microsoft',
+    Array.from({ length: 50 }, (_, index) => event(`call ${index}`, index - 45)),
+  );
+  const { events } = await calendars.listCalendarEvents();
+  const { fetch } = globalThis;
+  const isFirst = (address: unknown) => !String(address).includes('skip');
+  vi.stubGlobal('fetch', (...asked: Parameters<typeof fetch>) =>
+    isFirst(asked[0]) ? fetch(...asked) : Promise.reject(new Error('cut off')),
+  );
+  const { events: known, failure } = await calendars.listCalendarEvents();
+  vi.unstubAllGlobals();
+  expect([known, failure]).toEqual([events, expect.stringMatching(/./)]);
+});
+
 test.each([
   [
     'disconnected',
     (calendars: Awaited<ReturnType<typeof openCalendars>>) => void calendars.requests.calendarDisconnect('google'),
+    [],
   ],
   [
     'another account came',
@@ -220,8 +240,10 @@ test.each([
       boundAccount = 'bob';
       tokens.googleTokens = null;
     },
+    // Whose token it was has no other one.
+    [['google-calendar.bin', expect.objectContaining({ refreshToken: expect.stringMatching(/./) }), 'ann']],
   ],
-])('what a slow answer brings is nobody’s when meanwhile it was %s', async (_what, change) => {
+])('what a slow answer brings is not the next one’s when meanwhile it was %s', async (_what, change, stored) => {
   const { calendars } = await connected('google', [event('private')]);
   Object.assign(tokens.googleTokens ?? {}, { expiresAt: 0 });
   const end = services.disturb({ path: '/token', delayMs: 100 });
@@ -230,7 +252,7 @@ test.each([
   saved.mockReset();
   expect(await listing).toEqual({ events: [], failure: '' });
   end();
-  expect(saved).not.toHaveBeenCalled();
+  expect(saved.mock.calls).toEqual(stored);
   expect(tokens.googleTokens).toBe(null);
 });
 

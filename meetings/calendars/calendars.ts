@@ -32,7 +32,8 @@ type Outside = {
   settings: () => Pick<Settings, 'googleClientId' | 'googleClientSecret' | 'outlookClientId'>;
   /** Read anew from the account's home with each change of account. */
   tokens: Pick<AccountTokens, 'googleTokens' | 'outlookTokens'>;
-  writeJsonSecret: (name: string, value: unknown) => unknown;
+  /** Writes for the account that is in use when this is called, whoever has signed in by then. */
+  secretWriter: () => (name: string, value: unknown) => unknown;
   boundAccountId: () => string;
   /** Tells the account service what is connected. */
   publishAppConnections: () => void;
@@ -50,7 +51,7 @@ export type Calendars = ReturnType<typeof createCalendars>;
 
 /** The calendars that the user has connected: one at Google and one at Microsoft. */
 export function createCalendars(outside: Outside) {
-  const { settings, tokens, writeJsonSecret, boundAccountId, publishAppConnections } = outside;
+  const { settings, tokens, secretWriter, boundAccountId, publishAppConnections } = outside;
   const { environment = process.env, ports = RETURN_PORTS, now = Date.now, log = console.error } = outside;
   const google = createGoogleCalendar({
     client() {
@@ -71,7 +72,8 @@ export function createCalendars(outside: Outside) {
     port: ports.outlook,
   });
   const services: Record<ProviderName, CalendarProvider> = { google, outlook };
-  const changes: Record<ProviderName, number> = { google: 0, outlook: 0 };
+  /** How often each account has connected or disconnected each calendar. */
+  const changes = new Map<string, number>();
   const refreshing = new Map<string, Promise<OAuthTokens>>();
   const lastTold: { [Name in ProviderName]?: { connection: string; events: CalendarEvent[] } } = {};
 
@@ -81,14 +83,16 @@ export function createCalendars(outside: Outside) {
     return Boolean(held?.refreshToken || held?.accessToken);
   };
   /** Another connection, or another account's, has another name. Whoever waits compares it before writing. */
-  const connectionOf = (provider: ProviderName) => `${provider} ${changes[provider]} ${boundAccountId()}`;
+  const connectionOf = (provider: ProviderName, account = boundAccountId()) =>
+    `${provider} ${account} ${changes.get(`${provider} ${account}`) ?? 0}`;
 
   function keep(provider: ProviderName, value: OAuthTokens | null) {
     const name = KEPT[provider];
     const file = TOKEN_FILES[name];
     // On a full disk the connection that was there before goes on counting.
-    writeJsonSecret(file, value);
-    changes[provider] += 1;
+    secretWriter()(file, value);
+    const changed = `${provider} ${boundAccountId()}`;
+    changes.set(changed, (changes.get(changed) ?? 0) + 1);
     tokens[name] = value;
     publishAppConnections();
   }
@@ -104,12 +108,14 @@ export function createCalendars(outside: Outside) {
   }
 
   async function renew(provider: ProviderName, connection: string) {
+    const [account, store] = [boundAccountId(), secretWriter()];
     const before = heldBy(provider) ?? NO_ACCESS;
     const renewed = { ...(await services[provider].refresh(before)), email: before.email };
-    if (connectionOf(provider) !== connection) return renewed;
-    tokens[KEPT[provider]] = renewed;
+    if (connectionOf(provider, account) !== connection) return renewed;
+    if (boundAccountId() === account) tokens[KEPT[provider]] = renewed;
     try {
-      writeJsonSecret(TOKEN_FILES[KEPT[provider]], renewed);
+      // Also for an account that has left meanwhile: the token it had is spent.
+      store(TOKEN_FILES[KEPT[provider]], renewed);
     } catch (error) {
       log('tavlo: calendar access', error);
     }
@@ -133,19 +139,21 @@ export function createCalendars(outside: Outside) {
     if (!isConnected(provider)) return NO_EVENTS;
     const connection = connectionOf(provider);
     const isSame = () => connectionOf(provider) === connection;
+    const before = () => (lastTold[provider]?.connection === connection ? lastTold[provider].events : []);
     try {
-      const events = await withAccess(provider, (token) => services[provider].listEvents(token, window));
+      const { events, failure } = await withAccess(provider, (token) => services[provider].listEvents(token, window));
       if (!isSame()) return NO_EVENTS;
-      lastTold[provider] = { connection, events };
-      return { events, failure: '' };
+      // Without its last pages, the list may end before today.
+      const known = failure ? mergeEvents([...events, ...before()]) : events;
+      lastTold[provider] = { connection, events: known };
+      return { events: known, failure };
     } catch (error) {
       if (!isSame()) return NO_EVENTS;
       if (accessRevoked(error)) {
         keep(provider, null);
         return NO_EVENTS;
       }
-      const before = lastTold[provider];
-      return { events: before?.connection === connection ? before.events : [], failure: (error as Error).message };
+      return { events: before(), failure: (error as Error).message };
     }
   }
 
@@ -184,7 +192,7 @@ export function createCalendars(outside: Outside) {
   return {
     listCalendarEvents,
     /** Changes whenever what the calendars told may no longer be the user's. */
-    connections: () => PROVIDERS.map(connectionOf).join(),
+    connections: () => PROVIDERS.map((provider) => connectionOf(provider)).join(),
 
     /** Another account is in use: nobody waits any more for what the former one has begun in the browser. */
     async cancelSignIns() {

@@ -118,11 +118,11 @@ export function createGoogleCalendar({ client, environment, port }: Outside) {
         maxAttendees: '100',
       };
       type Page = { items: GoogleEvent[]; nextPageToken: string };
-      const events = await readPages('', async (pageToken) => {
+      const { items, failure } = await readPages('', async (pageToken) => {
         const page = await read<Page>(token, EVENTS, { ...values, ...(pageToken && { pageToken }) }, NO_EVENTS);
-        return { items: page.items ?? [], next: page.nextPageToken || undefined };
+        return { items: page.items, next: page.nextPageToken || undefined };
       });
-      return readEvents(events, unlessCancelled);
+      return { events: readEvents(items, unlessCancelled), failure };
     },
 
     /** Null when the event was cancelled. */

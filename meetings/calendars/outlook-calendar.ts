@@ -92,15 +92,15 @@ export function createOutlookCalendar({ clientId, environment, port }: Outside) 
       });
       const headers = { Prefer: 'outlook.timezone="UTC"' };
       type Page = { value: OutlookEvent[]; '@odata.nextLink': string; error: { message?: string } };
-      const events = await readPages(`${host}/v1.0/me/calendarView?${values}`, async (address) => {
+      const { items, failure } = await readPages(`${host}/v1.0/me/calendarView?${values}`, async (address) => {
         const { ok, status, answer } = await askProvider<Page>(address, { token, headers }, NO_EVENTS);
         if (!ok) throw refusedByProvider(status, answer.error?.message || NO_EVENTS);
         const next = answer['@odata.nextLink'];
         // The request carries the token, which is nobody else's business.
         const isOurs = next && URL.canParse(next) && new URL(next).origin === new URL(host).origin;
-        return { items: answer.value ?? [], next: isOurs ? next : undefined };
+        return { items: answer.value, next: isOurs ? next : undefined };
       });
-      return readEvents(events, (event) => (event.isCancelled ? null : mapEvent(event)));
+      return { events: readEvents(items, (event) => (event.isCancelled ? null : mapEvent(event))), failure };
     },
   } satisfies CalendarProvider;
 }

@@ -1,5 +1,5 @@
 import type { OAuthTokens } from '../../account/account-state';
-import type { CalendarEvent } from '../calendar-event';
+import type { CalendarEvent, CalendarEvents } from '../calendar-event';
 
 /** From when to when, as ISO-8601 times. */
 export type EventWindow = { timeMin: string; timeMax: string };
@@ -12,26 +12,29 @@ export type CalendarProvider = {
   connect: () => Promise<OAuthTokens>;
   refresh: (held: OAuthTokens) => Promise<OAuthTokens>;
   profile: (accessToken: string) => Promise<{ email: string; avatar: string }>;
-  listEvents: (accessToken: string, window: EventWindow) => Promise<CalendarEvent[]>;
+  listEvents: (accessToken: string, window: EventWindow) => Promise<CalendarEvents>;
 };
 
 const MOST_PAGES = 10;
 
-/** Follows the pages of a list. When a later one fails, those before it are the answer. */
+/** Follows the pages of a list. When a later one fails, those before it are the answer, together with the reason. */
 export async function readPages<Item>(
   first: string,
-  read: (page: string) => Promise<{ items: Item[]; next: string | undefined }>,
-): Promise<Item[]> {
+  read: (page: string) => Promise<{ items: Item[] | undefined; next: string | undefined }>,
+): Promise<{ items: Item[]; failure: string }> {
   const found: Item[] = [];
   let page: string | undefined = first;
   for (let count = 0; page !== undefined && count < MOST_PAGES; count += 1) {
-    const reading = read(page);
-    const { items, next }: Awaited<typeof reading> =
-      count === 0 ? await reading : await reading.catch(() => ({ items: [], next: undefined }));
-    found.push(...items);
-    page = next;
+    try {
+      const { items, next }: Awaited<ReturnType<typeof read>> = await read(page);
+      if (Array.isArray(items)) found.push(...items);
+      page = next;
+    } catch (error) {
+      if (count === 0) throw error;
+      return { items: found, failure: (error as Error).message };
+    }
   }
-  return found;
+  return { items: found, failure: '' };
 }
 
 /** Reads each event by itself: one that makes no sense must not take the others along. Null stands for none. */
