@@ -88,6 +88,25 @@ test('where the transcriber cannot run, the speech server hears what was said, a
   expect(events.filter(({ type }) => type === 'error')).toEqual([]);
 });
 
+test('a transcriber that has fallen behind for a while is called disconnected only until it listens again', async () => {
+  const { session, events, userData } = listen(`
+    say({ type: 'ready' });
+    const waiting = setInterval(() => {
+      if (!require('fs').existsSync('FOLDER/listen')) return;
+      clearInterval(waiting);
+      heard(() => {});
+    }, 20);`);
+  await vi.waitFor(() => {
+    speak(session, 100);
+    expect(events).toContainEqual({ type: 'error', message: expect.stringContaining('disconnected') });
+  });
+  writeFileSync(join(userData, 'listen'), '');
+  await vi.waitFor(() => {
+    session.push(frame(), 0);
+    expect(events.at(-1)).toEqual({ type: 'ready' });
+  });
+});
+
 test('a transcriber that no longer listens ends with its capture', async () => {
   const { session, userData } = listen(`
     require('fs').writeFileSync('FOLDER/pid', String(process.pid));

@@ -44,6 +44,8 @@ export function createNativeStream({
   let waiting: WaitingAudio[] = [];
   let waitingMs = 0;
   let isReady = false;
+  /** It takes no audio: it has ended, or has fallen far behind for a while. */
+  let isDeaf = false;
   let skipAheadCount = 0;
   /** Where in the capture the transcriber's audio begins, how much it got, and how much of it when it last said words. */
   let originMs: number | undefined;
@@ -114,7 +116,12 @@ export function createNativeStream({
       originMs ??= offsetMs;
       const ms = pcmDurationMs(audio);
       if (!isReady) keepWaiting({ audio, offsetMs, ms });
-      else if (!write(audio, ms)) onEvent({ type: 'error', message: STREAM_DISCONNECTED });
+      else {
+        const wasDeaf = isDeaf;
+        isDeaf = !write(audio, ms);
+        if (isDeaf) onEvent({ type: 'error', message: STREAM_DISCONNECTED });
+        else if (wasDeaf) onEvent({ type: 'ready' });
+      }
     },
 
     /** Silence makes the transcriber say what it still has. */
