@@ -92,7 +92,7 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
       // What is told or remembered from here on belongs to whoever is signed in by now.
       requireBound(libraryContext, context);
       const { title, tags: ideas, localFailed, localReason: reason = '' } = written;
-      let text = written.summary.trim() || quick();
+      let text = writerOf(written.summary, transcript) === 'remark' ? quick() : written.summary.trim();
       if (localFailed) text = explained(text, { recordingId: id, kind, reason });
       const isLocal = written.via !== 'existing';
       if (isLocal) await tags.rememberTag(LOCAL_TAG);

@@ -128,9 +128,10 @@ test('a transcript that waits for its summary goes for none that tells nothing o
   const { edits, summaries, catalogue } = await openReview('waiting', (given) => answering(answer)(given), quick);
   await edits.saveMeetingKeep('review', { keepTranscript: false });
   const regenerate = () => summaries.generateMeetingSummary('review', { byUser: true });
-  expect(await regenerate()).toMatchObject({ has_transcript: true, awaits_summary: true });
+  const waits = { has_transcript: true, awaits_summary: true, summary: expect.stringContaining('We ship on Friday') };
+  expect(await regenerate()).toMatchObject(waits);
   answer = '## Summary\n\n- The';
-  expect(await regenerate()).toMatchObject({ has_transcript: true, awaits_summary: true });
+  expect(await regenerate()).toMatchObject(waits);
   answer = '## Summary\n\n- We ship on Friday.\n- Omar gets the budget.';
   expect(await regenerate()).toMatchObject({ has_transcript: false, awaits_summary: false });
   await catalogue.close();
