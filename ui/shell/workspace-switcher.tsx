@@ -6,6 +6,7 @@ import { errorMessageOr } from '../error-text';
 import { Button, classNames, Field, Icon, IconButton, Menu, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { ReferralPanel } from '../referral/referral-panel';
+import { useUnsaved } from '../unsaved';
 import { useClosing } from '../use-closing';
 
 type Open = 'menu' | 'invite' | null;
@@ -148,7 +149,8 @@ type InvitePanelProps = {
 function InvitePanel({ workspace, busy, setBusy, onDone }: InvitePanelProps) {
   const { t } = useLocale();
   const headingId = useId();
-  const [email, setEmail] = useState('');
+  const { draft, type, drop } = useUnsaved({ place: `invitation to ${workspace.id}` });
+  const email = draft?.text ?? '';
 
   const invite = async (event: FormEvent) => {
     event.preventDefault();
@@ -157,7 +159,7 @@ function InvitePanel({ workspace, busy, setBusy, onDone }: InvitePanelProps) {
     setBusy(true);
     try {
       const answer = await bridge().workspaceInvite(workspace.id, address, 'member');
-      setEmail('');
+      drop();
       onDone();
       showSnack(`Invite created for ${answer.invite?.email ?? address}.`);
     } catch (error) {
@@ -180,7 +182,7 @@ function InvitePanel({ workspace, busy, setBusy, onDone }: InvitePanelProps) {
             placeholder="colleague@example.com"
             value={email}
             disabled={busy}
-            onChange={(event) => setEmail(event.target.value)}
+            onChange={(event) => type(event.target.value)}
           />
         </Field>
         <Button type="submit" disabled={busy || !email.trim()}>
