@@ -21,8 +21,6 @@ export const appOperations = {
   onLeaveQuestion: subscription<[way: 'quit' | 'restart', losses: Loss[]]>('leave-question'),
   /** From now on, or no more. */
   exportRuns: message<[runs: boolean]>('export-runs'),
-  /** What the user has written or said, and the page could not save. */
-  holdsUnsaved: message<[holds: boolean]>('holds-unsaved'),
   getHotkeyStatus: request<[], HotkeyStatus>('get-hotkey-status'),
   /** The next shortcut pressed that the system holds for us; null when nobody has pressed one for a while. */
   nextHotkey: request<[], string | null>('next-hotkey'),

@@ -1,4 +1,4 @@
-import type { Loss, LostAtEnd } from '../core/lost-at-end';
+import type { LostAtEnd } from '../core/lost-at-end';
 import { withTimeout } from '../core/time-limit';
 import type { PlatformWindow } from '../platform';
 import type { AppState } from './app-state';
@@ -12,15 +12,19 @@ type Parts = {
   bridge: Pick<Bridge, 'push'>;
   lostAtEnd: LostAtEnd;
   showMainWindow: () => void;
+  /** The main window saves what it can, and answers whether nothing in it would be lost. */
+  finishTyping: () => Promise<boolean>;
   quit: () => unknown;
   restart: () => unknown;
 };
 
 /** The ways out of the program that the user chooses. They hear first what would be lost, and may go on all the same. */
-export function createLeaveQuestion({ state, bridge, lostAtEnd, showMainWindow, ...ways }: Parts) {
+export function createLeaveQuestion({ state, bridge, lostAtEnd, showMainWindow, finishTyping, ...ways }: Parts) {
   /** Whether the main window asks now. A yes comes back as another request, a no needs no answer. */
   async function asks(way: keyof typeof ways): Promise<boolean> {
+    const isSaved = await finishTyping();
     const losses = lostAtEnd.now();
+    if (!isSaved) losses.push('words');
     if (!losses.length) return false;
     showMainWindow();
     const answer = state.mainWindow?.evaluate<boolean>('true').catch(() => false);
@@ -32,29 +36,24 @@ export function createLeaveQuestion({ state, bridge, lostAtEnd, showMainWindow, 
     if (anyway || !(await asks(way))) ways[way]();
   };
 
-  /** Exports and unsaved words lie in the page, and end with it. */
-  function inPage(loss: Loss) {
-    let over = () => {};
-    return (window: PlatformWindow, isThere: boolean) => {
-      over();
-      if (!isThere) return;
-      const ended = new Promise<void>((resolve) => {
-        const ends = (['closed', 'page-crashed'] as const).map((event) => window.on(event, () => over()));
-        over = () => {
-          for (const leave of ends) leave();
-          resolve();
-        };
-      });
-      lostAtEnd.during(loss, ended);
-    };
+  let exportEnds = () => {};
+  /** The page makes exports, and they end with it. */
+  function exportRuns(window: PlatformWindow, runs: boolean) {
+    exportEnds();
+    if (!runs) return;
+    const ended = new Promise<void>((resolve) => {
+      const ends = (['closed', 'page-crashed'] as const).map((event) => window.on(event, () => exportEnds()));
+      exportEnds = () => {
+        for (const leave of ends) leave();
+        resolve();
+      };
+    });
+    lostAtEnd.during('export', ended);
   }
 
   return {
     quit: unlessAsked('quit'),
     restart: unlessAsked('restart'),
-    listeners: {
-      exportRuns: { fromWindow: inPage('export') },
-      holdsUnsaved: { fromWindow: inPage('words') },
-    },
+    listeners: { exportRuns: { fromWindow: exportRuns } },
   };
 }

@@ -1,14 +1,16 @@
 import { expect, test, vi } from 'vitest';
-import type { Platform, PlatformWindow, WindowEvent, Windows } from '../platform';
+import { createLostAtEnd } from '../core/lost-at-end';
+import type { Platform, PlatformName, PlatformWindow, WindowEvent, Windows } from '../platform';
 import { createAppState } from './app-state';
 import { createBridge } from './bridge';
+import { createLeaveQuestion } from './leave-question';
 import { createLeaving } from './leaving';
 import { createMainWindowKeeper } from './main-window';
 
 /** A window as the system would have it, as far as showing, hiding and closing go. */
-function standInWindow() {
+function standInWindow(isSaved: boolean) {
   const listeners = new Map<WindowEvent, () => void>();
-  let seen: 'hidden' | 'shown' | 'minimized' = 'hidden';
+  let seen: 'hidden' | 'shown' | 'minimized' | 'gone' = 'hidden';
   let mayClose = () => true;
   const window = {
     on: (event: WindowEvent, listener: () => void) => listeners.set(event, listener),
@@ -30,8 +32,12 @@ function standInWindow() {
     minimize: () => {
       seen = 'minimized';
     },
+    destroy: () => {
+      seen = 'gone';
+    },
     focus: () => {},
     send: () => {},
+    evaluate: async (code: string) => code === 'true' || isSaved,
   } as unknown as PlatformWindow;
   return {
     window,
@@ -41,17 +47,17 @@ function standInWindow() {
   };
 }
 
-function start({ hidden = false, tray = true } = {}) {
+function start({ hidden = false, tray = true, platform = 'linux' as PlatformName, isSaved = true } = {}) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const windows: ReturnType<typeof standInWindow>[] = [];
   const open = () => {
-    const one = standInWindow();
+    const one = standInWindow(isSaved);
     windows.push(one);
     return one.window;
   };
   const state = Object.assign(createAppState(), { suppressInitialShow: hidden });
   const keeper = createMainWindowKeeper({
-    platform: 'linux',
+    platform,
     windows: { open } as unknown as Windows,
     state,
     bridge: createBridge(),
@@ -83,6 +89,32 @@ test.each([
     vi.runAllTimers();
     expect(windows[0]?.seen()).toBe(left);
   }
+});
+
+test.each([
+  [true, 'gone'],
+  [false, 'hidden'],
+])('on macOS, with all saved: %s, a closed window is %s', async (isSaved, left) => {
+  const { windows, createMainWindow } = start({ platform: 'darwin', isSaved });
+  createMainWindow();
+  windows[0]?.drawn();
+  expect(windows[0]?.clickClose()).toBe(false);
+  await vi.runAllTimersAsync();
+  expect(windows[0]?.seen()).toBe(left);
+});
+
+test('who quits hears first that something could not be saved, and may go on', async () => {
+  const { state, createMainWindow, ...keeper } = start({ isSaved: false });
+  createMainWindow();
+  const push = vi.fn();
+  const quit = vi.fn();
+  const lostAtEnd = createLostAtEnd();
+  const leave = createLeaveQuestion({ state, bridge: { push }, lostAtEnd, ...keeper, quit, restart: () => {} });
+  await leave.quit();
+  expect(push).toHaveBeenCalledWith(state.mainWindow, 'onLeaveQuestion', 'quit', ['words']);
+  expect(quit).not.toHaveBeenCalled();
+  await leave.quit(true);
+  expect(quit).toHaveBeenCalled();
 });
 
 test('at the end of the program, a page that hangs leaves the others their time', async () => {

@@ -102,9 +102,13 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     window.on('focus', () => parts.onFocus?.());
     window.on('minimize', () => bridge.push(window, 'onOutOfSight', 'minimized'));
     window.mayClose(() => {
-      if (state.quitting || platform === 'darwin') return true;
+      if (state.quitting) return true;
       bridge.push(window, 'onOutOfSight', 'closed');
-      if (parts.trayIsShown()) {
+      if (platform === 'darwin') {
+        window.hide();
+        // There it really closes, unless its page holds what could not be saved.
+        void finishTyping().then((isSaved) => isSaved && !window.isVisible() && window.destroy());
+      } else if (parts.trayIsShown()) {
         window.hide();
       } else {
         window.minimize();
@@ -146,16 +150,20 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     bridge.push(state.mainWindow, 'onShowCapture');
   }
 
-  /** The page saves what is being written (`ui/unsaved.ts`). Some fields do so when they lose the focus. */
-  async function finishTyping() {
+  /**
+   * The page saves what is being written or spoken (`ui/unsaved.ts`). Some fields do so when they lose the focus. Answers
+   * whether nothing in it would be lost now.
+   */
+  async function finishTyping(): Promise<boolean> {
     const leaveField = `(async () => {
       document.activeElement?.blur();
       const saving = [];
       window.dispatchEvent(new CustomEvent('tavlo-typing-ends', { detail: saving }));
-      await Promise.all(saving);
+      return (await Promise.all(saving)).every(Boolean);
     })()`;
-    const leaving = state.mainWindow?.evaluate(leaveField).catch(() => {});
-    if (leaving) await withTimeout(leaving, SAVED_WITHIN_MS);
+    if (!state.mainWindow) return true;
+    const saved = state.mainWindow.evaluate<boolean>(leaveField).catch(() => false);
+    return (await withTimeout(saved, SAVED_WITHIN_MS)) === true;
   }
 
   function applyNativeTheme() {

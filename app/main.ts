@@ -454,7 +454,7 @@ const sharing = createSharing({
   publishAppConnections: connections.publishAppConnections,
   whenCapturesSettled: () => captures.store.settled.whenCapturesSettled(),
   whenMeetingsProcessed: () => meetings.whenProcessed(),
-  restart: () => leaving.relaunchTavlo(),
+  restart: () => leaveQuestion.restart(),
   lostAtEnd,
   settings: settings.current,
   account,
@@ -582,6 +582,7 @@ const leaveQuestion = createLeaveQuestion({
   bridge,
   lostAtEnd,
   showMainWindow: mainWindow.showMainWindow,
+  finishTyping: mainWindow.finishTyping,
   quit: leaving.quitTavlo,
   restart: leaving.relaunchTavlo,
 });

@@ -31,7 +31,7 @@ const endTyping = (page: Page) =>
   page.evaluate(async () => {
     const saving: Promise<unknown>[] = [];
     window.dispatchEvent(new CustomEvent('tavlo-typing-ends', { detail: saving }));
-    await Promise.all(saving);
+    return (await Promise.all(saving)).every(Boolean);
   });
 
 test.each([
@@ -44,7 +44,7 @@ test.each([
 ] as const)(
   'a %s of a %s that can’t be saved is told, found again, and saved before the program ends',
   async (kind, record) => {
-    const { page, push, requests, errors } = await pages.open();
+    const { page, push, errors } = await pages.open();
     await page.evaluate(() => {
       const fail = () => Promise.reject(new Error('The drive is away.'));
       Object.assign(window, { works: { ...standIn.answers, saveAiNotes: () => ({}) } });
@@ -67,7 +67,7 @@ test.each([
     await expect.poll(typed).toBe('My own words');
     await expect.poll(() => page.getByRole('alert').filter({ hasText: failure }).count()).toBe(0);
     // Whoever quits now is asked first.
-    expect((await requests('holdsUnsaved')).at(-1)).toEqual([true]);
+    expect(await endTyping(page)).toBe(false);
 
     await page.evaluate(() => {
       const { works } = window as unknown as { works: Record<string, (...values: unknown[]) => unknown> };
@@ -80,9 +80,8 @@ test.each([
         };
       for (const name of ['updateRecording', 'updateMeeting', 'saveAiNotes']) standIn.answers[name] = slowly(name);
     });
-    await endTyping(page);
+    expect(await endTyping(page)).toBe(true);
     expect(await page.evaluate(() => document.body.dataset.saved)).toContain('My own words');
-    expect((await requests('holdsUnsaved')).at(-1)).toEqual([false]);
     expect(errors).toEqual([]);
   },
 );

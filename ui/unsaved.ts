@@ -1,5 +1,4 @@
 import { useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
-import { bridge } from './bridge';
 import { errorMessageOr } from './error-text';
 import { showSnack } from './kit';
 import { createWatchers } from './watchers';
@@ -49,10 +48,8 @@ const refused = new Map<string, () => Promise<unknown>>();
 
 /** The program would end with it, so whoever quits is asked first. Without another try there is nothing left of it. */
 export function holdUnsaved(place: string, tryAgain?: () => Promise<unknown>) {
-  const before = refused.size;
   if (tryAgain) refused.set(place, tryAgain);
   else refused.delete(place);
-  if (!before !== !refused.size) bridge().holdsUnsaved(refused.size > 0);
 }
 
 function put(place: string, draft: Draft) {
@@ -91,11 +88,12 @@ async function send(place: string, given?: Save) {
   holdUnsaved(place, () => send(place, given));
 }
 
-/** Saves what stands in the fields, and waits for all that is being saved. */
-export function endTyping() {
+/** Saves what stands in the fields, and waits for all that is being saved. Answers whether nothing would be lost now. */
+export async function endTyping(): Promise<boolean> {
   for (const tryAgain of refused.values()) void untilSaved(tryAgain());
   for (const place of drafts.keys()) void untilSaved(send(place));
-  return allSaved();
+  await allSaved();
+  return !refused.size;
 }
 
 /**

@@ -40,7 +40,6 @@ const ANSWERS: Answers = {
   recordingBarVisible: true,
   showsFirstSteps: null,
   exportRuns: null,
-  holdsUnsaved: null,
   getLiveNotes: '',
   setLiveNotes: true,
   checkUpdates: { current: '1.0.0', latest: '1.0.0', updateAvailable: false },
