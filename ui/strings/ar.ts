@@ -470,6 +470,7 @@ export default {
   couldNotSaveName: 'تعذّر حفظ الاسم.',
   couldNotUseMic: 'تعذّر استخدام الميكروفون.',
   recordingNarration: 'جارٍ تسجيل التعليق الصوتي. استخدم سماعات الرأس حتى لا يلتقط الميكروفون صوت الفيديو.',
+  narrationWaits: 'الفيديو متوقف ولا يُسجَّل شيء. شغّله لمواصلة التحدث.',
   noNarrationCaptured: 'لم يُسجَّل أي تعليق صوتي.',
   couldNotSaveNarration: 'تعذّر حفظ التعليق الصوتي.',
   couldNotRemoveNarration: 'تعذّرت إزالة التعليق الصوتي.',

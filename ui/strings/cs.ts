@@ -484,6 +484,7 @@ export default {
   couldNotSaveName: 'Jméno se nepodařilo uložit.',
   couldNotUseMic: 'Mikrofon se nepodařilo použít.',
   recordingNarration: 'Nahrává se mluvený komentář. Nasaďte si sluchátka, aby mikrofon nezachytil zvuk videa.',
+  narrationWaits: 'Video stojí a nic se nenahrává. Přehrajte ho a mluvte dál.',
   noNarrationCaptured: 'Žádný mluvený komentář se nenahrál.',
   couldNotSaveNarration: 'Tento mluvený komentář se nepodařilo uložit.',
   couldNotRemoveNarration: 'Tento mluvený komentář se nepodařilo odebrat.',

@@ -497,6 +497,7 @@ export default {
   couldNotUseMic: 'Das Mikrofon konnte nicht verwendet werden.',
   recordingNarration:
     'Sprachkommentar wird aufgenommen. Verwenden Sie Kopfhörer, damit das Mikrofon den Ton des Videos nicht mit aufnimmt.',
+  narrationWaits: 'Das Video steht still, und nichts wird aufgenommen. Spielen Sie es ab, um weiterzusprechen.',
   noNarrationCaptured: 'Es wurde kein Sprachkommentar aufgenommen.',
   couldNotSaveNarration: 'Der Sprachkommentar konnte nicht gespeichert werden.',
   couldNotRemoveNarration: 'Der Sprachkommentar konnte nicht entfernt werden.',

@@ -509,6 +509,7 @@ export const en = {
   couldNotSaveName: 'Could not save the name.',
   couldNotUseMic: 'Could not use the microphone.',
   recordingNarration: 'Recording narration. Use headphones so the mic does not pick up the video.',
+  narrationWaits: 'The video stands still, and nothing is recorded. Play it to go on speaking.',
   noNarrationCaptured: 'No narration was captured.',
   couldNotSaveNarration: 'Could not save that narration.',
   couldNotRemoveNarration: 'Could not remove that narration.',

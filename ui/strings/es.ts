@@ -491,6 +491,7 @@ export default {
   couldNotSaveName: 'No se ha podido guardar el nombre.',
   couldNotUseMic: 'No se ha podido usar el micrófono.',
   recordingNarration: 'Grabando la narración. Usa auriculares para que el micrófono no recoja el sonido del vídeo.',
+  narrationWaits: 'El vídeo está parado y no se graba nada. Reprodúcelo para seguir hablando.',
   noNarrationCaptured: 'No se ha grabado ninguna narración.',
   couldNotSaveNarration: 'No se ha podido guardar la narración.',
   couldNotRemoveNarration: 'No se ha podido quitar la narración.',

@@ -496,6 +496,7 @@ export default {
   couldNotUseMic: 'Impossible d’utiliser le microphone.',
   recordingNarration:
     'Enregistrement du commentaire audio. Mettez un casque pour que le micro ne capte pas le son de la vidéo.',
+  narrationWaits: 'La vidéo est arrêtée et rien n’est enregistré. Relancez-la pour continuer à parler.',
   noNarrationCaptured: 'Aucun commentaire audio n’a été enregistré.',
   couldNotSaveNarration: 'Impossible de sauvegarder ce commentaire audio.',
   couldNotRemoveNarration: 'Impossible de retirer ce commentaire audio.',

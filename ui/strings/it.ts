@@ -496,6 +496,7 @@ export default {
   couldNotUseMic: 'Impossibile usare il microfono.',
   recordingNarration:
     'Registrazione del commento vocale in corso. Usa le cuffie, così il microfono non capta l’audio del video.',
+  narrationWaits: 'Il video è fermo e non viene registrato nulla. Riproducilo per continuare a parlare.',
   noNarrationCaptured: 'Non è stato registrato nessun commento vocale.',
   couldNotSaveNarration: 'Impossibile salvare il commento vocale.',
   couldNotRemoveNarration: 'Impossibile rimuovere il commento vocale.',

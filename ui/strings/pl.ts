@@ -489,6 +489,7 @@ export default {
   couldNotSaveName: 'Nie udało się zapisać imienia.',
   couldNotUseMic: 'Nie udało się użyć mikrofonu.',
   recordingNarration: 'Trwa nagrywanie narracji. Załóż słuchawki, aby mikrofon nie zbierał dźwięku filmu.',
+  narrationWaits: 'Film stoi i nic się nie nagrywa. Odtwórz go, aby mówić dalej.',
   noNarrationCaptured: 'Nie nagrano żadnej narracji.',
   couldNotSaveNarration: 'Nie udało się zapisać tej narracji.',
   couldNotRemoveNarration: 'Nie udało się usunąć tej narracji.',

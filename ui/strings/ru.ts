@@ -489,6 +489,7 @@ export default {
   couldNotSaveName: 'Не удалось сохранить имя.',
   couldNotUseMic: 'Не удалось включить микрофон.',
   recordingNarration: 'Идёт запись озвучки. Наденьте наушники, чтобы микрофон не улавливал звук видео.',
+  narrationWaits: 'Видео остановлено, и ничего не записывается. Включите его, чтобы говорить дальше.',
   noNarrationCaptured: 'Озвучка не записана.',
   couldNotSaveNarration: 'Не удалось сохранить эту озвучку.',
   couldNotRemoveNarration: 'Не удалось убрать эту озвучку.',

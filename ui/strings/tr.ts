@@ -483,6 +483,7 @@ export default {
   couldNotSaveName: 'Ad kaydedilemedi.',
   couldNotUseMic: 'Mikrofon kullanılamadı.',
   recordingNarration: 'Seslendirme kayda alınıyor. Mikrofonun videonun sesini almaması için kulaklık kullanın.',
+  narrationWaits: 'Video duruyor ve hiçbir şey kaydedilmiyor. Konuşmaya devam etmek için videoyu oynatın.',
   noNarrationCaptured: 'Seslendirme kayda alınmadı.',
   couldNotSaveNarration: 'Seslendirme kaydedilemedi.',
   couldNotRemoveNarration: 'Seslendirme kaldırılamadı.',

@@ -451,6 +451,7 @@ export default {
   couldNotSaveName: '无法保存姓名。',
   couldNotUseMic: '无法使用麦克风。',
   recordingNarration: '正在录制旁白。请佩戴耳机，以免麦克风收到视频的声音。',
+  narrationWaits: '视频已停住，当前没有录音。播放视频即可继续讲述。',
   noNarrationCaptured: '没有录到旁白。',
   couldNotSaveNarration: '无法保存这段旁白。',
   couldNotRemoveNarration: '无法移除这段旁白。',

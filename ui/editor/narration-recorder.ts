@@ -1,0 +1,144 @@
+import { promiseWithTimeout } from '../../core/time-limit';
+import type { NarrationTimes } from '../../library/narration';
+import { stopTracks, watchTrackEnd } from '../recorder/media-tracks';
+
+/** Some headsets need a second. */
+const LONGEST_OPENING_MS = 10_000;
+/** Nobody says a word in less. Who drags through a playing film leaves many of these. */
+const SHORTEST_SECTION_MS = 200;
+
+export type Spoken = { times: NarrationTimes; clip: Blob };
+
+const atMs = (video: HTMLVideoElement) => Math.round(video.currentTime * 1000);
+
+const happens = (target: EventTarget, event: string) =>
+  new Promise((resolve) => target.addEventListener(event, resolve, { once: true }));
+
+/** Opens the microphone, and waits until it is heard: a recorder begins with the first sound. */
+export async function openMicrophone(): Promise<MediaStream> {
+  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+  try {
+    const recorder = new MediaRecorder(microphone);
+    const heard = happens(recorder, 'start');
+    recorder.start();
+    await promiseWithTimeout(heard, LONGEST_OPENING_MS, 'Nothing is heard.');
+    recorder.stop();
+    return microphone;
+  } catch (error) {
+    stopTracks(microphone);
+    throw error;
+  }
+}
+
+/** How long a clip is, in milliseconds. Clips of a media recorder often don't say. */
+async function probeAudioDuration(clip: Blob, fallbackMs: number): Promise<number> {
+  const audio = new Audio();
+  audio.preload = 'metadata';
+  audio.src = URL.createObjectURL(clip);
+  await Promise.race([happens(audio, 'loadedmetadata'), happens(audio, 'error')]);
+  URL.revokeObjectURL(audio.src);
+  return Number.isFinite(audio.duration) ? Math.round(audio.duration * 1000) : fallbackMs;
+}
+
+/** Records what is said from this moment of the film on. */
+function recordSection(microphone: MediaStream, video: HTMLVideoElement) {
+  const recorder = new MediaRecorder(microphone);
+  const pieces: Blob[] = [];
+  let startMs = 0;
+  let startedAt = Number.POSITIVE_INFINITY;
+  recorder.addEventListener('start', () => {
+    startMs = atMs(video);
+    startedAt = performance.now();
+  });
+  recorder.addEventListener('dataavailable', ({ data }) => data.size && pieces.push(data));
+
+  async function finish(): Promise<Spoken | null> {
+    await happens(recorder, 'stop');
+    const spokenMs = Math.round(performance.now() - startedAt);
+    const clip = new Blob(pieces, { type: recorder.mimeType || 'audio/webm' });
+    if (!clip.size || spokenMs < SHORTEST_SECTION_MS) return null;
+    return { times: { id: crypto.randomUUID(), startMs, durationMs: await probeAudioDuration(clip, spokenMs) }, clip };
+  }
+  const finished = finish();
+  recorder.start();
+  return { recorder, finished };
+}
+
+type Outside = {
+  /** Whether something is recorded. Nothing is while the film stands still. */
+  onHearing: (isHearing: boolean) => void;
+  /** Nothing more will be heard. */
+  onLost: () => void;
+};
+
+/**
+ * Records what somebody says over a film, in sections. Each ends when the film stands still or jumps, and the next begins
+ * when it plays on: so every word belongs to what is seen.
+ */
+export function createNarrationRecorder(microphone: MediaStream, { onHearing, onLost }: Outside) {
+  const sections: Promise<Spoken | null>[] = [];
+  let current: MediaRecorder | null = null;
+  let leaveFilm = () => {};
+  const endWatches = microphone.getTracks().map((track) => watchTrackEnd(track, onLost));
+
+  function beginSection(video: HTMLVideoElement) {
+    if (current) return;
+    if (!microphone.active) return onLost();
+    const { recorder, finished } = recordSection(microphone, video);
+    current = recorder;
+    sections.push(finished);
+    recorder.addEventListener('stop', () => current === recorder && onLost());
+    onHearing(true);
+  }
+  function endSection() {
+    const ended = current;
+    current = null;
+    if (ended && ended.state !== 'inactive') ended.stop();
+  }
+
+  return {
+    /** Answers how to leave the film. */
+    follow(video: HTMLVideoElement) {
+      const leaving = new AbortController();
+      const on = (event: string, act: () => void) => video.addEventListener(event, act, { signal: leaving.signal });
+      const { playbackRate } = video;
+      // At another speed, each word would belong to a place that the film has left by then.
+      const slow = () => {
+        video.playbackRate = 1;
+      };
+      const plays = () => {
+        if (!video.paused && !video.seeking && video.readyState > video.HAVE_CURRENT_DATA) beginSection(video);
+      };
+      const stands = () => {
+        endSection();
+        onHearing(false);
+      };
+      on('ratechange', slow);
+      on('playing', plays);
+      on('seeked', plays);
+      on('seeking', endSection);
+      on('pause', stands);
+      on('waiting', stands);
+      slow();
+      plays();
+      leaveFilm = () => {
+        if (leaving.signal.aborted) return;
+        leaving.abort();
+        endSection();
+        video.playbackRate = playbackRate;
+      };
+      return leaveFilm;
+    },
+
+    /** Lets go of film and microphone, and answers all that was said. */
+    async end(): Promise<Spoken[]> {
+      leaveFilm();
+      for (const endWatch of endWatches) endWatch();
+      const spoken = await Promise.all(sections);
+      stopTracks(microphone);
+      return spoken.filter((section) => section !== null);
+    },
+  };
+}
+
+export type NarrationRecorder = ReturnType<typeof createNarrationRecorder>;
