@@ -70,3 +70,19 @@ test('started again while it is ending, the program comes back with services tha
     await once(second, 'exit');
   }
 }, 120_000);
+
+test('of two that prepare the checkout at once, the second waits until the first has ended', async () => {
+  const prepare = `import { takeTurn } from './tools/running.mjs';
+    takeTurn();
+    console.log('at work');
+    setInterval(() => {}, 1_000);`;
+  const begin = () =>
+    spawn(process.execPath, ['--input-type=module', '-e', prepare], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const first = begin();
+  expect(String(await once(first.stdout, 'data'))).toBe('at work\n');
+  const second = begin();
+  expect(String(await once(second.stdout, 'data'))).toMatch(/^Waiting/);
+  first.kill('SIGKILL');
+  expect(String(await once(second.stdout, 'data'))).toBe('at work\n');
+  second.kill();
+});

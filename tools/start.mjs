@@ -7,7 +7,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { isRunning, noteRunning } from './running.mjs';
+import { isRunning, noteRunning, takeTurn } from './running.mjs';
 import { failSetUp, isSetUp, setUp } from './set-up.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -30,6 +30,7 @@ const CLOSED_WITHIN_MS = 2_000;
 let running;
 
 async function start({ again = false } = {}) {
+  const endTurn = takeTurn();
   // The running one shows its window then, as it was built.
   if (!isRunning()) await setUp().catch(failSetUp);
   else if (!(await isSetUp())) console.log('Tavlo is still running. Quit it and start again to use the new version.');
@@ -51,6 +52,7 @@ async function start({ again = false } = {}) {
 
   if (!isRunning()) console.log('Tavlo is starting. It ends with “Quit app” in its settings, or here with Ctrl+C.');
   run();
+  endTurn();
 
   function run() {
     const child = spawn(process.execPath, [join(built, 'app', 'entry.js'), ...process.argv.slice(2)], {
