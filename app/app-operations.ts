@@ -1,6 +1,6 @@
 import type { HotkeyStatus } from '../core/hotkeys';
 import type { Loss } from '../core/lost-at-end';
-import { message, request, subscription } from '../core/operation';
+import { request, subscription } from '../core/operation';
 import type { PublicSettings, SavedSettings, SettingsPatch } from '../core/settings-values';
 import type { UpdateCheck } from './updates';
 
@@ -19,8 +19,6 @@ export const appOperations = {
   quit: request<[anyway?: boolean], true>('quit'),
   restart: request<[anyway?: boolean], true>('restart'),
   onLeaveQuestion: subscription<[way: 'quit' | 'restart', losses: Loss[]]>('leave-question'),
-  /** From now on, or no more. */
-  exportRuns: message<[runs: boolean]>('export-runs'),
   getHotkeyStatus: request<[], HotkeyStatus>('get-hotkey-status'),
   /** The next shortcut pressed that the system holds for us; null when nobody has pressed one for a while. */
   nextHotkey: request<[], string | null>('next-hotkey'),

@@ -1,6 +1,5 @@
 import type { LostAtEnd } from '../core/lost-at-end';
 import { withTimeout } from '../core/time-limit';
-import type { PlatformWindow } from '../platform';
 import type { AppState } from './app-state';
 import type { Bridge } from './bridge';
 
@@ -36,24 +35,8 @@ export function createLeaveQuestion({ state, bridge, lostAtEnd, showMainWindow, 
     if (anyway || !(await asks(way))) ways[way]();
   };
 
-  let exportEnds = () => {};
-  /** The page makes exports, and they end with it. */
-  function exportRuns(window: PlatformWindow, runs: boolean) {
-    exportEnds();
-    if (!runs) return;
-    const ended = new Promise<void>((resolve) => {
-      const ends = (['closed', 'page-crashed'] as const).map((event) => window.on(event, () => exportEnds()));
-      exportEnds = () => {
-        for (const leave of ends) leave();
-        resolve();
-      };
-    });
-    lostAtEnd.during('export', ended);
-  }
-
   return {
     quit: unlessAsked('quit'),
     restart: unlessAsked('restart'),
-    listeners: { exportRuns: { fromWindow: exportRuns } },
   };
 }

@@ -225,6 +225,8 @@ const library = createLibrary({
     removeStaging: (id) => captures.removeStaging(id),
   },
   showRecording,
+  lostAtEnd,
+  tellOfExport: (id, news) => bridge.push(state.mainWindow, 'onExport', id, news),
 });
 
 // --- Windows, tray and shortcuts ------------------------------------------------------------------------------------
@@ -615,7 +617,6 @@ bridge.handle(
     adConsentChanged: ads.consentChanged,
   }),
 );
-bridge.listen(leaveQuestion.listeners);
 bridge.handle(hotkeyRequests(hotkeys));
 bridge.handleForAnyone(updateRequests({ version }));
 bridge.handleForAnyone(signInRequests({ account, changes, logOut, unlock, binding }));

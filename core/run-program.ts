@@ -1,5 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { constants, setPriority } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
@@ -18,6 +19,8 @@ type ProgramOptions = {
   folder?: string;
   /** Exit codes that are an answer. Any other ending is written to the log, unless all are expected. */
   expected?: number[] | 'any';
+  /** Everything else on the computer goes first. */
+  isBackground?: boolean;
   /** Hears what the program writes while it runs. */
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void;
   /** The program reads what it is given while it runs. Hears why it does not take any more. */
@@ -91,6 +94,7 @@ export function startProgram(program: string, values: string[], options: Program
       // A process group of its own, so that its children can be ended with it.
       detached: process.platform !== 'win32',
     }) as typeof child;
+    if (options.isBackground && child.pid) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
   } catch (error) {
     // Values with a zero byte, for one, are refused at once.
     const startError = error as Error;

@@ -11,7 +11,7 @@ import { statOf } from './folders';
 export async function removeHalfWritten(library: string, userData: string): Promise<void> {
   const startedAtMs = Date.now() - process.uptime() * 1_000;
   const shared = [library, join(library, 'videos')];
-  const own = [join(library, 'thumbs'), ...keyFolders(library, userData)];
+  const own = [join(library, 'thumbs'), join(library, 'exports'), ...keyFolders(library, userData)];
   for (const folder of library ? [...shared, ...own] : []) {
     for (const name of await readdir(folder).catch((): string[] => [])) {
       const path = join(folder, name);

@@ -1,13 +1,14 @@
 import type { RequestHandlers } from '../core/operation';
+import type { Exports } from './exports';
 import type { libraryOperations } from './operations';
 import type { RecordingEdits } from './recording-edits';
 import type { Recordings } from './recordings';
 import { type StorageSettings, testOnline } from './storage';
 
-type Parts = { recordings: Recordings; edits: RecordingEdits; settings: () => StorageSettings };
+type Parts = { recordings: Recordings; edits: RecordingEdits; exports: Exports; settings: () => StorageSettings };
 
 /** What windows ask of the library: its recordings, their edits, and whether the user's own bucket works. */
-export function libraryRequests({ recordings, edits, settings }: Parts) {
+export function libraryRequests({ recordings, edits, exports, settings }: Parts) {
   return {
     listRecordings: recordings.listRecordings,
     getRecording: recordings.getRecording,
@@ -27,7 +28,7 @@ export function libraryRequests({ recordings, edits, settings }: Parts) {
     saveNarrationSection: edits.saveNarrationSection,
     deleteNarrationSection: edits.deleteNarrationSection,
     saveVoiceover: edits.saveVoiceover,
-    saveExport: edits.saveExport,
+    ...exports,
 
     testBucket: () => testOnline(settings()),
   } satisfies RequestHandlers<typeof libraryOperations>;

@@ -1,6 +1,7 @@
 import type { Account } from '../account/account';
 import type { Binding } from '../account/binding';
 import { inBackground } from '../core/in-background';
+import type { LostAtEnd } from '../core/lost-at-end';
 import type { SettingsStore } from '../core/settings-values';
 import type { Pictures } from '../platform';
 import { videosFolder } from '../platform/system-folders';
@@ -8,6 +9,7 @@ import type { Catalogue } from './catalogue/catalogue';
 import type { CatalogueConnection } from './catalogue/catalogue-connection';
 import { isEncryptedFile } from './encryption/encrypted-container';
 import type { EncryptedStorage } from './encryption/encrypted-storage';
+import { createExports, type ExportNews } from './exports';
 import { libraryRequests } from './library-requests';
 import { createMp4Jobs } from './media/mp4-jobs';
 import { createMediaServer } from './media/serve-media';
@@ -32,6 +34,8 @@ type LibraryParts = {
   tagIdeas: TagIdeas;
   hooks: Omit<RecordingHooks, 'moreToList'>;
   showRecording: (view: RecordingView) => void;
+  lostAtEnd: LostAtEnd;
+  tellOfExport: (recordingId: string, news: ExportNews) => void;
 };
 
 export type Library = ReturnType<typeof createLibrary>;
@@ -73,6 +77,16 @@ export function createLibrary(parts: LibraryParts) {
     protectAtRest,
     reportGrowthEvent: account.reportGrowthEvent,
   });
+  const exports = createExports({
+    userData,
+    recordings,
+    edits,
+    settings,
+    whenNoCapture: parts.whenNoCapture,
+    lostAtEnd: parts.lostAtEnd,
+    tell: parts.tellOfExport,
+    onUpdated: showRecording,
+  });
   const media = createMediaServer({
     folders: () => ({
       library: settings().localBucket,
@@ -99,6 +113,6 @@ export function createLibrary(parts: LibraryParts) {
     meetingFolders: scan.meetings,
     mp4Jobs,
     media,
-    requests: libraryRequests({ recordings, edits, settings }),
+    requests: libraryRequests({ recordings, edits, exports, settings }),
   };
 }

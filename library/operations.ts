@@ -2,11 +2,11 @@ import { request, subscription } from '../core/operation';
 import type { PostedFile } from '../core/posted-file';
 import type { CatalogueStatus } from './catalogue/catalogue';
 import type { PushResult } from './catalogue/catalogue-push';
-import type { ExportContent } from './current-export';
 import type { InitiatedRecovery } from './encryption/encrypted-recovery';
 import type { EncryptionStatus, MigrationStart } from './encryption/encrypted-storage';
 import type { CompletedRecovery, RecoveryState } from './encryption/key-recovery';
 import type { MigrationProgress } from './encryption/storage-migration';
+import type { ExportDrawing, ExportNews } from './exports';
 import type { NarrationSection, NarrationTimes } from './narration';
 import type { RecordingPart } from './recording-file';
 import type { RecordingAnnotation, RecordingView } from './recording-view';
@@ -43,10 +43,12 @@ export const libraryOperations = {
   listNarration: request<[recordingId: string], NarrationSection[]>('list-narration'),
   saveAnnotations: request<[recordingId: string, annotations: RecordingAnnotation[]], true>('save-annotations'),
   saveExport: request<
-    [recordingId: string, video: Blob, type: string, content: ExportContent],
-    RecordingView | null,
-    [recordingId: string, video: PostedFile, type: string, content: ExportContent]
+    [recordingId: string, pictures: Blob[], drawing: ExportDrawing],
+    void,
+    [recordingId: string, pictures: PostedFile[], drawing: ExportDrawing]
   >('save-export'),
+  cancelExport: request<[recordingId: string], void>('cancel-export'),
+  onExport: subscription<[recordingId: string, news: ExportNews]>('export-news'),
   saveNarrationSection: request<
     [recordingId: string, section: NarrationTimes, clip: Blob],
     NarrationSection,

@@ -97,8 +97,3 @@ export type RecordingView = {
 export function isAiFolderMime(type: string | null | undefined): boolean {
   return type === 'murri/ai-folder' || type === 'brivel/ai-folder';
 }
-
-/** The extension for media of a type. */
-export function extFor(type: string | null | undefined): 'mp4' | 'webm' {
-  return type?.includes('mp4') ? 'mp4' : 'webm';
-}

@@ -20,6 +20,7 @@ import { startPostgres } from '../tests/postgres';
 import { NO_HOOKS } from '../tests/recordings-alone';
 import { type Catalogue, createCatalogue } from './catalogue/catalogue';
 import { createCatalogueConnection } from './catalogue/catalogue-connection';
+import { contentMark } from './current-export';
 import { createHeader } from './encryption/encrypted-container';
 import * as ffmpeg from './media/ffmpeg';
 import { mediaPathOf, mediaUrl } from './media/media-url';
@@ -658,17 +659,19 @@ test('an edited video and a voice-over belong to their recording, whatever its i
   const { recordings, edits } = startLibrary(settings);
   await addRow({ id: '../a' });
   await addRow({ id: 'take', mime_type: 'murri/ai-folder' });
-  const content = { annotations: [], narration: [], voiceover_key: '', mix_original: true };
-  const exported = await edits.saveExport('../a', posted('video'), 'video/webm;codecs=vp9', content);
-  expect(exported).toMatchObject({ mime_type: 'video/webm;codecs=vp9' });
-  expect(exported?.export_key).toMatch(/^exports\/id-[0-9a-f]{32}\.webm$/);
+  const madeOf = contentMark({ annotations: [], narration: [], voiceover_key: '', mix_original: true });
+  const context = { accountId, folder: settings.localBucket, generation: catalogue.generation() };
+  const store = (id: string, film: string) => edits.storeExport(context, id, write('exports/.made', film), madeOf);
+  const exported = await store('../a', 'video');
+  expect(exported).toMatchObject({ mime_type: 'video/mp4' });
+  expect(exported?.export_key).toMatch(/^exports\/id-[0-9a-f]{32}\.mp4$/);
   utimesSync(exported?.export_path ?? '', 1, 1);
   const address = await recordings.playbackUrl('../a', 'export');
   expect(mediaPathOf(address)).toBe(exported?.export_path);
   // A player mixes what it keeps of the one before with the next, unless that has another address.
-  await edits.saveExport('../a', posted('another'), 'video/webm;codecs=vp9', content);
+  await store('../a', 'another');
   expect(await recordings.playbackUrl('../a', 'export')).not.toBe(address);
-  expect(await edits.saveExport('take', posted('video'), 'video/mp4', content)).toMatchObject({
+  expect(await store('take', 'video')).toMatchObject({
     mime_type: 'murri/ai-folder',
     export_key: 'exports/take.mp4',
   });
@@ -679,6 +682,6 @@ test('an edited video and a voice-over belong to their recording, whatever its i
   const path = join(newFolder(), 'private.txt');
   writeFileSync(path, 'private');
   const written = { path, size: 7, type: 'video/mp4' } as never;
-  await expect(edits.saveExport('take', written, 'video/mp4', content)).rejects.toThrow('did not post');
+  await expect(edits.saveVoiceover('take', written, true)).rejects.toThrow('did not post');
   expect(readFileSync(path, 'utf8')).toBe('private');
 });

@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { postedFile } from '../core/posted-file';
 import { workingFolder } from '../core/working-folder';
+import { contentMark, type ExportContent } from '../library/current-export';
 import { probeMedia } from '../library/media/media-tools';
 import { createRecordingEdits, type RecordingEdits } from '../library/recording-edits';
 import { openRecordings } from '../tests/captures';
@@ -64,6 +65,12 @@ const sent = async (id: string) =>
     readFileSync(path, 'utf8'),
   );
 
+function storeExport(id: string, film: string, content: ExportContent) {
+  const made = join(folder, 'made');
+  writeFileSync(made, film);
+  return edits.storeExport(library.library.libraryContext(), id, made, contentMark(content));
+}
+
 type Change = (id: string) => Promise<unknown>;
 
 async function exportIt(id: string, video: string, meanwhile?: Change) {
@@ -71,7 +78,7 @@ async function exportIt(id: string, video: string, meanwhile?: Change) {
   const narration = await edits.listNarration(id);
   await meanwhile?.(id);
   const content = { annotations: annotations ?? [], narration, voiceover_key, mix_original };
-  return edits.saveExport(id, posted(video), 'video/mp4', content);
+  return storeExport(id, video, content);
 }
 
 const nothing: Change = async () => {};
@@ -138,7 +145,7 @@ test('an export also counts in a shared catalogue, which keeps whole millisecond
     await edits.saveAnnotations(id, annotations);
     // The page has them as they were drawn.
     const content = { annotations, narration: [], voiceover_key: '', mix_original: true };
-    await edits.saveExport(id, posted('export'), 'video/mp4', content);
+    await storeExport(id, 'export', content);
   };
   await drawAndExport('Before');
   // As earlier versions stored it.

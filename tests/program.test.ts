@@ -19,7 +19,8 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
   await services.addPerson(person);
   const program = await computers.add('second');
   const { click, evaluate, shows, until } = program;
-  makeMedia(join(program.videos, 'tavlo', 'film.mp4'));
+  // Its export takes a while.
+  makeMedia(join(program.videos, 'tavlo', 'film.mp4'), { seconds: 300, size: '1280x720', colour: 'navy' });
   writeFileSync(join(program.videos, 'tavlo', 'film.json'), '{"id":"film"}');
   let ended = program.start();
   await click('Sign in');
@@ -76,6 +77,18 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
   await typeNote('Noted on the way out');
   await click('Captures');
   await isNoted('Noted on the way out');
+
+  await click(title);
+  await click('Export');
+  await shows('Exporting 0:');
+  void evaluate('murri.quit()').catch(() => {});
+  await shows('An export is still running and would have to be made again.');
+  await program.photograph('build/photos/quit-during-export.png');
+  await click('Keep running');
+  await shows('Exporting 0:');
+  // When the computer shuts down, nobody is there to be asked.
+  program.kill('SIGTERM');
+  expect(await ended).toBe(0);
 }, 180_000);
 
 test('a new user signs up in the browser, comes back offline, and finds everything as it was', async () => {
@@ -114,8 +127,6 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   await program.evaluate(`for (let line = 0; line < 5; line += 1) murri.recorderLog({ event: 'step' })`);
   expect(await program.evaluate('murri.getVersion()')).toEqual(expect.any(String));
 
-  // When the computer shuts down, nobody is there to be asked about an export.
-  await program.evaluate('murri.exportRuns(true)');
   program.kill('SIGTERM');
   expect(await first).toBe(0);
   await computers.services.close();

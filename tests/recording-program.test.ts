@@ -94,10 +94,6 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   await wait(1_000);
   await pc.click('Stop recording', 'overlay');
   await pc.click('Export');
-  await pc.until(() => pc.evaluate(`document.body.innerText.includes('Exporting')`));
-  void pc.evaluate('murri.quit()');
-  await pc.shows('An export is still running and would have to be made again.');
-  await pc.click('Keep running');
 
   const [{ id = '', duration_ms = 0, has_ai_notes = false } = {}] = await recordings();
   expect(duration_ms).toBeGreaterThan(1_000);

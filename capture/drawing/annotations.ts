@@ -172,6 +172,15 @@ export function visibleAnnotations<One extends RecordingAnnotation>(annotations:
   });
 }
 
+/** The beginning, and every recorded time from which on others are seen than before. */
+export function annotationChanges(annotations: readonly RecordingAnnotation[]): number[] {
+  const times = annotations.flatMap(({ startMs = 0, durationMs = 0 }) => [
+    startMs - EARLY_MS,
+    ...(durationMs ? [startMs + durationMs] : []),
+  ]);
+  return [...new Set([0, ...times.map((ms) => Math.max(0, Math.ceil(ms)))])].sort((a, b) => a - b);
+}
+
 /** Whether a point touches the drawing; all measured in fractions of the frame. */
 export function hitTestAnnotation(
   { tool, points = [], text = '' }: RecordingAnnotation,

@@ -39,7 +39,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   const [status, setStatus] = useState('');
   const [sharing, setSharing] = useState(false);
 
-  const exporting = useCaptureExport(recording.id);
+  const exporting = useCaptureExport(recording);
   useEffect(() => setStatus(exporting.status), [exporting.status]);
   const player = useCapturePlayer(recording);
   // biome-ignore lint/correctness/useExhaustiveDependencies: shown once, when it is made
@@ -65,12 +65,13 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   });
   const shots = useShots(recording.id);
   const openText = { notes: recording.notes, prose: recording.transcript, narration: '' }[panel];
+  const shownStatus = status || (exporting.running ? exporting.status : '');
   const isUnreadable = openText === null && recording.textsWereRead;
 
   const startExport = () => {
     // The export before will be replaced, and can't be played meanwhile.
     player.showCapture();
-    void exporting.start({ recording, t, onSaved: onChange });
+    exporting.start();
   };
   useEffect(() => {
     if (!exportRef) return;
@@ -184,10 +185,15 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
               ))}
             {isUnreadable && <p className="panel-body quiet">{t('couldNotLoadText')}</p>}
             {panel === 'narration' && <NarrationPanel narration={narration} player={player} />}
-            {status && (
-              <p className="quiet" role="status">
-                {status}
-              </p>
+            {shownStatus && (
+              <div className="row quiet">
+                <span role="status">{shownStatus}</span>
+                {exporting.running && shownStatus === exporting.status && (
+                  <Button variant="link" onClick={exporting.cancel}>
+                    {t('cancel')}
+                  </Button>
+                )}
+              </div>
             )}
             {/* What is typed stays there while another tab is open. */}
             <div hidden={panel === 'narration'}>

@@ -148,7 +148,8 @@ function useProgress(recordingId: string) {
   return progress;
 }
 
-function useCapturing() {
+/** Whether a capture runs, for whose end other work waits. */
+export function useCapturing() {
   const [capturing, setCapturing] = useState(false);
   useEffect(() => {
     bridge()

@@ -39,7 +39,6 @@ const ANSWERS: Answers = {
   recordingLive: false,
   recordingBarVisible: true,
   showsFirstSteps: null,
-  exportRuns: null,
   getLiveNotes: '',
   setLiveNotes: true,
   checkUpdates: { current: '1.0.0', latest: '1.0.0', updateAvailable: false },

@@ -492,6 +492,7 @@ export default {
   exported: 'Exportováno, s logem Tavlo v rohu. Při sdílení v chatu se odešle tato verze.',
   exportedBefore: 'Exportováno, ale nahrávka se mezitím změnila. Chcete-li sdílet i změny, exportujte ji znovu.',
   exportingAt: 'Exportuje se: {time}',
+  exportWaits: 'Export začne, až skončí probíhající nahrávání.',
   recordingMissing: 'Soubor této nahrávky chybí.',
   recordingAway: 'Tato nahrávka je na disku, který není připojený. Připojte ho a nahrávku otevřete znovu.',
   recordingLocked: 'Tato nahrávka je zamčená. Otevře se, jakmile bude otevřená klíčenka počítače.',

@@ -506,6 +506,7 @@ export default {
   exportedBefore:
     'Exportiert, aber die Aufnahme wurde inzwischen geändert. Exportieren Sie sie noch einmal, um auch die Änderungen zu teilen.',
   exportingAt: 'Export: {time}',
+  exportWaits: 'Der Export beginnt, sobald die laufende Aufnahme beendet ist.',
   recordingMissing: 'Die Datei dieser Aufnahme fehlt.',
   recordingAway:
     'Diese Aufnahme liegt auf einem Laufwerk, das gerade fehlt. Schließen Sie es an und öffnen Sie die Aufnahme noch einmal.',

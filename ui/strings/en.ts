@@ -517,6 +517,7 @@ export const en = {
   exported: 'Exported, with a Tavlo logo in its corner. Sharing it in a chat sends this version.',
   exportedBefore: 'Exported, but you have changed the recording since. To share the changes as well, export it again.',
   exportingAt: 'Exporting {time}',
+  exportWaits: 'The export begins when the current recording ends.',
   recordingMissing: 'The file of this recording is missing.',
   recordingAway: 'This recording is on a drive that is away. Connect the drive and open the recording again.',
   recordingLocked: "This recording is locked. It opens once your computer's keyring is open.",

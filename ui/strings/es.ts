@@ -500,6 +500,7 @@ export default {
   exportedBefore:
     'Exportado, pero la grabación ha cambiado desde entonces. Para compartir también los cambios, expórtala de nuevo.',
   exportingAt: 'Exportando: {time}',
+  exportWaits: 'La exportación empezará cuando termine la grabación en curso.',
   recordingMissing: 'Falta el archivo de esta grabación.',
   recordingAway: 'Esta grabación está en una unidad que no está conectada. Conéctala y vuelve a abrir la grabación.',
   recordingLocked: 'Esta grabación está bloqueada. Se abrirá cuando el llavero de tu equipo esté abierto.',

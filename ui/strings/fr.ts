@@ -505,6 +505,7 @@ export default {
   exportedBefore:
     'Exporté, mais l’enregistrement a changé entre-temps. Pour partager aussi les modifications, exportez-le à nouveau.',
   exportingAt: 'Exportation : {time}',
+  exportWaits: 'L’exportation commencera à la fin de l’enregistrement en cours.',
   recordingMissing: 'Le fichier de cet enregistrement est introuvable.',
   recordingAway:
     'Cet enregistrement se trouve sur un disque qui n’est pas connecté. Connectez-le et rouvrez l’enregistrement.',

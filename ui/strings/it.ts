@@ -505,6 +505,7 @@ export default {
   exportedBefore:
     'Esportato, ma nel frattempo la registrazione è cambiata. Per condividere anche le modifiche, esportala di nuovo.',
   exportingAt: 'Esportazione: {time}',
+  exportWaits: 'L’esportazione inizierà al termine della registrazione in corso.',
   recordingMissing: 'Il file di questa registrazione non si trova.',
   recordingAway: 'Questa registrazione si trova su un’unità non collegata. Collegala e riapri la registrazione.',
   recordingLocked: 'Questa registrazione è bloccata. Si aprirà quando il portachiavi del computer sarà aperto.',

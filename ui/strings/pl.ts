@@ -498,6 +498,7 @@ export default {
   exportedBefore:
     'Wyeksportowano, ale nagranie zmieniło się w międzyczasie. Aby udostępnić także zmiany, wyeksportuj je ponownie.',
   exportingAt: 'Eksportowanie: {time}',
+  exportWaits: 'Eksport rozpocznie się po zakończeniu bieżącego nagrywania.',
   recordingMissing: 'Brakuje pliku tego nagrania.',
   recordingAway: 'To nagranie jest na dysku, który nie jest podłączony. Podłącz go i otwórz nagranie ponownie.',
   recordingLocked: 'To nagranie jest zablokowane. Otworzy się, gdy pęk kluczy komputera będzie otwarty.',

@@ -492,6 +492,7 @@ export default {
   exportedBefore:
     'Dışa aktarıldı, ancak kayıt bu arada değişti. Değişiklikleri de paylaşmak için yeniden dışa aktarın.',
   exportingAt: 'Dışa aktarılıyor: {time}',
+  exportWaits: 'Dışa aktarma, süren kayıt bitince başlayacak.',
   recordingMissing: 'Bu kaydın dosyası bulunamadı.',
   recordingAway: 'Bu kayıt, bağlı olmayan bir sürücüde. Sürücüyü bağlayın ve kaydı yeniden açın.',
   recordingLocked: 'Bu kayıt kilitli. Bilgisayarınızın anahtarlığı açıldığında açılır.',

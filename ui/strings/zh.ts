@@ -459,6 +459,7 @@ export default {
   exported: '已导出，角落带有 Tavlo 标志。分享到聊天时会发送这个版本。',
   exportedBefore: '已导出，但录制内容在此期间已更改。要一并分享这些更改，请重新导出。',
   exportingAt: '正在导出 {time}',
+  exportWaits: '当前录制结束后将开始导出。',
   recordingMissing: '找不到此录制内容的文件。',
   recordingAway: '此录制内容位于未连接的驱动器上。请连接该驱动器，然后重新打开录制内容。',
   recordingLocked: '此录制内容已锁定。打开电脑的密钥环后即可查看。',

@@ -1,0 +1,215 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, renameSync, rmSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { explainedDiskFailure } from '../core/disk-failure';
+import type { LostAtEnd } from '../core/lost-at-end';
+import { type PostedFile, pathOfPosted } from '../core/posted-file';
+import { readJsonRecord, writeStateFileSync } from '../core/state-file';
+import { codeOf, userError } from '../core/user-error';
+import { workingFolder } from '../core/working-folder';
+import { contentMark } from './current-export';
+import { ensureLocal } from './folders';
+import { type ExportFrame, exportFilm, type Voice } from './media/export-film';
+import { CONCURRENCY } from './media/library-mp4';
+import { mediaPathOf } from './media/media-url';
+import type { NarrationSection } from './narration';
+import type { RecordingEdits } from './recording-edits';
+import type { RecordingAnnotation, RecordingRow, RecordingView } from './recording-view';
+import type { Recordings } from './recordings';
+import type { Hold, Job } from './run-work';
+import { safeFileId } from './safe-file-id';
+import { copyOut, playbackTarget, type StorageSettings } from './storage';
+
+/** What a page has drawn for an export. */
+export type ExportDrawing = ExportFrame & {
+  annotations: RecordingAnnotation[];
+  /** Which of the pictures lies over the film, and from when on. */
+  shown: { picture: number; startMs: number }[];
+};
+
+export type ExportNews =
+  | { state: 'running'; atMs: number; lengthMs: number }
+  | { state: 'failed'; sentence: string }
+  /** `exportedBefore`: the recording was changed meanwhile. */
+  | { state: 'exported' | 'exportedBefore' | 'cancelled' };
+
+/** Only what is made is noted: the next start can store it, but has no drawings any more. */
+type ExportJob = Job & { drawing?: ExportDrawing; folder?: string; made?: { path: string; of: string } };
+
+export type Exports = ReturnType<typeof createExports>;
+
+type Outside = {
+  userData: string;
+  recordings: Recordings;
+  edits: Pick<RecordingEdits, 'storeExport' | 'listNarration'>;
+  settings: () => StorageSettings;
+  whenNoCapture: () => Promise<void>;
+  lostAtEnd: Pick<LostAtEnd, 'during'>;
+  tell: (recordingId: string, news: ExportNews) => unknown;
+  onUpdated: (recording: RecordingView) => void;
+};
+
+/**
+ * Films with their drawings and voices in them. An export belongs to the account in which it began: when another one
+ * signs in meanwhile, it is made to its end, and stored as soon as its own is back.
+ */
+export function createExports({ userData, recordings, edits, settings, whenNoCapture, lostAtEnd, ...given }: Outside) {
+  const { tell, onUpdated } = given;
+  const notes = join(userData, 'exports.json');
+  const noted = () => (readJsonRecord(notes) ?? {}) as Record<string, ExportJob>;
+  const folderOf = (id: string, ...names: string[]) => workingFolder('exports', safeFileId(id), ...names);
+
+  const jobs = recordings.work.add<ExportJob, RecordingRow>('export', {
+    atOnce: CONCURRENCY,
+    load: () => Object.values(noted()),
+    drop(id) {
+      rmSync(folderOf(id), { recursive: true, force: true });
+      const { [id]: known, ...others } = noted();
+      if (!known) return;
+      rmSync(known.made?.path ?? '', { force: true });
+      writeStateFileSync(notes, JSON.stringify(others));
+    },
+    find: ({ id }) => recordings.rowToChange(id),
+    run,
+    ended(job, error) {
+      if (!error) return;
+      tell(job.id, { state: 'failed', sentence: sentenceOf(error) });
+      // The user knows, and may want something else by now.
+      if (!job.made) jobs.forget(job.id);
+    },
+  });
+
+  async function run(job: ExportJob, hold: Hold<RecordingRow>) {
+    const { id, accountId } = job;
+    if (!existsSync(job.made?.path ?? '')) {
+      // Somebody has removed what an earlier run had made.
+      if (!job.drawing) return;
+      job.made = await make(job, job.drawing, hold);
+      // What was needed for it can be a plain copy of something encrypted.
+      rmSync(folderOf(id), { recursive: true, force: true });
+      job.drawing = undefined;
+      writeStateFileSync(notes, JSON.stringify({ ...noted(), [id]: { id, accountId, made: job.made } }));
+    }
+    hold.check();
+    const view = await edits.storeExport(hold.context, id, job.made?.path ?? '', job.made?.of ?? '');
+    if (view) onUpdated(view);
+    const { hasCurrentExport } = await recordings.rowToShare(id);
+    tell(id, { state: hasCurrentExport ? 'exported' : 'exportedBefore' });
+  }
+
+  /** Whoever gives it up waits for nothing: a drive that is stuck may never answer. */
+  async function make(job: ExportJob, drawing: ExportDrawing, hold: Hold<RecordingRow>) {
+    const stop = new AbortController();
+    const { signal } = hold;
+    const givenUp = new Promise<never>((_, reject) => {
+      signal.addEventListener('abort', () => {
+        if (codeOf(signal.reason) === 'ACCOUNT_CHANGED') return;
+        stop.abort(signal.reason);
+        reject(signal.reason);
+      });
+    });
+    const made = Promise.race([whenNoCapture().then(() => makeFilm(job, drawing, hold, stop.signal)), givenUp]);
+    lostAtEnd.during('export', made);
+    return made;
+  }
+
+  async function makeFilm(job: ExportJob, drawing: ExportDrawing, hold: Hold<RecordingRow>, signal: AbortSignal) {
+    for (;;) {
+      const row = await hold.current();
+      const film = recordings.recordingFile(row);
+      try {
+        return await makeOf(row, job, drawing, hold.context.folder, signal);
+      } catch (error) {
+        // Where it has become an MP4 meanwhile, that takes its place here as well.
+        if (signal.aborted || recordings.recordingFile(await hold.current()) === film) throw error;
+      }
+    }
+  }
+
+  async function makeOf(
+    row: RecordingRow,
+    { folder = '' }: ExportJob,
+    { annotations, shown, ...frame }: ExportDrawing,
+    library: string,
+    signal: AbortSignal,
+  ) {
+    const narration = await edits.listNarration(row.id);
+    const [film, voiceover] = await Promise.all(
+      (['video', 'voiceover'] as const).map((part) => mediaIn(row, part, folder)),
+    );
+    if (!film) throw userError('NOT_ON_THIS_DEVICE', 'This capture is not on this device.');
+    const mixOriginal = Boolean(row.mix_original);
+    const content = { annotations, narration, voiceover_key: row.voiceover_key ?? '', mix_original: mixOriginal };
+    // Beside its place, where it needs its room in any case.
+    const path = join(library, 'exports', `.${safeFileId(row.id)}-${randomUUID()}.mp4`);
+    const destination = `${path}.tavlo-part`;
+    ensureLocal(path);
+    try {
+      await exportFilm({
+        film,
+        toldMs: row.duration_ms ?? 0,
+        frame,
+        overlays: shown.map(({ picture, startMs }) => ({ path: pictureIn(folder, picture), startMs })),
+        withOwnSound: !voiceover || mixOriginal,
+        tracks: [heardOf(narration), voiceover ? [{ path: voiceover, startMs: 0, fromMs: 0 }] : []],
+        destination,
+        folder,
+        signal,
+        onTime(atMs, lengthMs) {
+          if (!signal.aborted) tell(row.id, { state: 'running', atMs, lengthMs });
+        },
+      });
+      renameSync(destination, path);
+      return { path, of: contentMark(content) };
+    } finally {
+      rmSync(destination, { force: true });
+    }
+  }
+
+  /** A file of a recording; empty text when there is none. Earlier versions saved some only online. */
+  async function mediaIn(row: RecordingRow, part: 'video' | 'voiceover', folder: string): Promise<string> {
+    const target = await playbackTarget(settings(), row, part);
+    if (target?.kind !== 'url') return target?.path ?? '';
+    const copy = join(folder, part);
+    await copyOut(target, copy);
+    return copy;
+  }
+
+  return {
+    /** Begins to make an export. How it goes is told to the windows. */
+    async saveExport(recordingId: string, pictures: PostedFile[], drawing: ExportDrawing): Promise<void> {
+      const { width, height, fps, videoBitsPerSecond } = drawing;
+      // They become part of what FFmpeg is told to do.
+      if (![width, height, fps, videoBitsPerSecond].every(Number.isFinite)) throw new Error('An export has no size.');
+      const folder = folderOf(recordingId, randomUUID());
+      for (const [index, picture] of pictures.entries()) await rename(pathOfPosted(picture), pictureIn(folder, index));
+      // Its end is told as well.
+      jobs.start({ id: recordingId, drawing, folder }).catch(() => {});
+    },
+
+    cancelExport(recordingId: string): void {
+      if (!jobs.has(recordingId)) return;
+      jobs.forget(recordingId);
+      tell(recordingId, { state: 'cancelled' });
+    },
+  };
+}
+
+const pictureIn = (folder: string, index: number) => join(folder, `picture-${Number(index)}.png`);
+
+/** Where several sections are spoken over the same moment, the first one is heard, as in the player. */
+function heardOf(sections: NarrationSection[]): Voice[] {
+  let takenMs = 0;
+  return sections.flatMap(({ url, startMs, durationMs }) => {
+    const [fromMs, endMs] = [Math.max(0, takenMs - startMs), startMs + durationMs];
+    if (durationMs <= fromMs) return [];
+    takenMs = endMs;
+    return [{ path: mediaPathOf(url), startMs: startMs + fromMs, fromMs, durationMs: durationMs - fromMs }];
+  });
+}
+
+function sentenceOf(error: unknown): string {
+  const known = explainedDiskFailure(error) as Error & { syscall?: string };
+  return codeOf(known) && !known.syscall ? known.message : 'Could not export this recording.';
+}

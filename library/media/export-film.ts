@@ -1,0 +1,214 @@
+import { writeFileSync } from 'node:fs';
+import { basename, extname, join } from 'node:path';
+import { runProgram } from '../../core/run-program';
+import { userError } from '../../core/user-error';
+import { withPlainMedia } from '../storage';
+import {
+  diagnosticText,
+  type FfmpegRun,
+  ffmpegBin,
+  inputFile,
+  parseFfmpegLastTime,
+  parseFfmpegProbe,
+  SOUND_IN_TIME,
+  spawnFfmpegAsync,
+  wholeFile,
+} from './ffmpeg';
+import { hasMade, probeDurationMs } from './media-duration';
+
+/** The film's size as players show it, and how heavy its export may be. */
+export type ExportFrame = { width: number; height: number; fps: number; videoBitsPerSecond: number };
+
+/** A transparent picture of the film's size, over it from that moment until the next one comes. */
+type Overlay = { path: string; startMs: number };
+
+/** A stretch of a sound, heard at that moment of the film. Without a length, to its end. */
+export type Voice = { path: string; startMs: number; fromMs: number; durationMs?: number };
+
+export type FilmExport = {
+  film: string;
+  /** How long it is, in case it can't be measured. */
+  toldMs: number;
+  frame: ExportFrame;
+  /** The first one is there from the beginning. */
+  overlays: Overlay[];
+  withOwnSound: boolean;
+  /** All that is heard beside the film. In a track, one voice follows the other. */
+  tracks: Voice[][];
+  destination: string;
+  /** For what is needed on the way. */
+  folder: string;
+  signal: AbortSignal;
+  onTime: (atMs: number, lengthMs: number) => void;
+};
+
+const SAID_AT_MOST = 2_000;
+const PROBE_LIMIT_MS = 15_000;
+const VOICE_LIMIT_MS = 600_000;
+/** Nobody knows how long a film takes, but on a drive that never answers FFmpeg would stand still for ever. */
+const LONGEST_STANDSTILL_MS = 300_000;
+
+/** A film with fewer pictures a second gets more of them, so that drawings come and go in time. */
+const FEW_PICTURES = 20;
+
+const notExported = (why: string) =>
+  userError('NOT_EXPORTED', 'Could not export this recording.', new Error(why.slice(-SAID_AT_MOST)));
+
+/** Makes an MP4 of a film with what is drawn over it and said beside it. Fails unless all of the film is in it. */
+export async function exportFilm(order: FilmExport): Promise<void> {
+  const program = ffmpegBin();
+  if (!program) throw notExported('There is no FFmpeg.');
+  const beside = ['-f', 'concat', '-i', writeOverlayList(order)];
+  // Before the film: whoever holds one file asks for no other.
+  const tracks = order.tracks.filter(({ length }) => length > 0);
+  for (const [index, track] of tracks.entries()) beside.push(...(await trackInput(program, track, index, order)));
+  await withPlainMedia(order.film, (film, leaving) =>
+    encode(program, film, beside, { ...order, tracks, signal: AbortSignal.any([order.signal, leaving]) }),
+  );
+}
+
+async function encode(program: string, film: string, beside: string[], order: FilmExport) {
+  const { frame, folder, destination, signal, onTime } = order;
+  const facts = await factsOf(program, film);
+  const lengthMs = (await probeDurationMs(film)) || order.toldMs;
+  if (!lengthMs) throw notExported('Nobody can tell how long it is.');
+  const sounds = order.tracks.map((_, index) => `[${index + 2}:a]${SOUND_IN_TIME}`);
+  if (order.withOwnSound && facts.hasAudio) sounds.push(`[0:a:0]${SOUND_IN_TIME},${facts.toStereo}`);
+  const graph = [...pictureGraph(frame, facts.colours, lengthMs), ...soundGraph(sounds, lengthMs)];
+  const output = [
+    ...['-filter_complex', graph.join(';')],
+    ...['-map', '[picture]', '-c:v', 'libx264', '-preset', 'veryfast', '-b:v', `${frame.videoBitsPerSecond}`],
+    ...(sounds.length ? ['-map', '[sound]', '-c:a', 'aac', '-b:a', '128k'] : []),
+    ...['-t', inSeconds(lengthMs), '-movflags', '+faststart', '-f', 'mp4', destination],
+  ];
+  const run = (input: string[]) =>
+    // The filters would begin anew where a film changes its size, and lose what is drawn.
+    runWhileItMoves(program, ['-reinit_filter', '0', ...input, ...beside, ...output], signal, (atMs) =>
+      onTime(Math.min(atMs, lengthMs), lengthMs),
+    );
+
+  let result = await run(wholeFile(film));
+  if (result.status && !hasNoRoom(result) && !signal.aborted) {
+    // What is damaged in a film costs no more than its place, once all of it could be read.
+    const copy = join(folder, `film${extname(film)}`);
+    const copied = await runWhileItMoves(program, [...wholeFile(film), '-c', 'copy', copy], signal);
+    if (copied.status === 0) result = await run(inputFile(copy));
+  }
+  signal.throwIfAborted();
+  if (hasNoRoom(result)) throw userError('DISK_FULL', 'There is not enough free disk space to export this recording.');
+  const isWhole = await hasMade(destination, result, lengthMs);
+  if (!isWhole || !(await factsOf(program, destination)).video) throw notExported(diagnosticText(result));
+}
+
+// --- The picture ----------------------------------------------------------------------------------------------------
+
+/** In a list of pictures FFmpeg knows no times between those of 25 a second. So a millisecond lasts 40 there. */
+const SLOWED = 40;
+
+function writeOverlayList({ overlays, folder }: FilmExport): string {
+  const lines = overlays.map(({ path, startMs }, index) => {
+    const next = overlays[index + 1];
+    return listed(path, next && (Math.round(next.startMs) - Math.round(startMs)) * SLOWED);
+  });
+  return writeList(join(folder, 'overlays.txt'), lines);
+}
+
+function pictureGraph({ width, height, fps }: ExportFrame, colours: string, lengthMs: number): string[] {
+  const rate = `if(lt(source_fps,${FEW_PICTURES}),${fps},min(source_fps,${fps}))`;
+  return [
+    `[0:V:0]scale=${width}:${height},setsar=1,fps='${rate}':start_time=0[film]`,
+    `[1:v]settb=1/1000,setpts=PTS/${SLOWED},scale=out_color_matrix=${colours},format=yuva420p[drawn]`,
+    // The last picture stays as long as the film has sound.
+    `[film][drawn]overlay,tpad=stop_mode=clone:stop_duration=${inSeconds(lengthMs)}[whole]`,
+    // H.264 has no odd sizes.
+    '[whole]crop=trunc(iw/2)*2:trunc(ih/2)*2,format=yuv420p[picture]',
+  ];
+}
+
+// --- The sound ------------------------------------------------------------------------------------------------------
+
+/** All voices of a track as one input: there can be hundreds. Where nobody speaks is nothing, which becomes silence. */
+async function trackInput(program: string, track: Voice[], index: number, order: FilmExport): Promise<string[]> {
+  const lines: string[] = [];
+  for (const [at, voice] of track.entries()) {
+    const piece = join(order.folder, `voice-${index}-${at}.wav`);
+    await cutVoice(program, voice, piece, order.signal);
+    const next = track[at + 1];
+    lines.push(listed(piece, next && next.startMs - voice.startMs));
+  }
+  const list = writeList(join(order.folder, `track-${index}.txt`), lines);
+  return ['-itsoffset', inSeconds(track[0]?.startMs ?? 0), '-f', 'concat', '-i', list];
+}
+
+const cutVoice = (program: string, { path, fromMs, durationMs }: Voice, piece: string, signal: AbortSignal) =>
+  withPlainMedia(path, async (plain) => {
+    const { toStereo } = await factsOf(program, plain);
+    const stretch = ['-ss', inSeconds(fromMs), ...(durationMs === undefined ? [] : ['-t', inSeconds(durationMs)])];
+    const sound = ['-vn', '-af', `${SOUND_IN_TIME},${toStereo}`, '-ar', '48000', ...stretch, '-f', 'wav', piece];
+    const run = await spawnFfmpegAsync(program, ['-y', ...wholeFile(plain), ...sound], VOICE_LIMIT_MS, signal);
+    signal.throwIfAborted();
+    if (run.status) throw notExported(diagnosticText(run));
+  });
+
+/** Mixed as a browser does it: nothing becomes quieter because something else is heard. */
+function soundGraph(sounds: string[], lengthMs: number): string[] {
+  if (!sounds.length) return [];
+  const names = sounds.map((_, index) => `[sound${index}]`);
+  return [
+    // Each as long as the film. FFmpeg can wait for ever for a mixture that is to go on after its sounds.
+    ...sounds.map((sound, index) => `${sound},apad=whole_dur=${inSeconds(lengthMs)}${names[index]}`),
+    `${names.join('')}amix=inputs=${sounds.length}:normalize=0[sound]`,
+  ];
+}
+
+// --- FFmpeg ---------------------------------------------------------------------------------------------------------
+
+async function factsOf(program: string, file: string) {
+  const text = diagnosticText(await spawnFfmpegAsync(program, ['-hide_banner', ...inputFile(file)], PROBE_LIMIT_MS));
+  const [, height = '0'] = /Video:.*?\d{2,}x(\d+)/.exec(text) ?? [];
+  const [, told] = /Video:.*?\((?:\w+, )?(bt709|bt2020)/.exec(text) ?? [];
+  return {
+    ...parseFfmpegProbe(text),
+    // Players take it so where a film doesn't say.
+    colours: told ?? (/Video:.*?(smpte170m|bt470bg)/.test(text) || Number(height) < 720 ? 'bt601' : 'bt709'),
+    // FFmpeg would make a single channel quieter.
+    toStereo: /Audio:.*\bmono\b/.test(text) ? 'pan=stereo|c0=c0|c1=c0' : 'aformat=channel_layouts=stereo',
+  };
+}
+
+async function runWhileItMoves(
+  program: string,
+  parameters: string[],
+  signal: AbortSignal,
+  onTime: (atMs: number) => void = () => {},
+): Promise<FfmpegRun> {
+  const stuck = new AbortController();
+  const limit = setTimeout(() => stuck.abort(), LONGEST_STANDSTILL_MS);
+  let reachedMs = 0;
+  const run = await runProgram(program, ['-v', 'error', '-stats', '-y', ...parameters], {
+    signal: AbortSignal.any([signal, stuck.signal]),
+    expected: 'any',
+    isBackground: true,
+    onOutput(text) {
+      const atMs = parseFfmpegLastTime(text);
+      if (atMs <= reachedMs) return;
+      reachedMs = atMs;
+      limit.refresh();
+      onTime(atMs);
+    },
+  });
+  clearTimeout(limit);
+  return run;
+}
+
+const hasNoRoom = (run: FfmpegRun) => diagnosticText(run).includes('No space left on device');
+const inSeconds = (ms: number) => (ms / 1000).toFixed(3);
+
+/** The lists lie beside what they name. */
+const listed = (path: string, ms?: number) =>
+  `file ${basename(path)}${ms === undefined ? '' : `\nduration ${inSeconds(ms)}`}`;
+
+function writeList(path: string, lines: string[]): string {
+  writeFileSync(path, ['ffconcat version 1.0', ...lines].join('\n'));
+  return path;
+}
