@@ -21,10 +21,10 @@ write('library/videos/clip.json', { id: 'somebody', video_key: 'videos/clip.mp4'
 write('library/AI/take/video.mp4');
 write('library/AI/take/timeline.json');
 write('earlier/videos/old.mp4');
-write('earlier/videos/old.json', { id: 'old' });
+write('earlier/videos/old.json', { id: 'old', video_key: 'videos/old.mp4' });
 write('earlier/exports/old.mp4');
 write('library/accounts/bob/videos/his.mp4');
-write('library/accounts/bob/videos/his.json', { id: 'his' });
+write('library/accounts/bob/videos/his.json', { id: 'his', video_key: 'videos/his.mp4' });
 write('disk/long.mp4');
 write('home/id_rsa');
 write('home/wedding.mp4');

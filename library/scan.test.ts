@@ -72,18 +72,19 @@ test.each([
 
 test('a recording that no catalogue knows is measured once and keeps its id when renamed', async () => {
   const path = makeMedia(inLibrary('videos/Demo_2025-02-03-0905-2.webm'), { streamed: true });
-  write('videos/Demo_2025-02-03-0905-2.json', { mic_speech: [{ startMs: 0, endMs: 500 }] });
+  const key = 'videos/Demo_2025-02-03-0905-2.webm';
+  write('videos/Demo_2025-02-03-0905-2.json', { id: 'demo', video_key: key, mic_speech: [{ startMs: 0, endMs: 500 }] });
   const scan = newScan();
   const [[row]] = await Promise.all([measureAll(scan), measureAll(scan), measureAll(scan)]);
   // Two questions about its length, for its header does not tell it, and one picture.
   expect(ffmpegRuns()).toBe(3);
   expect(row).toMatchObject({
-    id: expect.stringMatching(/^file-[0-9a-f]{16}$/),
+    id: 'demo',
     title: 'Demo',
     created_at: new Date(2025, 1, 3, 9, 5).toISOString(),
     duration_ms: 1_000,
     mime_type: 'video/webm',
-    video_key: 'videos/Demo_2025-02-03-0905-2.webm',
+    video_key: key,
     thumb_key: 'thumbs/Demo_2025-02-03-0905-2.jpg',
   });
   expect(readSidecar(path)).toMatchObject({ ...pick(row), mic_speech: [{ startMs: 0, endMs: 500 }] });
@@ -102,7 +103,11 @@ test('what cannot be measured is tried once, and a JSON file of the user’s own
   write('videos/broken.mp4', 'no recording');
   write('videos/secret.mp4', 'TVEF and ciphertext');
   write('videos/notes.mov', 'no recording');
-  const own = { 'videos/notes.json': '{"shopping": ["milk"]}', 'videos/broken.json': '{ not json' };
+  const own = {
+    'Talk.json': '{"title": "Interview", "id": "7", "created_at": "May"}',
+    'videos/notes.json': '{"shopping": ["milk"]}',
+    'videos/broken.json': '{ not json',
+  };
   for (const [path, content] of Object.entries(own)) write(path, content);
   const scan = newScan();
 
@@ -145,7 +150,11 @@ test('a film keeps the id that it has by its place, whatever the side file of an
   const idOf = async (title: string) =>
     (await scan.scanLocalRecordings(settings)).find((row) => row.title === title)?.id ?? '';
   const wedding = await idOf('Wedding');
-  write('videos/A Greetings.json', { id: wedding, created_at: '2030-01-01T00:00:00.000Z' });
+  write('videos/A Greetings.json', {
+    id: wedding,
+    video_key: 'videos/A Greetings.mp4',
+    created_at: '2030-01-01T00:00:00.000Z',
+  });
   expect(await idOf('Wedding')).toBe(wedding);
   expect(await idOf('A Greetings')).not.toBe(wedding);
   expect((await scan.recordingWithId(settings, wedding))?.video_key).toBe('videos/Wedding.mp4');
@@ -184,7 +193,7 @@ test('lists media and Capture-for-AI folders only, newest first', async () => {
     write(name, name.includes('empty') ? '' : 'TVEF');
   }
   mkdirSync(inLibrary('folder.mp4'));
-  write('videos/a.json', { title: 3, duration_ms: 'long', thumb_key: {}, thumb_path: 7 });
+  write('videos/a.json', { id: 'a', video_key: '', title: 3, duration_ms: 'long', thumb_key: {}, thumb_path: 7 });
   write('AI/Plan_2030-01-02-0304/timeline.json', { durationMs: 4_200 });
   write('AI/Plan_2030-01-02-0304/00002.jpg', 'x');
   write('AI/Plan_2030-01-02-0304/00001.jpg', 'x');

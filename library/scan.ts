@@ -62,6 +62,9 @@ type ScanOptions = {
   pictures?: () => Map<string, string>;
 };
 
+/** What a side file tells, if there is one. */
+type Told = Partial<Sidecar>;
+
 export type LibraryScan = ReturnType<typeof createLibraryScan>;
 
 /**
@@ -72,7 +75,7 @@ export function createLibraryScan(texts: MeetingTexts) {
   const folders = createFolderMemory();
   const lacks = createLacks();
   const meetings = createMeetingFolders(texts, lacks);
-  const sidecars = new Map<string, FileFacts & { content: Sidecar }>();
+  const sidecars = new Map<string, FileFacts & { content: Told }>();
   /** Where the recordings were found, for windows that ask about one after the other. */
   const places = new Map<string, string>();
   /** By folder, as of the last look at each. */
@@ -123,7 +126,7 @@ export function createLibraryScan(texts: MeetingTexts) {
     mediaFolders(settings).flatMap((folder) => mediaOf.get(folder)?.media ?? []);
 
   /** What stands in the side file of a medium, read again only when that has changed. */
-  function readKnownSidecar(media: string): Sidecar {
+  function readKnownSidecar(media: string): Told {
     const path = sidecarPath(media);
     const facts = folders.factsOf(path);
     if (!facts) return {};
@@ -135,7 +138,7 @@ export function createLibraryScan(texts: MeetingTexts) {
   }
 
   /** What tells about this medium alone. */
-  function ownSidecar(medium: Medium, settings: LibraryPlace): Sidecar {
+  function ownSidecar(medium: Medium, settings: LibraryPlace): Told {
     const { path, key, isTwin } = medium;
     const found = readKnownSidecar(path);
     if (!describesAnother(found, medium, settings)) return found;
@@ -152,14 +155,14 @@ export function createLibraryScan(texts: MeetingTexts) {
   const isNameOf = (stem: string) => [...mediaOf.values()].some(({ stems }) => stems.has(stem));
 
   /** Anybody can have written a side file, and what it names is deleted: only a picture that no other film is due. */
-  function pictureNamedBy(sidecar: Sidecar, { path }: Medium): string {
+  function pictureNamedBy(sidecar: Told, { path }: Medium): string {
     const key = textOr(sidecar.thumb_key);
     const isOwn = stemOf(key) === stemOf(path) || !isNameOf(stemOf(key));
     return /^thumbs\/[^/\\]+$/.test(key) && isOwn ? key : '';
   }
 
   /** The picture that the side file names, if it shows no other medium; else a place that no other medium has. */
-  function ownPictureKey(medium: Medium, sidecar: Sidecar, pictures: Map<string, string>): string {
+  function ownPictureKey(medium: Medium, sidecar: Told, pictures: Map<string, string>): string {
     const { path, key, isTwin } = medium;
     const isNamesake =
       isTwin || (!key.includes('/') && mediaOf.get(join(dirname(path), 'videos'))?.stems.has(stemOf(path)));
@@ -173,7 +176,7 @@ export function createLibraryScan(texts: MeetingTexts) {
   function formRecording(
     medium: Medium,
     facts: FileFacts,
-    sidecar: Sidecar,
+    sidecar: Told,
     settings: LibraryPlace,
     pictureKey: string,
   ): ScannedRecording {
@@ -228,7 +231,7 @@ export function createLibraryScan(texts: MeetingTexts) {
       wanted.push({ medium, facts });
     });
     const pictures = (wanted.length > 0 && given.pictures?.()) || new Map<string, string>();
-    const found: { medium: Medium; facts: FileFacts; sidecar: Sidecar }[] = [];
+    const found: { medium: Medium; facts: FileFacts; sidecar: Told }[] = [];
     await inSlices(wanted, ({ medium, facts }) => {
       const sidecar = ownSidecar(medium, settings);
       const named = pictureNamedBy(sidecar, medium);
@@ -392,7 +395,7 @@ function mediaFolders({ localBucket }: LibraryPlace): [videos: string, root: str
 }
 
 /** Twins have one side file between them, and a copied file can bring that of its original along. */
-function describesAnother(sidecar: Sidecar, medium: Medium, settings: LibraryPlace): boolean {
+function describesAnother(sidecar: Told, medium: Medium, settings: LibraryPlace): boolean {
   const key = textOr(sidecar.video_key);
   if (key === medium.key) return false;
   const other = localFile(settings, key);

@@ -5,23 +5,18 @@ import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/
 
 /** The file beside a recording that describes it, so that a lost catalogue can be rebuilt. Never encrypted. */
 export type Sidecar = {
-  id?: string;
+  id: string;
+  video_key: string;
   title?: string;
   created_at?: string;
   duration_ms?: number;
   mime_type?: string;
   thumb_key?: string | null;
   thumb_path?: string | null;
-  video_key?: string;
   /** When the microphone carried speech, in milliseconds from the start. */
   mic_speech?: { startMs: number; endMs: number }[];
   [field: string]: unknown;
 };
-
-const SIDECAR_FIELDS = [
-  ...['id', 'title', 'created_at', 'duration_ms', 'mime_type'],
-  ...['thumb_key', 'thumb_path', 'video_key', 'mic_speech'],
-];
 
 /** The whole content of a `meeting.json`. */
 export type MeetingRecord = Record<string, unknown>;
@@ -33,19 +28,21 @@ export function sidecarPath(media: string): string {
   return `${extension ? media.slice(0, -extension.length) : media}.json`;
 }
 
+/** Null for a file of that name that is not ours: people keep JSON files beside their videos, with titles and ids too. */
 export function readSidecar(media: string): Sidecar | null {
-  return media ? readJsonRecord(sidecarPath(media)) : null;
+  const content = media ? readJsonRecord(sidecarPath(media)) : null;
+  return typeof content?.id === 'string' && typeof content.video_key === 'string' ? (content as Sidecar) : null;
 }
 
 /**
  * Replaces the whole file: whoever changes some fields reads it first. A failure is ignored, for the catalogue knows
- * the same. So is a file of that name that is not ours: people keep JSON files beside their videos.
+ * the same. What is not ours stays as it is.
  */
 export function writeSidecar(media: string, record: Sidecar): void {
   if (!media) return;
   const path = sidecarPath(media);
   try {
-    if (existsSync(path) && !isOurSidecar(readJsonRecord(path))) return;
+    if (existsSync(path) && !readSidecar(media)) return;
     writeStateFileSync(path, JSON.stringify(record));
   } catch {
     // See above.
@@ -56,11 +53,6 @@ export function writeSidecar(media: string, record: Sidecar): void {
 export function retitleSidecar(media: string, title: string): void {
   const record = readSidecar(media);
   if (record) writeSidecar(media, { ...record, title });
-}
-
-function isOurSidecar(content: Record<string, unknown> | null): boolean {
-  const fields = content && Object.keys(content);
-  return fields !== null && (fields.length === 0 || fields.some((field) => SIDECAR_FIELDS.includes(field)));
 }
 
 /** The `meeting.json` of a meeting folder. */

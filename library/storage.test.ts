@@ -129,11 +129,11 @@ test('what people keep beside their videos stays theirs, and a damaged meeting r
   for (const [own, after] of [
     ['{"mine":1}', '{"mine":1}'],
     ['[1]', '[1]'],
-    ['{"mic_speech":[]}', '{"id":"new"}'],
-    ['{}', '{"id":"new"}'],
+    ['{"id":"7","title":"Interview","created_at":"May"}', '{"id":"7","title":"Interview","created_at":"May"}'],
+    ['{"id":"old","video_key":"a.mp4"}', '{"id":"new","video_key":"a.mp4"}'],
   ] as const) {
     writeFileSync(notes, own);
-    writeSidecar(join(settings.localBucket, 'a.mp4'), { id: 'new' });
+    writeSidecar(join(settings.localBucket, 'a.mp4'), { id: 'new', video_key: 'a.mp4' });
     expect(readFileSync(notes, 'utf8')).toBe(after);
   }
   const meeting = join(settings.localBucket, 'Meetings', 'm');

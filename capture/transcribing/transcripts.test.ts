@@ -72,7 +72,7 @@ async function addTalk(id: string) {
       { text: 'I will send the report on Friday.', pauseSeconds: 1 },
     ],
   });
-  writeSidecar(film, { id, title: id, duration_ms: 5000, mic_speech: [{ startMs: 2200, endMs: 5000 }] });
+  writeSidecar(film, { id, video_key: `videos/${id}.webm`, mic_speech: [{ startMs: 2200, endMs: 5000 }] });
   told = [];
   return film;
 }

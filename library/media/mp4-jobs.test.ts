@@ -63,7 +63,10 @@ test('a new recording becomes an MP4 with all that describes it, once', async ()
   makeMedia(await addRecording('a', 'Demo.webm'), { streamed: true, size: '65x49' });
   // The computer slept in the middle of it.
   await recorded.catalogue.run('UPDATE recordings SET duration_ms = 3600000');
-  writeFileSync(join(library, 'videos', 'Demo.json'), '{"id":"a","mic_speech":[{"startMs":1,"endMs":2}]}');
+  writeFileSync(
+    join(library, 'videos', 'Demo.json'),
+    '{"id":"a","video_key":"videos/Demo.webm","mic_speech":[{"startMs":1,"endMs":2}]}',
+  );
   writeFileSync(join(library, 'videos', 'Demo.webm.shares.json'), '[]');
   await Promise.all([jobs.enqueueLibraryMp4('a'), jobs.enqueueLibraryMp4('a')]);
 
