@@ -136,12 +136,21 @@ test('files that differ only in their extension, and copies with a side file, ar
   const lengths = Object.fromEntries(rows.map((row) => [row.video_key, row.duration_ms]));
   expect(lengths).toEqual({ 'clip.mp4': 1_000, 'clip.mov': 2_000, 'copy.mp4': 1_000 });
   for (const column of ['id', 'thumb_key'] as const) expect(new Set(rows.map((row) => row[column])).size).toBe(3);
+});
 
-  // A conversion that was cut off leaves two files of one recording.
-  write('videos/Take.json', { id: 'take', video_key: 'videos/Take.webm' });
-  for (const name of ['Take.webm', 'Take.mp4']) write(`videos/${name}`, 'TVEF');
-  const ids = (await scan.scanLocalRecordings(settings)).map((row) => row.id);
-  expect(ids.filter((id) => id === 'take')).toHaveLength(2);
+test.each([
+  // As during a conversion.
+  { named: 'Take.webm', beside: ['Take.mp4'], alsoListed: [] },
+  { named: 'Take.mp4', beside: ['Take.m4a', 'Take.mov', 'Take.webm'], alsoListed: ['Take.m4a', 'Take.mov'] },
+])('a recording is the film that its side file names, whatever lies beside $named', async (files) => {
+  const { named, beside, alsoListed } = files;
+  write('videos/Take.json', { id: 'take', video_key: `videos/${named}` });
+  for (const name of [...beside, named]) write(`videos/${name}`, 'TVEF');
+  const scan = newScan();
+  const ids = (await measureAll(scan)).map((row) => [row.video_key.slice('videos/'.length), row.id]);
+  expect(ids.filter(([, id]) => id === 'take')).toEqual([[named, 'take']]);
+  expect(ids.map(([name]) => name).sort()).toEqual([...alsoListed, named].sort());
+  expect((await scan.recordingWithId(settings, 'take'))?.video_key).toBe(`videos/${named}`);
 });
 
 test('a film keeps the id that it has by its place, whatever the side file of another one says', async () => {

@@ -233,6 +233,7 @@ export function createLibraryScan(texts: MeetingTexts) {
     const pictures = (wanted.length > 0 && given.pictures?.()) || new Map<string, string>();
     const found: { medium: Medium; facts: FileFacts; sidecar: Told }[] = [];
     await inSlices(wanted, ({ medium, facts }) => {
+      if (isOtherHalf(readKnownSidecar(medium.path), medium, settings)) return;
       const sidecar = ownSidecar(medium, settings);
       const named = pictureNamedBy(sidecar, medium);
       if (named && !pictures.has(named)) pictures.set(named, medium.path);
@@ -399,9 +400,17 @@ function describesAnother(sidecar: Told, medium: Medium, settings: LibraryPlace)
   const key = textOr(sidecar.video_key);
   if (key === medium.key) return false;
   const other = localFile(settings, key);
-  if (!other || !existsSync(other)) return medium.isTwin;
-  // A conversion puts an MP4 beside its WebM until that can go. Both are one recording, which has an id of its own.
-  return sidecarPath(other) !== sidecarPath(medium.path) || sidecar.id === localFileId(key);
+  return other && existsSync(other) ? true : medium.isTwin;
+}
+
+/**
+ * A conversion puts an MP4 beside its WebM until that can go. Both are one recording, which has an id of its own, and lies
+ * where its side file says.
+ */
+function isOtherHalf({ id, video_key: key = '' }: Told, medium: Medium, settings: LibraryPlace): boolean {
+  const named = key !== medium.key && id !== localFileId(key) && localFile(settings, key);
+  if (!named || sidecarPath(named) !== sidecarPath(medium.path) || !existsSync(named)) return false;
+  return [named, medium.path].every((path) => /\.(webm|mp4)$/i.test(path));
 }
 
 function mimeForExt(extension: string): string {
