@@ -657,6 +657,30 @@ test('narration lies beside its video, sorted by start, until its last section g
   await expect(edits.saveNarrationSection('a', climbing, posted(''))).rejects.toThrow('Narration section is invalid.');
 });
 
+test('AI captures with a dot in their titles share no narration, nor what earlier versions gave to all of them', async () => {
+  const { recordings, edits } = startLibrary(settings);
+  const folders = ['Dr.-Smith_2026-01-02-0905', 'Dr.-Jones_2026-01-03-1006', 'Dr.-Later_2999-01-01-0000'];
+  for (const id of folders) {
+    await addRow({ id, mime_type: 'murri/ai-folder', video_path: dirname(write(`AI/${id}/timeline.json`, '{}')) });
+  }
+  const [early, late] = ['1', '2'].map((digit) => digit.repeat(36)) as [string, string];
+  write(
+    'AI/Dr.narration/sections.json',
+    JSON.stringify([{ id: early, startMs: 0, durationMs: 5, file: 'early.webm' }]),
+  );
+  write('AI/Dr.narration/early.webm');
+  const [smith, jones] = folders as [string, string];
+  await edits.saveNarrationSection(smith, { id: late, startMs: 9, durationMs: 5 }, posted('about Smith'));
+  const spoken = async () => {
+    const lists = await Promise.all(folders.map(edits.listNarration));
+    return lists.map((sections) => sections.map(({ id, url }) => existsSync(mediaPathOf(url)) && id));
+  };
+  expect(await spoken()).toEqual([[early, late], [early], []]);
+  await recordings.deleteRecording(smith);
+  expect(await spoken()).toEqual([[], [early], []]);
+  expect(readdirSync(inLibrary('AI')).sort()).toEqual([jones, `${jones}.narration`, folders[2]].sort());
+});
+
 test('an edited video and a voice-over belong to their recording, whatever its id', async () => {
   const { recordings, edits } = startLibrary(settings);
   await addRow({ id: '../a' });
