@@ -681,6 +681,19 @@ test('AI captures with a dot in their titles share no narration, nor what earlie
   expect(readdirSync(inLibrary('AI')).sort()).toEqual([jones, `${jones}.narration`, folders[2]].sort());
 });
 
+test('a library that comes to a new computer without its catalogue brings its narration', async () => {
+  const { edits } = startLibrary(settings);
+  const key = 'videos/Demo_2025-02-03-0905.mp4';
+  write(key);
+  write(key.replace('mp4', 'json'), JSON.stringify({ id: 'a', title: 'Demo', video_key: key }));
+  const section = { id: '1'.repeat(36), startMs: 0, durationMs: 5 };
+  await edits.saveNarrationSection('a', section, posted('clip'));
+  await catalogue.run('DELETE FROM recordings');
+  expect(await edits.listNarration('a')).toMatchObject([section]);
+  expect(await edits.deleteNarrationSection('a', section.id)).toBe(true);
+  expect(await edits.listNarration('a')).toEqual([]);
+});
+
 test('an edited video and a voice-over belong to their recording, whatever its id', async () => {
   const { recordings, edits } = startLibrary(settings);
   await addRow({ id: '../a' });
