@@ -511,6 +511,16 @@ test("what another account has encrypted can't be seen, touched or deleted, when
   expect(await titles()).toContain('Ann’s');
 });
 
+test('an edit that leaves a recording as it is writes nothing', async () => {
+  const { recordings } = startLibrary(settings);
+  await addRow({ id: 'a' });
+  const edit = () => recordings.updateRecording('a', { title: 'Talk', tags: ['Work'], mixOriginal: true });
+  await edit();
+  const state = catalogue.state();
+  expect(await edit()).toMatchObject({ title: 'Talk', tags: ['Work'] });
+  expect(catalogue.state()).toBe(state);
+});
+
 test('what began in one account is not done in the library of another', async () => {
   const film = write('videos/a.mp4');
   const becomeBob = async () => {
