@@ -25,6 +25,8 @@ export type Hold<Row> = {
   check: () => void;
   /** The same, and answers the recording as it is by now. */
   current: () => Promise<Row>;
+  /** Notes for the next start how far the job is, as long as it is still to be done. */
+  note: () => void;
 };
 
 /** What no file and no table knows of a recording: the texts that are still to come, and why one is missing. */
@@ -108,7 +110,20 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
   const failures = new Map<string, News>();
   const isOurs = (job: Job) => stillBound(libraryContext, job);
 
-  async function run({ job, leaving: { signal } }: Entry) {
+  /** Notes serve the next start. What has to be done now does not end because a disk takes none. */
+  function inNotes(id: string, change: () => void) {
+    try {
+      change();
+    } catch (error) {
+      console.warn(`tavlo: ${name} could not be noted`, id, error);
+    }
+  }
+  const save = (job: J) => inNotes(job.id, () => kind.save?.(job));
+  const drop = (id: string) => inNotes(id, () => kind.drop?.(id));
+
+  async function run(entry: Entry) {
+    const { job, leaving } = entry;
+    const { signal } = leaving;
     const context = libraryContext();
     function check() {
       signal.throwIfAborted();
@@ -125,9 +140,12 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
       const isAnother = connection.standsIn() || libraryContext().generation !== context.generation;
       throw isAnother ? catalogueAway() : gone();
     }
+    const note = () => {
+      if (jobs.get(job.id) === entry) save(job);
+    };
     try {
       check();
-      await kind.run(job, { context, signal, check, current });
+      await kind.run(job, { context, signal, check, current, note });
     } catch (error) {
       // What keeps the job from going on explains every other failure.
       await current();
@@ -151,7 +169,7 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
     if (error && !isGone) console.warn(`tavlo: ${name} failed`, job.id, error);
     if (!isGone) await kind.ended?.(job, error);
     // A deletion can fail, and then the note is still needed.
-    if (isOver && !leaving.signal.aborted && !jobs.has(job.id)) kind.drop?.(job.id);
+    if (isOver && !leaving.signal.aborted && !jobs.has(job.id)) drop(job.id);
   }
 
   function begin(job: J): Promise<void> {
@@ -209,11 +227,7 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
       if (known) return known;
       failures.delete(wanted.id);
       const job = { accountId: libraryContext().accountId, ...wanted } as J;
-      try {
-        kind.save?.(job);
-      } catch (error) {
-        console.warn(`tavlo: ${name} could not be noted`, job.id, error);
-      }
+      save(job);
       const end = begin(job);
       takeUp();
       return end;
@@ -226,7 +240,7 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
       stop(id);
       jobs.delete(id);
       failures.delete(id);
-      kind.drop?.(id);
+      drop(id);
     },
   };
 }
