@@ -10,11 +10,13 @@ const folder = mkdtempSync(join(tmpdir(), 'ai-jobs-'));
 const file = join(folder, 'ai-jobs.json');
 const storedJobs = () => JSON.parse(readFileSync(file, 'utf8')).jobs;
 
+let accountId = '';
+
 type Given = Partial<Parameters<typeof createSummaryJobs>[0]>;
 
 /** The program, from its start on. `ended` settles when so many summaries are there or given up. */
 function start(write: NonNullable<Given['write']>, given: Given = {}) {
-  const libraryContext = () => ({ accountId: 'ann', folder, generation: 1 });
+  const libraryContext = () => ({ accountId, folder, generation: 1 });
   const work = createWork({ libraryContext, connection: { standsIn: () => false } });
   const over: string[] = [];
   const jobs = createSummaryJobs({
@@ -25,14 +27,17 @@ function start(write: NonNullable<Given['write']>, given: Given = {}) {
     write,
     fallBack: async () => {},
     ended: async (id) => over.push(id),
-    silenceLimitMs: 60_000,
+    silenceMs: 60_000,
     ...given,
   });
   return { ...jobs, work, ended: (ids: string[]) => vi.waitFor(() => expect(over).toEqual(ids), 5_000) };
 }
 
 vi.spyOn(console, 'warn').mockReturnValue();
-beforeEach(() => rmSync(file, { force: true }));
+beforeEach(() => {
+  rmSync(file, { force: true });
+  accountId = 'ann';
+});
 afterAll(() => rmSync(folder, { recursive: true }));
 
 test('a summary that was cut off goes on after the next start with what there is of it', async () => {
@@ -66,7 +71,7 @@ test('no summary is tried for ever: after three attempts there is another way, w
       throw new Error('The service is away.');
     },
     {
-      silenceLimitMs: 20,
+      silenceMs: 20,
       async fallBack(id) {
         fellBack.push(id);
         if (id === 'hopeless') throw new Error('The disk is full.');
@@ -91,11 +96,51 @@ test('a summary may take as long as it likes while it gives signs of life, and w
       await new Promise((later) => setTimeout(later, 450));
       isRecording = false;
     },
-    { silenceLimitMs: 200, recording: { isLive: () => isRecording, whenOver: async () => {} } },
+    { silenceMs: 200, recording: { isLive: () => isRecording, whenOver: async () => {} } },
   );
   summariseRecording('long');
   await ended(['long']);
   expect(attempts).toBe(1);
+});
+
+test.each(['is deleted', 'belongs to who was signed in before'])(
+  'the summary of a recording that %s ends at once, and the next one has its turn',
+  async (why) => {
+    const begun: string[] = [];
+    let signal: AbortSignal | undefined;
+    const { summariseRecording, work, ended } = start(async (id, job) => {
+      begun.push(id);
+      if (id !== 'unwanted') return;
+      signal = job.signal;
+      await new Promise(() => {});
+    });
+    summariseRecording('unwanted');
+    await vi.waitFor(() => expect(begun).toHaveLength(1));
+    if (why === 'is deleted') await work.whileDeleting('unwanted', async () => {});
+    else {
+      accountId = 'bob';
+      work.resume();
+    }
+    summariseRecording('next');
+    await ended(['next']);
+    expect(signal?.aborted).toBe(true);
+    const left = why === 'is deleted' ? [] : [expect.objectContaining({ recordingId: 'unwanted', attempts: 0 })];
+    await vi.waitFor(() => expect(storedJobs()).toEqual(left));
+  },
+);
+
+test('a summary is written although the disk takes no note of it', async () => {
+  const written: string[] = [];
+  const { summariseRecording, ended } = start(
+    async (id, { checkpoint }) => {
+      checkpoint.set('first', 'half of it');
+      written.push(id);
+    },
+    { file: join(folder, 'away', 'ai-jobs.json') },
+  );
+  summariseRecording('talk');
+  await ended(['talk']);
+  expect(written).toEqual(['talk']);
 });
 
 test('what a recording has got meanwhile is worked on as well, and a recording holds back all that follows', async () => {

@@ -1,4 +1,4 @@
-import { createSilenceLimit } from '../core/silence-limit';
+import { type LongWork, withSilenceLimit } from '../core/silence-limit';
 import { readJsonRecord, writeStateFileSync } from '../core/state-file';
 import { codeOf } from '../core/user-error';
 import type { Hold, Job, NotedJob, Work } from '../library/run-work';
@@ -14,10 +14,8 @@ type SummaryJob = Job & {
   checkpoint?: Record<string, string>;
 };
 
-export type AiJobContext = {
+export type AiJobContext = LongWork & {
   checkpoint: { get: (key: string) => string | undefined; set: (key: string, text: string) => void };
-  /** Gives a long job its time anew: only one that has fallen silent is given up. */
-  stillAtWork: () => void;
 };
 
 type Outside = {
@@ -31,7 +29,7 @@ type Outside = {
   /** What is done in the end when that won't succeed. */
   fallBack: (recordingId: string) => Promise<unknown>;
   ended: (recordingId: string, error: unknown) => Promise<unknown>;
-  silenceLimitMs: number;
+  silenceMs: number;
 };
 
 /** Has AI write one summary after another, but none while something is being recorded. */
@@ -56,15 +54,17 @@ export function createSummaryJobs({ file, recordings, recording, ...parts }: Out
     renewed.delete(job.id);
     const { attempts = 0 } = job;
     if (attempts >= MOST_ATTEMPTS) return parts.fallBack(job.id);
-    notes.save(Object.assign(job, { attempts: attempts + 1 }));
+    job.attempts = attempts + 1;
+    hold.note();
     try {
-      await attempt(job);
+      await attempt(job, hold);
       if (!renewed.has(job.id)) return;
       Object.assign(job, { attempts: 0, checkpoint: undefined });
     } catch (error) {
       const isCutOff = codeOf(error) === 'ACCOUNT_CHANGED' || !(await hold.current().catch(() => null));
       if (isCutOff) {
-        notes.save(Object.assign(job, { attempts }));
+        job.attempts = attempts;
+        hold.note();
         throw error;
       }
       console.warn('tavlo: a summary could not be written', job.id, error);
@@ -72,22 +72,20 @@ export function createSummaryJobs({ file, recordings, recording, ...parts }: Out
     return run(job, hold);
   }
 
-  async function attempt(job: SummaryJob) {
-    const silence = createSilenceLimit(parts.silenceLimitMs, 'The summary took too long.', recording.isLive);
-    const checkpoint = {
-      get: (key: string) => job.checkpoint?.[key],
-      set(key: string, text: string) {
-        silence.beginAnew();
-        job.checkpoint = { ...job.checkpoint, [key]: text };
-        // One that was given up for its silence can still come to an end.
-        if (notes.has(job.id)) notes.save(job);
-      },
-    };
-    try {
-      await Promise.race([silence.exceeded, parts.write(job.id, { checkpoint, stillAtWork: silence.beginAnew })]);
-    } finally {
-      silence.end();
-    }
+  function attempt(job: SummaryJob, { signal, note }: Hold<object>) {
+    const { silenceMs } = parts;
+    const limits = { silenceMs, message: 'The summary took too long.', isRecording: recording.isLive, signal };
+    return withSilenceLimit(limits, (longWork) => {
+      const checkpoint = {
+        get: (key: string) => job.checkpoint?.[key],
+        set(key: string, text: string) {
+          longWork.stillAtWork();
+          job.checkpoint = { ...job.checkpoint, [key]: text };
+          note();
+        },
+      };
+      return parts.write(job.id, { ...longWork, checkpoint });
+    });
   }
 
   return {
@@ -109,7 +107,6 @@ function createJobFile(file: string) {
     writeStateFileSync(file, JSON.stringify({ version: 1, jobs: stored }, null, 2));
   }
   return {
-    has: (id: string) => jobs.has(id),
     load: () => [...jobs.values()],
     save(job: SummaryJob) {
       jobs.set(job.id, job);

@@ -93,7 +93,10 @@ export function createAi({ userData, settings, gate, account, library, textModel
     aiCall,
     writeNotes,
     writer,
-    titleSources: { getRunner: () => runner.availableRunner({ ...settings(), localModelEnabled: true }), usage },
+    titleSources: {
+      getRunner: (patience) => runner.availableRunner({ ...settings(), localModelEnabled: true }, patience),
+      usage,
+    },
     notesWritten: showChanged,
   });
 
@@ -134,7 +137,7 @@ export function createAi({ userData, settings, gate, account, library, textModel
       const row = await showChanged(id);
       if (row && !error) parts.recordingSummarised(row);
     },
-    silenceLimitMs: NOTES_SILENCE_LIMIT_MS,
+    silenceMs: NOTES_SILENCE_LIMIT_MS,
   });
 
   return {

@@ -3,6 +3,7 @@
 import { cleanTitle } from '../library/naming';
 import type { TavloCall } from '../library/tags';
 import type { AvailableRunner } from '../summarise/runner/local-runner';
+import type { Patience } from '../summarise/runner/model-runner';
 import { fitTokens } from './fit-tokens';
 import type { LocalAiUsage } from './local-ai-usage';
 
@@ -84,7 +85,7 @@ export type TitleSources = {
   /** The hosted AI; null when it may not be asked. */
   tavlo: TavloCall | null;
   /** This computer's own model; null when there is none. */
-  getRunner: () => Promise<AvailableRunner | null>;
+  getRunner: (patience?: Patience) => Promise<AvailableRunner | null>;
   usage: Pick<LocalAiUsage, 'record'>;
 };
 

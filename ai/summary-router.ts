@@ -1,5 +1,6 @@
 import * as litePipeline from '../core/lite-pipeline';
 import type { Settings } from '../core/settings-values';
+import type { LongWork } from '../core/silence-limit';
 import { codeOf, userError } from '../core/user-error';
 import type { Checkpoint } from '../summarise/chunked-notes/summarise-in-chunks';
 import { summarise as summariseHere } from '../summarise/local-summariser';
@@ -35,10 +36,8 @@ export type SummaryRequest = {
   existing: () => Promise<WrittenNotes>;
   /** The quick summary. */
   extractive: () => string | Promise<string>;
-  checkpoint?: Checkpoint;
-  onProgress?: (fraction: number) => void;
-  /** Hears each answer of the model: a long transcript takes many of them. */
-  stillAtWork?: () => void;
+  /** The long work that this is a part of. It hears each answer of the model, for a long transcript takes many. */
+  job?: LongWork & { checkpoint?: Checkpoint };
   /** What to do when the user works offline and there is no model: fail, unless told otherwise. */
   ifUnready?: 'extractive';
 };
@@ -61,12 +60,12 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
   /** Whether the user has switched the model on or off says nothing here: it stands in for the hosted service. */
   const settings = (): Settings => ({ ...outside.settings(), localModelEnabled: true });
 
-  async function readyRunner() {
-    const available = await runner.availableRunner(settings());
+  async function readyRunner({ job }: SummaryRequest) {
+    const available = await runner.availableRunner(settings(), job);
     // A recording takes the model away for a while; without one, its end brings none.
     if (available || !recording.isLive() || !runner.pickModel(settings())) return available;
     await recording.whenOver();
-    return runner.availableRunner(settings());
+    return runner.availableRunner(settings(), job);
   }
 
   const extractive = async ({ extractive }: SummaryRequest, localReason?: string): Promise<RoutedSummary> => ({
@@ -81,19 +80,26 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
   /** Null when there is no model to be had. */
   async function writeHere(request: SummaryRequest): Promise<RoutedSummary | null> {
     const accountId = usage.accountId();
-    const available = await readyRunner();
+    const available = await readyRunner(request);
     if (!available) return null;
-    const { transcript, checkpoint, onProgress } = request;
+    const { transcript, job } = request;
     const orgInstructions = orgPrompt();
     const meta = { ...request.meta, ...(orgInstructions && { orgInstructions }) };
     const { run, model } = available;
     const heard: typeof run = Object.assign(
-      (...question: Parameters<typeof run>) => run(...question).finally(request.stillAtWork),
+      (...question: Parameters<typeof run>) => run(...question).finally(job?.stillAtWork),
       run,
     );
     try {
       const written = await summariseHere(
-        { transcript, meta, runner: heard, modelId: model.id, checkpoint, onProgress },
+        {
+          transcript,
+          meta,
+          runner: heard,
+          modelId: model.id,
+          checkpoint: job?.checkpoint,
+          onProgress: job?.stillAtWork,
+        },
         { collapseLoopedSpeech: collapseTranscript },
       );
       const { summary, title, tags } = written;
@@ -153,7 +159,7 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
         if (codeOf(error) === 'ACCOUNT_CHANGED') throw error;
       }
       // Who stands in for a silent service has the whole time for itself.
-      request.stillAtWork?.();
+      request.job?.stillAtWork();
       const written = await summariseLocal(request);
       if (written.via !== 'extractive' || !quick) return written;
       // The service's own summary also says why it gave none.

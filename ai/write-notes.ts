@@ -29,7 +29,7 @@ export type NotesRequest = Asked & {
   id: string;
   kind: NotesKind;
   segments?: readonly TranscriptSegment[];
-} & Pick<SummaryRequest, 'checkpoint' | 'onProgress' | 'stillAtWork' | 'ifUnready'>;
+} & Pick<SummaryRequest, 'job' | 'ifUnready'>;
 
 export type Notes = {
   summary: GivenSummary;
@@ -77,18 +77,21 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
 
   return {
     async writeNotes(request: NotesRequest): Promise<Notes> {
-      const { id, kind, transcript, segments = [], ai, meta: _, ...progress } = request;
+      const { id, kind, transcript, segments = [], ai, job, ifUnready } = request;
       const context = libraryContext();
       const meta = { ...(await knownFrom(request)), localUsageTask: `${kind}_summary` as const };
       const quick = () => quickSummary(kind, { transcript, segments, meta });
       const written = await router.summarise({
-        ...progress,
+        job,
+        ifUnready,
         transcript,
         meta,
         cloud: productEnabled(ai),
         existing: () => askForNotes(kind, { tavlo: ai.tavlo, transcript, segments, meta }),
         extractive: quick,
       });
+      // Notes that were given up are no failure to tell of, and no quick summary takes their place.
+      job?.signal.throwIfAborted();
       // What is told or remembered from here on belongs to whoever is signed in by now.
       requireBound(libraryContext, context);
       const { title, tags: ideas, localFailed, localReason: reason = '' } = written;

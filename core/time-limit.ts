@@ -27,3 +27,19 @@ export const promiseWithTimeout = <Value>(work: Promise<Value>, limitMs: number,
 /** Gives up without a word, and answers nothing. A limit of 0 is none. */
 export const withTimeout = async <Value>(work: Promise<Value>, limitMs: number): Promise<Value | undefined> =>
   limitMs > 0 ? atMost(work, limitMs, () => undefined) : work;
+
+/** Waits only while somebody wants the result, and then fails for the reason that the signal gives. */
+export async function untilAborted<Value>(work: Promise<Value>, signal: AbortSignal | undefined): Promise<Value> {
+  if (!signal) return work;
+  let giveUp = () => {};
+  const aborted = new Promise<never>((_, reject) => {
+    giveUp = () => reject(signal.reason);
+  });
+  signal.addEventListener('abort', giveUp);
+  if (signal.aborted) giveUp();
+  try {
+    return await Promise.race([aborted, work]);
+  } finally {
+    signal.removeEventListener('abort', giveUp);
+  }
+}

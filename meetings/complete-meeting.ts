@@ -11,7 +11,7 @@ import { ON_DEVICE_AI_SUMMARY_FAILED, publicMessage, SUMMARY_PENDING } from '../
 import { type Notes, type NotesWriter, withRemark } from '../ai/write-notes';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { Settings } from '../core/settings-values';
-import { createSilenceLimit } from '../core/silence-limit';
+import { withSilenceLimit } from '../core/silence-limit';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import { cleanTitle } from '../library/naming';
@@ -87,29 +87,31 @@ export function createCompleteMeeting({ records, settings, aiCall, tags, ...part
     meta: NotesMeta,
     ai: AiCallHandle,
   ): Promise<Notes> {
-    const isRecording = () => parts.priority.liveCount() > 0;
-    const silence = createSilenceLimit(NOTES_SILENCE_LIMIT_MS, 'The summary of a meeting took too long.', isRecording);
+    const limits = {
+      silenceMs: NOTES_SILENCE_LIMIT_MS,
+      message: 'The summary of a meeting took too long.',
+      isRecording: () => parts.priority.liveCount() > 0,
+      signal: job.signal,
+    };
     try {
-      const writing = parts.writeNotes({
-        id: job.id,
-        kind: 'meeting',
-        transcript,
-        segments,
-        meta,
-        ai,
-        ifUnready: 'extractive',
-        checkpoint: parts.pending.checkpoint(job.id),
-        stillAtWork: silence.beginAnew,
-      });
-      return await Promise.race([writing, silence.exceeded]);
+      return await withSilenceLimit(limits, (longWork) =>
+        parts.writeNotes({
+          id: job.id,
+          kind: 'meeting',
+          transcript,
+          segments,
+          meta,
+          ai,
+          ifUnready: 'extractive',
+          job: { ...longWork, checkpoint: parts.pending.checkpoint(job.id) },
+        }),
+      );
     } catch (error) {
       job.check();
       console.warn('tavlo: meeting summary fell back', error);
       const why = settings().workOffline ? publicMessage(error, ON_DEVICE_AI_SUMMARY_FAILED) : SUMMARY_PENDING;
       const text = withRemark(fallbackSummary(segments, meta, transcript), why);
       return { summary: { text, by: 'quick' }, title: null, tags: [], isLocal: true };
-    } finally {
-      silence.end();
     }
   }
 

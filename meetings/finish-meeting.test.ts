@@ -427,8 +427,8 @@ test('a meeting that was cut off while it was processed is encrypted by the next
 test('notes that were cut off go on where they were, and a title from the calendar stays', async () => {
   const places = { folder, library: join(folder, 'library') };
   await here.close();
-  const cutOff = vi.fn<NotesWriter['writeNotes']>(({ checkpoint }) => {
-    checkpoint?.set('first half', 'The budget is approved.');
+  const cutOff = vi.fn<NotesWriter['writeNotes']>(({ job }) => {
+    job?.checkpoint?.set('first half', 'The budget is approved.');
     return new Promise(() => {});
   });
   here = await startMeetings(places, { writeNotes: cutOff });
@@ -437,8 +437,8 @@ test('notes that were cut off go on where they were, and a title from the calend
   await vi.waitFor(() => expect(cutOff).toHaveBeenCalled(), 60_000);
   await here.close();
   here = await startMeetings(places, {
-    writeNotes: async ({ checkpoint }) => ({
-      summary: { text: `${await checkpoint?.get('first half')} And Dana has a task.`, by: 'ai' },
+    writeNotes: async ({ job }) => ({
+      summary: { text: `${await job?.checkpoint?.get('first half')} And Dana has a task.`, by: 'ai' },
       title: 'App, there and app plans',
       tags: [],
       isLocal: true,

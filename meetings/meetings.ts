@@ -271,7 +271,7 @@ export function createMeetings(parts: MeetingsParts) {
       const meeting = await records.findMeeting(id);
       if (meeting) notifyMeetingUpdated(await records.mapMeeting(meeting));
     },
-    silenceLimitMs: NOTES_SILENCE_LIMIT_MS,
+    silenceMs: NOTES_SILENCE_LIMIT_MS,
   });
   const participants = createParticipantDecisions({
     records,

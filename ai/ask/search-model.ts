@@ -54,7 +54,7 @@ export function createSearchModel({ files, settings, isRecording, threads, ...gi
 
   function load() {
     const model = startModelProcess<SearchQuestions>(processModule);
-    const mine = model.ask('load', { folder: files.folder, threads: threads() }).answer.then(() => model);
+    const mine = model.ask('load', { folder: files.folder, threads: threads() }).then(() => model);
     const forget = () => {
       if (loaded === mine) loaded = null;
     };
@@ -80,7 +80,7 @@ export function createSearchModel({ files, settings, isRecording, threads, ...gi
     loaded ??= load();
     try {
       const model = await loaded;
-      return await model.ask('embed', text).answer;
+      return await model.ask('embed', text);
     } finally {
       clearTimeout(idle);
       idle = setTimeout(free, IDLE_MS).unref();

@@ -94,7 +94,12 @@ async function askFor(chunks: string[], { meta = {}, runner, checkpoint, onProgr
     const known = await checkpoint?.get(key);
     if (known) return known;
     const answer = (await runner(messages, options)).trim();
-    await checkpoint?.set(key, answer);
+    try {
+      await checkpoint?.set(key, answer);
+    } catch (error) {
+      // Only a restart would need it.
+      console.warn('tavlo: a part of the notes could not be kept', error);
+    }
     return answer;
   }
 

@@ -3,9 +3,11 @@ import { moduleFolder } from '../../core/folders';
 import type { ChatMessage } from '../prompt-rules';
 import type { LoadOptions, Questions } from './model-messages';
 import { startModelProcess } from './model-process';
-import { inTime, MODEL_LOAD_SLOW, MODEL_RUN_SLOW, type RunnerInfo, type RunOptions } from './model-runner';
+import { inTime, MODEL_LOAD_SLOW, type Patience, type RunnerInfo, type RunOptions } from './model-runner';
 import { createSlotPool } from './slot-pool';
 
+/** Whoever writes notes gives up before. This is for those who name no limit. */
+const LONGEST_ANSWER_MS = 15 * 60_000;
 const REPEAT_PENALTY = { penalty: 1.15, lastTokens: 64, penalizeNewLine: false };
 
 /** The module of the process, as the build has made it. */
@@ -15,7 +17,7 @@ const PROCESS_MODULE = join(moduleFolder, 'summarise', 'runner', 'model-worker.j
 export type LanguageModel = {
   sequences: number;
   info: RunnerInfo;
-  countTokens: (text: string) => Promise<number>;
+  countTokens: (text: string, patience?: Patience) => Promise<number>;
   run: (messages: readonly ChatMessage[], options?: RunOptions) => Promise<string>;
   /** Settles once its memory is free. */
   free: () => Promise<void>;
@@ -35,7 +37,7 @@ export async function loadLanguageModel(
     return model.ended;
   };
   signal?.addEventListener('abort', free);
-  const info = await model.ask('load', options).answer.catch(async (error) => {
+  const info = await model.ask('load', options).catch(async (error) => {
     await free();
     throw error;
   });
@@ -49,18 +51,15 @@ export async function loadLanguageModel(
   let ready: Promise<unknown> | null = null;
 
   async function run(messages: readonly ChatMessage[], options: RunOptions = {}): Promise<string> {
-    const { acquireTimeoutMs = 0, timeoutMs = 0, onTextChunk, schema } = options;
-    ready ??= model.ask('prepare', null).answer;
-    await inTime(ready, acquireTimeoutMs, MODEL_LOAD_SLOW);
-    const sequence = await slots.acquire(acquireTimeoutMs);
+    const { timeoutMs = LONGEST_ANSWER_MS, onTextChunk, schema, signal } = options;
+    const forTurn = { limitMs: options.acquireTimeoutMs, signal };
+    ready ??= model.ask('prepare', null);
+    await inTime(ready, forTurn, MODEL_LOAD_SLOW);
+    const sequence = await slots.acquire(forTurn);
     const { maxTokens = 600, temperature = 0.2, repeatPenalty = REPEAT_PENALTY } = options;
     const prompt = { sequence, messages, maxTokens, temperature, repeatPenalty, schema, streams: Boolean(onTextChunk) };
-    const { answer, abort } = model.ask('run', prompt, onTextChunk);
     try {
-      return await inTime(answer, timeoutMs, MODEL_RUN_SLOW);
-    } catch (error) {
-      abort();
-      throw error;
+      return await model.ask('run', prompt, { limitMs: timeoutMs, signal, onText: onTextChunk });
     } finally {
       slots.release(sequence);
     }
@@ -69,7 +68,7 @@ export async function loadLanguageModel(
   return {
     sequences: options.sequences,
     info,
-    countTokens: (text) => model.ask('countTokens', text).answer,
+    countTokens: (text, patience) => model.ask('countTokens', text, patience),
     run,
     free,
     ended: model.ended,

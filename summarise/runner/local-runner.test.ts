@@ -75,7 +75,6 @@ test('all callers share one model in memory, take turns, and get sensible answer
   const { availableRunner, isLoaded } = runnerHere();
   const [first, second] = await Promise.all([availableRunner(SETTINGS), availableRunner(SETTINGS)]);
   expect([modelProcesses().length, isLoaded('test-fast.gguf'), first?.model.id]).toEqual([1, true, 'fast']);
-  expect(await availableRunner({ ...SETTINGS, localModelId: 'accurate' })).toBeNull();
   if (!first || !second) throw new Error('There is no runner.');
 
   const schema = { type: 'object', properties: { title: { type: 'string', maxLength: 40 } }, required: ['title'] };
@@ -102,6 +101,23 @@ test('when the process of the model dies, only its answer is lost', async () => 
   expect(await run(TITLE, { maxTokens: 20 })).not.toBe('');
 });
 
+test('a model that hangs is ended with the question that nobody waits for any more, and the others are answered', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const here = runnerHere();
+  const deletion = new AbortController();
+  const unwanted = await here.availableRunner(SETTINGS, { signal: deletion.signal });
+  const run = await runOf(here);
+  const { answer } = await talkOnAndOn(unwanted?.run ?? run);
+  process.kill(modelProcesses()[0] ?? 0, 'SIGSTOP');
+  const wanted = run(TITLE, { maxTokens: 20 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  deletion.abort(new Error('The recording is gone.'));
+  await expect(answer).rejects.toThrow('The recording is gone.');
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(await wanted).not.toBe('');
+});
+
 test('a model stays for as long as somebody uses it, and its place is for one only', async () => {
   const here = runnerHere();
   const run = await runOf(here);
@@ -112,7 +128,7 @@ test('a model stays for as long as somebody uses it, and its place is for one on
   });
   expect(modelProcesses()).toEqual([]);
 
-  await expect(here.availableRunner(SETTINGS, 1)).rejects.toThrow(MODEL_LOAD_SLOW);
+  await expect(here.availableRunner(SETTINGS, { limitMs: 1 })).rejects.toThrow(MODEL_LOAD_SLOW);
   expect(here.isLoaded('test-fast.gguf')).toBe(false);
   await here.preloadLiteRunner({ ...SETTINGS, localModelId: 'accurate' });
   expect([here.isLoaded('test-accurate.gguf'), modelProcesses().length]).toEqual([true, 1]);

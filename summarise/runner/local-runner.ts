@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import * as litePipeline from '../../core/lite-pipeline';
 import type { Settings } from '../../core/settings-values';
-import { userError } from '../../core/user-error';
+import { codeOf, userError } from '../../core/user-error';
 import type { LocalModel } from '../models/local-model';
 import type { ModelManager } from '../models/model-manager';
 import type { OnDeviceModels, TierId } from '../models/on-device-models';
 import { canLoadDownloaded } from '../models/tandem-router';
 import { loadLanguageModel } from './language-model';
-import type { ModelRunner } from './model-runner';
+import type { ModelRunner, Patience } from './model-runner';
 import { createResidentModel } from './resident-model';
 import { isSmallMachine, loadOptions } from './runtime-options';
 
@@ -82,11 +82,15 @@ export function createLocalRunner({
      * The runner with its model; null where there is none to be had now, and the caller does without. Loads the model,
      * which can fail or take too long.
      */
-    async availableRunner(settings: RunnerSettings, limitMs?: number): Promise<AvailableRunner | null> {
+    async availableRunner(settings: RunnerSettings, patience?: Patience): Promise<AvailableRunner | null> {
       if (!enabled(settings) || needsMemory()) return null;
       const model = pickFor(settings.localModelId);
       if (!model || (model.tier && !canLoadDownloaded(model.tier, memory.loadedModel()?.tier))) return null;
-      const run = await memory.runnerFor(model, limitMs);
+      const run = await memory.runnerFor(model, patience).catch((error) => {
+        // A recording has begun that needs the memory.
+        if (codeOf(error) === 'MODEL_TAKEN') return null;
+        throw error;
+      });
       if (!run) return null;
       return { run, model: { ...model, id: model.tier ?? model.id } };
     },

@@ -1,6 +1,12 @@
 import { startProgram } from '../../core/run-program';
 import { userError } from '../../core/user-error';
 import type { FromModel, Question, QuestionTable } from './model-messages';
+import { inTime, MODEL_RUN_SLOW, type Patience } from './model-runner';
+
+/** For all but what a model writes word by word. */
+const ANSWER_LIMIT_MS = 90_000;
+/** How long a process may go on with what nobody waits for any more, for it can't stop at any moment. */
+const REACTION_LIMIT_MS = 10_000;
 
 type Waiting = {
   resolve: (answer: never) => void;
@@ -12,7 +18,8 @@ export type ModelProcess<Questions extends QuestionTable> = ReturnType<typeof st
 
 /**
  * Starts the process that a model runs in, with the module that answers there. Whatever it has not answered when it
- * ends, fails.
+ * ends, fails. No question is waited for without end, and with the waiting ends the work: a process that does not react,
+ * because the graphics driver hangs or the disk, is killed.
  */
 export function startModelProcess<Questions extends QuestionTable>(module: string) {
   const waiting = new Map<number, Waiting>();
@@ -32,7 +39,9 @@ export function startModelProcess<Questions extends QuestionTable>(module: strin
     else asked?.resolve(message.answer as never);
   }
 
-  const gone = () => userError('MODEL_ENDED', 'On-device AI stopped unexpectedly. Try again in a moment.');
+  /** Who has lost the model to somebody else can ask anew. */
+  const gone = () =>
+    userError(isWanted ? 'MODEL_ENDED' : 'MODEL_TAKEN', 'On-device AI stopped unexpectedly. Try again in a moment.');
   const ended = program.ended.then(({ stderr }) => {
     hasEnded = true;
     if (isWanted) console.warn('tavlo: the process of a model has ended', stderr.trim().slice(-400));
@@ -40,20 +49,37 @@ export function startModelProcess<Questions extends QuestionTable>(module: strin
     waiting.clear();
   });
 
+  function end() {
+    isWanted = false;
+    program.end();
+  }
+
+  function stop(id: number) {
+    if (!waiting.has(id)) return;
+    program.send({ abort: id });
+    setTimeout(() => {
+      if (!waiting.has(id)) return;
+      console.warn('tavlo: the process of a model did not react and was ended');
+      end();
+    }, REACTION_LIMIT_MS).unref();
+  }
+
   return {
     ended,
-    end() {
-      isWanted = false;
-      program.end();
-    },
-    ask<Name extends keyof Questions>(ask: Name, given: Questions[Name][0], onText?: (text: string) => void) {
+    end,
+    async ask<Name extends keyof Questions>(
+      ask: Name,
+      given: Questions[Name][0],
+      { limitMs = ANSWER_LIMIT_MS, signal, onText }: Patience & { onText?: (text: string) => void } = {},
+    ): Promise<Questions[Name][1]> {
+      signal?.throwIfAborted();
       const id = ++lastId;
       const answer = new Promise<Questions[Name][1]>((resolve, reject) => {
         if (hasEnded) return reject(gone());
         waiting.set(id, { resolve, reject, onText });
         program.send({ id, ask, given } satisfies Question<Questions, Name>);
       });
-      return { answer, abort: () => program.send({ abort: id }) };
+      return inTime(answer, { limitMs, signal }, MODEL_RUN_SLOW).finally(() => stop(id));
     },
   };
 }

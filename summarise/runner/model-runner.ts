@@ -1,4 +1,4 @@
-import { promiseWithTimeout } from '../../core/time-limit';
+import { promiseWithTimeout, untilAborted } from '../../core/time-limit';
 import type { ChatMessage } from '../prompt-rules';
 
 export const MODEL_LOAD_SLOW =
@@ -20,7 +20,12 @@ export type RunOptions = {
   acquireTimeoutMs?: number;
   /** For the answer itself, from the moment of the turn. */
   timeoutMs?: number;
+  /** Aborted when nobody wants the answer any more. */
+  signal?: AbortSignal;
 };
+
+/** How long somebody waits: a limit of 0 is none, and the signal ends it for who no longer wants the result. */
+export type Patience = { limitMs?: number; signal?: AbortSignal };
 
 export type RunnerInfo = {
   gpuLayers: number;
@@ -42,6 +47,8 @@ export type ModelRunner = {
   during: <Result>(work: () => Promise<Result>) => Promise<Result>;
 };
 
-/** A limit of 0 is none. */
-export const inTime = <Value>(work: Promise<Value>, limitMs: number, sentence: string): Promise<Value> =>
-  limitMs > 0 ? promiseWithTimeout(work, limitMs, sentence) : work;
+export const inTime = <Value>(
+  work: Promise<Value>,
+  { limitMs = 0, signal }: Patience,
+  sentence: string,
+): Promise<Value> => untilAborted(limitMs > 0 ? promiseWithTimeout(work, limitMs, sentence) : work, signal);

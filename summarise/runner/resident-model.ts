@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { codeOf, userError } from '../../core/user-error';
 import type { LanguageModel } from './language-model';
-import { inTime, MODEL_BUSY, MODEL_LOAD_SLOW, type ModelRunner } from './model-runner';
+import { inTime, MODEL_BUSY, MODEL_LOAD_SLOW, type ModelRunner, type Patience } from './model-runner';
 
 const LOAD_TIMEOUT_MS = 90_000;
 const MINUTE_MS = 60_000;
@@ -110,19 +110,20 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     if (resident) await release(resident);
   }
 
-  const giveUp = ({ abort }: Loading<Model>) => abort.abort(userError('MODEL_ENDED', MODEL_BUSY));
+  const giveUp = ({ abort }: Loading<Model>) => abort.abort(userError('MODEL_TAKEN', MODEL_BUSY));
   const loadingOf = (id: string) => (loading?.model.id === id && !loading.abort.signal.aborted ? loading : null);
 
   // --- Using it ---
 
   /** The model in memory, after a load if need be. Callers share one load, and each has a limit of its own. */
-  async function ready(model: Model, limitMs: number): Promise<Resident<Model> | null> {
-    if (recording.needsMemory()) await inTime(recording.whenOver(), limitMs, MODEL_BUSY);
+  async function ready(model: Model, patience: Patience): Promise<Resident<Model> | null> {
+    patience.signal?.throwIfAborted();
+    if (recording.needsMemory()) await inTime(recording.whenOver(), patience, MODEL_BUSY);
     if (resident?.model.id === model.id) return resident;
     const mine = loadingOf(model.id) ?? startLoading(model);
     mine.callers += 1;
     try {
-      return await inTime(mine.result, limitMs, MODEL_LOAD_SLOW);
+      return await inTime(mine.result, patience, MODEL_LOAD_SLOW);
     } finally {
       mine.callers -= 1;
       // Without effect unless it is still on its way.
@@ -130,10 +131,10 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     }
   }
 
-  async function use<Result>(model: Model, limitMs: number, work: (language: LanguageModel) => Promise<Result>) {
-    let entry = await ready(model, limitMs);
+  async function use<Result>(model: Model, patience: Patience, work: (language: LanguageModel) => Promise<Result>) {
+    let entry = await ready(model, patience);
     // Between the load and our turn somebody may have freed it.
-    while (entry?.isFreed) entry = await ready(model, limitMs);
+    while (entry?.isFreed) entry = await ready(model, patience);
     if (!entry) throw new Error('There is nothing here to run a language model with.');
     clearTimeout(entry.timer);
     entry.uses += 1;
@@ -148,13 +149,13 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     }
   }
 
-  /** What was interrupted for a recording begins anew after it. */
+  /** What was interrupted for a recording, or with the question of somebody else, begins anew. */
   async function patiently<Result>(work: () => Promise<Result>): Promise<Result> {
     for (;;) {
       try {
         return await work();
       } catch (error) {
-        if (codeOf(error) !== 'MODEL_ENDED' || !recording.needsMemory()) throw error;
+        if (codeOf(error) !== 'MODEL_TAKEN') throw error;
       }
     }
   }
@@ -162,20 +163,26 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
   const isLoaded = (id: string) => resident?.model.id === id || loadingOf(id) !== null;
 
   return {
-    /** Null where language models can't be run at all. */
-    async runnerFor(model: Model, limitMs = LOAD_TIMEOUT_MS): Promise<ModelRunner | null> {
-      const entry = await ready(model, limitMs);
+    /**
+     * Null where language models can't be run at all. The limit is for the load; the signal ends all that the runner is
+     * ever asked.
+     */
+    async runnerFor(model: Model, { limitMs = LOAD_TIMEOUT_MS, signal }: Patience = {}): Promise<ModelRunner | null> {
+      const entry = await ready(model, { limitMs, signal });
       if (!entry) return null;
       const run: ModelRunner = Object.assign(
         ((messages, options) =>
           patiently(() =>
-            use(model, options?.acquireTimeoutMs ?? 0, (language) => language.run(messages, options)),
+            use(model, { limitMs: options?.acquireTimeoutMs, signal }, (language) =>
+              language.run(messages, { signal, ...options }),
+            ),
           )) as ModelRunner,
         {
           sequences: entry.language.sequences,
           info: entry.language.info,
-          countTokens: (text: string) => patiently(() => use(model, 0, (language) => language.countTokens(text))),
-          during: <Result>(work: () => Promise<Result>) => use(model, 0, work),
+          countTokens: (text: string) =>
+            patiently(() => use(model, { signal }, (language) => language.countTokens(text, { signal }))),
+          during: <Result>(work: () => Promise<Result>) => use(model, { signal }, work),
         },
       );
       return run;
@@ -186,7 +193,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
       if (recording.needsMemory() || isLoaded(model.id)) return;
       const mine = startLoading(model);
       mine.isAhead = true;
-      await inTime(mine.result, LOAD_TIMEOUT_MS, MODEL_LOAD_SLOW).finally(() => {
+      await inTime(mine.result, { limitMs: LOAD_TIMEOUT_MS }, MODEL_LOAD_SLOW).finally(() => {
         mine.isAhead = false;
         if (!mine.callers) giveUp(mine);
       });

@@ -1,5 +1,5 @@
 import { userError } from '../../core/user-error';
-import { MODEL_BUSY } from './model-runner';
+import { MODEL_BUSY, type Patience } from './model-runner';
 
 /** Hands out the numbers below `size`, in the order in which callers come. */
 export function createSlotPool(size: number) {
@@ -7,29 +7,34 @@ export function createSlotPool(size: number) {
   const waiting = new Set<(slot: number) => void>();
 
   return {
-    /** A limit of 0 is none. */
-    acquire: (limitMs = 0) =>
+    acquire: ({ limitMs = 0, signal }: Patience = {}) =>
       new Promise<number>((resolve, reject) => {
         const slot = free.pop();
         if (slot !== undefined) return resolve(slot);
-        const giveUp = () => {
+        const stopWaiting = () => {
           waiting.delete(take);
-          reject(userError('TIMEOUT', MODEL_BUSY));
-        };
-        const timer = limitMs > 0 ? setTimeout(giveUp, limitMs) : undefined;
-        const take = (slot: number) => {
           clearTimeout(timer);
+          signal?.removeEventListener('abort', leave);
+        };
+        const take = (slot: number) => {
+          stopWaiting();
           resolve(slot);
         };
+        const giveUp = (reason: Error) => {
+          stopWaiting();
+          reject(reason);
+        };
+        const leave = () => giveUp(signal?.reason);
+        const timer = limitMs > 0 ? setTimeout(giveUp, limitMs, userError('TIMEOUT', MODEL_BUSY)) : undefined;
+        signal?.addEventListener('abort', leave);
         waiting.add(take);
       }),
 
     /** The next in the queue has it at once, so that nobody can give up in between. */
     release(slot: number) {
       const [next] = waiting;
-      if (!next) return void free.push(slot);
-      waiting.delete(next);
-      next(slot);
+      if (next) next(slot);
+      else free.push(slot);
     },
   };
 }
