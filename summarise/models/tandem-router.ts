@@ -11,9 +11,6 @@ const isTier = (id: string | undefined): id is TierId => id === 'fast' || id ===
 export const downloadedId = ({ localModelId }: Pick<Choice, 'localModelId'>): TierId | null =>
   isTier(localModelId) ? localModelId : null;
 
-/** Only one of the tiers may be in memory at a time. */
-export const canLoadDownloaded = (id: string, resident?: string) => isTier(id) && (!resident || resident === id);
-
 export const recommendDownload = (offered: readonly string[]): TierId | null =>
   (['accurate', 'fast'] as const).find((id) => offered.includes(id)) ?? null;
 

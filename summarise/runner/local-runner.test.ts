@@ -124,6 +124,10 @@ test('a model stays for as long as somebody uses it, and its place is for one on
   await run.during(async () => {
     await here.disposeRunner();
     expect(await run(TITLE, { maxTokens: 20 })).not.toBe('');
+    // Whoever has chosen another one meanwhile is served by it as well.
+    expect(await here.availableRunner({ ...SETTINGS, localModelId: 'accurate' })).toMatchObject({
+      model: { id: 'fast' },
+    });
     expect(modelProcesses()).toHaveLength(1);
   });
   expect(modelProcesses()).toEqual([]);

@@ -5,7 +5,6 @@ import { codeOf, userError } from '../../core/user-error';
 import type { LocalModel } from '../models/local-model';
 import type { ModelManager } from '../models/model-manager';
 import type { OnDeviceModels, TierId } from '../models/on-device-models';
-import { canLoadDownloaded } from '../models/tandem-router';
 import { loadLanguageModel } from './language-model';
 import type { ModelRunner, Patience } from './model-runner';
 import { createResidentModel } from './resident-model';
@@ -84,8 +83,9 @@ export function createLocalRunner({
      */
     async availableRunner(settings: RunnerSettings, patience?: Patience): Promise<AvailableRunner | null> {
       if (!enabled(settings) || needsMemory()) return null;
-      const model = pickFor(settings.localModelId);
-      if (!model || (model.tier && !canLoadDownloaded(model.tier, memory.loadedModel()?.tier))) return null;
+      // Who has just chosen another model need not wait for the end of a long summary.
+      const model = memory.modelAtWork() ?? pickFor(settings.localModelId);
+      if (!model) return null;
       const run = await memory.runnerFor(model, patience).catch((error) => {
         // A recording has begun that needs the memory.
         if (codeOf(error) === 'MODEL_TAKEN') return null;

@@ -200,7 +200,8 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     },
 
     isLoaded,
-    loadedModel: () => resident?.model,
+    /** Nobody else can be loaded until it is free. */
+    modelAtWork: () => (resident?.uses ? resident.model : null),
     dispose,
 
     /** A recording begins. Where it needs the memory, even a model at work goes. */
