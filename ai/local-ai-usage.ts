@@ -19,7 +19,6 @@ const MEASURED_BY_TEXT = ['summary_update', 'meeting_ask'];
 
 export type UsageTask = keyof typeof TASK_UNITS;
 type Measure = {
-  id?: string;
   durationMs?: number;
   chars?: number;
   /** Whose work it was; by default that of the account in use. */
@@ -33,7 +32,7 @@ export type LocalAiUsageEvent = {
   durationMs: number;
   chars: number;
   createdAt: string;
-  /** The hosted service knows of it. */
+  /** The hosted service knows of it. Earlier versions kept such events. */
   synced: boolean;
   /** Whose work it was. It stays on this computer. */
   accountId?: string;
@@ -85,14 +84,20 @@ export function createLocalAiUsage({ file, accountId, isOnline, report, now = ()
   const pendingUnits = () => pendingEvents().reduce((sum, { billedUnits }) => sum + billedUnits, 0);
 
   function record(task: UsageTask, measure: Measure): LocalAiUsageEvent {
-    const { id = randomUUID(), durationMs = 0, chars = 0, accountId: whose = accountId() } = measure;
-    const events = read();
-    const known = events.find((event) => event.id === id);
-    if (known) return known;
+    const { durationMs = 0, chars = 0, accountId: whose = accountId() } = measure;
     const billedUnits = unitsFor(task, { durationMs, chars });
     const createdAt = now().toISOString();
-    const event = { id, task, billedUnits, durationMs, chars, createdAt, synced: false, accountId: whose };
-    write([...events, event]);
+    const event = {
+      id: randomUUID(),
+      task,
+      billedUnits,
+      durationMs,
+      chars,
+      createdAt,
+      synced: false,
+      accountId: whose,
+    };
+    write([...read(), event]);
     return event;
   }
 
@@ -124,11 +129,10 @@ export function createLocalAiUsage({ file, accountId, isOnline, report, now = ()
       const named = Array.isArray(answer.accepted) ? answer.accepted : [];
       const accepted = new Set(named.length === 0 && answer.ok ? pending.map(({ id }) => id) : named);
       // Others may have come in the meantime.
-      const isNewlyKnown = ({ id, synced }: LocalAiUsageEvent) => !synced && accepted.has(id);
-      const events = read();
-      const count = events.filter(isNewlyKnown).length;
-      write(events.map((event) => (isNewlyKnown(event) ? { ...event, synced: true } : event)));
-      return count;
+      const waiting = read().filter(({ synced }) => !synced);
+      const left = waiting.filter(({ id }) => !accepted.has(id));
+      write(left);
+      return waiting.length - left.length;
     },
 
     withPending<Figures extends UsageFigures>(figures: Figures) {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -110,6 +110,9 @@ test('the work of on-device AI is told once there is a connection, each account 
   expect(await usage()).toMatchObject({ used: 226, localPending: 226, remaining: 774 });
   expect([await ledger.flush(), await ledger.flush()]).toEqual([4, 0]);
   expect(await usage()).toMatchObject({ used: 226, localPending: 0, remaining: 774 });
+  // What the service knows need not be kept here.
+  const { events } = JSON.parse(readFileSync(join(folder, 'local-ai-usage.json'), 'utf8'));
+  expect(events).toEqual([expect.objectContaining({ accountId: 'bob' })]);
 });
 
 const tasksAsked = () => services.calls.flatMap(({ path }) => path.match(/(?<=\/tasks\/).+/) ?? []);
