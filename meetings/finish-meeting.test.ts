@@ -156,7 +156,6 @@ test('another account in between only delays a meeting', async () => {
   expect((await here.ask.getMeeting(id)).summary).toBe('');
   beforeSummary = async () => {};
   here.useAccount('ann');
-  here.recordings.work.resume();
   expect(await settled(id)).toMatchObject({ processing_status: 'ready', summary: expect.stringContaining('budget') });
 
   // The second waits for its turn when somebody else signs in.
