@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
@@ -116,6 +116,23 @@ test('a model that hangs is ended with the question that nobody waits for any mo
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   expect(await wanted).not.toBe('');
+});
+
+test.each([
+  ['does not load', 100_000],
+  ['says nothing', 2_000_000],
+])('a damaged model that %s goes, so that it can come anew', async (_, from) => {
+  const places = { userData: join(userData, 'damaged'), testModels: '' };
+  mkdirSync(join(places.userData, 'models'), { recursive: true });
+  const damaged = readFileSync('tests/models/notes/test-notes.gguf').fill(0, from, from + 64_000);
+  writeFileSync(join(places.userData, 'models', 'test-fast.gguf'), damaged);
+  const tiers = createOnDeviceModels(places);
+  expect(tiers.isPresent('fast')).toBe(true);
+  await runOf(runnerHere({ tiers })).then(
+    (run) => run(TITLE, { maxTokens: 20 }),
+    () => {},
+  );
+  await vi.waitFor(() => expect(tiers.isPresent('fast')).toBe(false));
 });
 
 test('a model stays for as long as somebody uses it, and its place is for one only', async () => {

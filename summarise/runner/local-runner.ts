@@ -1,4 +1,7 @@
 import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { fileDigest } from '../../core/download';
+import { inBackground } from '../../core/in-background';
 import * as litePipeline from '../../core/lite-pipeline';
 import type { Settings } from '../../core/settings-values';
 import { codeOf, userError } from '../../core/user-error';
@@ -52,11 +55,38 @@ export function createLocalRunner({
     load: async (model, signal) => {
       if (!existsSync(model.path)) throw userError('NO_MODEL', 'The on-device AI model file could not be found.');
       const options = loadOptions(model, model.path, { threads: threads?.(), totalBytes, environment });
-      return loadLanguageModel(options, signal, processModule);
+      const language = await loadLanguageModel(options, signal, processModule).catch((error) => {
+        if (!signal.aborted) suspect(model);
+        throw error;
+      });
+      if (!language) return null;
+      const run: typeof language.run = async (...asked) => {
+        const answer = await language.run(...asked);
+        if (!answer) suspect(model);
+        return answer;
+      };
+      return { ...language, run };
     },
     idleMs: () => (isLite() ? LITE_IDLE_MS : null),
     recording: { needsMemory, whenOver: recording.whenOver },
   });
+
+  /** Each file once in a run, for they are large. */
+  const suspected = new Set<string>();
+
+  /**
+   * A damaged file can have the right size: then it doesn't load, or says nothing, and counts as installed until it is
+   * gone.
+   */
+  function suspect({ path, sha256 }: LoadableModel) {
+    if (suspected.has(path)) return;
+    suspected.add(path);
+    inBackground('tavlo: damaged on-device AI', async () => {
+      if ((await fileDigest(path)) === sha256) return;
+      await rm(path, { force: true });
+      await memory.dispose();
+    });
+  }
 
   /** Whether summaries may be written on this machine. */
   const enabled = ({ workOffline, localModelEnabled }: RunnerSettings) =>
