@@ -735,6 +735,7 @@ function startWhatCanWait() {
   inBackground('tavlo: phone-sync', () => phone.applyPhoneReceiver(settings.current().receiveFromPhone));
   catchUpOnEncryption();
   inBackground('tavlo: what a killed run has left', removeEarlierWork);
+  inBackground('tavlo: downloads that were cut off', textModels.removeLeftParts);
   inBackground('tavlo: half-written files', () => removeHalfWritten(settings.current().localBucket, userData));
   inBackground('tavlo: speech tools', speech.ensureFirstModels);
   // Afterwards, so that they wait for the tools.

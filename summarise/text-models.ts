@@ -92,6 +92,7 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
     otherModels: () => ({ models: others.status(), dir: others.folder, offline: parts.blockedReason() }),
     downloadOtherModel: (id: string) => others.download(id),
     ensureDefaultModel: onDevice.ensureDefaultModel,
+    removeLeftParts: tiers.removeLeftParts,
     /** What a capture wants on the disk before its end. */
     forCaptures: {
       isInstalled: () => tiers.pick('fast') !== undefined,

@@ -54,7 +54,8 @@ export function createModelFolder<Model extends LocalModel>(
   const offered = models.filter(({ minRamBytes }) => minRamBytes <= totalBytes);
   const find = (id: string) => models.find((model) => model.id === id);
   const modelPath = ({ file }: Pick<LocalModel, 'file'>) => join(folder, file);
-  const removePart = (model: Model) => rm(`${modelPath(model)}.part`, { force: true });
+  const partOf = (model: Model) => `${modelPath(model)}.part`;
+  const removePart = (model: Model) => rm(partOf(model), { force: true });
 
   return {
     folder,
@@ -96,6 +97,7 @@ export function createModelFolder<Model extends LocalModel>(
       }
     },
 
+    partOf,
     removePart,
     async remove(model: Model) {
       await rm(modelPath(model), { force: true });
