@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../prompt-rules';
 import { type ChunkedRequest, summariseInChunks } from './summarise-in-chunks';
 
@@ -91,7 +91,11 @@ test('when one answer for much speech says too little, the pieces are asked for'
     fallback: 'chunked',
   });
   expect(asked).toEqual(['concise', 'mini summary', 'mini summary', 'mini summary', 'mini summaries']);
-  expect(await summariseInChunks({ transcript: speech(450), runner })).toMatchObject({ chunks: 1 });
+  // On a full disk, too.
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const set = () => Promise.reject(new Error('no space left on device'));
+  const checkpoint = { get: () => undefined, set };
+  expect(await summariseInChunks({ transcript: speech(450), runner, checkpoint })).toMatchObject({ chunks: 1 });
 });
 
 test('instructions, request and people reach the model', async () => {

@@ -113,7 +113,7 @@ test('a model that hangs is ended with the question that nobody waits for any mo
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   deletion.abort(new Error('The recording is gone.'));
   await expect(answer).rejects.toThrow('The recording is gone.');
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
   expect(await wanted).not.toBe('');
 });

@@ -5,8 +5,8 @@ import { inTime, MODEL_RUN_SLOW, type Patience } from './model-runner';
 
 /** For all but what a model writes word by word. */
 const ANSWER_LIMIT_MS = 90_000;
-/** How long a process may go on with what nobody waits for any more, for it can't stop at any moment. */
-const REACTION_LIMIT_MS = 10_000;
+/** How long a process may go on with what nobody waits for any more: it can't stop while it reads a long prompt. */
+const REACTION_LIMIT_MS = 60_000;
 
 type Waiting = {
   resolve: (answer: never) => void;
