@@ -149,14 +149,21 @@ test.each([
   },
 );
 
-test('a recording that cannot be deleted gets what it was to get', async () => {
-  const program = start();
-  const refused = () => Promise.reject(new Error('The disk is read-only.'));
-  await cutOff(program, () => program.work.whileDeleting('talk', refused).catch(() => {}));
-  expect([written, told, owed()]).toEqual([[], [], ['talk']]);
-  program.work.resume();
-  await vi.waitFor(() => expect([written, owed()]).toEqual([['talk'], []]));
-});
+test.each([true, false])(
+  'a recording that cannot be deleted gets what it was to get (job still at it: %s)',
+  async (isAtIt) => {
+    const program = start();
+    const refused = async () => {
+      await aMoment();
+      throw new Error('The disk is read-only.');
+    };
+    await cutOff(program, () => {
+      const deletion = program.work.whileDeleting('talk', refused).catch(() => {});
+      return isAtIt && deletion;
+    });
+    await vi.waitFor(() => expect([written, told, owed()]).toEqual([['talk'], [], []]));
+  },
+);
 
 test.each([
   [true, [['next'], ['No space left on device'], []]],

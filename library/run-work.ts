@@ -94,8 +94,13 @@ export function createWork(outside: Outside) {
 
     /** Nobody works on a recording while it is deleted, and nothing is owed to it once it is. */
     async whileDeleting(id: string, remove: () => Promise<unknown>): Promise<void> {
-      for (const kind of kinds) kind.stop(id);
-      await remove();
+      const stopped = kinds.map((kind) => kind.stop(id));
+      try {
+        await remove();
+      } catch (error) {
+        for (const goOn of stopped) goOn();
+        throw error;
+      }
       for (const kind of kinds) kind.forget(id);
     },
   };
@@ -208,7 +213,16 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
     });
   }
 
-  const stop = (id: string) => jobs.get(id)?.leaving.abort(gone());
+  /** Answers how to begin it anew, should the recording stay after all. */
+  function stop(id: string): () => void {
+    const entry = jobs.get(id);
+    entry?.leaving.abort(gone());
+    return () => {
+      void Promise.allSettled([entry?.end]).then(() => {
+        if (entry && !jobs.has(id) && isOurs(entry.job)) begin(entry.job);
+      });
+    };
+  }
 
   return {
     /** Whether it runs, or will. */
