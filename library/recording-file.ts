@@ -51,10 +51,14 @@ function isAnothers({ id }: StoredParts, media: string, { localBucket }: Library
 }
 
 /** The user may have chosen another library since. In the one of that time the recording's side file names it. */
-function earlierLibrary({ id, video_key, video_path }: StoredParts): LibraryPlace {
-  const localBucket = video_path ? dirname(dirname(video_path)) : '';
-  const isIts = id && localFile({ localBucket }, video_key) === video_path && readSidecar(video_path ?? '')?.id === id;
-  return { localBucket: isIts ? localBucket : '' };
+export function earlierLibrary(place: LibraryPlace, row: StoredParts): LibraryPlace {
+  const film = row.video_path ?? '';
+  const localBucket = film && dirname(dirname(film));
+  const isThere = localFile({ localBucket }, keyOf(row, 'video')) === film && !isInLibraryOfAnother(place, film);
+  const isDescribed = isAiFolderMime(row.mime_type)
+    ? isAiFolder({ localBucket: '' }, film)
+    : readSidecar(film)?.id === row.id;
+  return { localBucket: isThere && isDescribed ? localBucket : '' };
 }
 
 function isInLibraryOfAnother({ localBucket }: LibraryPlace, path: string): boolean {
@@ -78,7 +82,7 @@ export function filesOf(place: LibraryPlace, row: StoredParts, part: RecordingPa
   return namedBy(place, row, part).filter((path) => {
     if (statOf(path)?.isDirectory() !== isFolder) return false;
     if (isFolder) return isAiFolder(place, path);
-    if (!liesBelow(place.localBucket, path)) return localFile(earlierLibrary(row), keyOf(row, part)) === path;
+    if (!liesBelow(place.localBucket, path)) return localFile(earlierLibrary(place, row), keyOf(row, part)) === path;
     return part !== 'video' || !isAnothers(row, path, place);
   });
 }

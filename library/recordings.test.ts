@@ -458,29 +458,42 @@ test('deleting takes all files and rows along, or nothing when a share link stay
   expect([await rowsOf('recordings'), await rowsOf('annotations')]).toEqual([[], []]);
 });
 
-test('what lies on a drive that is away is deleted when that is back, and nothing in its place', async () => {
+test('what lies on a drive that is away is deleted when that is back, and nothing that has come since', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const drive = newFolder();
-  for (const id of ['a', 'b']) {
-    mkdirSync(join(drive, 'videos', 'attachments'), { recursive: true });
+  mkdirSync(join(drive, 'videos', 'attachments'), { recursive: true });
+  const describe = (id: string, name = id) => JSON.stringify({ id, video_key: `videos/${name}.mp4` });
+  for (const id of ['put back', 'replaced', 'a']) {
     writeFileSync(join(drive, `videos/${id}.mp4`), 'x');
-    writeFileSync(join(drive, `videos/${id}.json`), JSON.stringify({ id, video_key: `videos/${id}.mp4` }));
+    writeFileSync(join(drive, `videos/${id}.json`), describe(id));
     writeFileSync(join(drive, `videos/attachments/${id}.pdf`), 'x');
     const ai_notes = `Salaries: [plan](attachments/${id}.pdf)`;
     await addRow({ id, video_key: `videos/${id}.mp4`, video_path: join(drive, `videos/${id}.mp4`), ai_notes });
   }
   renameSync(drive, `${drive}-away`);
   const { recordings } = startLibrary(settings);
-  for (const id of ['a', 'b']) await recordings.deleteRecording(id);
+  for (const id of ['put back', 'replaced', 'a']) await recordings.deleteRecording(id);
   const notes = () => readFileSync(inLibrary('../deletions.json'), 'utf8');
   expect(notes()).not.toContain('Salaries');
 
   renameSync(`${drive}-away`, drive);
-  writeFileSync(join(drive, 'videos/b.json'), JSON.stringify({ id: 'another', video_key: 'videos/b.mp4' }));
+  writeFileSync(join(drive, 'videos/replaced.json'), describe('another', 'replaced'));
+  writeFileSync(join(drive, 'videos/put back.mp4'), 'x');
+  const inUse = write('videos/a.mp4', 'a new film of that name, or the same from the bin');
+  write('videos/a.json', describe('a'));
   startLibrary(settings).recordings.work.resume();
   await vi.waitFor(() => expect(notes()).toBe('{}'));
-  expect(readdirSync(join(drive, 'videos'))).toEqual(['attachments', 'b.json', 'b.mp4']);
-  expect(readdirSync(join(drive, 'videos/attachments'))).toEqual(['b.pdf']);
+  const left = ['put back.json', 'put back.mp4', 'replaced.json', 'replaced.mp4'];
+  expect(readdirSync(join(drive, 'videos'))).toEqual(['attachments', ...left]);
+  expect(readdirSync(join(drive, 'videos/attachments'))).toEqual(['put back.pdf', 'replaced.pdf']);
+  expect(existsSync(inUse)).toBe(true);
+});
+
+test('nobody waits for a folder that the user has moved out of the library, to delete what comes back with it', async () => {
+  await addRow({ id: 'a', video_key: 'videos/a.mp4', video_path: write('videos/a.mp4') });
+  renameSync(inLibrary('videos'), inLibrary('bin'));
+  await startLibrary(settings).recordings.deleteRecording('a');
+  expect(existsSync(inLibrary('../deletions.json'))).toBe(false);
 });
 
 test("what another account has encrypted can't be seen, touched or deleted, whenever it comes", async () => {

@@ -14,7 +14,7 @@ import { createLateDeletion } from './late-deletion';
 import { mediaUrl } from './media/media-url';
 import { cleanTitle, freeBaseName } from './naming';
 import { listNarration, narrationStore } from './narration';
-import { isTakenByAnother, knownPlaceOf, type RecordingPart, type StoredParts } from './recording-file';
+import { earlierLibrary, isTakenByAnother, knownPlaceOf, type RecordingPart, type StoredParts } from './recording-file';
 import { isAiFolderMime, type RecordingRow, type RecordingView, type SharedWithEntry } from './recording-view';
 import { createRecordingViews } from './recording-views';
 import { createWork, type Job } from './run-work';
@@ -139,14 +139,16 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
   const deleteWhenBack = createLateDeletion<Job & { files: LeftFiles }>({
     work,
     file: join(given.userData, 'deletions.json'),
-    isAway: ({ files }) =>
-      Boolean(files.video_path) && !knownPlaceOf(settings(), files) && !existsSync(dirname(files.video_path ?? '')),
-    remove: ({ files }) => removeFiles(files),
+    library: settings,
+    placeOf: ({ files }) => files.video_path ?? '',
+    async remove({ files }) {
+      const place = earlierLibrary(settings(), files);
+      if (place.localBucket) await removeFiles(files, { ...settings(), ...place });
+    },
   });
 
-  async function removeFiles(row: LeftFiles) {
-    // Whatever is bound meanwhile: a key means a file of this library.
-    const place = { ...settings() };
+  /** A key means a file of the given library, whatever is bound meanwhile. */
+  async function removeFiles(row: LeftFiles, place: StorageSettings) {
     const media = knownPlaceOf(place, row);
     const beside = media ? [`${media}.shares.json`, ...describing(row.id, media), ...attachedFiles(row, media)] : [];
     for (const part of PARTS) await removePart(place, row, part);
@@ -182,7 +184,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     // Revoking links can take long: the recording may have become an MP4 since, or somebody else have deleted it.
     const row = await recordingRowById(id);
     if (wasThere && !row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
-    if (row) await removeFiles(row);
+    if (row) await removeFiles(row, { ...settings() });
     await hooks.removeStaging(id);
 
     const dropFrom = (table: string) => `DELETE FROM ${table} WHERE recording_id = ?`;

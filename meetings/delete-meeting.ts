@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { LibraryPlace } from '../library/folders';
 import { createLateDeletion } from '../library/late-deletion';
 import type { Job, Work } from '../library/run-work';
@@ -21,7 +20,8 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
   const deleteWhenBack = createLateDeletion<Job & { folder: string }>({
     work: parts.work,
     file: join(parts.userData, 'deleted-meetings.json'),
-    isAway: ({ folder }) => folder !== '' && !existsSync(dirname(folder)),
+    library: parts.library,
+    placeOf: ({ folder }) => folder,
     remove: ({ id, folder }) => records.removeFolder(id, folder),
   });
 
