@@ -431,9 +431,11 @@ test('deleting takes all files and rows along, or nothing when a share link stay
   write('videos/a.json', JSON.stringify({ id: 'a', title: 'Salaries', video_key: 'videos/a.mp4' }));
   write('videos/a.narration/spoken.webm');
   write('videos/note-shots/a/note-1.jpg');
-  for (const name of ['plan.pdf', 'plan-2.pdf']) write(`videos/attachments/${name}`);
+  for (const name of ['plan.pdf', 'plan-2.pdf', 'plan-3.pdf']) write(`videos/attachments/${name}`);
   write('thumbs/a.jpg');
-  const ai_notes = 'Send [plan.pdf](attachments/plan-2.pdf)';
+  const copied = '[plan.pdf](attachments/plan-3.pdf)';
+  const ai_notes = `Send [plan.pdf](attachments/plan-2.pdf) and ${copied}`;
+  await addRow({ id: 'copied notes', ai_notes: copied });
   await addRow({ id: 'a', video_key: 'videos/a.mp4', video_path: video, thumb_key: 'thumbs/a.jpg', ai_notes });
   await edits.saveAnnotations('a', [{ id: 'line', tool: 'pen', color: '#f00', size: 2 }]);
 
@@ -451,11 +453,11 @@ test('deleting takes all files and rows along, or nothing when a share link stay
   expect(await recordings.deleteRecording('a')).toEqual({ ok: true, local: true, onlineRevoked: 1, unregistered: 0 });
   expect(['videos/note-shots', 'thumbs'].flatMap((name) => readdirSync(inLibrary(name)))).toEqual([]);
   expect(readdirSync(inLibrary('videos'))).toEqual(['attachments', 'note-shots']);
-  expect(readdirSync(inLibrary('videos/attachments'))).toEqual(['plan.pdf']);
+  expect(readdirSync(inLibrary('videos/attachments'))).toEqual(['plan-3.pdf', 'plan.pdf']);
   const long = `videos/${'l'.repeat(250)}.mp4`;
   await addRow({ id: 'long', video_key: long, video_path: write(long) });
   await recordings.deleteRecording('long');
-  expect([await rowsOf('recordings'), await rowsOf('annotations')]).toEqual([[], []]);
+  expect([await rowsOf('recordings'), await rowsOf('annotations')]).toMatchObject([[{ id: 'copied notes' }], []]);
 });
 
 test('what lies on a drive that is away is deleted when that is back, and nothing that has come since', async () => {

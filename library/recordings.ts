@@ -150,10 +150,27 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
   /** A key means a file of the given library, whatever is bound meanwhile. */
   async function removeFiles(row: LeftFiles, place: StorageSettings) {
     const media = knownPlaceOf(place, row);
-    const beside = media ? [`${media}.shares.json`, ...describing(row.id, media), ...attachedFiles(row, media)] : [];
+    const beside = media
+      ? [`${media}.shares.json`, ...describing(row.id, media), ...(await attachedFiles(row, media))]
+      : [];
     for (const part of PARTS) await removePart(place, row, part);
     // Beside a film with a very long name nothing can lie, and even to remove it would fail.
     for (const path of beside.filter(existsSync)) await rm(path, { recursive: true, force: true });
+  }
+
+  /**
+   * Copies of the files that the user attached to the notes. All recordings keep theirs in one folder, under free names,
+   * and notes that were copied to another one bring their links along.
+   */
+  async function attachedFiles({ id, ai_notes }: LeftFiles, media: string): Promise<string[]> {
+    const folder = join(dirname(media), 'attachments');
+    const isLinkedIn = (notes: string | null | undefined, name: string) => notes?.includes(`(attachments/${name})`);
+    const linked = namesIn(folder).filter((name) => isLinkedIn(ai_notes, name));
+    if (linked.length === 0) return [];
+    const sql = "SELECT ai_notes FROM recordings WHERE id <> ? AND ai_notes LIKE '%(attachments/%'";
+    const others = await reads.surelyAll<Pick<RecordingRow, 'ai_notes'>>(sql, [id]);
+    const isWanted = (name: string) => others.some((other) => isLinkedIn(other.ai_notes, name));
+    return linked.filter((name) => !isWanted(name)).map((name) => join(folder, name));
   }
 
   /** The library may have moved since, to a drive that is away now. */
@@ -283,13 +300,6 @@ function leftOf(row: RecordingRow): LeftFiles {
   const made = { export_key, export_path, voiceover_key, voiceover_path };
   const links = ai_notes?.match(/\(attachments\/[^)]*\)/g)?.join('') ?? '';
   return { id, mime_type, storage_mode, video_key, video_path, thumb_key, thumb_path, ...made, ai_notes: links };
-}
-
-/** Copies of the files that the user attached to the notes. All recordings keep theirs in one folder, under free names. */
-function attachedFiles({ ai_notes }: LeftFiles, media: string): string[] {
-  const folder = join(dirname(media), 'attachments');
-  const linked = namesIn(folder).filter((name) => ai_notes?.includes(`(attachments/${name})`));
-  return linked.map((name) => join(folder, name));
 }
 
 /** What lies beside a medium for its sake alone: the next one of that name must not get it. */
