@@ -116,6 +116,12 @@ export function knownPlaceOf(place: LibraryPlace, row: StoredParts): string {
   );
 }
 
+/** Where it was, when somebody has removed its side file as well: what else was its own is still there. */
+export function lostPlaceOf(place: LibraryPlace, row: StoredParts): string {
+  const path = localFile(place, keyOf(row, 'video'));
+  return path && ![path, sidecarPath(path)].some(existsSync) ? path : '';
+}
+
 /** Whether a row of a shared catalogue is a recording or meeting of this library, and not of another account or computer. */
 export function isInLibrary(place: LibraryPlace, row: StoredParts & { folder_path?: string | null }): boolean {
   if (row.folder_path) {

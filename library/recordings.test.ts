@@ -432,6 +432,8 @@ test('deleting takes all files and rows along, or nothing when a share link stay
   write('videos/a.narration/spoken.webm');
   write('videos/note-shots/a/note-1.jpg');
   for (const name of ['plan.pdf', 'plan-2.pdf', 'plan-3.pdf']) write(`videos/attachments/${name}`);
+  // Made by another computer, whose catalogue has not come along.
+  for (const name of ['exports/a.mp4', 'exports/a.webm', 'voice/a.webm']) write(name);
   write('thumbs/a.jpg');
   const copied = '[plan.pdf](attachments/plan-3.pdf)';
   const ai_notes = `Send [plan.pdf](attachments/plan-2.pdf) and ${copied}`;
@@ -451,7 +453,9 @@ test('deleting takes all files and rows along, or nothing when a share link stay
   }
   renameSync(`${settings.localBucket}-away`, settings.localBucket);
   expect(await recordings.deleteRecording('a')).toEqual({ ok: true, local: true, onlineRevoked: 1, unregistered: 0 });
-  expect(['videos/note-shots', 'thumbs'].flatMap((name) => readdirSync(inLibrary(name)))).toEqual([]);
+  expect(['videos/note-shots', 'thumbs', 'exports', 'voice'].flatMap((name) => readdirSync(inLibrary(name)))).toEqual(
+    [],
+  );
   expect(readdirSync(inLibrary('videos'))).toEqual(['attachments', 'note-shots']);
   expect(readdirSync(inLibrary('videos/attachments'))).toEqual(['plan-3.pdf', 'plan.pdf']);
   const long = `videos/${'l'.repeat(250)}.mp4`;
@@ -496,6 +500,17 @@ test('nobody waits for a folder that the user has moved out of the library, to d
   renameSync(inLibrary('videos'), inLibrary('bin'));
   await startLibrary(settings).recordings.deleteRecording('a');
   expect(existsSync(inLibrary('../deletions.json'))).toBe(false);
+});
+
+test('the next film of a name gets nothing that was said over one that was removed by hand', async () => {
+  const { recordings, edits } = startLibrary(settings);
+  const film = makeMedia(inLibrary('Talk.mp4'));
+  const id = (await recordings.listRecordings())[0]?.id ?? '';
+  await recordings.saveAiNotes(id, 'Sun');
+  await edits.saveNarrationSection(id, { id: '1'.repeat(36), startMs: 0, durationMs: 10 }, posted('clip'));
+  for (const path of [film, inLibrary('Talk.json')]) rmSync(path);
+  await recordings.deleteRecording(id);
+  expect(readNarration(film)).toEqual([]);
 });
 
 test("what another account has encrypted can't be seen, touched or deleted, whenever it comes", async () => {

@@ -14,7 +14,14 @@ import { createLateDeletion } from './late-deletion';
 import { mediaUrl } from './media/media-url';
 import { cleanTitle, freeBaseName } from './naming';
 import { listNarration, narrationStore } from './narration';
-import { earlierLibrary, isTakenByAnother, knownPlaceOf, type RecordingPart, type StoredParts } from './recording-file';
+import {
+  earlierLibrary,
+  isTakenByAnother,
+  knownPlaceOf,
+  lostPlaceOf,
+  type RecordingPart,
+  type StoredParts,
+} from './recording-file';
 import { isAiFolderMime, type RecordingRow, type RecordingView, type SharedWithEntry } from './recording-view';
 import { createRecordingViews } from './recording-views';
 import { createWork, type Job } from './run-work';
@@ -149,11 +156,12 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
 
   /** A key means a file of the given library, whatever is bound meanwhile. */
   async function removeFiles(row: LeftFiles, place: StorageSettings) {
-    const media = knownPlaceOf(place, row);
+    const media = knownPlaceOf(place, row) || lostPlaceOf(place, row);
     const beside = media
       ? [`${media}.shares.json`, ...describing(row.id, media), ...(await attachedFiles(row, media))]
       : [];
     for (const part of PARTS) await removePart(place, row, part);
+    for (const [part, key] of madeOf(row.id)) await removePart(place, { id: row.id, [`${part}_key`]: key }, part);
     // Beside a film with a very long name nothing can lie, and even to remove it would fail.
     for (const path of beside.filter(existsSync)) await rm(path, { recursive: true, force: true });
   }
@@ -301,6 +309,14 @@ function leftOf(row: RecordingRow): LeftFiles {
   const links = ai_notes?.match(/\(attachments\/[^)]*\)/g)?.join('') ?? '';
   return { id, mime_type, storage_mode, video_key, video_path, thumb_key, thumb_path, ...made, ai_notes: links };
 }
+
+/** What was made of a recording has its name from it. A library can come without the catalogue that tells of it. */
+const madeOf = (id: string): [RecordingPart, string][] => [
+  ['export', objectKey('exports', safeFileId(id), 'mp4')],
+  // By earlier versions.
+  ['export', objectKey('exports', safeFileId(id), 'webm')],
+  ['voiceover', objectKey('voice', safeFileId(id), 'webm')],
+];
 
 /** What lies beside a medium for its sake alone: the next one of that name must not get it. */
 function describing(id: string, media: string): string[] {
