@@ -98,7 +98,7 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
       let text = writerOf(written.summary, transcript) === 'remark' ? quick() : written.summary.trim();
       if (localFailed) text = explained(text, { recordingId: id, kind, reason });
       const isLocal = written.via !== 'existing';
-      if (isLocal) await tags.rememberTag(LOCAL_TAG);
+      if (isLocal) await tags.rememberTag(context, LOCAL_TAG);
       return { summary: { text, by: writerOf(text, transcript) }, title, tags: ideas, isLocal };
     },
 

@@ -1,4 +1,6 @@
+import type { LibraryContext } from '../account/library-context';
 import type { Catalogue } from './catalogue/catalogue';
+import type { CatalogueWrite } from './catalogue/catalogue-write';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
 
 export const MAX_TAG_LENGTH = 40;
@@ -59,7 +61,8 @@ export type TagIdeas = {
 };
 
 type Outside = {
-  catalogue: Pick<Catalogue, 'get' | 'run'>;
+  catalogue: Pick<Catalogue, 'get'>;
+  write: CatalogueWrite;
   /** A read that never fails. */
   catalogueAll: <Row>(sql: string) => Promise<Row[]>;
   ideas?: TagIdeas;
@@ -68,15 +71,15 @@ type Outside = {
 export type Tags = ReturnType<typeof createTags>;
 
 /** The tag vocabulary: remembered spellings, and every name that a recording or meeting carries. */
-export function createTags({ catalogue, catalogueAll, ideas }: Outside) {
+export function createTags({ catalogue, write, catalogueAll, ideas }: Outside) {
   const tags = {
     /** The spelling under which a name is known already, else the name itself, which is known from now on. */
-    async rememberTag(name: string): Promise<string> {
+    async rememberTag(context: LibraryContext, name: string): Promise<string> {
       const sql = 'SELECT name FROM tags WHERE lower(name) = lower(?)';
       const known = () => catalogue.get<{ name: string }>(sql, [name]);
       const found = await known();
       if (found) return found.name;
-      await catalogue.run('INSERT INTO tags (name) VALUES (?) ON CONFLICT DO NOTHING', [name]);
+      await write(context, ['INSERT INTO tags (name) VALUES (?) ON CONFLICT DO NOTHING', [name]]);
       // Somebody else may have just stored it, in another spelling.
       return (await known())?.name ?? name;
     },
@@ -93,10 +96,14 @@ export function createTags({ catalogue, catalogueAll, ideas }: Outside) {
     },
 
     /** What a recording's tags become when the user changes them to these. */
-    async tagsToStore(row: Pick<RecordingRow, 'mime_type'>, given: string[]): Promise<string[]> {
+    async tagsToStore(
+      context: LibraryContext,
+      row: Pick<RecordingRow, 'mime_type'>,
+      given: string[],
+    ): Promise<string[]> {
       const asked = isAiFolderMime(row.mime_type) ? withCapturedForAiTag(parseTags(given)) : given;
       const names = [];
-      for (const name of distinctTags(asked.map(cleanTag))) names.push(await tags.rememberTag(name));
+      for (const name of distinctTags(asked.map(cleanTag))) names.push(await tags.rememberTag(context, name));
       return names;
     },
 

@@ -110,7 +110,9 @@ export function createMeetingEdits({ records, settings, tags, newFolder, isUnfin
     async updateMeeting(id: string, patch: MeetingPatch): Promise<MeetingView> {
       const context = records.libraryContext();
       const title = typeof patch.title === 'string' ? cleanTitle(patch.title) : null;
-      const tagNames = Array.isArray(patch.tags) ? await tags.tagsToStore({ mime_type: null }, patch.tags) : null;
+      const tagNames = Array.isArray(patch.tags)
+        ? await tags.tagsToStore(context, { mime_type: null }, patch.tags)
+        : null;
       const [summary, transcript] = [await collapsed(patch.summary), await collapsed(patch.transcript)];
       const meeting = await records.changeMeeting(context, id, patch.folder_path ?? '', (stored) => ({
         ...(title !== null && !isSameTitle(title, stored.title) && { title, titleEdited: true }),

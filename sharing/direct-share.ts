@@ -27,7 +27,7 @@ type Share<Sent> = {
   signal: AbortSignal;
   send: (video: OutgoingVideo) => Promise<Sent>;
   /** Keeps in the user's library with whom the recording was shared. */
-  remember: (sent: Sent) => Promise<void>;
+  remember: (sent: Sent, began: LibraryContext) => Promise<void>;
 };
 
 /** Sends a recording from one user to another, as long as the user who wanted it is the one in use. */
@@ -49,7 +49,7 @@ export function createDirectShare({ recordings, settings, libraryContext, notCon
       const fileName = fileNameFor(title, file.extension);
       const sent = await send({ file, fileName, title, signal, beforeSending });
       // The message is out, but it is nothing that another account should remember.
-      if (stillBound(libraryContext, began)) await remember(sent);
+      if (stillBound(libraryContext, began)) await remember(sent, began);
       return sent;
     });
   };

@@ -24,14 +24,15 @@ type Outside = {
 export function createPlainFiles({ settings, libraryContext, recordings, underWay, folder, revealFile }: Outside) {
   async function saveFile(recordingId: string, signal: AbortSignal): Promise<string> {
     const began = libraryContext();
+    const place = { ...settings() };
     const row = await recordings.rowToShare(recordingId);
-    return withPlainCopy(settings(), row, signal, async ({ path, size, extension }) => {
+    return withPlainCopy(place, row, signal, async ({ path, size, extension }) => {
       requireBound(libraryContext, began);
-      const place = join(folder(), baseNameFor(row));
-      let saved = place + extension;
+      const named = join(folder(), baseNameFor(row));
+      let saved = named + extension;
       // Something else of that name stays; the same film is not there twice.
       const isTaken = () => (statOf(saved)?.size ?? size) !== size;
-      for (let extra = 2; isTaken(); extra += 1) saved = `${place}-${extra}${extension}`;
+      for (let extra = 2; isTaken(); extra += 1) saved = `${named}-${extra}${extension}`;
       ensureLocal(saved);
       const isNew = !statOf(saved);
       await moveOver(path, saved);

@@ -34,15 +34,17 @@ const names = async (id: string) => (await ledger.sharedWithFor(id)).map(({ name
 
 test('sharing again with the same person changes nothing, and the list lies beside the film', async () => {
   const omar = { recipient_name: 'Omar', recipient_id: 'U1' };
-  const first = await ledger.rememberRecordingShare('one', { ...omar, channel: 'slack' });
+  const first = await ledger.rememberRecordingShare(library.libraryContext(), 'one', { ...omar, channel: 'slack' });
   await Promise.all([
-    ledger.rememberRecordingShare('one', { ...omar, channel: 'slack' }),
-    ledger.rememberRecordingShare('one', { ...omar, channel: 'teams' }),
+    ledger.rememberRecordingShare(library.libraryContext(), 'one', { ...omar, channel: 'slack' }),
+    ledger.rememberRecordingShare(library.libraryContext(), 'one', { ...omar, channel: 'teams' }),
   ]);
   expect(await names('one')).toEqual(['Omar (slack)', 'Omar (teams)']);
   const { shares } = JSON.parse(readFileSync(join(videos, 'one.mp4.shares.json'), 'utf8'));
   expect(shares).toMatchObject([{ id: first.id, channel: 'slack' }, { channel: 'teams' }]);
-  await expect(ledger.rememberRecordingShare('one', { channel: 'pigeon' })).rejects.toThrow('Share needs');
+  await expect(ledger.rememberRecordingShare(library.libraryContext(), 'one', { channel: 'pigeon' })).rejects.toThrow(
+    'Share needs',
+  );
 });
 
 test('a list that came with a copied film is that film’s own, and older notes are found without a question for each', async () => {
@@ -68,7 +70,7 @@ test('a new catalogue gets the lists back that lie beside the films, also when a
   }
   const listed = await library.recordings.listRecordings();
   const idOf = (name: string) => listed.find(({ video_path }) => video_path === join(videos, `${name}.mp4`))?.id ?? '';
-  await ledger.rememberRecordingShare(idOf('shared'), { channel: 'teams', name: 'Bo' });
+  await ledger.rememberRecordingShare(library.libraryContext(), idOf('shared'), { channel: 'teams', name: 'Bo' });
   expect(readFileSync(join(videos, 'shared.mp4.shares.json'), 'utf8')).toMatch(/Noa.*Bo/s);
   const all = await openLedger().sharedWithForAll(listed);
   expect(['listed', 'shared'].map((name) => all.get(idOf(name))?.map((share) => share.name))).toEqual([

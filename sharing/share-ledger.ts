@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { LibraryContext } from '../account/library-context';
 import { createTurns } from '../core/one-after-another';
 import { writeStateFile } from '../core/state-file';
 import { userError } from '../core/user-error';
 import { byRecording } from '../library/by-recording';
 import type { Catalogue, CatalogueRow } from '../library/catalogue/catalogue';
+import { createCatalogueWrite } from '../library/catalogue/catalogue-write';
 import type { RecordingView, SharedWithEntry } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 
@@ -77,7 +79,9 @@ async function readSidecar(media: string): Promise<unknown[]> {
 }
 
 type Outside = {
-  catalogue: Pick<Catalogue, 'all' | 'get' | 'run' | 'generation'>;
+  catalogue: Pick<Catalogue, 'all' | 'get' | 'run' | 'transaction' | 'generation'>;
+  /** Whose library is in use. */
+  libraryContext: () => LibraryContext;
   recordings: Pick<Recordings, 'recordingRowById'>;
 };
 
@@ -85,7 +89,8 @@ type Listed = Pick<RecordingView, 'id' | 'video_path'>[];
 
 export type ShareLedger = ReturnType<typeof createShareLedger>;
 
-export function createShareLedger({ catalogue, recordings }: Outside) {
+export function createShareLedger({ catalogue, libraryContext, recordings }: Outside) {
+  const write = createCatalogueWrite({ catalogue, libraryContext });
   const inTurn = createTurns();
   /** The catalogue that has taken over what was noted before there was a ledger, and what lies beside the media. */
   let completed = { generation: -1, done: Promise.resolve() };
@@ -96,16 +101,16 @@ export function createShareLedger({ catalogue, recordings }: Outside) {
     ]);
 
   /** Sharing the same with the same person again keeps the first entry. */
-  async function add(entry: ShareEntry): Promise<ShareEntry> {
+  async function add(context: LibraryContext, entry: ShareEntry): Promise<ShareEntry> {
     const earlier = (await entriesOf(entry.recording_id)).find((known) => sameShare(known) === sameShare(entry));
     if (earlier) return earlier;
     // A copied side file names the entries of the recording that it was copied from.
     const isTaken = await catalogue.get('SELECT id FROM recording_shares WHERE id = ?', [entry.id]);
     const added = isTaken ? { ...entry, id: randomUUID() } : entry;
-    await catalogue.run(
+    await write(context, [
       `INSERT INTO recording_shares (${COLUMNS}) VALUES (${COLUMNS.map(() => '?')})`,
       COLUMNS.map((column) => added[column] || null),
-    );
+    ]);
     return added;
   }
 
@@ -118,11 +123,11 @@ export function createShareLedger({ catalogue, recordings }: Outside) {
   // --- What was noted elsewhere -------------------------------------------------------------------------------------
 
   /** In the recording's turn. Once the catalogue has an entry it counts alone. */
-  async function importInto(recordingId: string, found: readonly unknown[]) {
+  async function importInto(context: LibraryContext, recordingId: string, found: readonly unknown[]) {
     if ((await entriesOf(recordingId)).length) return;
     for (const raw of found) {
       const entry = normalizeShare(raw);
-      if (entry) await add({ ...entry, recording_id: recordingId }).catch(() => {});
+      if (entry) await add(context, { ...entry, recording_id: recordingId }).catch(() => {});
     }
   }
 
@@ -152,37 +157,38 @@ export function createShareLedger({ catalogue, recordings }: Outside) {
 
   /** Once for each catalogue: most recordings were never shared, and need not be looked at one by one. */
   function complete(recordings: Listed): Promise<void> {
-    const generation = catalogue.generation();
+    const context = libraryContext();
+    const { generation } = context;
     // Two listings may come at once, and both want the whole.
     if (completed.generation !== generation) {
-      const done = importAll(recordings).catch((error) => console.warn('tavlo: earlier shares', error));
+      const done = importAll(context, recordings).catch((error) => console.warn('tavlo: earlier shares', error));
       completed = { generation, done };
     }
     return completed.done;
   }
 
-  async function importAll(recordings: Listed) {
+  async function importAll(context: LibraryContext, recordings: Listed) {
     const owners = new Map(recordings.map(({ id, video_path }) => [video_path, id]));
     for (const folder of new Set(recordings.map(({ video_path }) => video_path && dirname(video_path)))) {
       const names = folder ? await readdir(folder).catch(() => []) : [];
       for (const name of names.filter((name) => name.endsWith(SIDECAR_ENDING))) {
         const media = join(folder, name.slice(0, -SIDECAR_ENDING.length));
         const id = owners.get(media);
-        if (id) await inTurn(id, async () => importInto(id, await readSidecar(media)));
+        if (id) await inTurn(id, async () => importInto(context, id, await readSidecar(media)));
       }
     }
-    for (const [id, rows] of await olderTables()) await inTurn(id, () => importInto(id, rows));
+    for (const [id, rows] of await olderTables()) await inTurn(id, () => importInto(context, id, rows));
   }
 
   return {
     /** Notes a share after it has worked. */
-    rememberRecordingShare: (recordingId: string, given: object): Promise<ShareEntry> =>
+    rememberRecordingShare: (context: LibraryContext, recordingId: string, given: object): Promise<ShareEntry> =>
       inTurn(recordingId, async () => {
         const entry = normalizeShare({ ...given, recording_id: recordingId });
         if (!entry?.recording_id) throw userError('NO_RECORDING_ID', 'Share needs a recording id.');
         const media = await mediaOf(recordingId);
-        if (media) await importInto(recordingId, await readSidecar(media));
-        const added = await add(entry);
+        if (media) await importInto(context, recordingId, await readSidecar(media));
+        const added = await add(context, entry);
         const content = JSON.stringify({ shares: await entriesOf(recordingId) }, null, 2);
         // The list in the catalogue counts; a drive that is full or away costs only the copy.
         if (media) await writeStateFile(media + SIDECAR_ENDING, content).catch(() => {});
@@ -190,11 +196,12 @@ export function createShareLedger({ catalogue, recordings }: Outside) {
       }),
 
     async sharedWithFor(recordingId: string): Promise<SharedWithEntry[]> {
+      const context = libraryContext();
       if ((await entriesOf(recordingId)).length === 0) {
         await inTurn(recordingId, async () => {
           const media = await mediaOf(recordingId);
-          if (media) await importInto(recordingId, await readSidecar(media));
-          for (const [, rows] of await olderTables(recordingId)) await importInto(recordingId, rows);
+          if (media) await importInto(context, recordingId, await readSidecar(media));
+          for (const [, rows] of await olderTables(recordingId)) await importInto(context, recordingId, rows);
         });
       }
       return (await entriesOf(recordingId)).map(viewOf);

@@ -53,7 +53,7 @@ beforeAll(async () => {
 const startLinks = (run = library.catalogue.run) =>
   createShareLinks({
     ...library.library,
-    catalogue: { all: library.catalogue.all, run },
+    catalogue: { ...library.catalogue, run },
     account,
     settings: () => ({ ...settings, localBucket: join(folder, 'library') }),
     findMeeting: async () => meeting,

@@ -48,7 +48,7 @@ export function createSharing(parts: SharingParts) {
   const openInBrowser = platform.openers.openAddress;
   const { recordings } = library;
   const underWay = createSharesUnderWay(lostAtEnd);
-  const ledger = createShareLedger({ catalogue, recordings });
+  const ledger = createShareLedger({ catalogue, libraryContext, recordings });
   const links = createShareLinks({
     ...{ catalogue, recordings, findMeeting, settings, libraryContext, account, ledger },
     isBound: parts.isBound,

@@ -61,7 +61,7 @@ export async function openRecordings({ folder, library, accountId = () => 'ann',
     protectAtRest: async () => {},
     writeOwnedText: writeFileSync,
   };
-  return { catalogue, connection, recordings, settings, library: inLibrary };
+  return { catalogue, connection, recordings, settings, libraryContext, library: inLibrary };
 }
 
 /** For captures that nobody writes down. */

@@ -81,6 +81,8 @@ test('only platform/ knows the window system', () => {
 
 /** What lies behind a door, with the modules that may use it. */
 const BEHIND_DOORS: [text: string, ...users: string[]][] = [
+  ['catalogue.run(', 'library/catalogue/catalogue-write.ts'],
+  ['catalogue.transaction(', 'library/catalogue/catalogue-write.ts'],
   ['INTO recordings', 'library/change-recording.ts'],
   ['UPDATE recordings', 'library/change-recording.ts'],
   ['DELETE FROM recordings', 'library/change-recording.ts'],

@@ -1,5 +1,6 @@
 import { copyFile, link, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { LibraryContext } from '../../account/library-context';
 import { aiRecordingsFolder, makeNamedFolder } from '../../library/folders';
 import { remuxForSeek } from '../../library/media/media-tools';
 import { cleanTitle } from '../../library/naming';
@@ -78,8 +79,8 @@ export function createAiFolders(parts: Outside) {
     if (!(await moves.isTaken(folder))) await rm(folder, { recursive: true, force: true });
   }
 
-  async function tagsOf(mime_type: string) {
-    const names = await recordings.tags.tagsToStore({ mime_type }, []).catch((error) => {
+  async function tagsOf(context: LibraryContext, mime_type: string) {
+    const names = await recordings.tags.tagsToStore(context, { mime_type }, []).catch((error) => {
       console.warn('tavlo: AI tags', error);
       return withCapturedForAiTag([]);
     });
@@ -116,7 +117,7 @@ export function createAiFolders(parts: Outside) {
           thumb_key: '',
           thumb_path: shots[0] ? join(folder, shots[0].name) : '',
           ai_notes: text,
-          tags: await tagsOf('murri/ai-folder'),
+          tags: await tagsOf(context, 'murri/ai-folder'),
         });
         return folder;
       } catch (error) {

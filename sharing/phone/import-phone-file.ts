@@ -169,7 +169,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
       height: 0,
       quality: 'balanced',
       storage_mode: 'local',
-      tags: JSON.stringify([await recordings.tags.rememberTag(FROM_PHONE)]),
+      tags: JSON.stringify([await recordings.tags.rememberTag(began, FROM_PHONE)]),
       transcript: labeledTranscript(meta),
       ai_notes: meta.summary || meta.notes,
     });
@@ -217,7 +217,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
         transcript: labeledTranscript(meta) || old?.transcript || '',
         notes: meta.notes,
         summary: meta.summary || old?.ai_notes || '',
-        tags: [await recordings.tags.rememberTag(FROM_PHONE)],
+        tags: [await recordings.tags.rememberTag(began, FROM_PHONE)],
       });
       return folder;
     } catch (error) {

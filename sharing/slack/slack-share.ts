@@ -4,6 +4,7 @@ import { sendToAddress } from '../../account/put-to-address';
 import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
 import type { Catalogue } from '../../library/catalogue/catalogue';
+import { createCatalogueWrite } from '../../library/catalogue/catalogue-write';
 import type { Recordings } from '../../library/recordings';
 import { createDirectShare, type OutgoingVideo } from '../direct-share';
 import { safeFilename } from '../file-names';
@@ -28,7 +29,7 @@ type Outside = {
   slackApi: SlackApi;
   connection: SlackConnection;
   people: SlackPeople;
-  catalogue: Pick<Catalogue, 'run'>;
+  catalogue: Pick<Catalogue, 'run' | 'transaction'>;
   recordings: Pick<Recordings, 'rowToShare'>;
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   settings: () => Settings;
@@ -39,7 +40,8 @@ type Video = OutgoingVideo & { token: string; userId: string; note: string };
 
 /** Sends a recording to somebody in the user's workspace, as a direct message from the user. */
 export function createSlackShare(outside: Outside) {
-  const { slackApi, connection, people, catalogue, ledger } = outside;
+  const { slackApi, connection, people, ledger } = outside;
+  const write = createCatalogueWrite(outside);
   const notConnected = () => userError('SLACK_NOT_CONNECTED', 'Connect Slack in Settings to share.');
   const share = createDirectShare({ ...outside, notConnected });
 
@@ -95,20 +97,20 @@ export function createSlackShare(outside: Outside) {
         if (!token) throw notConnected();
         return shareVideo({ ...video, token, userId, note });
       },
-      async remember(sent) {
+      async remember(sent, began) {
         const known = request.userName ? null : await people.lookupRecipient(userId);
         const name = request.userName || known?.name || '';
         const email = request.userEmail || known?.email || '';
         if (name) people.rememberRecipient(userId, { name, email });
         const sharedAt = new Date().toISOString();
-        await catalogue.run(
+        await write(began, [
           `INSERT INTO slack_shares
            (id, recording_id, slack_user_id, recipient_name, recipient_email, channel_id, file_id, shared_at, note)
            VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
           [randomUUID(), recordingId, userId, name, email, sent.channelId, sent.fileId, sharedAt, note],
-        );
+        ]);
         const entry = { channel: 'slack', name, email, recipientId: userId, sharedAt };
-        await ledger.rememberRecordingShare(recordingId, entry);
+        await ledger.rememberRecordingShare(began, recordingId, entry);
       },
     });
   };

@@ -21,7 +21,7 @@ export type SlackParts = {
   secrets: SecretFiles;
   accountHome: () => string;
   libraryContext: () => LibraryContext;
-  catalogue: Pick<Catalogue, 'run'>;
+  catalogue: Pick<Catalogue, 'run' | 'transaction'>;
   recordings: Pick<Recordings, 'rowToShare'>;
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   underWay: SharesUnderWay;

@@ -6,6 +6,7 @@ import { inBackground } from '../../core/in-background';
 import type { RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
 import type { Catalogue } from '../../library/catalogue/catalogue';
+import { createCatalogueWrite } from '../../library/catalogue/catalogue-write';
 import type { Recordings } from '../../library/recordings';
 import { externalLinkAllowed } from '../../platform/links';
 import { createDirectShare } from '../direct-share';
@@ -24,7 +25,7 @@ export type TeamsParts = {
   tokens: Pick<AccountTokens, 'teamsTokens'>;
   secrets: Pick<SecretFiles, 'writeJsonSecret'>;
   libraryContext: () => LibraryContext;
-  catalogue: Pick<Catalogue, 'run'>;
+  catalogue: Pick<Catalogue, 'run' | 'transaction'>;
   recordings: Pick<Recordings, 'rowToShare'>;
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   underWay: SharesUnderWay;
@@ -46,7 +47,8 @@ type Person = {
 
 /** Sends recordings to colleagues in Microsoft Teams, in the chats that the user has with them. */
 export function createTeams(parts: TeamsParts) {
-  const { environment = process.env, catalogue, ledger } = parts;
+  const { environment = process.env, ledger } = parts;
+  const write = createCatalogueWrite(parts);
   const microsoft = createGraph(environment);
   const connection = createTeamsConnection({ ...parts, environment, graph: microsoft.graph });
   const shareVideo = createSendVideo(microsoft);
@@ -79,16 +81,16 @@ export function createTeams(parts: TeamsParts) {
         if (externalLinkAllowed(sent.webUrl)) inBackground('tavlo: teams chat', () => parts.openInBrowser(sent.webUrl));
         return sent;
       },
-      async remember(sent) {
+      async remember(sent, began) {
         const sharedAt = new Date().toISOString();
-        await catalogue.run(
+        await write(began, [
           `INSERT INTO teams_shares
            (id, recording_id, aad_user_id, recipient_name, recipient_email, chat_id, file_id, shared_at, note)
            VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
           [randomUUID(), recordingId, userId, userName, userEmail, sent.chatId, sent.fileId, sharedAt, note],
-        );
+        ]);
         const entry = { channel: 'teams', name: userName, email: userEmail, recipientId: userId, sharedAt };
-        await ledger.rememberRecordingShare(recordingId, entry);
+        await ledger.rememberRecordingShare(began, recordingId, entry);
       },
     });
   }

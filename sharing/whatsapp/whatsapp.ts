@@ -74,11 +74,17 @@ export function createWhatsApp(parts: WhatsAppParts) {
   }
 
   /** The files to paste, named after the recording. They stay after the answer: the clipboard only names them. */
-  async function prepare(began: LibraryContext, row: RowToShare, as: WhatsAppKind, signal: AbortSignal) {
+  async function prepare(
+    began: LibraryContext,
+    place: Settings,
+    row: RowToShare,
+    as: WhatsAppKind,
+    signal: AbortSignal,
+  ) {
     const folder = workingFolder('whatsapp', `${safeFileId(row.id)}-${as}`);
     const baseName = baseNameFor(row);
     try {
-      const source = await copySource({ ...settings() }, row, join(folder, baseName), signal);
+      const source = await copySource(place, row, join(folder, baseName), signal);
       const cacheKey = [
         source.part,
         row[`${source.part}_key`] ?? '',
@@ -111,9 +117,10 @@ export function createWhatsApp(parts: WhatsAppParts) {
   async function whatsappShare(request: WhatsAppShare, signal: AbortSignal): Promise<WhatsAppShareResult> {
     const { recordingId, note = '', phone: given = '' } = request;
     const began = libraryContext();
+    const place = { ...settings() };
     const as: WhatsAppKind = request.as === 'document' ? 'document' : 'video';
     const row = await recordings.rowToShare(recordingId);
-    const { paths, losslessRemux } = await prepare(began, row, as, signal);
+    const { paths, losslessRemux } = await prepare(began, place, row, as, signal);
 
     const phone = formatChatId(given);
     const caption = [note.trim(), row.title ? `Tavlo: ${row.title}` : 'Shared from Tavlo'].filter(Boolean).join('\n\n');
@@ -124,7 +131,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
 
     if (stillBound(libraryContext, began)) {
       const entry = { channel: 'whatsapp', name: `WhatsApp ${as}`, sharedAt: new Date().toISOString() };
-      await ledger.rememberRecordingShare(recordingId, entry).catch(() => {});
+      await ledger.rememberRecordingShare(began, recordingId, entry).catch(() => {});
     }
     const handedOver = { platform, as, fileCount: paths.length, lossless: losslessRemux, installed };
     return {
