@@ -37,6 +37,8 @@ export type ExportNews =
 /** Only what is made is noted: the next start can store it, but has no drawings any more. */
 type ExportJob = Job & { drawing?: ExportDrawing; folder?: string; made?: { path: string; of: string } };
 
+const FAILED = 'Could not export this recording.';
+
 export type Exports = ReturnType<typeof createExports>;
 
 type Outside = {
@@ -84,7 +86,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
     const { id, accountId } = job;
     if (!existsSync(job.made?.path ?? '')) {
       // Somebody has removed what an earlier run had made.
-      if (!job.drawing) return;
+      if (!job.drawing) throw userError('NOT_EXPORTED', FAILED);
       job.made = await make(job, job.drawing, hold);
       // What was needed for it can be a plain copy of something encrypted.
       rmSync(folderOf(id), { recursive: true, force: true });
@@ -211,5 +213,5 @@ function heardOf(sections: NarrationSection[]): Voice[] {
 
 function sentenceOf(error: unknown): string {
   const known = explainedDiskFailure(error) as Error & { syscall?: string };
-  return codeOf(known) && !known.syscall ? known.message : 'Could not export this recording.';
+  return codeOf(known) && !known.syscall ? known.message : FAILED;
 }

@@ -39,11 +39,16 @@ test('two people share a computer, and one of them opens her encrypted recording
   await signIn(office, ann);
   await office.click('Settings');
   await isSignedIn(office, ann);
-  const film = makeMedia(join(office.videos, 'tavlo', 'videos', 'film.mp4'));
+  const film = makeMedia(join(office.videos, 'tavlo', 'videos', 'film.mp4'), { seconds: 600 });
   // From another computer: no catalogue here knows it.
   writeFileSync(join(dirname(film), 'film.json'), '{"id":"film","title":"The film"}');
   expect(await titles(office)).toEqual(['The film']);
+  await office.click('Captures');
+  await office.click('The film');
+  await office.click('Export');
+  await office.shows('Exporting 0');
 
+  await office.click('Settings');
   await office.click('Add account');
   await signIn(office, bob);
   await isSignedIn(office, bob);
@@ -51,6 +56,8 @@ test('two people share a computer, and one of them opens her encrypted recording
   await office.click('Switch account');
   await isSignedIn(office, ann);
   expect(await titles(office)).toEqual(['The film']);
+  // What she has begun is hers, whoever came in between.
+  await office.until(() => office.evaluate(`murri.playbackUrl('film', 'export')`), 60_000);
   await office.click('Switch account');
   await isSignedIn(office, bob);
   await office.click('Log out');
