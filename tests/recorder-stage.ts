@@ -55,6 +55,7 @@ export async function openRecorderStage({ script, requests }: Stage) {
   });
   const statuses: RecorderStatus[] = [];
   const logged: RecorderLogEvent[] = [];
+  const faces: unknown[] = [];
   const app = await startTestPlatform({
     html: '<!doctype html><title>Tavlo</title><script src="/bridge.js"></script><body>',
     script: outputFiles[0]?.text,
@@ -62,6 +63,7 @@ export async function openRecorderStage({ script, requests }: Stage) {
       request: async (_window, channel, given) => requests[channel]?.(...(given as never[])) ?? null,
       message(_window, channel, [value]) {
         if (channel === 'recorder-status') statuses.push(value as RecorderStatus);
+        if (channel === 'webcam-preview') faces.push(value);
         if (channel === 'recorder-log') logged.push(value as RecorderLogEvent);
       },
     },
@@ -89,6 +91,8 @@ export async function openRecorderStage({ script, requests }: Stage) {
     /** What the recorder has told of itself since it was opened. */
     statuses,
     logged,
+    /** The pictures for the bubble that shows the user's face on the screen. */
+    faces,
     endSoundServer,
     /** It takes requests and doesn't answer. */
     hangSoundServer: (hangs: boolean) => soundServer.kill(hangs ? 'SIGSTOP' : 'SIGCONT'),

@@ -1,8 +1,8 @@
 import { computeRms, tapSamples } from './audio-graph';
 import { devicesHere, liveAudioTrack, stopTracks } from './media-tracks';
 import { createDeadAirDetector, createStallWatchdog, SILENT_RMS } from './mic-health';
-import { createMicTrackWatcher } from './mic-track-watcher';
 import { type AudioConstraints, type ListDevices, type OpenMicrophone, openMicWithFallback } from './microphone';
+import { createTrackWatcher } from './track-watcher';
 
 const TAP_FRAMES = 2048;
 /** Half a second: both hear a user who speaks again, and the one in use goes on. */
@@ -127,7 +127,7 @@ export function createMicFeed({
   }
 
   connect();
-  const endWatch = createMicTrackWatcher({
+  const endWatch = createTrackWatcher({
     track: liveAudioTrack(stream) ?? stream.getAudioTracks()[0] ?? null,
     isStopping,
     onDrop() {

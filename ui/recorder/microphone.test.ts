@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestTrack, testStream } from '../../tests/media-stream';
 import { createDeadAirDetector, createStallWatchdog } from './mic-health';
-import { createMicTrackWatcher, type MicTrackWatcherOptions } from './mic-track-watcher';
 import { isBluetoothInput, openMicWithFallback } from './microphone';
+import { createTrackWatcher, type TrackWatcherOptions } from './track-watcher';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -35,12 +35,12 @@ test('when the wanted microphone does not open another one does, and headsets co
   expect(asked.slice(1)).toEqual([{ noiseSuppression: true, deviceId: { exact: 'desk' } }, { noiseSuppression: true }]);
 });
 
-function watch(track: TestTrack, options: Partial<MicTrackWatcherOptions> = {}) {
+function watch(track: TestTrack, options: Partial<TrackWatcherOptions> = {}) {
   const start = Date.now();
   const events: string[] = [];
   const note = (name: string) => events.push(`${name} ${Date.now() - start}`);
   let changed = () => {};
-  const end = createMicTrackWatcher({
+  const end = createTrackWatcher({
     track: track.asTrack,
     isStopping: () => false,
     async reopen() {

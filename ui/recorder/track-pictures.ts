@@ -21,6 +21,12 @@ export function createTrackPictures() {
     for (const listener of [...listeners]) listener();
   }
 
+  function forget() {
+    unfollow();
+    latest?.frame.close();
+    latest = null;
+  }
+
   function onPicture(listener: () => void): () => void {
     listeners.add(listener);
     return () => void listeners.delete(listener);
@@ -46,11 +52,11 @@ export function createTrackPictures() {
         look();
       });
     },
+    /** Nothing is shown any more until another track is followed. */
+    forget,
     stop() {
-      unfollow();
+      forget();
       listeners.clear();
-      latest?.frame.close();
-      latest = null;
     },
   };
 }

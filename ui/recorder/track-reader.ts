@@ -21,11 +21,14 @@ export function readTrack<Kind extends Piece>({ track, waiting, take, ended }: T
   const reader = new MediaStreamTrackProcessor({ track, maxBufferSize: waiting }).readable.getReader();
   // Sounds tell their time on the page's clock, pictures on the computer's. The quickest one shows how far apart they are.
   let apart = Number.POSITIVE_INFINITY;
+  let isOver = false;
 
   async function read() {
     for (;;) {
       const { value, done } = await reader.read();
       if (done) return;
+      // It was on its way when somebody has stopped reading.
+      if (isOver) return value.close();
       const time = value.timestamp / 1000;
       apart = Math.min(apart, performance.now() - time);
       take(value as Kind, Math.abs(apart) < SAME_CLOCK_MS ? time : time + apart);
@@ -34,5 +37,8 @@ export function readTrack<Kind extends Piece>({ track, waiting, take, ended }: T
   read()
     .catch((error) => console.warn('tavlo: a track cannot be read any more', error))
     .finally(ended);
-  return () => void reader.cancel().catch(() => {});
+  return () => {
+    isOver = true;
+    void reader.cancel().catch(() => {});
+  };
 }

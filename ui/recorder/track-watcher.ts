@@ -2,12 +2,12 @@ import { isLive, stopTracks, watchDeviceChanges, watchTrackEnd } from './media-t
 
 type Timer = ReturnType<typeof setTimeout>;
 
-export type MicTrackWatcherOptions = {
+export type TrackWatcherOptions = {
   track: MediaStreamTrack | null;
   isStopping: () => boolean;
-  /** Opens a microphone, or answers none. */
+  /** Opens the device anew, or another one, or answers none. */
   reopen: () => Promise<MediaStream | null>;
-  /** Takes the new microphone into use and answers the track to watch from now on. */
+  /** Takes what was opened into use and answers the track to watch from now on. */
   adopt: (stream: MediaStream) => MediaStreamTrack | null | undefined;
   onDrop: () => void;
   onRestore: () => void;
@@ -25,10 +25,10 @@ export type MicTrackWatcherOptions = {
 };
 
 /**
- * Notices a microphone that has ended or gone silent, and opens one again, with longer and longer waits. Answers a
- * function that ends the watch.
+ * Notices a microphone or a camera that has ended or delivers nothing, and opens one again, with longer and longer waits.
+ * Answers a function that ends the watch.
  */
-export function createMicTrackWatcher({
+export function createTrackWatcher({
   isStopping,
   reopen,
   adopt,
@@ -44,7 +44,7 @@ export function createMicTrackWatcher({
   cancel = (timer) => clearTimeout(timer),
   onDeviceChange = watchDeviceChanges,
   ...given
-}: MicTrackWatcherOptions): () => void {
+}: TrackWatcherOptions): () => void {
   let track = given.track;
   let detach = () => {};
   let muteTimer: Timer | undefined;
@@ -54,7 +54,7 @@ export function createMicTrackWatcher({
   let isDisposed = false;
   let isReopening = false;
   let reopenAgain = false;
-  /** Goes up whenever a microphone on its way is no longer wanted. */
+  /** Goes up whenever a device on its way is no longer wanted. */
   let generation = 0;
 
   const isOver = () => isDisposed || isStopping();
