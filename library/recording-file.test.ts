@@ -79,6 +79,15 @@ test('an export lies where the film does, and of a Capture-for-AI folder its med
   expect(filesOf(library, { ...take, video_path: join(folder, 'library/videos') }, 'video')).toEqual([]);
 });
 
+test('Captures for AI can lie on another disk, by one link for all', () => {
+  write('disk/AI/far/audio.webm');
+  write('disk/AI/far/timeline.json');
+  mkdirSync(join(folder, 'linked'));
+  symlinkSync(join(folder, 'disk/AI'), join(folder, 'linked/AI'));
+  const take = { id: 'far', mime_type: 'murri/ai-folder', video_path: join(folder, 'linked/AI/far') };
+  expect(mediaOf({ localBucket: join(folder, 'linked') }, take)).toBe(join(folder, 'linked/AI/far/audio.webm'));
+});
+
 test('of the rows in a shared catalogue, only those are this account’s that lie in its library', () => {
   write('library/accounts/bob/videos/bobs.mp4');
   write('library/Meetings/Ours/meeting.json', { id: 'our meeting' });

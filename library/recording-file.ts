@@ -2,7 +2,15 @@ import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { aiFolderMediaFile } from './ai-folder';
 import { libraryAround } from './encryption/key-files';
-import { isInside, type LibraryPlace, liesBelow, localFile, meetingsFolder, statOf } from './folders';
+import {
+  aiRecordingsFolder,
+  isInside,
+  type LibraryPlace,
+  liesBelow,
+  localFile,
+  meetingsFolder,
+  statOf,
+} from './folders';
 import { isOfAnotherAccount } from './other-accounts';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
 import { isLocalFileId, localFileId, textOr } from './scanned-names';
@@ -87,9 +95,13 @@ export function filesOf(place: LibraryPlace, row: StoredParts, part: RecordingPa
   });
 }
 
+/** The user can keep all Captures for AI on another disk, by one link. */
+const leadsOut = (place: LibraryPlace, path: string) =>
+  leadsAstray(path, [place.localBucket, aiRecordingsFolder(place)]);
+
 /** The one way from a recording to its file, to play, show, share or change it. Empty text when it has none here. */
 export function fileOf(place: LibraryPlace, row: StoredParts, part: RecordingPart = 'video'): string {
-  return filesOf(place, row, part).find((path) => !leadsAstray(path, [place.localBucket])) ?? '';
+  return filesOf(place, row, part).find((path) => !leadsOut(place, path)) ?? '';
 }
 
 /** The same, but what can be played in the place of a Capture-for-AI folder. */
@@ -97,7 +109,7 @@ export function mediaOf(place: LibraryPlace, row: StoredParts, part: RecordingPa
   const file = fileOf(place, row, part);
   if (part !== 'video' || !isAiFolderMime(row.mime_type)) return file;
   const media = file && aiFolderMediaFile(file);
-  return media && !leadsAstray(media, [place.localBucket]) ? media : '';
+  return media && !leadsOut(place, media) ? media : '';
 }
 
 /** Whether there is another recording's film where that of this one should be. */
