@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { inSlices } from '../core/in-slices';
-import { namesIn, statOf } from './folders';
+import { isOneFile, namesIn, statOf } from './folders';
 
 /** The size of a folder is that of its direct entries together. */
 export type FileFacts = { size: number; changedMs: number; isFolder: boolean };
@@ -12,6 +12,8 @@ type KnownFolder = {
   /** Whether nothing can have come or gone since without changing the folder's own time. */
   isSettled: boolean;
   names: ReadonlySet<string>;
+  /** The same by their small letters, once somebody has asked for a name that isn't there. */
+  bySmallLetters?: Map<string, string>;
   facts: Map<string, FileFacts>;
 };
 
@@ -38,7 +40,21 @@ export function createFolderMemory() {
     return { changedMs, isSettled: hasSettled(changedMs), names, facts };
   }
 
+  /** The path of a file as its folder spells it. */
+  function spelled(path: string): string {
+    const end = path.lastIndexOf(sep);
+    const [place, name] = [path.slice(0, end), path.slice(end + 1)];
+    const folder = known.get(place);
+    if (!folder || folder.names.has(name)) return path;
+    folder.bySmallLetters ??= new Map([...folder.names].map((other) => [other.toLowerCase(), other]));
+    const other = folder.bySmallLetters.get(name.toLowerCase());
+    const itsPath = place + sep + other;
+    return other && isOneFile(path, itsPath) ? itsPath : path;
+  }
+
   return {
+    spelled,
+
     /**
      * To await before the questions below, with all folders that they are about. Answers a number that stays the same
      * as long as their answers do.
@@ -63,7 +79,8 @@ export function createFolderMemory() {
     },
 
     /** What lies in one of the folders, as it was when they were looked at; anything else as it is now. */
-    factsOf(path: string): FileFacts | undefined {
+    factsOf(given: string): FileFacts | undefined {
+      const path = spelled(given);
       const end = path.lastIndexOf(sep);
       const name = path.slice(end + 1);
       const folder = known.get(path.slice(0, end));

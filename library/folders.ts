@@ -92,6 +92,17 @@ export function statOf(path: string): Stats | undefined {
   }
 }
 
+/** Whether two paths lead to one file, which can have several names. */
+export function isOneFile(one: string, other: string): boolean {
+  try {
+    // On some disks, the numbers of files are larger than a plain number can tell apart.
+    const [a, b] = [one, other].map((path) => statSync(path, { bigint: true }));
+    return a?.ino === b?.ino && a?.dev === b?.dev;
+  } catch {
+    return false; // one of them isn't there
+  }
+}
+
 const CONTENT_TYPES: [ending: RegExp, type: string][] = [
   [/\.mp4$/i, 'video/mp4'],
   [/\.webm$/i, 'video/webm'],

@@ -134,7 +134,12 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
       thumb = movedThumb;
       hasThumb = true;
     }
-    return { video, thumb, size: facts?.size ?? 0, isComplete: !facts || (hasThumb && Boolean(row.duration_ms)) };
+    return {
+      video: scan.spelled(video),
+      thumb,
+      size: facts?.size ?? 0,
+      isComplete: !facts || (hasThumb && Boolean(row.duration_ms)),
+    };
   }
 
   /** A row with everything that the library folder can add. */

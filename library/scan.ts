@@ -137,6 +137,14 @@ export function createLibraryScan(texts: MeetingTexts) {
     return content;
   }
 
+  /** Twins have one side file between them, and a copied file can bring that of its original along. */
+  function describesAnother(sidecar: Told, { path, key, isTwin }: Medium, settings: LibraryPlace): boolean {
+    if (sidecar.video_key === key) return false;
+    const named = localFile(settings, sidecar.video_key);
+    // Its name may have changed in nothing but capitals, which some disks ignore.
+    return named && existsSync(named) ? folders.spelled(named) !== path : isTwin;
+  }
+
   /** What tells about this medium alone. */
   function ownSidecar(medium: Medium, settings: LibraryPlace): Told {
     const { path, key, isTwin } = medium;
@@ -310,6 +318,7 @@ export function createLibraryScan(texts: MeetingTexts) {
   return {
     look,
     factsOf: folders.factsOf,
+    spelled: folders.spelled,
     has: folders.has,
     hasOverwritten: folders.hasOverwritten,
     recordingsIn,
@@ -393,14 +402,6 @@ async function makeReadable(folder: string, names: ReadonlySet<string>): Promise
 function mediaFolders({ localBucket }: LibraryPlace): [videos: string, root: string] {
   const root = resolve(localBucket);
   return [join(root, 'videos'), root];
-}
-
-/** Twins have one side file between them, and a copied file can bring that of its original along. */
-function describesAnother(sidecar: Told, medium: Medium, settings: LibraryPlace): boolean {
-  const key = textOr(sidecar.video_key);
-  if (key === medium.key) return false;
-  const other = localFile(settings, key);
-  return other && existsSync(other) ? true : medium.isTwin;
 }
 
 /**

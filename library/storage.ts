@@ -11,7 +11,7 @@ import { workingFolder } from '../core/working-folder';
 import { isEncryptedFile } from './encryption/encrypted-container';
 import { notInitialized } from './encryption/encryption-error';
 import { withFileAlone, withFileLeaving, withFileShared } from './file-lock';
-import { ensureLocal, type LibraryPlace, liesBelow, localFile, statOf } from './folders';
+import { ensureLocal, isOneFile, type LibraryPlace, liesBelow, localFile, statOf } from './folders';
 import { type OwnBucketSettings, removeOnlineKey, type StoredObject, signedOwnUrl } from './object-storage';
 import { filesOf, mediaOf, type RecordingPart, type StoredParts } from './recording-file';
 
@@ -152,7 +152,7 @@ export async function takePlaceOf(recording: string, made: string, place = recor
  * time: both are one file, until one of them is replaced.
  */
 export async function copyIn(finished: string, path: string): Promise<void> {
-  if (resolve(finished) === resolve(path) || (await isOneFile(finished, path))) return;
+  if (resolve(finished) === resolve(path) || isOneFile(finished, path)) return;
   await withFileAlone(path, async () => {
     await rm(path, { force: true });
     try {
@@ -163,11 +163,6 @@ export async function copyIn(finished: string, path: string): Promise<void> {
       await copyOver(finished, path);
     }
   });
-}
-
-async function isOneFile(one: string, other: string): Promise<boolean> {
-  const [a, b] = await Promise.all([one, other].map((path) => stat(path, { bigint: true }).catch(() => null)));
-  return Boolean(a && b && a.ino === b.ino && a.dev === b.dev);
 }
 
 async function flushFile(path: string) {
