@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, renameSync, rmSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { explainedDiskFailure } from '../core/disk-failure';
 import type { LostAtEnd } from '../core/lost-at-end';
@@ -138,7 +137,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
   ) {
     const narration = await edits.listNarration(row.id);
     const [film, voiceover] = await Promise.all(
-      (['video', 'voiceover'] as const).map((part) => mediaIn(row, part, folder)),
+      (['video', 'voiceover'] as const).map((part) => mediaIn(row, part, folder, library)),
     );
     if (!film) throw userError('NOT_ON_THIS_DEVICE', 'This capture is not on this device.');
     const mixOriginal = Boolean(row.mix_original);
@@ -170,8 +169,13 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
   }
 
   /** A file of a recording; empty text when there is none. Earlier versions saved some only online. */
-  async function mediaIn(row: RecordingRow, part: 'video' | 'voiceover', folder: string): Promise<string> {
-    const target = await playbackTarget(settings(), row, part);
+  async function mediaIn(
+    row: RecordingRow,
+    part: 'video' | 'voiceover',
+    folder: string,
+    library: string,
+  ): Promise<string> {
+    const target = await playbackTarget({ ...settings(), localBucket: library }, row, part);
     if (target?.kind !== 'url') return target?.path ?? '';
     const copy = join(folder, part);
     await copyOut(target, copy);
@@ -185,7 +189,8 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
       // They become part of what FFmpeg is told to do.
       if (![width, height, fps, videoBitsPerSecond].every(Number.isFinite)) throw new Error('An export has no size.');
       const folder = folderOf(recordingId, randomUUID());
-      for (const [index, picture] of pictures.entries()) await rename(pathOfPosted(picture), pictureIn(folder, index));
+      // Nothing is awaited: the export belongs to whoever is there when it starts.
+      for (const [index, picture] of pictures.entries()) renameSync(pathOfPosted(picture), pictureIn(folder, index));
       // Its end is told as well.
       jobs.start({ id: recordingId, drawing, folder }).catch(() => {});
     },

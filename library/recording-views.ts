@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { type LibraryContext, requireBound } from '../account/library-context';
 import { inBackground } from '../core/in-background';
 import { inSlices } from '../core/in-slices';
 import { byRecording } from './by-recording';
@@ -85,6 +86,8 @@ type Outside = {
   catalogue: Catalogue;
   reads: CatalogueReads;
   settings: () => LibraryPlace;
+  /** Whose library is in use. */
+  libraryContext: () => LibraryContext;
   scan: LibraryScan;
   work: Pick<Work, 'news'>;
   hooks: {
@@ -99,7 +102,7 @@ type Outside = {
 
 /** What windows see of the recordings: the catalogue's rows, and what the library folder knows besides. */
 export function createRecordingViews({ catalogue, reads, settings, scan, work, hooks, ...given }: Outside) {
-  const { measuringLimitMs = MEASURING_LIMIT_MS } = given;
+  const { libraryContext, measuringLimitMs = MEASURING_LIMIT_MS } = given;
   const { catalogueAll, catalogueGet } = reads;
   let lastList: { state: string; validUntil: number; views: RecordingView[] } | null = null;
   let isTelling = false;
@@ -207,6 +210,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
   async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null>;
   async function mapRecording(row: RecordingRow | null | undefined): Promise<RecordingView | null> {
     if (!row) return null;
+    const began = libraryContext();
     const [known, annotations, links, sharedWith] = await Promise.all([
       withFiles(row),
       annotationsOf(row.id).catch(() => undefined),
@@ -215,6 +219,8 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     ]);
     const view = viewOf(known, placeOf(known, factsNow), { annotations, links, sharedWith });
     if (view.size_bytes) view.duration_ms ||= await scan.measureDurationMs(view.video_path);
+    // It goes to the window, where somebody else may be by now.
+    requireBound(libraryContext, began);
     return withPending([view])[0] ?? view;
   }
 
@@ -307,14 +313,16 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     await inSlices(scanned, (row) => found.push(show(row)));
 
     const views = mergeLocalRows(stored, found, ({ video_path }) => video_path);
-    const sharedWith = await hooks.sharedWithForAll(views).catch(() => null);
+    const isSame = () => catalogue.generation() === generation;
+    // What lies beside the recordings gets into the catalogue there.
+    const sharedWith = isSame() ? await hooks.sharedWithForAll(views).catch(() => null) : null;
     if (sharedWith?.size) for (const view of views) view.shared_with = sharedWith.get(view.id) ?? [];
     const expiries = [...links.values()].flat().map(({ expires_at }) => Date.parse(expires_at ?? ''));
     // What lacks something is not kept for the next one who asks.
     const isWhole = read !== null && isMeasured;
     const validUntil = isWhole ? Math.min(...expiries.filter((time) => time > Date.now())) : 0;
     // Another account may have been bound meanwhile, and must not see this list.
-    return catalogue.generation() === generation ? { views, validUntil } : listAnew();
+    return isSame() ? { views, validUntil } : listAnew();
   }
 
   /** A file that was written over in its place shows only when it is looked at itself. */

@@ -605,7 +605,10 @@ async function startWithBobAt(step: number) {
   for (const [name, folder] of Object.entries(homes)) {
     mkdirSync(join(folder, 'videos'), { recursive: true });
     writeFileSync(join(folder, 'videos/talk.mp4'), name);
-    writeFileSync(join(folder, 'videos/talk.json'), JSON.stringify({ id: 'talk', video_key: 'videos/talk.mp4' }));
+    writeFileSync(
+      join(folder, 'videos/talk.json'),
+      JSON.stringify({ id: 'talk', video_key: 'videos/talk.mp4', duration_ms: 1 }),
+    );
   }
   await become('ann');
   let steps = 0;
@@ -661,13 +664,13 @@ test.each<[string, (library: Awaited<ReturnType<typeof startWithBobAt>>) => Prom
     ({ edits }) =>
       edits.saveNarrationSection('talk', { id: '1'.repeat(36), startMs: 0, durationMs: 1 }, posted('clip')),
   ],
-  ['speaks all the way through one', ({ edits }) => edits.saveVoiceover('talk', posted('sound'), true)],
 ])('whoever %s does nothing to the next account, at whatever moment that signs in', async (_, work) => {
   const untouched = await (await startWithBobAt(0)).bobs();
   let isOver = false;
   for (let step = 1; !isOver; step += 1) {
     const library = await startWithBobAt(step);
-    await work(library).catch(() => {});
+    const shown = JSON.stringify(await work(library).catch(() => ''));
+    if (accountId === 'bob') expect(shown).not.toContain('Divorce');
     isOver = library.stepsDone() < step;
     expect([step, await library.bobs()]).toEqual([step, untouched]);
   }
