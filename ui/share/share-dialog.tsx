@@ -104,7 +104,10 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
           {t(linkOnly ? 'close' : 'back')}
         </Button>
       )}
-      <h2 id={titleId}>{title}</h2>
+      <div className="share-heading">
+        <h2 id={titleId}>{title}</h2>
+        <span className="quiet own-direction">{cleanRecordingTitle(recording.title)}</span>
+      </div>
       {!way && edits === 'in no export' && <p className="notice">{t('editsNotSent')}</p>}
       {way === LINK && edits !== 'none' && !hasResult && <p className="notice">{t('editsNotOnline')}</p>}
       {way ? (
