@@ -45,7 +45,7 @@ test('after a recording the user shares it first; then the ad comes, and counts 
   expect(errors).toEqual([]);
 });
 
-test('an ad waits until nobody is writing any more', async () => {
+test('an ad waits until nobody is writing any more, and lies over no capture', async () => {
   const { page, push, requests } = await pages.open({
     accountStatus: { ...AMIRA, ageStatus: 'adult', completedCaptures: 3 },
     velmoAd: LAMPS,
@@ -60,7 +60,10 @@ test('an ad waits until nobody is writing any more', async () => {
   await page.keyboard.type(' the colours', { delay: 20 });
   expect(await search.inputValue()).toBe('all about the colours');
   await search.blur();
-  await page.getByRole('dialog', { name: 'Advertisement' }).waitFor();
+  const dialog = page.getByRole('dialog', { name: 'Advertisement' });
+  await dialog.waitFor();
+  await push('onRecordingLive', true);
+  await dialog.waitFor({ state: 'hidden' });
 });
 
 test('an ad covers neither meetings nor recordings, and one after a recording fits into the smallest window', async () => {

@@ -13,7 +13,7 @@ import { canStart, createRecordingSetup, type RecordingSetup, selectedSource } f
 const nothing = () => {};
 
 /** Asks what to record, and with which devices. */
-export function RecordingSetupDialog({ guided, onCancel, onStarted }: ScreenProps['recordingSetup']) {
+export function RecordingSetupDialog({ guided, onClose }: ScreenProps['recordingSetup']) {
   const { t } = useLocale();
   const titleId = useId();
   const [dialog] = useState(() => createRecordingSetup({ murri: bridge(), t }));
@@ -22,14 +22,14 @@ export function RecordingSetupDialog({ guided, onCancel, onStarted }: ScreenProp
 
   const cancel = () => {
     dialog.giveUp();
-    onCancel();
+    onClose();
   };
   const leave = guided ? nothing : cancel;
   // The camera would stay on in a window that is only hidden.
-  useEffect(() => bridge().onOutOfSight((how) => how === 'closed' && !setup.starting && onCancel()));
+  useEffect(() => bridge().onOutOfSight((how) => how === 'closed' && !setup.starting && onClose()));
   const box = useDialogKeys(leave);
   const start = async () => {
-    if (await dialog.start()) onStarted();
+    if (await dialog.start()) onClose();
   };
   return (
     // The tour's own words stand beside the dialog, so the keyboard isn't kept inside it then.

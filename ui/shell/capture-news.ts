@@ -33,7 +33,8 @@ export function recordingFinished(state: MainWindowState, recording: RecordingVi
     ...changes,
     openRecording: preferUpdatedRecording(recording, state.latestRecordingViews[recording.id]),
     page: 'editor',
-    shareOpen: !isAiFolderMime(recording.mime_type),
+    // One that was rescued can arrive while the user chooses what to record next.
+    ...(state.dialog !== 'setup' && { dialog: isAiFolderMime(recording.mime_type) ? null : 'share' }),
   };
 }
 
@@ -154,7 +155,7 @@ export const noteShotTaken = (state: MainWindowState, { name, stamp, dataUrl }: 
 export function trayRecord(state: MainWindowState, onboardingShown: boolean): Change {
   if (state.capture) return {};
   // A finished meeting may still be shown in the place of a capture; its card stays.
-  return { held: null, setupOpen: true, effects: onboardingShown ? [{ do: 'finish-onboarding' }] : [] };
+  return { held: null, dialog: 'setup', effects: onboardingShown ? [{ do: 'finish-onboarding' }] : [] };
 }
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');

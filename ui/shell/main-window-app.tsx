@@ -82,14 +82,14 @@ function FirstScreen({ state, mainWindow }: PartProps) {
 
 function Application({ state, mainWindow }: PartProps) {
   const { t } = useLocale();
-  const { page, tourSpot, openRecording: recording } = state;
-  const guidingCapture = tourSpot === 'record' && state.setupOpen;
+  const { page, tourSpot, dialog, openRecording: recording } = state;
+  const guidingCapture = tourSpot === 'record' && dialog === 'setup';
   const wide = ['library', 'editor', 'meeting-editor'].includes(page) || livePageShown(state);
   const { scroller, keepPlace } = useListPlaces(keyOf(state));
   const stage = classNames('stage', wide && 'wide', tourSpot === 'meetings' && 'above-tour');
   /** A dialog that can't be drawn is closed, so that the window can be used. */
-  const closing = (changes: Partial<MainWindowState>) => () => {
-    mainWindow.set(changes);
+  const closeFailed = () => {
+    mainWindow.set({ dialog: null });
     showSnack(t('pageFailed'));
   };
   // Pages fade in when one goes from one to the next. The first has none before it, and the window waits for its text.
@@ -126,10 +126,10 @@ function Application({ state, mainWindow }: PartProps) {
           />
         </div>
         <screens.onDeviceDownload />
-        <screens.afterRecordingAd {...adAudience(state)} waiting={state.shareOpen} />
+        <screens.afterRecordingAd {...adAudience(state)} waiting={dialog !== null || state.capture !== null} />
       </Screen>
       {tourSpot && <div className="tour-dim" />}
-      {mainWindow.onboardingShown() && !state.capture && !state.held && !state.shareOpen && (
+      {mainWindow.onboardingShown() && !state.capture && !state.held && dialog !== 'share' && (
         <Screen onFailed={mainWindow.finishOnboarding}>
           <screens.onboarding
             guidingCapture={guidingCapture}
@@ -140,18 +140,14 @@ function Application({ state, mainWindow }: PartProps) {
           />
         </Screen>
       )}
-      {state.setupOpen && !state.capture && (
-        <Screen onFailed={closing({ setupOpen: false })}>
-          <screens.recordingSetup
-            guided={guidingCapture}
-            onCancel={() => mainWindow.set({ setupOpen: false })}
-            onStarted={mainWindow.captureStarted}
-          />
+      {dialog === 'setup' && (
+        <Screen onFailed={closeFailed}>
+          <screens.recordingSetup guided={guidingCapture} onClose={mainWindow.closeSetup} />
         </Screen>
       )}
-      {state.shareOpen && recording && (
-        <Screen onFailed={closing({ shareOpen: false })}>
-          <screens.share recording={recording} onClose={mainWindow.closeShare} />
+      {dialog === 'share' && recording && (
+        <Screen onFailed={closeFailed}>
+          <screens.share key={recording.id} recording={recording} onClose={() => mainWindow.closeShare(recording)} />
         </Screen>
       )}
     </>

@@ -102,7 +102,7 @@ describe('the record button', () => {
       page: 'library',
       awayFromLive: false,
     });
-    expect(recordPressed(IN, true)).toEqual({ setupOpen: true, effects: [{ do: 'finish-onboarding' }] });
+    expect(recordPressed(IN, true)).toEqual({ dialog: 'setup', effects: [{ do: 'finish-onboarding' }] });
   });
 
   test('says at once that a meeting starts, and starts one however often it is pressed', () => {
@@ -129,14 +129,7 @@ describe('a finished recording', () => {
       (now) => recordingFinished(now, recording('r', finished)),
     );
     expect(state.openRecording).toEqual(recording('r', updateWins ? update : finished));
-    expect(state).toMatchObject({ page: 'editor', shareOpen: true });
-  });
-
-  test('made for AI is not offered for sharing, and sharing ends with the page', () => {
-    const folder = recording('r', { mime_type: 'murri/ai-folder' });
-    expect(stateAfter(IN, (state) => recordingFinished(state, folder)).shareOpen).toBe(false);
-    const shared = stateAfter(IN, (state) => recordingFinished(state, recording('r')));
-    expect(stateAfter(shared, (state) => goTo(state, 'library')).shareOpen).toBe(false);
+    expect(state).toMatchObject({ page: 'editor', dialog: 'share' });
   });
 
   test('is not replaced by an answer about another one', () => {
@@ -149,6 +142,27 @@ describe('a finished recording', () => {
     const saved = (now: MainWindowState) => recordingChanged(now, recording('new', { title: 'Named' }));
     expect(stateAfter(state, saved).refresh).toBe(state.refresh);
     expect(stateAfter(state, (now) => goTo(now, 'library'), saved).refresh).toBe(state.refresh + 1);
+  });
+});
+
+describe('over the page lies', () => {
+  const recorded = (id: string, mime_type?: string) => (state: MainWindowState) =>
+    recordingFinished(state, recording(id, { mime_type }));
+  const hotKey = (state: MainWindowState) => trayRecord(state, false);
+  const saved = (state: MainWindowState) => meetingFinished(state, meeting('a', 'processing'));
+  const ready = (state: MainWindowState) => meetingUpdated(state, meeting('a', 'ready'));
+  test.each<[MainWindowState['dialog'], string, ((state: MainWindowState) => Change)[]]>([
+    ['share', 'after a recording', [recorded('r')]],
+    [null, 'after one for AI', [recorded('r', 'murri/ai-folder')]],
+    [null, 'when its page is left', [recorded('r'), (state) => goTo(state, 'library')]],
+    [null, 'when a call is recorded next', [recorded('r'), captureStarts()]],
+    [null, 'after that call', [recorded('r'), captureStarts(), captureEnds]],
+    [null, 'while that call is finished', [recorded('r'), captureStarts(), captureEnds, saved]],
+    ['setup', 'after the hot key', [recorded('r'), hotKey]],
+    [null, 'after a call that began at the same moment', [hotKey, captureStarts(), captureEnds, saved, ready]],
+    ['setup', 'when a rescued recording arrives meanwhile', [hotKey, recorded('r')]],
+  ])('%s %s', (dialog, _, news) => {
+    expect(stateAfter(IN, ...news).dialog).toBe(dialog);
   });
 });
 
@@ -246,7 +260,7 @@ describe('a meeting', () => {
   test('whose processing is shown on request can be left for a new capture from the tray', () => {
     const shown = stateAfter({ ...IN, processing: card('a'), page: 'settings' }, showProcessing);
     expect([liveShowsProcessing(shown), shown.page]).toEqual([true, 'library']);
-    expect(stateAfter(shown, (state) => trayRecord(state, false))).toMatchObject({ held: null, setupOpen: true });
+    expect(stateAfter(shown, (state) => trayRecord(state, false))).toMatchObject({ held: null, dialog: 'setup' });
     expect(trayRecord(stateAfter(IN, captureStarts()), false)).toEqual({});
   });
 });

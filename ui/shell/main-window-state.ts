@@ -13,6 +13,7 @@ import {
 
 type MainWindowPage = 'library' | 'editor' | 'meetings' | 'meeting-editor' | 'settings';
 type LibraryLayout = 'grid' | 'list';
+type Dialog = 'setup' | 'share';
 export type TourSpot = 'captures' | 'meetings' | 'record';
 export type NoteShot = { name: string; stamp: string; dataUrl: string };
 
@@ -85,8 +86,8 @@ export type MainWindowState = {
   transcribePercent: number | null;
   processing: ProcessingCardState | null;
 
-  setupOpen: boolean;
-  shareOpen: boolean;
+  /** Over the whole window there is one at a time. */
+  dialog: Dialog | null;
   askOpen: boolean;
   tourSpot: TourSpot | null;
   onboardingFinishedFor: string;
@@ -124,8 +125,7 @@ export const START: MainWindowState = {
   shotNotice: '',
   transcribePercent: null,
   processing: null,
-  setupOpen: false,
-  shareOpen: false,
+  dialog: null,
   askOpen: false,
   tourSpot: null,
   onboardingFinishedFor: '',
@@ -155,8 +155,7 @@ export type Change = Partial<MainWindowState> & { effects?: Effect[] };
 /** The next state, with what always holds put right. */
 export function changed(state: MainWindowState, { effects: _, ...changes }: Change): MainWindowState {
   const next = { ...state, ...changes };
-  if (next.shareOpen && (next.page !== 'editor' || !next.openRecording)) next.shareOpen = false;
-  return next;
+  return next.dialog && !MAY_STAND[next.dialog](next) ? { ...next, dialog: null } : next;
 }
 
 // --- What follows from the state ------------------------------------------------------------------------------------
@@ -170,6 +169,12 @@ export const livePageShown = ({ capture, held, awayFromLive }: MainWindowState) 
 /** The meeting whose page is to be seen. The one that was opened last stays known beyond that. */
 export const shownMeeting = (state: MainWindowState) =>
   state.page === 'meeting-editor' && !livePageShown(state) ? state.openMeeting : null;
+
+/** A dialog ends with what it was opened over: after a meeting nobody knows any more what it was about. */
+const MAY_STAND: Record<Dialog, (state: MainWindowState) => boolean> = {
+  setup: ({ capture }) => !capture,
+  share: (state) => state.page === 'editor' && state.openRecording !== null && !livePageShown(state),
+};
 
 const STARTING = ['boot', 'countdown', 'preparing'];
 
@@ -266,7 +271,7 @@ export const backToCapture = ({ page }: MainWindowState): Change => ({
 });
 
 export function recordPressed(state: MainWindowState, onboardingShown: boolean): Change {
-  if (state.tourSpot === 'record') return { page: 'library', setupOpen: true };
+  if (state.tourSpot === 'record') return { page: 'library', dialog: 'setup' };
   const effects: Effect[] = onboardingShown ? [{ do: 'finish-onboarding' }] : [];
   switch (recordButton(state).action) {
     case 'show-bar':
@@ -276,7 +281,7 @@ export function recordPressed(state: MainWindowState, onboardingShown: boolean):
     case 'record-meeting':
       return { openingMeeting: true, effects: [...effects, { do: 'record-meeting' }] };
     case 'choose-source':
-      return { setupOpen: true, effects };
+      return { dialog: 'setup', effects };
     default:
       return {};
   }

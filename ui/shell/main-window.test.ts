@@ -124,6 +124,36 @@ test('a meeting from its first note to a second try after it failed', async () =
   expect(errors).toEqual([]);
 });
 
+test('what to record is asked above all other dialogs, and a share that a call hides still tells of its failure', async () => {
+  const { page, push, errors } = await pages.open();
+  const [recording] = await page.evaluate(() => (standIn.answers.listRecordings as () => object[])());
+  await page.evaluate(() => {
+    standIn.answers.saveFile = () =>
+      new Promise((_, reject) => {
+        Object.assign(window, { fail: () => reject(new Error('The disk is full.')) });
+      });
+  });
+  await push('onRecordingFinished', recording);
+  const sharing = page.getByRole('dialog', { name: 'Share' });
+  await sharing.getByText('Onboarding walkthrough').waitFor();
+  await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)));
+  await page.screenshot({ path: 'build/photos/share-after-recording.png' });
+  await sharing.getByRole('button', { name: 'Save as a file' }).click();
+  await push('onRecordingLive', true, { meeting: true });
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  await page.evaluate('fail()');
+  await page.getByText('The disk is full.').waitFor();
+  await push('onRecordingLive', false);
+
+  await page.getByRole('button', { name: 'Captures' }).click();
+  await page.locator('[data-id=take-1]').hover();
+  await page.locator('[data-id=take-1]').getByRole('button', { name: 'Share' }).click();
+  await push('onTrayRecord');
+  await page.getByRole('dialog', { name: 'What should we record?' }).getByRole('button', { name: 'Cancel' }).click();
+  await sharing.getByRole('button', { name: 'Cancel' }).click();
+  expect(errors).toEqual([]);
+});
+
 test('when nothing can be transcribed, nobody is told that speakers cannot be told apart', async () => {
   const { page, push } = await pages.open();
   await push('onTranscribeToolsFailed', { kind: 'transcribe', message: 'No transcription.' });

@@ -1,6 +1,7 @@
 import type { AccountView } from '../../account/account-status';
 import type { MurriBridge } from '../../app/operations';
 import type { MeetingView } from '../../library/meeting-view';
+import type { RecordingView } from '../../library/recording-view';
 import type { ToolsFailure } from '../../speech/tools/first-models';
 import { errorMessageOr } from '../error-text';
 import { isFirstScreenshot, SCREENSHOT_NOTICE } from '../first-screenshot';
@@ -228,12 +229,11 @@ export function createMainWindow({ murri, t }: Outside) {
     }
   }
 
-  async function closeShare() {
-    const recording = state.openRecording;
-    take({ shareOpen: false });
-    if (!recording) return;
+  /** What was sent can arrive when the next recording is already offered for sharing. */
+  async function closeShare({ id }: RecordingView) {
+    if (state.dialog === 'share' && state.openRecording?.id === id) take({ dialog: null });
     // Whom it was shared with has changed.
-    await murri.getRecording(recording.id).then(by(recordingChanged), ignored);
+    await murri.getRecording(id).then(by(recordingChanged), ignored);
   }
 
   async function retryFailedMeeting(meetingId?: string) {
@@ -327,11 +327,7 @@ export function createMainWindow({ murri, t }: Outside) {
       take(goTo(state, 'settings'));
       setTimeout(() => openSettingsAnchor(card), SETTINGS_OPEN_MS);
     },
-    captureStarted() {
-      const guided = state.tourSpot === 'record' && state.setupOpen;
-      take({ setupOpen: false });
-      if (guided) finishOnboarding();
-    },
+    closeSetup: () => state.dialog === 'setup' && take({ dialog: null }),
     dismissProcessing: () => take(dispatchProcessing(state, { type: 'dismiss' })),
     dismissLocalSaveNotice,
     openMeetingWithId,

@@ -51,7 +51,7 @@ export type ScreenProps = {
     onNotesChange: (notes: string) => Promise<boolean>;
     onScreenshot: () => void;
   };
-  recordingSetup: { guided: boolean; onCancel: () => void; onStarted: () => void };
+  recordingSetup: { guided: boolean; onClose: () => void };
   onboarding: {
     guidingCapture: boolean;
     onDone: () => void;
@@ -75,7 +75,7 @@ export type ScreenProps = {
   localAiFailed: { onTryTavloAi: () => void };
   onDeviceDownload: object;
   afterRecordingAd: AdAudience & {
-    /** The user has something else to decide first. */
+    /** The user has something else to decide first, or records again. */
     waiting: boolean;
   };
 };
