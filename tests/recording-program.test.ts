@@ -169,6 +169,9 @@ test('without its screen a recording is saved, and a meeting goes on; all of the
     await pc.until(() => pc.evaluate('!!document.querySelector(".console-line")', 'overlay'), 30_000);
     unplugRightHalf();
     await pc.shows('The screen is gone.', 'overlay');
+    await pc.photograph(`build/photos/screen-gone-${ai}.png`, 'overlay');
+    const isWhole = '(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)';
+    expect(await pc.evaluate(`${isWhole}(document.querySelector('.console-notice'))`, 'overlay')).toBe(true);
     await pc.until(async () => (await recordings()).length > before, 30_000);
   }
   // Nobody waits once more for a screen that has been awaited.

@@ -44,9 +44,16 @@ export function OverlayConsole(props: OverlayConsoleProps) {
   const move = useConsoleDrag(ref, floating?.drag ?? null, props.onMove);
   const { paused = false } = status;
   const notice = shownNotice(status);
+  // Folded, the bar has no room for a sentence beside its buttons.
+  const isNoticeBelow = collapsed && !error;
   const place = floating?.place;
   const shots = status.ai && (
     <ShotDock on={status.aiAutoShots === true} intervalMs={status.aiShotIntervalMs ?? 0} paused={paused} />
+  );
+  const noticeLine = notice && (
+    <span className="console-notice" title={notice}>
+      {notice}
+    </span>
   );
   const style: CSSProperties | undefined = place ? { left: place.x, top: place.y, width: place.width } : undefined;
 
@@ -126,11 +133,7 @@ export function OverlayConsole(props: OverlayConsoleProps) {
             )}
           </div>
           {!collapsed && <span className="quiet">{paused ? 'Paused' : 'Recording'}</span>}
-          {notice && (
-            <span className="console-notice" title={notice}>
-              {notice}
-            </span>
-          )}
+          {!isNoticeBelow && noticeLine}
           <IconButton
             className="fold"
             name={collapsed ? 'arrow' : 'arrowLeft'}
@@ -140,6 +143,7 @@ export function OverlayConsole(props: OverlayConsoleProps) {
             onClick={() => props.onCollapse(!collapsed)}
           />
         </div>
+        {isNoticeBelow && noticeLine}
         {!floating && !collapsed && shots}
         {error && (
           <p className="error" title={error}>
