@@ -41,7 +41,7 @@ test('two people share a computer, and one of them opens her encrypted recording
   await isSignedIn(office, ann);
   const film = makeMedia(join(office.videos, 'tavlo', 'videos', 'film.mp4'), { seconds: 600 });
   // From another computer: no catalogue here knows it.
-  writeFileSync(join(dirname(film), 'film.json'), '{"id":"film","title":"The film"}');
+  writeFileSync(join(dirname(film), 'film.json'), '{"id":"film","title":"The film","video_key":"videos/film.mp4"}');
   expect(await titles(office)).toEqual(['The film']);
   await office.click('Captures');
   await office.click('The film');

@@ -19,7 +19,7 @@ test('videos dropped into the library are shown, named, found, encrypted through
   const folder = join(computer.videos, 'tavlo');
   const film = makeMedia(join(folder, '100% “fun” #1.mp4'), { seconds: 3 });
   // A recording of ours, as its side file tells; the films of the user stay as they are.
-  writeFileSync(join(folder, '100% “fun” #1.json'), '{"id":"fun"}');
+  writeFileSync(join(folder, '100% “fun” #1.json'), '{"id":"fun","video_key":"100% “fun” #1.mp4"}');
   makeMedia(join(folder, 'videos', '日本 %d.webm'), { seconds: 2, streamed: true });
   writeFileSync(join(folder, 'broken.mp4'), 'no video');
   /** Into the field that has the keyboard, in place of what stands there. */

@@ -21,7 +21,7 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
   const { click, evaluate, shows, until } = program;
   // Its export takes a while.
   makeMedia(join(program.videos, 'tavlo', 'film.mp4'), { seconds: 300, size: '1280x720', colour: 'navy' });
-  writeFileSync(join(program.videos, 'tavlo', 'film.json'), '{"id":"film"}');
+  writeFileSync(join(program.videos, 'tavlo', 'film.json'), '{"id":"film","video_key":"film.mp4"}');
   let ended = program.start();
   await click('Sign in');
   await program.signIn(person.email, person.password);

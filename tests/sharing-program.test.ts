@@ -20,7 +20,7 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
   const computer = await computers.add('desk', { TAVLO_SLACK_PORT: String(await freePort()) });
   const { click, evaluate, shows, until } = computer;
   const film = makeMedia(join(computer.videos, 'tavlo', 'demo.mp4'), { seconds: 2 });
-  writeFileSync(join(computer.videos, 'tavlo', 'demo.json'), '{"id":"demo"}');
+  writeFileSync(join(computer.videos, 'tavlo', 'demo.json'), '{"id":"demo","video_key":"demo.mp4"}');
   const plain = readFileSync(film);
 
   const restarted = computer.start();
