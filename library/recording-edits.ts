@@ -68,9 +68,12 @@ export function createRecordingEdits({ catalogue, recordings, settings, libraryC
       times: NarrationTimes,
       clip: PostedFile,
     ): Promise<NarrationSection> {
-      const video = await videoOf(recordingId);
-      if (!video) throw userError('NOT_ON_THIS_DEVICE', 'This capture is not on this device.');
-      return saveNarrationSection(video, times, pathOfPosted(clip));
+      const saved = await recordings.withRecording(libraryContext(), recordingId, async () => {
+        const video = await videoOf(recordingId);
+        return video ? saveNarrationSection(video, times, pathOfPosted(clip)) : null;
+      });
+      if (!saved) throw userError('NOT_ON_THIS_DEVICE', 'This capture is not on this device.');
+      return saved;
     },
 
     async deleteNarrationSection(recordingId: string, sectionId: string): Promise<boolean> {

@@ -524,7 +524,6 @@ test('the next film of a name gets nothing that was said over one that was remov
   const { recordings, edits } = startLibrary(settings);
   const film = makeMedia(inLibrary('Talk.mp4'));
   const id = (await recordings.listRecordings())[0]?.id ?? '';
-  await recordings.saveAiNotes(id, 'Sun');
   await edits.saveNarrationSection(id, { id: '1'.repeat(36), startMs: 0, durationMs: 10 }, posted('clip'));
   for (const path of [film, inLibrary('Talk.json')]) rmSync(path);
   await recordings.deleteRecording(id);

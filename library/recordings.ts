@@ -214,7 +214,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
   async function removeRest(context: LibraryContext, id: string, row: RecordingRow | null, wasThere: boolean) {
     // Revoking links can take long: somebody else may have deleted it since.
     if (wasThere && !row) throw userError('RECORDING_NOT_FOUND', 'Recording not found.');
-    if (row) await removeFiles(row, { ...settings() });
+    await removeFiles(row ?? { id, ai_notes: '' }, { ...settings() });
     await hooks.removeStaging(id);
 
     const dropFrom = (table: string) => `DELETE FROM ${table} WHERE recording_id = ?`;
