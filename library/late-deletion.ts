@@ -39,8 +39,8 @@ export function createLateDeletion<Left extends LateJob>({ work, file, library, 
       if (changedMs < (left.deletedAtMs ?? Number.POSITIVE_INFINITY)) await remove(left);
     },
   });
-  return (left: Omit<Left, 'accountId' | 'deletedAtMs'>) => {
-    const gone = { ...left, deletedAtMs: Date.now() } as Omit<Left, 'accountId'>;
+  return (left: Omit<Left, 'deletedAtMs'>) => {
+    const gone = { ...left, deletedAtMs: Date.now() } as Left;
     const place = placeOf(gone);
     // A folder that is missing in the library at hand is on no drive: the user has moved it, and may put it back.
     if (isAway(place) && !isInside(library().localBucket, place)) void deletions.start(gone);

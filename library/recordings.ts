@@ -193,7 +193,6 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
   async function deleteRecording(id: string): Promise<DeletedRecording> {
     const context = libraryContext();
     const before = await recordingRowById(id);
-    requireBound(libraryContext, context);
     if (before) {
       requireDrive(before);
       if (views.isElsewhere(before)) {
@@ -203,11 +202,12 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
         throw userError('FOLDER_OUTSIDE_LIBRARY', "This capture's folder is not in the library.");
       }
     }
+    requireBound(libraryContext, context);
     const { onlineRevoked, unregistered } = await hooks.revokeShareLinksFor(id);
     await work.whileDeleting(id, () =>
       removeRecording(context, id, (row) => removeRest(context, id, row, before !== null)),
     );
-    if (before) deleteWhenBack({ id, files: leftOf(before) });
+    if (before) deleteWhenBack({ id, accountId: context.accountId, files: leftOf(before) });
     return { ok: true, local: true, onlineRevoked, unregistered };
   }
 

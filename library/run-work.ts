@@ -235,8 +235,8 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
       return [...failures, ...underWay.map(([id]): [string, News] => [id, kind.news ?? {}])];
     },
 
-    /** Whoever asks again meanwhile waits for the same end. */
-    start(wanted: Omit<J, 'accountId'>): Promise<void> {
+    /** For the account in use, unless the job names another. Whoever asks again meanwhile waits for the same end. */
+    start(wanted: NotedJob<J>): Promise<void> {
       const known = jobs.get(wanted.id)?.end;
       if (known) return known;
       failures.delete(wanted.id);

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { requireBound } from '../account/library-context';
 import type { LibraryPlace } from '../library/folders';
 import { createLateDeletion } from '../library/late-deletion';
 import type { Job, Work } from '../library/run-work';
@@ -30,6 +31,7 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
     const meeting = await records.findMeeting(id);
     if (meeting?.id !== id) return false;
     requireReach(parts.library(), meeting.folder_path);
+    requireBound(records.libraryContext, context);
     // The rows of links that could not be revoked stay, so that they can be revoked later.
     await parts
       .revokeShareLinksFor(id)
@@ -38,7 +40,7 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
       await finishing.forget(id);
       await records.removeMeeting(context, id, meeting.folder_path);
     });
-    deleteWhenBack({ id, folder: meeting.folder_path });
+    deleteWhenBack({ id, accountId: context.accountId, folder: meeting.folder_path });
     return true;
   };
 }
