@@ -49,7 +49,9 @@ test('a failed meeting of the calendar says so in the row of its event, and gets
   const { page, errors } = await openAgenda();
   await page.getByText('Processing failed').waitFor();
   await page.evaluate(async () => {
-    const ofEvent = { calendar_event_id: 'past', title: 'Review of the map' };
+    // Recorded on the day of the event, whatever time it is now.
+    const started_at = new Date(Date.now() - 20 * 60 * 60 * 1000).toISOString();
+    const ofEvent = { calendar_event_id: 'past', title: 'Review of the map', started_at };
     const listed = (await (standIn.answers.listMeetings as () => Promise<{ id: string }[]>)()).map((meeting) =>
       Object.assign(meeting, meeting.id === 'meeting-1' ? ofEvent : { calendar_event_id: '' }),
     );
