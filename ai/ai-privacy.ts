@@ -20,7 +20,8 @@ export function flagsFromTavloAi(enabled: unknown) {
 
 const LOCAL_FAILED_NOTE =
   '_The on-device model could not write this summary, so this is a quick local summary. Nothing was sent to Tavlo AI. You can turn on Tavlo AI in Settings._';
-const NO_ENGINE_NOTE =
+/** Below what was summarised while the user had AI off. */
+export const NO_ENGINE_NOTE =
   '_Tavlo AI is off, so this is a quick local summary. Nothing was sent anywhere. Turn on Tavlo AI in Settings._';
 /** The transcript may have been sent, so this promises nothing. */
 const BOTH_FAILED_NOTE =

@@ -188,6 +188,22 @@ test('a service that fails leaves a quick summary that says why, and one that is
   expect(ai_notes).toMatch(/- We will ship the beta on Friday\.(.|\n)*\n\n_Too many requests today\._$/);
   expect([tags, modelsWanted]).toEqual(['["local"]', 1]);
 
+  // On another day it is asked again.
+  async function takenUp(id: string) {
+    recorded.recordings.work.resume();
+    await vi.waitFor(async () => expect((await stored(id))?.ai_notes).toContain('Omar: Send'), 10_000);
+    await vi.waitFor(() => expect(recorded.recordings.work.news().size).toBe(0), 10_000);
+  }
+  settings.workOffline = true;
+  await addRecording('unasked');
+  await summarise('unasked');
+  settings.workOffline = false;
+  await takenUp('unasked');
+  expect((await stored('failing'))?.ai_notes).toBe(ai_notes);
+  vi.setSystemTime(Date.now() + 24 * 3_600_000);
+  await takenUp('failing');
+  vi.useRealTimers();
+
   await ai.requests.tavloAiOptIn(false);
   services.calls.length = 0;
   await addRecording('off', { title: 'Mine' });

@@ -73,19 +73,21 @@ export function createAi({ userData, settings, gate, account, library, textModel
   });
   const { aiCall } = tavloAi;
   const workOffline = () => settings().workOffline;
+  /** A model that has given up does so again. The service may be better on another day. */
+  function writer(): string {
+    if (settings().localModelEnabled === false) return '';
+    if (gate.canCallExternalAi()) return `service ${new Date().toISOString().slice(0, 10)}`;
+    return runner.pickModel(settings())?.id ?? '';
+  }
   const { writeNotes, reviseNotes } = createNotesWriter({
     router: createSummaryRouter({ settings, gate, runner, recording, usage, orgPrompt: orgInstructions.prompt }),
     libraryContext,
     workOffline,
+    writer,
     tags: recordings.tags,
     ensureDefaultModel: () => inBackground('tavlo: on-device AI', ensureDefaultModel),
     tellWindow: (notice) => parts.push(parts.mainWindow(), 'onLocalAiFailed', notice),
   });
-  /** A model that has given up does so again. The service may be better on another day. */
-  const writer = () =>
-    gate.canCallExternalAi()
-      ? `service ${new Date().toISOString().slice(0, 10)}`
-      : (runner.pickModel(settings())?.id ?? '');
   const summaries = createCaptureSummaries({
     ...library,
     workOffline,

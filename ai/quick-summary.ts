@@ -8,6 +8,9 @@ import type { NotesMeta } from './notes-meta';
 
 type Cue = { text: string; startMs?: number };
 
+/** Stands in each of these, unless nothing was said. */
+export const FOLLOW_UPS = '- Review the transcript and add follow-ups';
+
 const MOST_HIGHLIGHTS = 6;
 const CAPTURE_CUES = 3;
 const CAPTURE_LENGTH = 280;
@@ -66,7 +69,7 @@ export function fallbackSummary(
     '## Highlights',
     cues.length ? highlights(cues) : '- No speech found in the recording.',
     '## Action items',
-    cues.length ? '- Review the transcript and add follow-ups here.' : '- (none detected)',
+    cues.length ? `${FOLLOW_UPS} here.` : '- (none detected)',
   ]);
 }
 
@@ -82,6 +85,6 @@ export function fallbackCaptureSummary(segments: readonly TranscriptSegment[], {
     '## Summary',
     `- ${opening ? opening.slice(0, CAPTURE_LENGTH) : 'No speech found in this capture.'}`,
     '## Action items',
-    opening ? '- Review the transcript and add follow-ups.' : '- (none detected)',
+    opening ? `${FOLLOW_UPS}.` : '- (none detected)',
   ]);
 }

@@ -1,21 +1,24 @@
 import type { Catalogue } from '../library/catalogue/catalogue';
-import { OFFLINE_AI_NOT_READY, OFFLINE_AI_SUMMARY_INCOMPLETE, SUMMARY_PENDING } from './user-facing-error';
+import { NO_ENGINE_NOTE } from './ai-privacy';
+import { FOLLOW_UPS } from './quick-summary';
 
-const REMARKS = [SUMMARY_PENDING, OFFLINE_AI_NOT_READY, OFFLINE_AI_SUMMARY_INCOMPLETE];
 const SUMMARIES = { recordings: 'ai_notes', meetings: 'summary' };
 
-/** The ids of those whose summary says itself that it is only there until AI writes one. */
-export async function saidToStandIn(
+/**
+ * The ids of those with a quick summary, which is only there until AI writes one. What was summarised while the user had
+ * AI off is not sent to it later.
+ */
+export async function quicklySummarised(
   catalogue: Pick<Catalogue, 'pages'>,
   table: keyof typeof SUMMARIES,
 ): Promise<string[]> {
-  const isStandIn = REMARKS.map(() => `${SUMMARIES[table]} LIKE ?`).join(' OR ');
+  const summary = SUMMARIES[table];
   const found: string[] = [];
-  const pages = catalogue.pages<[id: string, isStandIn: number]>({
+  const pages = catalogue.pages<[id: string, isQuick: number]>({
     table,
-    columns: `id, CASE WHEN ${isStandIn} THEN 1 ELSE 0 END`,
-    values: REMARKS.map((remark) => `%_${remark}_%`),
+    columns: `id, CASE WHEN ${summary} LIKE ? AND ${summary} NOT LIKE ? THEN 1 ELSE 0 END`,
+    values: [FOLLOW_UPS, NO_ENGINE_NOTE].map((text) => `%${text}%`),
   });
-  for await (const page of pages) for (const [id, isOne] of page) if (isOne) found.push(id);
+  for await (const page of pages) for (const [id, isQuick] of page) if (isQuick) found.push(id);
   return found;
 }

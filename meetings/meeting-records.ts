@@ -384,7 +384,11 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       const isBetter = given && mayReplaceSummary(meeting.summary_by, given);
       const stored = {
         ...others,
-        ...(isBetter && { summary: textByNow(given, meeting.folder_path), summaryEdited: given.by === 'user' }),
+        ...(isBetter && {
+          summary: textByNow(given, meeting.folder_path),
+          summaryEdited: given.by === 'user',
+          summaryTriedBy: given.triedBy,
+        }),
       };
       requireTextsHere(meeting, stored);
       // As the transcript of the record, the draft would pass for the final one.

@@ -6,7 +6,7 @@ import { markLocal } from '../ai/local-tag';
 import { hostNotesFromFile } from '../ai/notes-document';
 import type { NotesMeta } from '../ai/notes-meta';
 import { isStopgap, mayReplaceSummary } from '../ai/replace-summary';
-import { saidToStandIn } from '../ai/stand-ins';
+import { quicklySummarised } from '../ai/stand-ins';
 import { chooseTitle } from '../ai/title-policy';
 import type { NotesWriter } from '../ai/write-notes';
 import { createTurns } from '../core/one-after-another';
@@ -174,16 +174,17 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
         change(id, instruction, typeof hint === 'string' ? hint : (hint.folder_path ?? ''), context),
       ),
 
-    /** Meetings whose summary says itself that it is only there until AI writes one, if that is still to be had here. */
+    /** Meetings whose summary is only there until AI writes one, if that is still to be had here. */
     async standIns(): Promise<string[]> {
       const writer = parts.writer();
       const found: string[] = [];
-      for (const id of writer ? await saidToStandIn(parts.catalogue, 'meetings') : []) {
+      for (const id of writer ? await quicklySummarised(parts.catalogue, 'meetings') : []) {
         const meeting = await records.findMeeting(id);
         // Of one on another computer, or on a drive that is away, there is none.
         const meta = readMeetingMeta(meeting?.folder_path ?? '');
         const isOver = meta && !['processing', 'failed'].includes(stateIn(meta)?.status ?? '');
-        if (meeting && isOver && lacksSummary(meeting) && meta.summaryTriedBy !== writer) found.push(id);
+        if (!meeting || !isOver || !lacksSummary(meeting) || !isSpoken(meeting.transcript)) continue;
+        if (meta.summaryTriedBy !== writer) found.push(id);
       }
       return found;
     },
