@@ -227,6 +227,10 @@ test('on-device AI that breaks down leaves a quick summary, and the user hears o
     /beta on Friday(.|\n)*\n\n_Neither Tavlo AI nor the on-device model could write this summary/,
   );
   expect(told).toContainEqual(expect.objectContaining({ recordingId: 'broken', action: 'try-tavlo-ai' }));
+  expect(told).not.toContain(null);
+  await addRecording('written', { title: 'Mine' });
+  await summarise('written');
+  expect(told).toContain(null);
 });
 
 test('the notes of an account that is away are written when it is back', async () => {

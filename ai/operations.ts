@@ -33,5 +33,6 @@ export const aiOperations = {
   tavloAiOptIn: request<[optIn: boolean], TavloAiAccess>('tavlo-ai-opt-in'),
   tavloAiUsage: request<[], TavloAiUsage>('tavlo-ai-usage'),
   sendToAiDragScreenshots: message<[item: SendToAiItem]>('send-to-ai-drag-screenshots'),
-  onLocalAiFailed: subscription<[notice: LocalAiFailedNotice]>('local-ai-failed'),
+  /** Null once a summary has been written after all. */
+  onLocalAiFailed: subscription<[notice: LocalAiFailedNotice | null]>('local-ai-failed'),
 };

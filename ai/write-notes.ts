@@ -50,7 +50,8 @@ type Outside = {
   ensureDefaultModel: () => unknown;
   /** Who would write a summary by now; empty when nobody can. */
   writer: () => string;
-  tellWindow: (notice: LocalAiFailedNotice) => void;
+  /** Null takes the last notice back. */
+  tellWindow: (notice: LocalAiFailedNotice | null) => void;
 };
 
 export type NotesWriter = ReturnType<typeof createNotesWriter>;
@@ -103,6 +104,7 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
       const isLocal = written.via !== 'existing';
       if (isLocal) await tags.rememberTag(context, LOCAL_TAG);
       const by = writerOf(text, transcript);
+      if (by === 'ai') parts.tellWindow(null);
       return { summary: { text, by, ...(isStopgap(by) && { triedBy }) }, title, tags: ideas, isLocal };
     },
 

@@ -117,6 +117,21 @@ test('searching by meaning stays as it was when the choice could not be saved', 
   await expect.poll(() => toggle.getAttribute('aria-pressed')).toBe('true');
 });
 
+test.each<[what: string, event: string, news: unknown]>([
+  ['the next summary', 'onLocalAiFailed', null],
+  ['its user', 'onAccountStatus', { signedIn: true, configured: true, unlocked: true, userId: 'tom' }],
+])('the news that no AI could write a summary goes with %s', async (_, event, news) => {
+  const { page, push } = await pages.open({
+    higherModelOffer: { show: true, bytes: 5e9, downloading: false, progress: 0, error: '' },
+  });
+  await page.getByText('This computer can run').waitFor();
+  await push('onLocalAiFailed', { reason: 'both-failed' });
+  const notice = page.getByText('Neither Tavlo AI nor the on-device model');
+  await notice.waitFor();
+  await push(event, news);
+  await notice.waitFor({ state: 'detached' });
+});
+
 test('the news that on-device AI has failed leads to the switch of Tavlo AI, which other settings follow', async () => {
   const { page, push, requests, errors } = await pages.open({
     // Once it shows, the other banners are there, too.

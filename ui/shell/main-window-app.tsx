@@ -109,7 +109,7 @@ function Application({ state, mainWindow }: PartProps) {
         >
           <Screen onFailed={goOn}>
             <screens.higherModelOffer />
-            <screens.localAiFailed onTryTavloAi={() => mainWindow.openSettingsCard('tavlo-ai')} />
+            <screens.localAiFailed key={state.userId} onTryTavloAi={() => mainWindow.openSettingsCard('tavlo-ai')} />
           </Screen>
           <Banners state={state} mainWindow={mainWindow} />
           <Pane key={keyOf(state)} state={state} mainWindow={mainWindow} />
