@@ -1,6 +1,7 @@
 import type { RequestHandlers } from '../core/operation';
 import type { Account } from './account';
 import type { AccountChanges } from './account-changes';
+import type { AccountStatus } from './account-status';
 import type { Binding } from './binding';
 import type { LogOut } from './log-out';
 import type { accountOperations } from './operations';
@@ -12,21 +13,30 @@ type SignInParts = {
   logOut: LogOut;
   unlock: Pick<Unlock, 'withUnlock'>;
   binding: Pick<Binding, 'clearLibraryMismatch'>;
+  /** Saves what is being typed. */
+  finishTyping: () => Promise<unknown>;
 };
 
 /** The windows' requests around signing in: their answers say who is there. */
-export function signInRequests({ account, changes, logOut, unlock, binding }: SignInParts) {
+export function signInRequests({ account, changes, logOut, unlock, binding, finishTyping }: SignInParts) {
   const { signInFromKeyring, finishAccountSignIn, onAccountStatus } = changes;
+  /** Once somebody else is let in, nothing of the former user can be saved any more. */
+  const letIn = async (status: AccountStatus) => {
+    await finishTyping();
+    return finishAccountSignIn(status);
+  };
   return {
-    accountSignIn: async (email, password) => finishAccountSignIn(await account.signInWithPassword(email, password)),
+    accountSignIn: async (email, password) => letIn(await account.signInWithPassword(email, password)),
     accountSignUp: async (email, password, details) =>
-      finishAccountSignIn(await account.signUpWithPassword(email, password, details)),
-    accountSignInGoogle: async () => finishAccountSignIn(await account.signInWithGoogle()),
-    accountSignInBrowser: async () =>
-      (await signInFromKeyring()) ?? finishAccountSignIn(await account.signInWithBrowser()),
-    accountSignUpBrowser: async () => finishAccountSignIn(await account.signUpWithBrowser()),
+      letIn(await account.signUpWithPassword(email, password, details)),
+    accountSignInGoogle: async () => letIn(await account.signInWithGoogle()),
+    accountSignInBrowser: async () => (await signInFromKeyring()) ?? letIn(await account.signInWithBrowser()),
+    accountSignUpBrowser: async () => letIn(await account.signUpWithBrowser()),
     accountCancelBrowserAuth: account.cancelBrowserAuth,
-    accountSignOut: logOut,
+    accountSignOut: async () => {
+      await finishTyping();
+      return logOut();
+    },
 
     accountSwitch: async (userId) => {
       const status = await account.switchAccount(userId).catch(async (error) => {
@@ -35,7 +45,7 @@ export function signInRequests({ account, changes, logOut, unlock, binding }: Si
         throw error;
       });
       binding.clearLibraryMismatch();
-      return finishAccountSignIn(status);
+      return letIn(status);
     },
 
     accountStatus: changes.viewSoon,

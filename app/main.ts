@@ -619,7 +619,9 @@ bridge.handle(
 );
 bridge.handle(hotkeyRequests(hotkeys));
 bridge.handleForAnyone(updateRequests({ version }));
-bridge.handleForAnyone(signInRequests({ account, changes, logOut, unlock, binding }));
+bridge.handleForAnyone(
+  signInRequests({ account, changes, logOut, unlock, binding, finishTyping: mainWindow.finishTyping }),
+);
 bridge.handle(accountRequests({ account, openInBrowser: (address) => openInChrome(address, platform.openers) }));
 bridge.handle(workspaceRequests({ directory, connections, settings }));
 bridge.handleChannel('account-list', () => account.listAccounts());

@@ -50,13 +50,23 @@ test('two people share a computer, and one of them opens her encrypted recording
 
   await office.click('Settings');
   await office.click('Add account');
+  // While the browser is at it, she writes on.
+  await office.click('Captures');
+  await office.click('The film');
+  await office.until(() => office.evaluate(`!!document.querySelector('.composer [contenteditable=true]')`));
+  await office.evaluate(`(() => {
+    document.querySelector('.composer [contenteditable=true]').focus();
+    document.execCommand('insertText', false, 'Ask Clara');
+  })()`);
   await signIn(office, bob);
+  await office.click('Settings');
   await isSignedIn(office, bob);
   expect(await titles(office)).toEqual([]);
   await office.click('Switch account');
   await isSignedIn(office, ann);
   expect(await titles(office)).toEqual(['The film']);
   // What she has begun is hers, whoever came in between.
+  expect(await office.evaluate(`murri.loadAiNotes('film')`)).toContain('Ask Clara');
   await office.until(() => office.evaluate(`murri.playbackUrl('film', 'export')`), 60_000);
   await office.click('Switch account');
   await isSignedIn(office, bob);
