@@ -1,21 +1,24 @@
 import { connectSystemAudio } from './audio-graph';
 import { createMicFeed, type MicFeedOptions } from './mic-feed';
 
+/** Where a capture is heard. */
+export type AudioGraph = { context: AudioContext; mix: AudioNode };
+
 type AudioMixOptions = {
-  context: AudioContext;
-  microphone: Omit<MicFeedOptions, 'ctx' | 'dest' | 'stream'> & { stream: MediaStream | null };
+  /** Called once there is something to be heard. */
+  graph: () => AudioGraph;
+  microphone: Omit<MicFeedOptions, 'graph' | 'stream'> & { stream: MediaStream | null };
 };
 
 export type AudioMix = ReturnType<typeof createAudioMix>;
 
 /** Everything that a capture hears, for the level bars. */
-export function createAudioMix({ context, microphone: { stream, ...microphone } }: AudioMixOptions) {
-  const mix = context.createGain();
-  const microphoneFeed = stream && createMicFeed({ ctx: context, dest: mix, stream, ...microphone });
+export function createAudioMix({ graph, microphone: { stream, ...microphone } }: AudioMixOptions) {
+  const microphoneFeed = stream && createMicFeed({ graph, stream, ...microphone });
   let dropSystemSound = () => {};
   return {
-    node: mix,
     addSystemSound(track: MediaStreamTrack) {
+      const { context, mix } = graph();
       dropSystemSound = connectSystemAudio(context, mix, track).disconnect;
     },
     dropSystemSound: () => dropSystemSound(),

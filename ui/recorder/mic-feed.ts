@@ -1,4 +1,5 @@
 import { computeRms, tapSamples } from './audio-graph';
+import type { AudioGraph } from './audio-mix';
 import { devicesHere, liveAudioTrack, stopTracks } from './media-tracks';
 import { createDeadAirDetector, createStallWatchdog, SILENT_RMS } from './mic-health';
 import { type AudioConstraints, type ListDevices, type OpenMicrophone, openMicWithFallback } from './microphone';
@@ -9,9 +10,8 @@ const TAP_FRAMES = 2048;
 const BLOCKS_AHEAD = 12;
 
 export type MicFeedOptions = {
-  ctx: AudioContext;
-  /** Where the microphone goes. */
-  dest: AudioNode;
+  /** Where the microphone goes. Asked for when there is one. */
+  graph: () => AudioGraph;
   /** Empty where there is no microphone yet. */
   stream: MediaStream;
   constraints: AudioConstraints;
@@ -28,8 +28,7 @@ export type MicFeedOptions = {
 
 /** Keeps a microphone in the mix of a capture, whatever becomes of the device. */
 export function createMicFeed({
-  ctx,
-  dest,
+  graph,
   constraints,
   isStopping,
   onDrop,
@@ -90,7 +89,8 @@ export function createMicFeed({
     if (!opened) return kill();
     const begun = { stream: opened, blocksHeard: 0, endTap: () => {} };
     trial = begun;
-    begun.endTap = tapSamples(ctx, ctx.createMediaStreamSource(opened), TAP_FRAMES, (samples) => {
+    const { context } = graph();
+    begun.endTap = tapSamples(context, context.createMediaStreamSource(opened), TAP_FRAMES, (samples) => {
       if (computeRms(samples) > SILENT_RMS) begun.blocksHeard += 1;
       if (begun.blocksHeard === BLOCKS_AHEAD) kill();
     });
@@ -100,20 +100,21 @@ export function createMicFeed({
   function connect() {
     disconnectSource();
     if (!liveAudioTrack(stream)) return;
-    const source = ctx.createMediaStreamSource(stream);
-    source.connect(dest);
+    const { context, mix } = graph();
+    const source = context.createMediaStreamSource(stream);
+    source.connect(mix);
     deadAir.reset();
     let endTap = () => {};
     let watchdog: ReturnType<typeof createStallWatchdog> | undefined;
     try {
-      endTap = tapSamples(ctx, source, TAP_FRAMES, (samples) => {
+      endTap = tapSamples(context, source, TAP_FRAMES, (samples) => {
         if (!isConnected || isStopping()) return;
         watchdog?.beat();
         deadAir.push(samples);
         if (trial && computeRms(samples) > SILENT_RMS) endTrial();
       });
       watchdog = createStallWatchdog({
-        isActive: () => isConnected && !isStopping() && ctx.state === 'running',
+        isActive: () => isConnected && !isStopping() && context.state === 'running',
         onStall: kill,
       });
     } catch {

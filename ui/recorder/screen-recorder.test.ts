@@ -376,6 +376,9 @@ test('a sound server that hangs keeps no capture from starting', async () => {
   const recorder = await openRecorder({ mic: true });
   expect(lastStatus()?.notice).toBe('Microphone did not start. Recording without it.');
   await stop(recorder);
+  soundComesAfterMs = 1;
+  await stop(await openRecorder({ systemAudio: true }));
+  soundComesAfterMs = 0;
   stage.hangSoundServer(false);
 }, 120_000);
 
