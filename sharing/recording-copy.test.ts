@@ -15,7 +15,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { postedFile } from '../core/posted-file';
 import { workingFolder } from '../core/working-folder';
 import { contentMark, type ExportContent } from '../library/current-export';
-import { probeMedia } from '../library/media/media-tools';
+import { probeHeaderDurationMs, probeMedia } from '../library/media/media-tools';
 import { createRecordingEdits, type RecordingEdits } from '../library/recording-edits';
 import { openRecordings } from '../tests/captures';
 import { makeMedia } from '../tests/media';
@@ -180,6 +180,20 @@ test('others get sound that every program plays, with the picture as it was, and
   stop.abort(new Error('Cancelled.'));
   await expect(cancelled).rejects.toThrow('Cancelled.');
   expect(copies()).toEqual([]);
+});
+
+test('a recording that the library has not converted yet is an MP4 for others, with its length', async () => {
+  await add('New', 'film');
+  const webm = 'videos/New.webm';
+  makeMedia(inLibrary(webm), { seconds: 2, also: ['-c:a', 'libopus', '-f', 'matroska', '-live', '1'] });
+  await run(`UPDATE recordings SET video_key = '${webm}', video_path = NULL WHERE id = 'New'`);
+  const row = await library.recordings.rowToShare('New');
+  await withPlainCopy(library.settings(), row, NEVER, async ({ path, extension }) => {
+    expect(extension).toBe('.mp4');
+    expect(await probeMedia('ffmpeg', path)).toEqual({ video: 'h264', hasAudio: true, audio: 'aac' });
+    expect(await probeHeaderDurationMs(path)).toBeGreaterThan(1_900);
+  });
+  expect(readdirSync(workingFolder()).filter((name) => name.startsWith('share-New'))).toEqual([]);
 });
 
 test('a private file that a link in the library leads to is not sent', async () => {

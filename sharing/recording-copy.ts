@@ -5,6 +5,7 @@ import { type UserError, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
 import type { RowToShare } from '../library/current-export';
 import { ensureKnownSound } from '../library/media/media-tools';
+import { ensureMp4ForShare } from '../library/media/share-size';
 import { fileOf } from '../library/recording-file';
 import type { RecordingRow } from '../library/recording-view';
 import { safeFileId } from '../library/safe-file-id';
@@ -44,6 +45,21 @@ export async function copyShared(target: PlaybackTarget, destination: string, si
   signal?.throwIfAborted();
 }
 
+/**
+ * A recording is a WebM that few programs play until the library has converted it, and people share it before. What can't
+ * be converted goes as it is.
+ */
+async function asMp4(film: string, made: string, signal: AbortSignal): Promise<string> {
+  if (extname(film) !== '.webm') return film;
+  try {
+    return await ensureMp4ForShare(film, made, { split: false, whole: true, signal });
+  } catch (error) {
+    signal.throwIfAborted();
+    console.warn('tavlo: a recording is shared as a WebM', error);
+    return film;
+  }
+}
+
 /** Lends a recording's file in plain form, as others are to get it. It is gone afterwards. */
 export async function withPlainCopy<Result>(
   settings: StorageSettings,
@@ -52,14 +68,16 @@ export async function withPlainCopy<Result>(
   use: (copy: PlainCopy) => Promise<Result>,
 ): Promise<Result> {
   const { extension = '', copyTo } = await findShared(settings, row, sharedPart(settings, row));
-  const ending = extension || '.mp4';
-  const path = join(workingFolder(), `share-${safeFileId(row.id)}-${randomUUID()}${ending}`);
+  const name = join(workingFolder(), `share-${safeFileId(row.id)}-${randomUUID()}`);
+  const copy = name + (extension || '.mp4');
+  const made = `${name}.mp4`;
   try {
-    await copyTo(path, signal);
+    await copyTo(copy, signal);
+    if ((await stat(copy)).size === 0) throw userError('EMPTY_FILE', 'The video file is empty.');
+    const path = await asMp4(copy, made, signal);
     const { size } = await stat(path);
-    if (size === 0) throw userError('EMPTY_FILE', 'The video file is empty.');
-    return await use({ path, size, extension: ending });
+    return await use({ path, size, extension: extname(path) });
   } finally {
-    await rm(path, { force: true });
+    await Promise.all([copy, made].map((path) => rm(path, { force: true })));
   }
 }
