@@ -43,6 +43,9 @@ const START: RecordingSetup = {
   starting: false,
 };
 
+/** There is none to choose, but nobody has switched it off: one that comes by itself, however late, is heard. */
+export const ANY_MICROPHONE = 'any';
+
 /** Captures for AI begin with a screenshot every few seconds. */
 const AUTOMATIC_SHOTS = { aiAutoShots: true, aiShotIntervalSec: 3 };
 
@@ -76,7 +79,7 @@ function recorderOptions(setup: RecordingSetup): RecorderOptions | null {
     systemAudio,
     mic: Boolean(mic),
     webcam: Boolean(camera),
-    ...(mic && { micDeviceId: mic }),
+    ...(mic && mic !== ANY_MICROPHONE && { micDeviceId: mic }),
     ...(camera && { webcamDeviceId: camera }),
     ai,
   };
@@ -134,11 +137,11 @@ export function createRecordingSetup({
       const devices = await listDevices(cameraAllowed);
       if (!isOpen) return;
       const firstCamera = (cameraAllowed && devices.cams[0]?.deviceId) || '';
-      set({ devices, mic: setup.mic ?? devices.mics[0]?.deviceId ?? '' });
+      set({ devices, mic: setup.mic ?? devices.mics[0]?.deviceId ?? ANY_MICROPHONE });
       if (setup.camera === null) void takeCamera(firstCamera);
     } catch (error) {
       complain(error);
-      set({ mic: setup.mic ?? '', camera: setup.camera ?? '' });
+      set({ mic: setup.mic ?? ANY_MICROPHONE, camera: setup.camera ?? '' });
     }
   }
 

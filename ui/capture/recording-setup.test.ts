@@ -74,8 +74,8 @@ function openSetup(access: MediaAccess, camera: Promise<MediaStream | null> = Pr
     openCamera: () => camera,
   });
   const close = setup.open();
-  const deliver = () =>
-    devices.arrive({ mics: [{ deviceId: 'mic', label: 'Mic' }], cams: [{ deviceId: 'cam', label: 'Cam' }] });
+  const deliver = (mics = [{ deviceId: 'mic', label: 'Mic' }]) =>
+    devices.arrive({ mics, cams: [{ deviceId: 'cam', label: 'Cam' }] });
   return { setup, close, deliver, openRecorder };
 }
 
@@ -100,6 +100,16 @@ test('whoever starts at once is heard and seen, and nobody holds the camera then
   ]);
   camera.arrive({ getTracks: () => [{ stop }] } as unknown as MediaStream);
   await vi.waitFor(() => expect(stop).toHaveBeenCalled());
+});
+
+test.each([false, true])('a microphone that comes late is heard unless it was switched off (%s)', async (isOff) => {
+  const { setup, deliver, openRecorder } = openSetup('denied');
+  deliver([]);
+  await vi.waitUntil(() => setup.state().mic !== null);
+  if (isOff) setup.chooseMic('');
+  expect(await setup.start()).toBe(true);
+  const [options] = openRecorder.mock.calls[0] ?? [];
+  expect([options.mic, options.micDeviceId]).toEqual([!isOff, undefined]);
 });
 
 test('a dialog that was closed starts nothing', async () => {

@@ -3,12 +3,18 @@ import type { SourceKind } from '../../capture/sources/capture-sources';
 import { bridge } from '../bridge';
 import { useDialogKeys } from '../dialog-keys';
 import { Button, ChoiceRow, classNames, Icon, Modal } from '../kit';
-import { useLocale } from '../locale';
+import { type Translate, useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
 import { useToolsProgress } from '../tools-progress';
 import type { CaptureDevice } from './recording-setup-devices';
 import { SetupSelect } from './recording-setup-select';
-import { canStart, createRecordingSetup, type RecordingSetup, selectedSource } from './recording-setup-state';
+import {
+  ANY_MICROPHONE,
+  canStart,
+  createRecordingSetup,
+  type RecordingSetup,
+  selectedSource,
+} from './recording-setup-state';
 
 const nothing = () => {};
 
@@ -66,7 +72,7 @@ export function RecordingSetupDialog({ guided, onClose }: ScreenProps['recording
           icon="mic"
           label={t('microphone')}
           value={setup.mic ?? ''}
-          options={setup.mic === null ? NOT_KNOWN_YET : withOff(t('off'), setup.devices.mics)}
+          options={setup.mic === null ? NOT_KNOWN_YET : withOff(t('off'), microphonesOf(setup, t))}
           onChange={dialog.chooseMic}
         />
         <SetupSelect
@@ -114,6 +120,9 @@ const KINDS = [
 ] as const satisfies { kind: SourceKind; label: string; none: string }[];
 
 const NOT_KNOWN_YET = [{ value: '', label: '…' }];
+
+const microphonesOf = ({ devices: { mics } }: RecordingSetup, t: Translate): readonly CaptureDevice[] =>
+  mics.length > 0 ? mics : [{ deviceId: ANY_MICROPHONE, label: t('notFound') }];
 
 const withOff = (off: string, devices: readonly CaptureDevice[]) => [
   { value: '', label: off },

@@ -168,7 +168,9 @@ export function createCaptureSound(options: CaptureSoundOptions) {
     microphone = stream;
     holdings.hold(stream);
     const track = liveAudioTrack(stream);
-    if (track) record('microphone', track);
+    if (!track) return;
+    host.clearNotice(NO_MICROPHONE);
+    record('microphone', track);
   }
 
   /** For a display whose sound comes with its picture. */

@@ -373,13 +373,15 @@ test('a sound server that hangs keeps no capture from starting', async () => {
   const silent = await openRecorder();
   await wait(1_000);
   expect(lengthsOf(await stop(silent)).picture).toBeGreaterThan(0.5);
-  const recorder = await openRecorder({ mic: true });
-  expect(lastStatus()?.notice).toBe('Microphone did not start. Recording without it.');
-  await stop(recorder);
   soundComesAfterMs = 1;
   await stop(await openRecorder({ systemAudio: true }));
+  const recorder = await openRecorder({ mic: true });
+  expect(lastStatus()?.notice).toBe('Microphone did not start. Recording without it.');
   soundComesAfterMs = 0;
   stage.hangSoundServer(false);
+  await eventually(() => lastStatus()?.notice === '', 20_000);
+  await wait(2_000);
+  expect(loudness(await stop(recorder))).toBeGreaterThan(-40);
 }, 120_000);
 
 test('the picture goes on when the sound server dies', async () => {

@@ -672,6 +672,7 @@ export default {
   screens: 'Pantallas',
   windows: 'Ventanas',
   microphone: 'Micrófono',
+  notFound: 'No encontrado',
   camera: 'Cámara',
   systemAudio: 'Audio del sistema',
   listening: 'Escuchando…',

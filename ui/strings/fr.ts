@@ -681,6 +681,7 @@ export default {
   screens: 'Écrans',
   windows: 'Fenêtres',
   microphone: 'Microphone',
+  notFound: 'Introuvable',
   camera: 'Caméra',
   systemAudio: 'Son du système',
   listening: 'Écoute…',

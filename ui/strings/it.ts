@@ -677,6 +677,7 @@ export default {
   screens: 'Schermi',
   windows: 'Finestre',
   microphone: 'Microfono',
+  notFound: 'Non trovato',
   camera: 'Fotocamera',
   systemAudio: 'Audio di sistema',
   listening: 'In ascolto…',

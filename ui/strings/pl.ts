@@ -669,6 +669,7 @@ export default {
   screens: 'Ekrany',
   windows: 'Okna',
   microphone: 'Mikrofon',
+  notFound: 'Nie znaleziono',
   camera: 'Kamera',
   systemAudio: 'Dźwięk systemowy',
   listening: 'Słucham…',
