@@ -15,6 +15,7 @@ import {
   openDisplayCapture,
   recaptureDisplayOnce,
   runDisplayRecaptureLoop,
+  whyNoPicture,
 } from './display-capture';
 import { endTrack, isLive, stopTracks, watchTrackEnd } from './media-tracks';
 import { readSmallPictures } from './previews';
@@ -139,6 +140,30 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
     return false;
   }
 
+  async function openPicture(steps: StartSteps, soundComesAlong: boolean): Promise<Size> {
+    const wantsSound = config.systemAudio === true && soundComesAlong && !config.desktopAsks;
+    const limitMs = config.desktopAsks ? Number.POSITIVE_INFINITY : steps.leftMs();
+    const opened = await openDisplayCapture(requestDisplay, constraints, wantsSound, limitMs, murri.platform);
+    holdings.hold(opened.stream);
+    holdings.atEnd(pictures.stop);
+    attempt.goOn();
+    sound().addSystemSound(opened.systemTrack);
+    const opening = opened.stream.getVideoTracks()[0] as MediaStreamTrack;
+    follow(opening);
+    holdings.atEnd(murri.onRecordedScreen(screenChanged));
+    const gone = new Promise<never>((_, reject) => {
+      const ended = () => {
+        reject(new Error(NO_PICTURE));
+        // Whoever takes the screen back while the countdown runs wants no recording.
+        if (config.desktopAsks && !attempt.hasBegun()) host.requestStop('queued');
+      };
+      holdings.atEnd(watchTrackEnd(opening, ended));
+    });
+    const first = Promise.race([pictures.takenAfter(0), gone]);
+    const { frame } = await promiseWithTimeout(first, FIRST_PICTURE_LIMIT_MS, NO_PICTURE);
+    return { width: frame.displayWidth, height: frame.displayHeight };
+  }
+
   return {
     pictures,
     isOverlayInPicture,
@@ -156,29 +181,10 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
     },
 
     /** Answers how large it is. */
-    async open(steps: StartSteps, soundComesAlong: boolean): Promise<Size> {
-      const wantsSound = config.systemAudio === true && soundComesAlong && !config.desktopAsks;
-      const limitMs = config.desktopAsks ? Number.POSITIVE_INFINITY : steps.leftMs();
-      const opened = await openDisplayCapture(requestDisplay, constraints, wantsSound, limitMs, murri.platform);
-      holdings.hold(opened.stream);
-      holdings.atEnd(pictures.stop);
-      attempt.goOn();
-      sound().addSystemSound(opened.systemTrack);
-      const opening = opened.stream.getVideoTracks()[0] as MediaStreamTrack;
-      follow(opening);
-      holdings.atEnd(murri.onRecordedScreen(screenChanged));
-      const gone = new Promise<never>((_, reject) => {
-        const ended = () => {
-          reject(new Error(NO_PICTURE));
-          // Whoever takes the screen back while the countdown runs wants no recording.
-          if (config.desktopAsks && !attempt.hasBegun()) host.requestStop('queued');
-        };
-        holdings.atEnd(watchTrackEnd(opening, ended));
-      });
-      const first = Promise.race([pictures.takenAfter(0), gone]);
-      const { frame } = await promiseWithTimeout(first, FIRST_PICTURE_LIMIT_MS, NO_PICTURE);
-      return { width: frame.displayWidth, height: frame.displayHeight };
-    },
+    open: (steps: StartSteps, soundComesAlong: boolean): Promise<Size> =>
+      openPicture(steps, soundComesAlong).catch(async (failure) => {
+        throw await whyNoPicture(failure, murri, config);
+      }),
 
     /** Settles when the countdown, which is just being taken off the screen, is in no picture any more. */
     async whenClear(cleared: Promise<unknown>) {

@@ -1,5 +1,7 @@
+import type { MurriBridge } from '../../app/operations';
+import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
 import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
-import { notStartedMessage } from '../../capture/sources/capture-sources';
+import { isScreenId, notStartedMessage, unavailableSourceMessage } from '../../capture/sources/capture-sources';
 import { promiseWithTimeout } from '../../core/time-limit';
 import type { PlatformName } from '../../platform';
 import { isLive, stopTracks } from './media-tracks';
@@ -76,6 +78,18 @@ export async function openDisplayCapture(
   for (const track of stream.getAudioTracks()) if (!isLive(track)) stream.removeTrack(track);
   const systemTrack = (hasSound && stream.getTracks().find((track) => track.kind !== 'video' && isLive(track))) || null;
   return { stream, systemTrack, notice: wantSystem && !systemTrack ? NO_SYSTEM_SOUND : '' };
+}
+
+/** Why there is no picture. The browser doesn't say that a screen was unplugged, and then no permission helps. */
+export async function whyNoPicture(
+  failure: unknown,
+  { getSources, platform }: Pick<MurriBridge, 'getSources' | 'platform'>,
+  { sourceId, sourceName, desktopAsks }: Pick<RecorderConfig, 'sourceId' | 'sourceName' | 'desktopAsks'>,
+): Promise<unknown> {
+  if (desktopAsks || !isScreenId(sourceId)) return failure;
+  const { sources } = (await getSources().catch(() => null)) ?? { sources: [] };
+  const isGone = sources.length > 0 && !sources.some(({ id }) => id === sourceId);
+  return isGone ? new Error(unavailableSourceMessage(sourceName, 'granted', platform, sourceId)) : failure;
 }
 
 /** The display once more, without sound. */

@@ -16,6 +16,7 @@ import {
   type Recapture,
   recaptureDisplayOnce,
   runDisplayRecaptureLoop,
+  whyNoPicture,
 } from './display-capture';
 import { NOTHING_OVER_IT } from './frame-composer';
 import { createFramePaintLoop } from './frame-paint-loop';
@@ -117,8 +118,8 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     const withSound = wantsSystemSound && soundComesAlong;
     const limitMs = config.desktopAsks ? Number.POSITIVE_INFINITY : steps.leftMs();
     const opening = openDisplayCapture(requestDisplay, displayConstraints, withSound, limitMs, murri.platform);
-    const opened = await opening.catch((error) => {
-      if (withPicture) throw error;
+    const opened = await opening.catch(async (failure) => {
+      if (withPicture) throw await whyNoPicture(failure, murri, config);
     });
     if (!opened) return;
     sound.addSystemSound(opened.systemTrack);
