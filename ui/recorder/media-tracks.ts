@@ -61,7 +61,13 @@ export function watchDeviceChanges(changed: () => void): Unsubscribe {
   const devices = globalThis.navigator?.mediaDevices;
   let isOver = false;
   const keepAsking = async () => {
-    while (!isOver) await nextDevices();
+    let known = '';
+    while (!isOver) {
+      const found = (await nextDevices()).map(({ deviceId }) => deviceId).join();
+      // After a sound server that hung, the browser knows its devices from before, and tells of no change.
+      if (found && found !== known && !isOver) changed();
+      known = found || known;
+    }
   };
   devices?.addEventListener('devicechange', changed);
   void keepAsking();
