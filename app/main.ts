@@ -615,6 +615,7 @@ bridge.handle(
     applyGlobalHotkeys: hotkeys.applyGlobalHotkeys,
     refreshTrayMenu: tray.refreshMenu,
     adConsentChanged: ads.consentChanged,
+    resumeWork: library.recordings.work.resume,
   }),
 );
 bridge.handle(hotkeyRequests(hotkeys));

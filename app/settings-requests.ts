@@ -15,6 +15,8 @@ type Parts = {
   applyGlobalHotkeys: () => unknown;
   refreshTrayMenu: () => unknown;
   adConsentChanged: () => unknown;
+  /** Summaries that nobody could write offline needn't wait for the next start. */
+  resumeWork: () => unknown;
 };
 
 export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
@@ -35,6 +37,7 @@ export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
       await dependents.applyGlobalHotkeys();
       dependents.refreshTrayMenu();
       if ('velmoPersonalisedAds' in given) dependents.adConsentChanged();
+      if ('workOffline' in given) dependents.resumeWork();
       // As they are by now: another change may have been saved while the database was opened.
       return { ...settings.publicSettings(), ...(secretStorageError && { secretStorageError }) };
     },

@@ -406,6 +406,7 @@ test('a switch to a database that cannot be used changes nothing', async () => {
     applyGlobalHotkeys: nothing,
     refreshTrayMenu: nothing,
     adConsentChanged: nothing,
+    resumeWork: nothing,
   });
   const patch = { database: 'postgres', postgresUrl: 'postgres://nowhere/x' } as const;
   await expect(setSettings(patch)).rejects.toThrow('No answer from postgres://nowhere/x');

@@ -56,10 +56,13 @@ test('what two people agree on is in the notes and the title, written on the own
 }, 240_000);
 
 test('the program is killed while Tavlo AI writes, and the notes are there after the next start', async () => {
+  const asked = () => here.services.calls.some(({ path }) => path === '/v1/tasks/capture_summary');
   await pc.evaluate('murri.setSettings({ workOffline: false })');
+  // First come the notes that the model did not write.
+  await pc.until(async () => asked() && !(await newest())?.summary_pending, 60_000);
+  here.services.calls.length = 0;
   const answerAgain = here.services.disturb({ path: '/v1/tasks/capture_summary', silent: true });
   const notes = notesOf({ text: 'The budget is approved.' });
-  const asked = () => here.services.calls.some(({ path }) => path === '/v1/tasks/capture_summary');
   await pc.until(async () => asked(), 90_000);
   pc.kill();
   answerAgain();
