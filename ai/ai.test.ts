@@ -233,6 +233,21 @@ test('on-device AI that breaks down leaves a quick summary, and the user hears o
   expect(told).toContain(null);
 });
 
+test.each(["I'm sorry, I can't help with that.", '', '## Summary\n\nI am sorry.'])(
+  'where the service answers %j, the model of this computer is asked, and the user hears when it gives none either',
+  async (text) => {
+    const modelAsked = vi.fn(() => null);
+    runnerHere = modelAsked;
+    services.disturb({ path: '/v1/tasks/meeting_summary', status: 200, answer: { text }, times: 1 });
+    const about = { id: 'again', kind: 'meeting', transcript: TALK.repeat(20), meta: {}, byUser: true } as const;
+    const { summary } = await ai.writeNotes({ ...about, ai: await ai.aiCall() });
+    runnerHere = () => null;
+    expect(summary.by).toBe('quick');
+    expect(modelAsked).toHaveBeenCalled();
+    expect(told).toEqual([expect.objectContaining({ recordingId: 'again', reason: 'both-failed' })]);
+  },
+);
+
 test('the notes of an account that is away are written when it is back', async () => {
   await addRecording('away');
   services.disturb({ path: '/v1/tasks/capture_summary', delayMs: 300, times: 1 });

@@ -29,6 +29,8 @@ export type NotesRequest = Asked & {
   id: string;
   kind: NotesKind;
   segments?: readonly TranscriptSegment[];
+  /** The user waits for them, and hears of it when AI has written none. */
+  byUser?: boolean;
 } & Pick<SummaryRequest, 'job' | 'ifUnready'>;
 
 export type Notes = {
@@ -104,7 +106,11 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
       const isLocal = written.via !== 'existing';
       if (isLocal) await tags.rememberTag(context, LOCAL_TAG);
       const by = writerOf(text, transcript);
+      const isTold = localFailed && reason !== 'unready';
       if (by === 'ai') parts.tellWindow(null);
+      else if (request.byUser && !isTold) {
+        parts.tellWindow(localFailedNotice({ recordingId: id, kind, reason: 'both-failed' }));
+      }
       return { summary: { text, by, ...(isStopgap(by) && { triedBy }) }, title, tags: ideas, isLocal };
     },
 
