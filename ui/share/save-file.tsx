@@ -23,7 +23,7 @@ export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
   }, []);
   return (
     <>
-      <p className="quiet">{t('saveFileHelp')}</p>
+      <p className="quiet">{t(sending ? 'preparingFile' : 'saveFileHelp')}</p>
       <ErrorLine>{error}</ErrorLine>
       {sending && (
         <div className="row">

@@ -519,6 +519,7 @@ export default {
   createOnlineLink: 'إنشاء رابط عبر الإنترنت',
   saveFile: 'حفظ كملف',
   saveFileHelp: 'فيلم لأي برنامج، في مجلد الفيديو لديك',
+  preparingFile: 'جارٍ تحضير الفيلم…',
   savedFile: 'حُفظ في مجلد الفيديو لديك: {name}',
   couldNotSaveFile: 'تعذّر حفظ الفيلم.',
   uploadBucketHelp: 'ارفع التسجيل إلى حاوية مشاركة Tavlo وانسخ عنوان URL',

@@ -533,6 +533,7 @@ export default {
   createOnlineLink: 'Vytvořit online odkaz',
   saveFile: 'Uložit jako soubor',
   saveFileHelp: 'Film pro každý program, ve složce Videa',
+  preparingFile: 'Video se připravuje…',
   savedFile: 'Uloženo ve složce Videa: {name}',
   couldNotSaveFile: 'Film se nepodařilo uložit.',
   uploadBucketHelp: 'Odešlete nahrávku do sdíleného bucketu Tavlo a zkopírujte adresu URL',

@@ -558,6 +558,7 @@ export const en = {
   createOnlineLink: 'Create online link',
   saveFile: 'Save as a file',
   saveFileHelp: 'A film for any program, in your Videos folder',
+  preparingFile: 'Preparing the film…',
   savedFile: 'Saved in your Videos folder: {name}',
   couldNotSaveFile: 'Could not save the film.',
   uploadBucketHelp: 'Upload to the Tavlo share bucket and copy a URL',

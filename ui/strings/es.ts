@@ -541,6 +541,7 @@ export default {
   createOnlineLink: 'Crear enlace en línea',
   saveFile: 'Guardar como archivo',
   saveFileHelp: 'Un vídeo para cualquier programa, en tu carpeta Vídeos',
+  preparingFile: 'Preparando el vídeo…',
   savedFile: 'Guardado en tu carpeta Vídeos: {name}',
   couldNotSaveFile: 'No se pudo guardar el vídeo.',
   uploadBucketHelp: 'Sube la grabación al bucket de Tavlo para compartir y copia una URL',

@@ -549,6 +549,7 @@ export default {
   createOnlineLink: 'Créer un lien en ligne',
   saveFile: 'Enregistrer dans un fichier',
   saveFileHelp: 'Un film lisible partout, dans votre dossier Vidéos',
+  preparingFile: 'Préparation de la vidéo…',
   savedFile: 'Enregistré dans votre dossier Vidéos : {name}',
   couldNotSaveFile: 'Impossible d’enregistrer le film.',
   uploadBucketHelp: 'Mettez l’enregistrement en ligne dans le bucket de partage Tavlo et copiez son URL',

@@ -547,6 +547,7 @@ export default {
   createOnlineLink: 'Crea link online',
   saveFile: 'Salva come file',
   saveFileHelp: 'Un filmato per qualsiasi programma, nella cartella Video',
+  preparingFile: 'Preparazione del filmato…',
   savedFile: 'Salvato nella cartella Video: {name}',
   couldNotSaveFile: 'Impossibile salvare il filmato.',
   uploadBucketHelp: 'Carica la registrazione nel bucket di condivisione di Tavlo e copia un URL',

@@ -540,6 +540,7 @@ export default {
   createOnlineLink: 'Utwórz link online',
   saveFile: 'Zapisz jako plik',
   saveFileHelp: 'Film dla każdego programu, w folderze Wideo',
+  preparingFile: 'Przygotowywanie filmu…',
   savedFile: 'Zapisano w folderze Wideo: {name}',
   couldNotSaveFile: 'Nie udało się zapisać filmu.',
   uploadBucketHelp: 'Prześlij do bucketu udostępniania Tavlo i skopiuj adres URL',

@@ -540,6 +540,7 @@ export default {
   createOnlineLink: 'Создать онлайн-ссылку',
   saveFile: 'Сохранить как файл',
   saveFileHelp: 'Видео для любой программы, в папке «Видео»',
+  preparingFile: 'Видео подготавливается…',
   savedFile: 'Сохранено в папке «Видео»: {name}',
   couldNotSaveFile: 'Не удалось сохранить видео.',
   uploadBucketHelp: 'Отправить в бакет Tavlo для общего доступа и скопировать URL',

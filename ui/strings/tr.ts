@@ -534,6 +534,7 @@ export default {
   createOnlineLink: 'Çevrimiçi bağlantı oluştur',
   saveFile: 'Dosya olarak kaydet',
   saveFileHelp: 'Her programda açılan bir film, Videolar klasörünüzde',
+  preparingFile: 'Film hazırlanıyor…',
   savedFile: 'Videolar klasörünüze kaydedildi: {name}',
   couldNotSaveFile: 'Film kaydedilemedi.',
   uploadBucketHelp: 'Tavlo’nun paylaşım deposuna yükleyin ve URL’yi kopyalayın',

@@ -499,6 +499,7 @@ export default {
   createOnlineLink: '创建在线链接',
   saveFile: '另存为文件',
   saveFileHelp: '任何程序都能播放的影片，保存在“视频”文件夹中',
+  preparingFile: '正在准备影片…',
   savedFile: '已保存到“视频”文件夹：{name}',
   couldNotSaveFile: '无法保存影片。',
   uploadBucketHelp: '上传到 Tavlo 分享存储桶并复制 URL',
