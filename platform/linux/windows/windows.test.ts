@@ -303,12 +303,16 @@ test('a recorder captures the very window that was granted, unseen and at full f
     return window;
   }) as [PlatformWindow, PlatformWindow];
   await soon(async () => expect(await chosen.evaluate('localStorage.language')).toBe('fr'));
-  const sources = await platform.capture.sources({
-    kinds: ['window', 'screen'],
-    thumbnailSize: { width: 32, height: 18 },
+  // The page can be there before the desktop has its window.
+  const source = await soon(async () => {
+    const sources = await platform.capture.sources({
+      kinds: ['window', 'screen'],
+      thumbnailSize: { width: 32, height: 18 },
+    });
+    const found = sources.find(({ id }) => platform.capture.windowBounds(id)?.x === chosen.bounds().x);
+    expect(found?.title).toBe('Gleicher Titel – 同じ');
+    return found;
   });
-  const source = sources.find(({ id }) => platform.capture.windowBounds(id)?.x === chosen.bounds().x);
-  expect(source?.title).toBe('Gleicher Titel – 同じ');
   expect(source?.thumbnail?.size.height).toBe(18);
 
   const { window: recorder } = open({
