@@ -149,6 +149,18 @@ test('what is drawn is seen and what is said is heard at its very time', async (
 });
 
 const WHITE = { seconds: 6, size: '320x180', colour: 'white' };
+
+test('what was drawn on a paused film is on the picture that was seen there', async () => {
+  makeMedia(inLibrary('videos/film.mp4'), { ...WHITE, also: ['-r', '24'] });
+  await add('film.mp4');
+  // Paused at 2.04 s, which shows the picture of 2.00 s.
+  await begin(SIZE, { shown: [0, 2010].map((startMs, picture) => ({ picture, startMs })) });
+  await told();
+  const seen = join(folder, 'seen.png');
+  execFileSync('ffmpeg', ['-v', 'error', '-i', await stored(), '-ss', '1.99', '-frames:v', '1', seen]);
+  expect(coloursAt(seen, MIDDLE)).toEqual(['00f']);
+});
+
 const ONE_PICTURE = ['-vf', 'select=eq(n\\,0)', '-fps_mode', 'vfr'];
 
 test.each<[what: string, make: (film: string) => unknown, size?: typeof SIZE, exported?: typeof SIZE]>([

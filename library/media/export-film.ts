@@ -105,10 +105,17 @@ async function encode(program: string, film: string, beside: string[], order: Fi
 /** In a list of pictures FFmpeg knows no times between those of 25 a second. So a millisecond lasts 40 there. */
 const SLOWED = 40;
 
+/**
+ * What somebody draws on a paused film belongs on the picture that they see, which began up to 50 ms before that time.
+ * Drawings are seen 30 ms early in any case.
+ */
+const EARLIER_MS = 20;
+
 function writeOverlayList({ overlays, folder }: FilmExport): string {
-  const lines = overlays.map(({ path, startMs }, index) => {
-    const next = overlays[index + 1];
-    return listed(path, next && (Math.round(next.startMs) - Math.round(startMs)) * SLOWED);
+  const times = overlays.map(({ startMs }, index) => index && Math.max(index, Math.round(startMs) - EARLIER_MS));
+  const lines = overlays.map(({ path }, index) => {
+    const nextMs = times[index + 1];
+    return listed(path, nextMs && (nextMs - (times[index] ?? 0)) * SLOWED);
   });
   return writeList(join(folder, 'overlays.txt'), lines);
 }
