@@ -489,7 +489,7 @@ export default {
   couldNotSaveNarration: 'Tento mluvený komentář se nepodařilo uložit.',
   couldNotRemoveNarration: 'Tento mluvený komentář se nepodařilo odebrat.',
   exportHelp: 'Vytvoří video s vašimi kresbami a mluveným komentářem a s logem Tavlo v rohu.',
-  exported: 'Exportováno, s logem Tavlo v rohu. Při sdílení v chatu se odešle tato verze.',
+  exported: 'Exportováno, s logem Tavlo v rohu. „Sdílet“ odešle tuto verzi do chatu, nebo ji uloží jako soubor.',
   exportedBefore: 'Exportováno, ale nahrávka se mezitím změnila. Chcete-li sdílet i změny, exportujte ji znovu.',
   exportingAt: 'Exportuje se: {time}',
   exportWaits: 'Export začne, až skončí probíhající nahrávání.',

@@ -502,7 +502,8 @@ export default {
   couldNotSaveNarration: 'Der Sprachkommentar konnte nicht gespeichert werden.',
   couldNotRemoveNarration: 'Der Sprachkommentar konnte nicht entfernt werden.',
   exportHelp: 'Erstellt ein Video mit Ihren Zeichnungen und Sprachkommentaren und einem Tavlo-Logo in der Ecke.',
-  exported: 'Exportiert, mit einem Tavlo-Logo in der Ecke. Beim Teilen in einem Chat wird diese Fassung gesendet.',
+  exported:
+    'Exportiert, mit einem Tavlo-Logo in der Ecke. „Teilen“ sendet diese Fassung an Chats oder speichert sie als Datei.',
   exportedBefore:
     'Exportiert, aber die Aufnahme wurde inzwischen geändert. Exportieren Sie sie noch einmal, um auch die Änderungen zu teilen.',
   exportingAt: 'Export: {time}',

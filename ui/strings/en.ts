@@ -514,7 +514,7 @@ export const en = {
   couldNotSaveNarration: 'Could not save that narration.',
   couldNotRemoveNarration: 'Could not remove that narration.',
   exportHelp: 'Makes a film with your drawings and narration in it, and a Tavlo logo in its corner.',
-  exported: 'Exported, with a Tavlo logo in its corner. Sharing it in a chat sends this version.',
+  exported: 'Exported, with a Tavlo logo in its corner. “Share” sends this version to chats, or saves it as a file.',
   exportedBefore: 'Exported, but you have changed the recording since. To share the changes as well, export it again.',
   exportingAt: 'Exporting {time}',
   exportWaits: 'The export begins when the current recording ends.',

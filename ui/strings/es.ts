@@ -496,7 +496,8 @@ export default {
   couldNotSaveNarration: 'No se ha podido guardar la narración.',
   couldNotRemoveNarration: 'No se ha podido quitar la narración.',
   exportHelp: 'Crea un vídeo con tus dibujos y tu narración, y un logotipo de Tavlo en la esquina.',
-  exported: 'Exportado, con un logotipo de Tavlo en la esquina. Al compartir en un chat se envía esta versión.',
+  exported:
+    'Exportado, con un logotipo de Tavlo en la esquina. «Compartir» envía esta versión a los chats o la guarda como archivo.',
   exportedBefore:
     'Exportado, pero la grabación ha cambiado desde entonces. Para compartir también los cambios, expórtala de nuevo.',
   exportingAt: 'Exportando: {time}',

@@ -501,7 +501,8 @@ export default {
   couldNotSaveNarration: 'Impossible de sauvegarder ce commentaire audio.',
   couldNotRemoveNarration: 'Impossible de retirer ce commentaire audio.',
   exportHelp: 'Crée une vidéo avec vos dessins et vos commentaires audio, et un logo Tavlo dans le coin.',
-  exported: 'Exporté, avec un logo Tavlo dans le coin. Le partage dans une discussion envoie cette version.',
+  exported:
+    'Exporté, avec un logo Tavlo dans le coin. « Partager » envoie cette version dans les discussions ou l’enregistre dans un fichier.',
   exportedBefore:
     'Exporté, mais l’enregistrement a changé entre-temps. Pour partager aussi les modifications, exportez-le à nouveau.',
   exportingAt: 'Exportation : {time}',

@@ -501,7 +501,8 @@ export default {
   couldNotSaveNarration: 'Impossibile salvare il commento vocale.',
   couldNotRemoveNarration: 'Impossibile rimuovere il commento vocale.',
   exportHelp: 'Crea un video con i tuoi disegni e i tuoi commenti vocali, e un logo Tavlo nell’angolo.',
-  exported: 'Esportato, con un logo Tavlo nell’angolo. Condividendo in una chat si invia questa versione.',
+  exported:
+    'Esportato, con un logo Tavlo nell’angolo. «Condividi» invia questa versione alle chat o la salva come file.',
   exportedBefore:
     'Esportato, ma nel frattempo la registrazione è cambiata. Per condividere anche le modifiche, esportala di nuovo.',
   exportingAt: 'Esportazione: {time}',

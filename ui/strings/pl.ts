@@ -494,7 +494,7 @@ export default {
   couldNotSaveNarration: 'Nie udało się zapisać tej narracji.',
   couldNotRemoveNarration: 'Nie udało się usunąć tej narracji.',
   exportHelp: 'Tworzy film z Twoimi rysunkami i narracją oraz logo Tavlo w rogu.',
-  exported: 'Wyeksportowano, z logo Tavlo w rogu. Udostępnienie na czacie wysyła tę wersję.',
+  exported: 'Wyeksportowano, z logo Tavlo w rogu. „Udostępnij” wysyła tę wersję na czat albo zapisuje ją jako plik.',
   exportedBefore:
     'Wyeksportowano, ale nagranie zmieniło się w międzyczasie. Aby udostępnić także zmiany, wyeksportuj je ponownie.',
   exportingAt: 'Eksportowanie: {time}',

@@ -488,7 +488,8 @@ export default {
   couldNotSaveNarration: 'Seslendirme kaydedilemedi.',
   couldNotRemoveNarration: 'Seslendirme kaldırılamadı.',
   exportHelp: 'Çizimlerinizi ve seslendirmenizi içeren, köşesinde bir Tavlo logosu olan bir video oluşturur.',
-  exported: 'Köşesinde bir Tavlo logosuyla dışa aktarıldı. Sohbette paylaşınca bu sürüm gönderilir.',
+  exported:
+    'Köşesinde bir Tavlo logosuyla dışa aktarıldı. “Paylaş” bu sürümü sohbetlere gönderir veya dosya olarak kaydeder.',
   exportedBefore:
     'Dışa aktarıldı, ancak kayıt bu arada değişti. Değişiklikleri de paylaşmak için yeniden dışa aktarın.',
   exportingAt: 'Dışa aktarılıyor: {time}',

@@ -456,7 +456,7 @@ export default {
   couldNotSaveNarration: '无法保存这段旁白。',
   couldNotRemoveNarration: '无法移除这段旁白。',
   exportHelp: '生成一段包含你的标注和旁白的视频，角落带有 Tavlo 标志。',
-  exported: '已导出，角落带有 Tavlo 标志。分享到聊天时会发送这个版本。',
+  exported: '已导出，角落带有 Tavlo 标志。“分享”会把这个版本发送到聊天，或另存为文件。',
   exportedBefore: '已导出，但录制内容在此期间已更改。要一并分享这些更改，请重新导出。',
   exportingAt: '正在导出 {time}',
   exportWaits: '当前录制结束后将开始导出。',
