@@ -177,10 +177,10 @@ export function createSecretFiles({ storage, userData, accountHome, warn = conso
   };
   const secretStorageReady = () => encryptionReady(storage);
   const isOfAccount = (name: string) => isAccountFile(name) || Object.values(CONNECTION_SECRET_FILES).includes(name);
-  const secretPath = (name: string) => join(isOfAccount(name) ? accountHome() : userData, name);
-  const secretFile = (name: string): SecretFile => ({
+  const secretPath = (name: string, home = accountHome()) => join(isOfAccount(name) ? home : userData, name);
+  const secretFile = (name: string, home?: string): SecretFile => ({
     name,
-    file: secretPath(name),
+    file: secretPath(name, home),
     available: secretStorageReady(),
     decrypt: (bytes) => storage.decrypt(bytes),
     encrypt: (text) => storage.encrypt(text),
@@ -197,8 +197,8 @@ export function createSecretFiles({ storage, userData, accountHome, warn = conso
     }
   }
 
-  function writeSecret(name: string, value: string): SecretWritten {
-    const written = writeSecretToDisk({ ...secretFile(name), value });
+  function writeSecret(name: string, value: string, home?: string): SecretWritten {
+    const written = writeSecretToDisk({ ...secretFile(name, home), value });
     if (!written.refuse) return written;
     throw userError(
       SECRET_STORAGE_UNAVAILABLE,
@@ -206,13 +206,13 @@ export function createSecretFiles({ storage, userData, accountHome, warn = conso
     );
   }
 
-  const writeJsonSecret = (name: string, value: unknown) => writeSecret(name, value ? JSON.stringify(value) : '');
+  const writeJsonSecret = (name: string, value: unknown, home?: string) =>
+    writeSecret(name, value ? JSON.stringify(value) : '', home);
 
   /** Writes for the account that is in use when this is called, whoever has signed in by then. */
   function secretWriter() {
     const home = accountHome();
-    return (name: string, value: unknown) =>
-      writeSecretToDisk({ ...secretFile(name), file: join(home, name), value: value ? JSON.stringify(value) : '' });
+    return (name: string, value: unknown) => writeJsonSecret(name, value, home);
   }
 
   return { secretStorageReady, secretPath, readSecret, readJsonSecret, writeSecret, writeJsonSecret, secretWriter };

@@ -180,10 +180,11 @@ export function createCaptureSummaries(parts: Outside) {
      * write it has given up before.
      */
     async standIns(): Promise<string[]> {
+      const writer = parts.writer();
       const found: string[] = [];
-      for (const id of await quicklySummarised(parts.catalogue, 'recordings')) {
+      for (const id of writer ? await quicklySummarised(parts.catalogue, 'recordings') : []) {
         const row = await storedRow(id);
-        if (row?.transcript?.trim() && awaitsWriter(row, parts.writer())) found.push(id);
+        if (row?.transcript?.trim() && awaitsWriter(row, writer)) found.push(id);
       }
       return found;
     },

@@ -31,6 +31,9 @@ export function stateIn(meta: Readonly<MeetingRecord> | null): ProcessingState |
 
 export const read = (folder: string) => stateIn(readMeetingMeta(folder));
 
+/** Whether its texts are still to be written, now or with another try. */
+export const lacksTexts = (state: ProcessingState | null) => state !== null && state.status !== STATUS.ready;
+
 function write(folder: string, { status, error, recovery }: Omit<ProcessingState, 'updatedAt'>) {
   // One that is gone was deleted, or lies on a drive that is away.
   if (!folder || !existsSync(folder)) return;

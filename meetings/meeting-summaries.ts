@@ -20,7 +20,7 @@ import { mergeNames } from '../speech/person-names';
 import { isSpoken, labelUnnamedBlocks } from '../speech/transcript-labels';
 import { letGoRest } from './keep-choices';
 import { meetingNotFound } from './meeting-edits';
-import { stateIn } from './meeting-processing-state';
+import { lacksTexts, stateIn } from './meeting-processing-state';
 import type { MeetingChange, MeetingRecords } from './meeting-records';
 import { type ParticipantDecisions, readDecisions, withDecisionsSince } from './participants';
 import type { SpeakerNames } from './speaker-name';
@@ -183,7 +183,7 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
         const meeting = await records.findMeeting(id);
         // Of one on another computer, or on a drive that is away, there is none.
         const meta = readMeetingMeta(meeting?.folder_path ?? '');
-        const isOver = meta && !['processing', 'failed'].includes(stateIn(meta)?.status ?? '');
+        const isOver = meta && !lacksTexts(stateIn(meta));
         if (!meeting || !isOver || !lacksSummary(meeting) || !isSpoken(meeting.transcript)) continue;
         if (meta.summaryTriedBy !== writer) found.push(id);
       }

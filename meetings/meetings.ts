@@ -37,7 +37,7 @@ import { createMeetingEdits, meetingNotFound } from './meeting-edits';
 import { createPendingFinishes, markInterrupted } from './meeting-finish-pending';
 import { newMeetingFolder } from './meeting-folder';
 import { meetingMediaOf } from './meeting-media';
-import { read as readState } from './meeting-processing-state';
+import { lacksTexts, read as readState } from './meeting-processing-state';
 import { createMeetingRecords } from './meeting-records';
 import { createMeetingSessions } from './meeting-session';
 import { createMeetingSummaries } from './meeting-summaries';
@@ -238,8 +238,7 @@ export function createMeetings(parts: MeetingsParts) {
     settings,
     tags,
     newFolder,
-    isUnfinished: ({ id, folder_path }) =>
-      finishing.isAtWork(id) || ['processing', 'failed'].includes(readState(folder_path)?.status ?? ''),
+    isUnfinished: ({ id, folder_path }) => finishing.isAtWork(id) || lacksTexts(readState(folder_path)),
     hasAi,
     revokeShareLinksFor: parts.revokeShareLinksFor,
   });

@@ -195,7 +195,10 @@ export function unavailableSourceMessage(name: string, access: MediaAccess, plat
 
 // --- Choosing -------------------------------------------------------------------------------------------------------
 
-/** The user's pick in a fresh list, or else the first screen. Ids can change; a name counts only when it says which source is meant. */
+/**
+ * The user's pick in a fresh list, or else the first screen. Ids can change; a name counts only when it says which source
+ * is meant.
+ */
 export function resolvePickedSource<Source extends { id: string; title: string; kind?: string }>(
   sources: Source[],
   id: string,
