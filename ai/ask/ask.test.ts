@@ -69,6 +69,16 @@ test('the hosted service answers, with the meetings that it read', async () => {
 });
 
 test.each([
+  ['I could not find it in the meetings.', []],
+  ["I couldn't find a date, but Omar sends the report [Budget, 2025-12-10].", ['Budget']],
+  ['Omar sends the report.', ['Budget']],
+])('%j has the sources %j', async (answer, titles) => {
+  handle = { tavlo: async () => answer };
+  const { sources } = await askAbout(BUDGET).ask('When does Omar send the report?');
+  expect(sources.map(({ title }) => title)).toEqual(titles);
+});
+
+test.each([
   ['has nothing to say', async () => ' '],
   ['refuses', () => Promise.reject(new Error('Not today.'))],
 ])('on-device AI answers when the service %s', async (_, tavlo) => {

@@ -113,8 +113,9 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
   async function answerHosted(tavlo: TavloCall, question: string, excerpts: AskExcerpt[]): Promise<AskResult | null> {
     const body = { hostNotes: orgPrompt().trim(), transcript: excerptBody(excerpts), instruction: question };
     try {
-      const answer = await promiseWithTimeout(tavlo('meeting_ask', body), HOSTED_LIMIT_MS, HOSTED_SLOW);
-      return answer.trim() ? { answer: answer.trim(), sources: sourcesOf(excerpts), via: 'tavlo' } : null;
+      const given = await promiseWithTimeout(tavlo('meeting_ask', body), HOSTED_LIMIT_MS, HOSTED_SLOW);
+      const answer = given.trim();
+      return answer ? { answer, sources: sourcesOf(answer, excerpts), via: 'tavlo' } : null;
     } catch (error) {
       if (codeOf(error) === 'TIMEOUT') throw error;
       console.warn('tavlo: Tavlo AI gave no answer:', (error as Error).message);
@@ -130,7 +131,7 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
       excerpts,
       orgInstructions: orgPrompt(),
     });
-    return { answer, sources: sourcesOf(read), via: 'local' };
+    return { answer, sources: sourcesOf(answer, read), via: 'local' };
   }
 
   return {

@@ -30,8 +30,12 @@ export function createExcerpts(budgetTokens: number) {
   };
 }
 
-/** The meetings that excerpts come from, each once. */
-export function sourcesOf(excerpts: readonly AskExcerpt[]): AskSource[] {
+const FOUND_NOTHING = /\b(?:could|can|did)(?:n['’]t| ?not) find\b/i;
+
+/** The meetings that an answer was made from, each once: none when it has found nothing in them. */
+export function sourcesOf(answer: string, excerpts: readonly AskExcerpt[]): AskSource[] {
+  // Some answers say first what is missing, and then cite what there is.
+  if (FOUND_NOTHING.test(answer) && !excerpts.some(({ title }) => answer.includes(`[${title}`))) return [];
   const sources = new Map<string, AskSource>();
   for (const { id, title, date, kind } of excerpts) {
     if (kind !== 'action' && !sources.has(id)) sources.set(id, { id, title, date });
