@@ -98,9 +98,12 @@ test('the larger model is listed as the one in use, and can be deleted', async (
   await page.evaluate((status) => Object.assign(standIn.answers, { onDeviceDelete: status }), STATUS);
   const row = card.locator('.setting-row', { hasText: 'Larger model' });
   expect(await row.innerText()).toContain('5.8 GB');
+  const suggestion = card.getByText('Suggested for this device: Accurate Tavlo AI.');
+  expect(await suggestion.count()).toBe(0);
   expect(await card.getByRole('button', { pressed: true }).allInnerTexts()).toEqual(['Larger model']);
   await row.getByRole('button', { name: 'Delete' }).click();
   await row.waitFor({ state: 'detached' });
+  await suggestion.waitFor();
   expect(await requests('onDeviceDelete')).toEqual([['gemma-2-9b-it-q4']]);
 });
 

@@ -16,7 +16,9 @@ export function OnDeviceModelCard() {
   const [status, setStatus] = useOnDeviceStatus();
   const [doubted, setDoubted] = useState<string | null>(null);
   if (!status?.models.length) return null;
-  const { models, higherModel, recommendedId, builtInRapid, allowBoth, error } = status;
+  const { models, higherModel, builtInRapid, allowBoth, error } = status;
+  // Whoever has the larger model needs neither of these.
+  const recommendedId = higherModel ? null : status.recommendedId;
 
   const download = async (id: string, isHere = false) => {
     setDoubted(null);
