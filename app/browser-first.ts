@@ -53,7 +53,10 @@ export async function launchBrowser({ showMainWindow, desktopEnded }: Hooks): Pr
   const readiness = platform.readiness();
   if (!readiness.ok) return refuseStart(readiness.sentence);
   const lock = await platform.takeInstanceLock(userData, showMainWindow);
-  if (lock === 'shown') process.exit(0);
+  if (lock === 'shown') {
+    console.log('Tavlo is already running, and has brought up its window.');
+    process.exit(0);
+  }
   if (lock !== 'taken') return refuseStart(RUNS_ALREADY[lock]);
   if (process.env.TAVLO_SERVICES_OF_ANOTHER) {
     // The copy that they were started for has ended, and takes them along.
