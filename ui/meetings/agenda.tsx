@@ -80,7 +80,13 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
           }}
         />
       )}
-      {data && !data.hasCalendar && !data.past.length && <p className={hint}>{t('connectCalendarAgenda')}</p>}
+      {data && !data.hasCalendar && !data.past.length && (
+        <p className={hint}>
+          <Button variant="link" onClick={props.onConnectCalendar}>
+            {t('connectCalendarAgenda')}
+          </Button>
+        </p>
+      )}
       {data?.hasCalendar && data.eventsRead && !days.length && <p className={hint}>{t('noMeetingsRange')}</p>}
       <div className="agenda">
         {processing && !processing.meetingId && <ProcessingCard card={processing} actions={actions} />}

@@ -108,6 +108,17 @@ test('the agenda neither waits for the calendars nor speaks for them', async () 
   expect(errors).toEqual([]);
 });
 
+test('an empty agenda without a calendar leads to where one is connected', async () => {
+  const { page, errors } = await openAgenda();
+  await page.evaluate(() => {
+    Object.assign(standIn.answers, { calendarStatus: { google: {}, outlook: {} }, listMeetings: [] });
+    window.dispatchEvent(new Event('focus'));
+  });
+  await page.getByRole('button', { name: 'Connect Calendar in Settings' }).click();
+  await page.locator('#connected-apps', { hasText: 'Google Calendar' }).waitFor();
+  expect(errors).toEqual([]);
+});
+
 test('a meeting is deleted once its user has said so, also one that can’t be processed', async () => {
   const { page, asked, errors } = await openAgenda();
   const places = page.locator('.agenda-item');

@@ -49,7 +49,7 @@ export function ConnectedAppsCard(props: SettingsCardProps) {
   });
 
   return (
-    <SettingsCard title={t('connectApps')} help={t('connectAppsHelp')}>
+    <SettingsCard id="connected-apps" title={t('connectApps')} help={t('connectAppsHelp')}>
       <div>
         <SlackRow {...props} {...panelOf('slack')} />
         {(Object.keys(CALENDARS) as Calendar[]).map((calendar) => {

@@ -11,7 +11,7 @@ export const SETTINGS_TABS = ['account', 'general', 'miscellaneous'] as const;
 export type SettingsTab = (typeof SETTINGS_TABS)[number];
 
 /** Cards of the settings page that other screens lead to, by their element ids. */
-export type SettingsAnchor = 'tavlo-ai' | 'on-device-ai' | 'encryption' | 'tavlo-velmo-ads-settings';
+export type SettingsAnchor = 'connected-apps' | 'tavlo-ai' | 'on-device-ai' | 'encryption' | 'tavlo-velmo-ads-settings';
 
 export const SETTINGS_ANCHOR_EVENT = 'tavlo-settings-anchor';
 

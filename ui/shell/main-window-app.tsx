@@ -300,6 +300,7 @@ function Agenda({ state, mainWindow }: PartProps) {
       onRetryProcessing={mainWindow.retryFailedMeeting}
       onOpenTavloAiSettings={() => mainWindow.openSettingsCard('tavlo-ai')}
       onOpenOnDeviceSettings={() => mainWindow.openSettingsCard('on-device-ai')}
+      onConnectCalendar={() => mainWindow.openSettingsCard('connected-apps')}
       onOpen={mainWindow.by(openFromAgenda)}
     />
   );

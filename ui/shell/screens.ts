@@ -30,6 +30,7 @@ export type ScreenProps = {
     onRetryProcessing: (meetingId?: string) => void;
     onOpenTavloAiSettings: () => void;
     onOpenOnDeviceSettings: () => void;
+    onConnectCalendar: () => void;
     onOpen: MeetingTaker;
   };
   meeting: {
