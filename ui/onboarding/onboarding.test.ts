@@ -86,8 +86,8 @@ test('the tour can be left on its last page as well, by a link and by Escape', a
   for (const leave of ['Skip for now', 'Escape']) {
     const { page } = await pages.open({ microphoneAccess: 'granted' }, { firstSteps: true });
     await page.getByRole('button', { name: 'Show me' }).click();
-    const goOn = page.getByRole('button', { name: 'Continue' });
-    for (let step = 0; step < 4; step += 1) await goOn.click();
+    await page.getByRole('button', { name: 'Continue' }).click();
+    for (let step = 0; step < 3; step += 1) await page.keyboard.press('Enter');
     await page.getByRole('dialog', { name: 'Capture a video' }).waitFor();
     if (leave === 'Escape') await page.keyboard.press(leave);
     else await page.getByRole('button', { name: leave }).click();

@@ -161,8 +161,10 @@ function Coach({ spot, onSkip, onBack, onContinue }: CoachProps) {
   const { t } = useLocale();
   const titleId = useId();
   const box = useRef<HTMLDivElement>(null);
-  // The keyboard goes on from here, and what has just appeared is read out.
-  useEffect(() => box.current?.focus(), []);
+  // The keyboard goes on from here, and what has just appeared is read out. "Continue" has the focus already.
+  useEffect(() => {
+    if (!box.current?.contains(document.activeElement)) box.current?.focus();
+  }, []);
   const skip = useRef(onSkip);
   skip.current = onSkip;
   useEffect(() => {
