@@ -89,12 +89,18 @@ export async function openMainWindowPages(browserArgs: string[] = []) {
 
 function remoteOf(page: Page) {
   return {
-    /** Sends a subscription's event, as the main process would. */
+    /**
+     * Sends a subscription's event, as the main process would, and waits until the page has shown what follows from it.
+     * Otherwise a capture that begins and ends at once is none: the page draws only the last of several news.
+     */
     push: (name: string, ...values: unknown[]) =>
-      page.evaluate(([event, news]) => (window as unknown as { standIn: StandIn }).standIn.push(event, ...news), [
-        name,
-        values,
-      ] as const),
+      page.evaluate(
+        async ([event, news]) => {
+          (window as unknown as { standIn: StandIn }).standIn.push(event, ...news);
+          await new Promise((shown) => requestIdleCallback(shown));
+        },
+        [name, values] as const,
+      ),
     /** What the page has asked for under this name, the arguments of each request. */
     requests: (name: string) =>
       page.evaluate(

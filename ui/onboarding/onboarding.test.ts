@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
 
@@ -9,6 +10,10 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
+/** The button of one thing that recording needs. Those of the others can still be there, or be gone already. */
+const allow = (page: Page, what: string) =>
+  page.locator('.permission-row', { hasText: what }).getByRole('button', { name: 'Allow' }).click();
+
 test('the first steps ask for what recording needs, say why a sign-in failed, and come once', async () => {
   const answers = { microphoneAccess: 'not-determined', calendarStatus: null };
   const { page, errors } = await pages.open(answers, { firstSteps: true });
@@ -17,10 +22,10 @@ test('the first steps ask for what recording needs, say why a sign-in failed, an
   expect(await goOn.isDisabled()).toBe(true);
 
   // The browser refuses the microphone at first, as a user may do by mistake.
-  await page.getByRole('button', { name: 'Allow' }).first().click();
+  await allow(page, 'Microphone');
   await page.getByText('Not yet').waitFor();
   await page.context().grantPermissions(['microphone']);
-  await page.getByRole('button', { name: 'Allow' }).first().click();
+  await allow(page, 'Microphone');
   await goOn.click();
   await page.getByRole('button', { name: 'Back' }).click();
   await goOn.click();
@@ -55,7 +60,7 @@ test('a computer without microphone and camera says so, and records all the same
   );
   await page.getByRole('button', { name: 'Show me' }).click();
   await page.getByText('No microphone found. You can plug one in later.').waitFor();
-  await page.getByRole('button', { name: 'Allow' }).last().click();
+  await allow(page, 'Camera');
   await page.getByText('No camera found.').waitFor();
   expect(await page.getByText('to continue').count()).toBe(0);
   expect(await page.getByRole('button', { name: 'Continue' }).isEnabled()).toBe(true);
@@ -76,7 +81,7 @@ test.each([
     },
   );
   await page.getByRole('button', { name: 'Show me' }).click();
-  await page.getByRole('button', { name: 'Allow' }).first().click();
+  await allow(page, 'Microphone');
   await page.clock.runFor(10_000);
   await page.getByText('Could not use the microphone.').waitFor();
   expect(await page.getByRole('button', { name: 'Continue' }).isEnabled()).toBe(true);

@@ -65,7 +65,8 @@ export function usePermissions(stepOpen: boolean) {
     void learn('camera', bridge().cameraAccess(), known);
     void hasMicrophone().then((exists) => {
       if (exists) return learn('microphone', bridge().microphoneAccess(), known);
-      if (isOpen) set({ microphone: 'missing' });
+      // A sound server that hangs has no devices either. What the user's own try has shown counts more.
+      if (isOpen && latest.current.microphone === 'idle') set({ microphone: 'missing' });
     });
 
     const lookAgain = () => {
