@@ -1,5 +1,5 @@
 import type { RecordingAnnotation } from '../../library/recording-view';
-import type { Point, Rectangle } from '../../platform';
+import type { Point, Rectangle, Size } from '../../platform';
 
 /**
  * Drawings over a recorded picture: what they are, how they look and what lies under a point. The overlay, the recorder
@@ -72,6 +72,24 @@ export function drawAnnotations(
   }
 }
 
+/** The room that a drawing takes up in a film of this size. */
+export function annotationBounds(
+  context: DrawingContext,
+  { tool, size, points = [], text = '' }: RecordingAnnotation,
+  { width, height }: Size,
+): Rectangle {
+  const [xs, ys] = [points.map(({ x }) => x * width), points.map(({ y }) => y * height)];
+  const [x, y] = [Math.min(...xs), Math.min(...ys)];
+  if (tool === 'text') return layLabel(context, { x, y }, text, width).box;
+  const line = size * Math.min(width, height);
+  return {
+    x: x - line / 2,
+    y: y - line / 2,
+    width: Math.max(...xs) - x + line,
+    height: Math.max(...ys) - y + line,
+  };
+}
+
 /** A line through the middles between the points, which rounds the corners that a fast hand leaves. */
 function drawSmoothStroke(context: DrawingContext, points: readonly Point[], lineWidth: number) {
   const first = points[0];
@@ -108,28 +126,32 @@ function drawArrow(context: DrawingContext, from: Point, to: Point, lineWidth: n
   context.fill();
 }
 
-/** Text in a dark box whose bottom-left corner is the point, unless it would run out of the frame. */
-function drawLabel(context: DrawingContext, { x, y }: Point, text: string, frameWidth: number) {
-  if (!text) return;
+/** How a label's lines lie in its box, whose bottom-left corner is the point, unless it would run out of the frame. */
+function layLabel(context: DrawingContext, { x, y }: Point, text: string, frameWidth: number) {
   const fontSize = Math.max(28, Math.round(frameWidth * 0.034));
   const inset = Math.round(fontSize * 0.35);
-  const colour = context.fillStyle;
   context.font = `700 ${fontSize}px Inter, Segoe UI, sans-serif`;
-  // A page that reads from right to left would put the text on the other side of its point.
-  context.textAlign = 'left';
   const lines = linesOf(context, text, frameWidth - 2 * inset);
   const lineHeight = Math.round(fontSize * 1.2);
-  const boxWidth = Math.max(...lines.map((line) => context.measureText(line).width)) + 2 * inset;
-  const boxHeight = fontSize + (lines.length - 1) * lineHeight + 2 * inset;
-  const left = Math.max(0, Math.min(x, frameWidth - boxWidth));
-  const top = Math.max(0, y - boxHeight);
+  const width = Math.max(...lines.map((line) => context.measureText(line).width)) + 2 * inset;
+  const height = fontSize + (lines.length - 1) * lineHeight + 2 * inset;
+  const box = { x: Math.max(0, Math.min(x, frameWidth - width)), y: Math.max(0, y - height), width, height };
+  return { box, lines, lineHeight, left: box.x + inset, baseline: box.y + inset + fontSize };
+}
+
+function drawLabel(context: DrawingContext, point: Point, text: string, frameWidth: number) {
+  if (!text) return;
+  const colour = context.fillStyle;
+  // A page that reads from right to left would put the text on the other side of its point.
+  context.textAlign = 'left';
+  const { box, lines, lineHeight, left, baseline } = layLabel(context, point, text, frameWidth);
   context.fillStyle = 'rgba(17, 24, 28, 0.78)';
   context.beginPath();
-  context.roundRect(left, top, boxWidth, boxHeight, 8);
+  context.roundRect(box.x, box.y, box.width, box.height, 8);
   context.fill();
   context.fillStyle = colour;
   lines.forEach((line, i) => {
-    context.fillText(line, left + inset, top + inset + fontSize + i * lineHeight);
+    context.fillText(line, left, baseline + i * lineHeight);
   });
 }
 

@@ -7,8 +7,13 @@ import {
   useRef,
   useState,
 } from 'react';
-import { drawAnnotations, findAnnotationAt, visibleAnnotations } from '../../capture/drawing/annotations';
-import type { Point } from '../../platform';
+import {
+  annotationBounds,
+  drawAnnotations,
+  findAnnotationAt,
+  visibleAnnotations,
+} from '../../capture/drawing/annotations';
+import type { Point, Rectangle, Size } from '../../platform';
 import { DeleteDialog } from '../delete-dialog';
 import { errorMessageOr } from '../error-text';
 import { ChoiceRow, classNames, Icon, showSnack, swatch } from '../kit';
@@ -30,6 +35,7 @@ import {
 } from './annotation-edits';
 import type { OpenRecording, RecordingKeeper } from './open-recording';
 import type { CapturePlayerState } from './player';
+import { usePlayerMoment } from './player-clock';
 
 /** A field that opens under the pointer loses the focus to the press that opened it. */
 const BLUR_GUARD_MS = 250;
@@ -38,7 +44,7 @@ const BLUR_GUARD_MS = 250;
 export function useCaptureAnnotations(
   { annotations }: OpenRecording,
   keeper: RecordingKeeper,
-  { showCapture }: Pick<CapturePlayerState, 'showCapture'>,
+  { clock, isExport, showCapture }: CapturePlayerState,
 ) {
   const { t } = useLocale();
   const drawings = annotations ?? [];
@@ -47,7 +53,10 @@ export function useCaptureAnnotations(
   const [customColour, setCustomColour] = useState('#ff4b4b');
   const [showForMs, setShowForMs] = useState(5000);
   const [selectedId, select] = useState<string | null>(null);
-  const selected = drawings.find(({ id }) => id === selectedId);
+  const touched = drawings.filter(({ id }) => id === selectedId);
+  // Nobody means to change what isn't seen.
+  const isSeen = usePlayerMoment(clock, (seconds) => visibleAnnotations(touched, seconds * 1000).length > 0);
+  const selected = isSeen && !isExport ? touched[0] : undefined;
 
   const selectedColour = normalizeHexColour(selected?.color ?? '');
   useEffect(() => {
@@ -126,7 +135,8 @@ export function DrawLayer({ player, annotations }: LayerProps) {
     const { stroke, dragged } = inHand.current;
     const all = dragged ? shown.map((drawing) => (drawing.id === dragged.id ? dragged : drawing)) : shown;
     const visible = visibleAnnotations(all, (video?.currentTime ?? 0) * 1000);
-    return stroke && !isClick(stroke) ? [...visible, stroke] : visible;
+    const framed = visible.find(({ id }) => id === selected?.id);
+    return { drawings: stroke && !isClick(stroke) ? [...visible, stroke] : visible, framed };
   });
 
   const pointAt = ({ clientX, clientY, currentTarget }: PointerEvent): Point => {
@@ -152,9 +162,11 @@ export function DrawLayer({ player, annotations }: LayerProps) {
       select(hit.id);
       inHand.current = { dragged: hit, last: point };
     } else if (tool === 'text') {
+      select(null);
       const startMs = (video?.currentTime || clock.time()) * 1000;
       openLabel({ id: null, place: labelPlace(point), startMs, text: '' });
     } else {
+      select(null);
       inHand.current = { stroke: newStroke(tool, point, look(nowMs)) };
     }
   }
@@ -220,7 +232,7 @@ export function DrawLayer({ player, annotations }: LayerProps) {
 function usePainting(
   canvas: RefObject<HTMLCanvasElement | null>,
   video: HTMLVideoElement | null,
-  visible: () => Drawing[],
+  visible: () => { drawings: Drawing[]; framed?: Drawing },
 ) {
   const latest = useRef(visible);
   latest.current = visible;
@@ -231,8 +243,8 @@ function usePainting(
       if (!canvas.current) return;
       const { clientWidth: width, clientHeight: height } = canvas.current;
       const { videoWidth, videoHeight } = video;
-      const drawings = latest.current();
-      const next = [width, height, window.devicePixelRatio, videoWidth, ...drawings];
+      const { drawings, framed } = latest.current();
+      const next = [width, height, window.devicePixelRatio, videoWidth, framed, ...drawings];
       if (next.length === before.length && next.every((item, i) => item === before[i])) return;
       before = next;
       const surface = fitCanvas(canvas.current);
@@ -240,6 +252,10 @@ function usePainting(
       // In the video's own measure, so that everything has the proportions that an export gives it.
       surface.context.scale(width / videoWidth, height / videoHeight);
       drawAnnotations(surface.context, drawings, videoWidth, videoHeight);
+      if (framed) {
+        const film = { width: videoWidth, height: videoHeight };
+        drawFrame(surface.context, film, annotationBounds(surface.context, framed, film), videoWidth / width);
+      }
     };
     let frame = requestAnimationFrame(function draw() {
       frame = requestAnimationFrame(draw);
@@ -257,6 +273,24 @@ function usePainting(
       document.fonts.removeEventListener('loadingdone', paintAnew);
     };
   }, [canvas, video]);
+}
+
+/** Dashes around the selected drawing, seen on every film. One pixel of the page is that many of the film's. */
+function drawFrame(context: CanvasRenderingContext2D, film: Size, bounds: Rectangle, pixel: number) {
+  const room = 6 * pixel;
+  // A drawing at the edge of the film has its frame on the film as well.
+  const left = Math.max(pixel, bounds.x - room);
+  const top = Math.max(pixel, bounds.y - room);
+  const right = Math.min(film.width - pixel, bounds.x + bounds.width + room);
+  const bottom = Math.min(film.height - pixel, bounds.y + bounds.height + room);
+  context.save();
+  context.lineWidth = 2 * pixel;
+  for (const colour of ['#fff', '#1b1f5c']) {
+    context.strokeStyle = colour;
+    context.strokeRect(left, top, right - left, bottom - top);
+    context.setLineDash([6 * pixel, 6 * pixel]);
+  }
+  context.restore();
 }
 
 type LabelFieldProps = {
@@ -306,7 +340,12 @@ function LabelField({ label, leave, colour, frameWidth, onCommit, onCancel }: La
         type="text"
         dir="auto"
         className="label-field"
-        style={{ color: colour, '--label-size': Math.max(28, frameWidth * 0.034) / frameWidth } as CSSProperties}
+        style={
+          {
+            color: colour,
+            '--label-size': Math.max(28, frameWidth * 0.034) / frameWidth,
+          } as CSSProperties
+        }
         aria-label={t('typeNote')}
         placeholder={t('typeNote')}
         value={text}
