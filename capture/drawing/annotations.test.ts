@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   eraseAnnotationAt,
   hitTestAnnotation,
+  labelGround,
   type Stroke,
   strokeOnWindow,
   visibleAnnotations,
@@ -44,6 +45,29 @@ test('the eraser takes the topmost drawing alone', () => {
   expect(eraseAnnotationAt(strokes, { x: 0.6, y: 0.6 }).map(({ id }) => id)).toEqual(['rect', 'text']);
   expect(eraseAnnotationAt(strokes, { x: 0.9, y: 0.1 })).toBe(strokes);
 });
+
+/** How much brighter one of two colours is, as eyes see it: letters of this size need about 3. */
+function contrast(...colours: [number[], number[]]) {
+  const [dark = 0, bright = 0] = colours
+    .map(([red = 0, green = 0, blue = 0]) => {
+      const [r = 0, g = 0, b = 0] = [red, green, blue].map((value) => (value / 255) ** 2.2);
+      return 0.05 + 0.2126 * r + 0.7152 * g + 0.0722 * b;
+    })
+    .sort((a, b) => a - b);
+  return bright / dark;
+}
+
+test.each(['#F5F8FF', '#00C2FF', '#5B35FF', '#ff4b4b', '#000000'])(
+  'a label in %s can be read on any film',
+  (colour) => {
+    const letters = [1, 3, 5].map((at) => Number.parseInt(colour.slice(at, at + 2), 16));
+    const [red, green, blue, cover = 0] = (labelGround(colour).match(/[\d.]+/g) ?? []).map(Number);
+    for (const film of [0, 255]) {
+      const ground = [red, green, blue].map((value = 0) => value * cover + film * (1 - cover));
+      expect(contrast(letters, ground)).toBeGreaterThan(2.6);
+    }
+  },
+);
 
 test.each([
   [null, { x: 35, y: 851, size: 194 }],

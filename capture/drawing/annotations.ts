@@ -141,11 +141,11 @@ function layLabel(context: DrawingContext, { x, y }: Point, text: string, frameW
 
 function drawLabel(context: DrawingContext, point: Point, text: string, frameWidth: number) {
   if (!text) return;
-  const colour = context.fillStyle;
+  const colour = String(context.fillStyle);
   // A page that reads from right to left would put the text on the other side of its point.
   context.textAlign = 'left';
   const { box, lines, lineHeight, left, baseline } = layLabel(context, point, text, frameWidth);
-  context.fillStyle = 'rgba(17, 24, 28, 0.78)';
+  context.fillStyle = labelGround(colour);
   context.beginPath();
   context.roundRect(box.x, box.y, box.width, box.height, 8);
   context.fill();
@@ -153,6 +153,13 @@ function drawLabel(context: DrawingContext, point: Point, text: string, frameWid
   lines.forEach((line, i) => {
     context.fillText(line, left, baseline + i * lineHeight);
   });
+}
+
+/** What a label of this colour, `#` and six digits, stands on: dark letters could not be read on the usual dark box. */
+export function labelGround(colour: string): string {
+  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => Number.parseInt(colour.slice(at, at + 2), 16));
+  const brightness = 0.299 * red + 0.587 * green + 0.114 * blue;
+  return brightness < 100 ? 'rgba(245, 248, 255, 0.78)' : 'rgba(17, 24, 28, 0.78)';
 }
 
 function linesOf(context: DrawingContext, text: string, widest: number): string[] {

@@ -11,6 +11,7 @@ import {
   annotationBounds,
   drawAnnotations,
   findAnnotationAt,
+  labelGround,
   visibleAnnotations,
 } from '../../capture/drawing/annotations';
 import type { Point, Rectangle, Size } from '../../platform';
@@ -343,6 +344,7 @@ function LabelField({ label, leave, colour, frameWidth, onCommit, onCancel }: La
         style={
           {
             color: colour,
+            background: labelGround(colour),
             '--label-size': Math.max(28, frameWidth * 0.034) / frameWidth,
           } as CSSProperties
         }
