@@ -97,6 +97,8 @@ export function createNarrationRecorder(microphone: MediaStream, { onHearing, on
   }
 
   return {
+    microphone,
+
     /** Answers how to leave the film. */
     follow(video: HTMLVideoElement) {
       const leaving = new AbortController();

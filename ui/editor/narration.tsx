@@ -6,6 +6,8 @@ import { errorMessageOr } from '../error-text';
 import { formatClock } from '../format';
 import { Button, Icon, IconButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
+import { VoiceWave } from '../media/voice-wave';
+import { createLevelMeter } from '../recorder/level-meter';
 import { stopTracks } from '../recorder/media-tracks';
 import { holdUnsaved } from '../unsaved';
 import { createWatchers } from '../watchers';
@@ -145,14 +147,30 @@ export function useNarration({ recordingId, player: { video, seek, isExport, sho
   }
 
   const saveAgain = () => saveAll(unsavedOf(recordingId));
-  return { sections, narrating: recorder !== null, hasUnsaved, setVoice, start, stop, saveAgain, remove };
+  return { sections, microphone: recorder?.microphone, hasUnsaved, setVoice, start, stop, saveAgain, remove };
+}
+
+/** Shows whether the microphone hears anything, as the bar of a capture does. */
+function MicrophoneWave({ microphone }: { microphone: MediaStream }) {
+  const levels = useRef<readonly number[]>([]);
+  useEffect(() => {
+    const context = new AudioContext();
+    const meter = createLevelMeter(context, context.createMediaStreamSource(microphone), (bars) => {
+      levels.current = bars;
+    });
+    return () => {
+      meter.stop();
+      void context.close();
+    };
+  }, [microphone]);
+  return <VoiceWave levels={levels} live />;
 }
 
 type NarrationState = ReturnType<typeof useNarration>;
 
 export function NarrationPanel({ narration, player }: { narration: NarrationState; player: CapturePlayerState }) {
   const { t } = useLocale();
-  const { sections, narrating, hasUnsaved, start, stop, saveAgain, remove } = narration;
+  const { sections, microphone, hasUnsaved, start, stop, saveAgain, remove } = narration;
   const [unwanted, setUnwanted] = useState<NarrationSection | null>(null);
   return (
     <div className="panel-body stack">
@@ -161,11 +179,14 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
         picking up the video.
       </p>
       <div className="row">
-        {narrating ? (
-          <Button onClick={() => stop()}>
-            <Icon name="stop" />
-            Stop
-          </Button>
+        {microphone ? (
+          <>
+            <Button onClick={() => stop()}>
+              <Icon name="stop" />
+              Stop
+            </Button>
+            <MicrophoneWave microphone={microphone} />
+          </>
         ) : (
           <Button disabled={player.url === ''} onClick={start}>
             <Icon name="mic" />
@@ -178,7 +199,7 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
           </Button>
         )}
       </div>
-      {!sections.length && !narrating && <p className="quiet">{t('noNarration')}</p>}
+      {!sections.length && !microphone && <p className="quiet">{t('noNarration')}</p>}
       {sections.length > 0 && (
         <ul className="narration">
           {sections.map((section) => (
@@ -192,7 +213,7 @@ export function NarrationPanel({ narration, player }: { narration: NarrationStat
                 className="small"
                 name="trash"
                 label="Remove narration"
-                disabled={narrating}
+                disabled={microphone !== undefined}
                 onClick={() => setUnwanted(section)}
               />
             </li>
