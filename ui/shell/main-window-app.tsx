@@ -107,11 +107,13 @@ function Application({ state, mainWindow }: PartProps) {
           onScroll={keepPlace}
           inert={tourSpot !== null && tourSpot !== 'meetings'}
         >
-          <Screen onFailed={goOn}>
-            <screens.higherModelOffer />
-            <screens.localAiFailed key={state.userId} onTryTavloAi={() => mainWindow.openSettingsCard('tavlo-ai')} />
-          </Screen>
-          <Banners state={state} mainWindow={mainWindow} />
+          <div className="notices">
+            <Screen onFailed={goOn}>
+              <screens.higherModelOffer />
+              <screens.localAiFailed key={state.userId} onTryTavloAi={() => mainWindow.openSettingsCard('tavlo-ai')} />
+            </Screen>
+            <Banners state={state} mainWindow={mainWindow} />
+          </div>
           <Pane key={keyOf(state)} state={state} mainWindow={mainWindow} />
         </main>
       </div>
