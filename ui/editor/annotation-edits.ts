@@ -42,7 +42,7 @@ export const newStroke = (tool: EditorTool, point: Point, look: Look): Drawing =
 });
 
 /** Somebody who only clicks means the film, and would hardly see the dot that is left on it. */
-export const isClick = ({ points: [first = { x: 0, y: 0 }, ...others] }: Drawing) =>
+export const isClick = ({ points: [first = { x: 0, y: 0 }, ...others] }: Pick<Drawing, 'points'>) =>
   others.every(({ x, y }) => Math.hypot(x - first.x, y - first.y) < CLICK_REACH);
 
 export const newLabel = (text: string, point: Point, look: Look): Drawing => ({

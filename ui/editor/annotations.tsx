@@ -113,7 +113,8 @@ export function useCaptureAnnotations(
 type CaptureAnnotationsState = ReturnType<typeof useCaptureAnnotations>;
 
 type LayerProps = { player: CapturePlayerState; annotations: CaptureAnnotationsState };
-type InHand = { stroke?: Drawing; dragged?: Drawing; last?: Point; moved?: boolean };
+type Press = { drawing: Drawing; at: Point; wasSelected: boolean };
+type InHand = { stroke?: Drawing; pressed?: Press; dragged?: Drawing };
 type Label = { id: string | null; place: Point; startMs: number; text: string };
 
 // --- On the picture -------------------------------------------------------------------------------------------------
@@ -157,11 +158,9 @@ export function DrawLayer({ player, annotations }: LayerProps) {
     if (tool === 'eraser') {
       if (hit && hit.id === selected?.id) select(null);
       change((all) => all.filter(({ id }) => id !== hit?.id));
-    } else if (hit?.tool === 'text' && hit.id === selected?.id) {
-      openLabel({ id: hit.id, place: hit.points[0] ?? point, startMs: hit.startMs, text: hit.text ?? '' });
     } else if (hit) {
+      inHand.current = { pressed: { drawing: hit, at: point, wasSelected: hit.id === selected?.id } };
       select(hit.id);
-      inHand.current = { dragged: hit, last: point };
     } else if (tool === 'text') {
       select(null);
       const startMs = (video?.currentTime || clock.time()) * 1000;
@@ -173,25 +172,27 @@ export function DrawLayer({ player, annotations }: LayerProps) {
   }
 
   function move(event: PointerEvent) {
-    const { stroke, dragged, last } = inHand.current;
-    if (!stroke && !dragged) return;
+    const { stroke, pressed, dragged } = inHand.current;
     const point = pointAt(event);
     if (stroke) inHand.current = { stroke: { ...stroke, points: [...stroke.points, point] } };
-    if (!dragged || !last || (point.x === last.x && point.y === last.y)) return;
-    const step = { x: point.x - last.x, y: point.y - last.y };
-    inHand.current = { dragged: moveBy(dragged, step), last: point, moved: true };
+    if (!pressed || (!dragged && isClick({ points: [pressed.at, point] }))) return;
+    const way = { x: point.x - pressed.at.x, y: point.y - pressed.at.y };
+    inHand.current = { pressed, dragged: moveBy(pressed.drawing, way) };
   }
 
   function release() {
-    const { stroke, dragged, moved } = inHand.current;
+    const { stroke, pressed, dragged } = inHand.current;
     inHand.current = {};
     if (stroke && !isClick(stroke)) add(stroke);
-    if (dragged && moved) replace(dragged.id, () => dragged);
+    if (dragged) replace(dragged.id, () => dragged);
+    else if (pressed?.wasSelected && pressed.drawing.tool === 'text') {
+      const { id, points, startMs, text = '' } = pressed.drawing;
+      openLabel({ id, place: points[0] ?? pressed.at, startMs, text });
+    }
   }
 
   function openLabel(opened: Label) {
     video?.pause();
-    if (opened.id) select(opened.id);
     setLabel(opened);
   }
 

@@ -257,6 +257,18 @@ test('labels that are typed one after another each stay where they were begun', 
     ['First', 1],
     ['Second', 6],
   ]);
+
+  // The last one is selected: it can be moved, and a click opens it.
+  await page.mouse.move(...(await onPicture(page, 0.65, 0.75)));
+  await page.mouse.down();
+  await page.mouse.move(...(await onPicture(page, 0.35, 0.75)), { steps: 3 });
+  await page.mouse.up();
+  await soon(places).toEqual([
+    ['First', 1],
+    ['Second', 3],
+  ]);
+  await page.mouse.click(...(await onPicture(page, 0.35, 0.75)));
+  expect(await page.getByPlaceholder('Type a note').inputValue()).toBe('Second');
 });
 
 test('a text that is too long for its place moves to the left, and not the film', async () => {
