@@ -19,6 +19,7 @@ let ai: Ai;
 let settings: Settings;
 let accountId = 'ann';
 let told: unknown[];
+let progress: unknown[];
 let modelsWanted = 0;
 /** There is no on-device AI, unless a test has one. */
 let runnerHere = (): AvailableRunner | null => null;
@@ -57,7 +58,7 @@ beforeAll(async () => {
     localName: async () => 'Ann',
     followAccess: (asked) => asked,
     mainWindow: () => null,
-    push: (...event) => void told.push(event[2]),
+    push: (...[, name, news]) => void (name === 'onNotesProgress' ? progress : told).push(news),
     showRecording: ({ id }) => void told.push(id),
     recordingSummarised: () => {},
   });
@@ -71,7 +72,7 @@ afterAll(async () => {
 beforeEach(() => {
   settings = { workOffline: false, activeWorkspaceOrgId: null } as Settings;
   services.calls.length = 0;
-  told = [];
+  [told, progress] = [[], []];
   modelsWanted = 0;
 });
 
@@ -302,6 +303,7 @@ test('what AI never gets right is tried again by another one alone, and what the
     await addRecording(id, { transcript: talk });
     await summarise(id);
   }
+  expect(progress.slice(0, 2)).toEqual([null, 50]);
   const { ai_notes } = (await stored('corrected')) ?? {};
   expect(ai_notes).toContain('_Work offline is on, and the summary did not finish.');
   const corrected = ai_notes?.replace('Freitag', 'Montag') ?? '';

@@ -86,6 +86,7 @@ export function createAi({ userData, settings, gate, account, library, textModel
     writer,
     tags: recordings.tags,
     ensureDefaultModel: () => inBackground('tavlo: on-device AI', ensureDefaultModel),
+    tellProgress: (percent, id) => parts.push(parts.mainWindow(), 'onNotesProgress', percent, id),
     tellWindow: (notice) => parts.push(parts.mainWindow(), 'onLocalAiFailed', notice),
   });
   const summaries = createCaptureSummaries({

@@ -33,6 +33,8 @@ export const aiOperations = {
   tavloAiOptIn: request<[optIn: boolean], TavloAiAccess>('tavlo-ai-opt-in'),
   tavloAiUsage: request<[], TavloAiUsage>('tavlo-ai-usage'),
   sendToAiDragScreenshots: message<[item: SendToAiItem]>('send-to-ai-drag-screenshots'),
+  /** Of a recording or a meeting. Null when its notes are only begun, or their writer can't tell. */
+  onNotesProgress: subscription<[percent: number | null, id: string]>('notes-progress'),
   /** Null once a summary has been written after all. */
   onLocalAiFailed: subscription<[notice: LocalAiFailedNotice | null]>('local-ai-failed'),
 };

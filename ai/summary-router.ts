@@ -38,6 +38,8 @@ export type SummaryRequest = {
   extractive: () => string | Promise<string>;
   /** The long work that this is a part of. It hears each answer of the model, for a long transcript takes many. */
   job?: LongWork & { checkpoint?: Checkpoint };
+  /** Hears how far on-device AI is, from 0 to 1. */
+  onProgress?: (share: number) => void;
   /** What to do when the user works offline and there is no model: fail, unless told otherwise. */
   ifUnready?: 'extractive';
 };
@@ -98,7 +100,10 @@ export function createSummaryRouter({ gate, runner, recording, usage, orgPrompt,
           runner: heard,
           modelId: model.id,
           checkpoint: job?.checkpoint,
-          onProgress: job?.stillAtWork,
+          onProgress(share) {
+            job?.stillAtWork();
+            request.onProgress?.(share);
+          },
         },
         { collapseLoopedSpeech: collapseTranscript },
       );

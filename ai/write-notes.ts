@@ -52,6 +52,7 @@ type Outside = {
   ensureDefaultModel: () => unknown;
   /** Who would write a summary by now; empty when nobody can. */
   writer: () => string;
+  tellProgress: (percent: number | null, id: string) => void;
   /** Null takes the last notice back. */
   tellWindow: (notice: LocalAiFailedNotice | null) => void;
 };
@@ -87,8 +88,10 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
       const triedBy = parts.writer();
       const meta = { ...(await knownFrom(request)), localUsageTask: `${kind}_summary` as const };
       const quick = () => quickSummary(kind, { transcript, segments, meta });
+      parts.tellProgress(null, id);
       const written = await router.summarise({
         job,
+        onProgress: (share) => parts.tellProgress(Math.floor(100 * share), id),
         ifUnready,
         transcript,
         meta,

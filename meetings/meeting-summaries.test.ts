@@ -53,6 +53,7 @@ async function openReview(
       tags: recordings.tags,
       ensureDefaultModel: () => {},
       writer,
+      tellProgress: () => {},
       tellWindow: () => {},
     }),
     aiCall: async () => ({ tavlo: null, blocked: 'work-offline' }),

@@ -23,6 +23,8 @@ export type LightRun = {
   /** Also with everybody who may own a task, for the checks. */
   checkMeta: SummaryMeta;
   runner: LightRunner;
+  /** Hears how far the work is, from 0 to 1. */
+  onProgress?: (share: number) => void;
   profile: ChunkingProfile;
   /** How long each step with the model has taken, in milliseconds. */
   genChunksMs: number[];

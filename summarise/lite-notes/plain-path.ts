@@ -44,6 +44,8 @@ export async function summariseLightPlain(run: LightRun): Promise<LightNotes | n
     const place = { index: partials.length, total: partials.length + chunks.length - i };
     const partial = await extractChunk(chunk, hints, place, run);
     if (!extractIsEmpty(partial)) partials.push(partial);
+    // The title comes last.
+    run.onProgress?.((i + 1) / (chunks.length + 1));
   }
   if (!partials.length && !hints.decisionCues.length && !hints.questions.length) return null;
 

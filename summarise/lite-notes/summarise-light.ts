@@ -8,7 +8,7 @@ import { hasMoreWordsThan } from '../text-similarity';
 import { preCleanTranscript } from './clean-transcript';
 import { attempt, summariseInPieces } from './json-mode';
 import type { LightNotes } from './light-notes';
-import type { LightRun, LightRunner } from './light-run';
+import type { LightRun } from './light-run';
 import { activeProfile, type ChunkingProfile, lightFitsOneCall } from './lite-chunking';
 import { healedNotes, withoutCopies } from './mend-notes';
 import { stripChattyNotes } from './normalise-notes';
@@ -19,10 +19,8 @@ import { everybodyIn } from './speaker-map';
 import { programmaticTldr } from './title-and-tldr';
 import { type Rejection, validateLightHard, validateLightQuality } from './validate-notes';
 
-type LightRequest = {
-  transcript: string;
+type LightRequest = Pick<LightRun, 'transcript' | 'runner' | 'onProgress'> & {
   meta?: SummaryMeta;
-  runner: LightRunner;
   modelId?: string;
 };
 
@@ -95,10 +93,10 @@ async function jsonNotes(run: LightRun): Promise<Checked> {
  * plain quick summary. `collapseLoopedSpeech` is the one with which transcripts are stored.
  */
 export async function summariseLight(
-  { transcript, meta = {}, runner, modelId }: LightRequest,
+  { transcript, meta = {}, modelId, ...given }: LightRequest,
   { collapseLoopedSpeech }: { collapseLoopedSpeech: (text: string) => string | Promise<string> },
 ): Promise<LiteSummary> {
-  const run = startRun(await preCleanTranscript(transcript, collapseLoopedSpeech), meta, runner);
+  const run = startRun({ ...given, meta, transcript: await preCleanTranscript(transcript, collapseLoopedSpeech) });
   if (!run.transcript.trim()) throw userError('EMPTY', 'empty transcript');
   await nextTurn();
   const isJson = process.env.TAVLO_LITE_EXTRACT?.trim().toLowerCase() === 'json';
@@ -113,10 +111,10 @@ export async function summariseLight(
   return { ...summaryOf(notes, run, isJson ? 'light-1b' : 'light-plain'), model: modelId ?? null };
 }
 
-function startRun(transcript: string, meta: SummaryMeta, runner: LightRunner): LightRun {
-  const fullMeta = { ...meta, transcript };
+function startRun(given: Pick<LightRun, 'transcript' | 'meta' | 'runner' | 'onProgress'>): LightRun {
+  const fullMeta = { ...given.meta, transcript: given.transcript };
   const checkMeta = { ...fullMeta, attendees: everybodyIn(fullMeta) };
-  return { transcript, meta, fullMeta, checkMeta, runner, profile: activeProfile(), genChunksMs: [] };
+  return { ...given, fullMeta, checkMeta, profile: activeProfile(), genChunksMs: [] };
 }
 
 function summaryOf(

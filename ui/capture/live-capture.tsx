@@ -62,14 +62,14 @@ function noticeText(notice: string, t: Translate) {
   return 'System audio unavailable — the recording goes on without it. Check Screen Recording / system audio permissions if you expected computer audio in this take.';
 }
 
-function ProcessingHead({ processingTitle: title, phase, transcribePercent }: LiveCaptureProps) {
+function ProcessingHead({ processingTitle: title, phase, stepPercent }: LiveCaptureProps) {
   const { t } = useLocale();
   return (
     <div className="stack">
       <h1 className="own-direction">{processingTitle(title, null, t)}</h1>
       <p className="status-line" role="status" aria-busy="true">
         <span className="spinner" />
-        {processingPhaseLabel(phase, t, transcribePercent)}
+        {processingPhaseLabel(phase, t, stepPercent)}
       </p>
     </div>
   );

@@ -347,6 +347,8 @@ test('notes join what is stored meanwhile, and an unsaved one returns to its fie
   const view = () => page.evaluate((take) => window.murri?.getRecording(take), id);
   await push('onRecordingUpdated', { ...(await view()), summary_pending: true });
   await page.getByText('Generating summary and title…').waitFor();
+  await push('onNotesProgress', 40, id);
+  await page.getByText('Generating summary and title… 40%').waitFor();
   expect(await page.getByRole('button', { name: 'Edit', exact: true }).count()).toBe(0);
 
   const composer = page.getByRole('textbox', { name: 'Add a note or action…' });

@@ -18,7 +18,7 @@ import { NarrationPanel, useNarration } from './narration';
 import { useOpenRecording } from './open-recording';
 import { CapturePlayer, useCapturePlayer } from './player';
 import { RecordingTags, useSuggestedTags } from './recording-head';
-import { awaitedSummary, useCaptureTexts } from './texts';
+import { useAwaitedSummary, useCaptureTexts } from './texts';
 import { Transcript } from './transcript';
 import { NoTranscript, TranscribeButton, TranscriptionFailure, useTranscription } from './transcription';
 
@@ -54,7 +54,6 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   const narration = useNarration({ recordingId: recording.id, player, onStatus: setStatus });
   const suggestedTags = useSuggestedTags(recording);
   const texts = useCaptureTexts(recording, keeper);
-  const awaited = texts.summary === '' ? awaitedSummary(recording, t) : '';
   const selfName = useSelfName();
   const transcription = useTranscription({
     recording,
@@ -63,6 +62,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
     onStatus: setStatus,
     onAnswered: () => setPanel((now) => (now === 'narration' ? now : 'prose')),
   });
+  const awaited = useAwaitedSummary(recording, texts.summary, transcription);
   const shots = useShots(recording.id);
   const openText = { notes: recording.notes, prose: recording.transcript, narration: '' }[panel];
   const shownStatus = status || (exporting.running ? exporting.status : '');

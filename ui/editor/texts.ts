@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import {
   appendCaptureNote,
   captureSummaryText,
@@ -14,8 +14,10 @@ import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { isAiFolder } from '../library/recording-texts';
-import type { Translate } from '../locale';
+import { useLocale } from '../locale';
+import { processingPhaseLabel } from '../shell/processing-card';
 import type { OpenRecording, RecordingKeeper } from './open-recording';
+import type { Transcription } from './transcription';
 
 /** What relative links in a recording's notes start from. */
 function recordingFolder(recording: Pick<RecordingView, 'mime_type' | 'video_path'>) {
@@ -50,11 +52,20 @@ function shownTexts(
 }
 
 /** What stands in the place of a summary that is still to come; empty when none is. */
-export function awaitedSummary(recording: OpenRecording, t: Translate) {
-  const { transcribe_pending, summary_pending, has_ai_notes, notes } = recording;
-  // The news that there are notes comes before the notes.
-  if (summary_pending || (has_ai_notes && notes === '')) return t('meetingGeneratingSummary');
-  return transcribe_pending ? t('transcribing') : '';
+export function useAwaitedSummary(
+  recording: OpenRecording,
+  summary: string | null,
+  transcription: Transcription,
+): string {
+  const { t } = useLocale();
+  const { id, transcribe_pending, summary_pending, has_ai_notes, notes } = recording;
+  const [percent, setPercent] = useState<number | null>(null);
+  useEffect(() => bridge().onNotesProgress((now, of) => of === id && setPercent(now)), [id]);
+  if (summary !== '') return '';
+  if (transcription.running) return transcription.sentence;
+  if (summary_pending) return processingPhaseLabel('summary', t, percent, transcription.isWaiting);
+  // The news that there is a transcript, or notes, comes before what follows.
+  return transcribe_pending || (has_ai_notes && notes === '') ? t('meetingGeneratingSummary') : '';
 }
 
 /** Transcript, summary and notes of the open recording, and what the user does with them. */

@@ -129,7 +129,7 @@ export function useTranscription({ recording, keeper, transcript, onStatus, onAn
   };
 }
 
-type Transcription = ReturnType<typeof useTranscription>;
+export type Transcription = ReturnType<typeof useTranscription>;
 
 function useProgress(recordingId: string) {
   const [progress, setProgress] = useState<Progress | null>(null);

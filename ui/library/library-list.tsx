@@ -2,7 +2,7 @@ import { memo, useCallback, useMemo, useState } from 'react';
 import type { RecordingView } from '../../library/recording-view';
 import { useOpenRecording } from '../editor/open-recording';
 import { RecordingTags } from '../editor/recording-head';
-import { awaitedSummary, useCaptureTexts } from '../editor/texts';
+import { useAwaitedSummary, useCaptureTexts } from '../editor/texts';
 import { TranscribeButton, TranscriptionFailure, useTranscription } from '../editor/transcription';
 import { formatDateTime, formatDuration } from '../format';
 import { Button, ChoiceRow, classNames, Icon, IconButton } from '../kit';
@@ -152,7 +152,6 @@ function RecordingDetail({ recording: given, onChange, onOpen, onShare, onDelete
   const [tab, setTab] = useState<'notes' | 'transcript'>('notes');
   const [status, setStatus] = useState('');
   const texts = useCaptureTexts(recording, keeper);
-  const awaited = texts.summary === '' ? awaitedSummary(recording, t) : '';
   const showTranscript = useCallback(() => setTab('transcript'), []);
   const transcription = useTranscription({
     recording,
@@ -161,6 +160,7 @@ function RecordingDetail({ recording: given, onChange, onOpen, onShare, onDelete
     onStatus: setStatus,
     onAnswered: showTranscript,
   });
+  const awaited = useAwaitedSummary(recording, texts.summary, transcription);
   return (
     <section className="card recording-detail">
       <RecordTitle

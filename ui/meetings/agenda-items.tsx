@@ -9,7 +9,7 @@ import { Button, classNames, IconButton } from '../kit';
 import { type Translate, useLocale } from '../locale';
 import { PeopleList } from '../people/people';
 import { mergeNameLists, type PeopleDirectoryEntry } from '../people/people-directory';
-import { type ProcessingCardState, processingPhaseLabel, processingTitle } from '../shell/processing-card';
+import { type ProcessingCardState, phaseOf, processingPhaseLabel, processingTitle } from '../shell/processing-card';
 import { useDrawnSoFar } from '../use-drawn-so-far';
 import type { AgendaDay, AgendaItem } from './agenda-days';
 import { eventState, formatEventTimeRange, isJoinWindowOpen } from './calendar-rules';
@@ -58,6 +58,7 @@ export function AgendaList(props: AgendaListProps) {
     meeting,
     card: processing?.meetingId === meeting.id ? processing : null,
     isDismissed: dismissed.has(meeting.id),
+    isCapturing: adAudience.recording,
   });
   const draw = (item: AgendaItem) =>
     item.kind === 'calendar' ? (
@@ -159,7 +160,13 @@ function DeleteMeeting({ meeting, actions }: { meeting: ListedMeeting; actions: 
 
 // --- A recorded meeting ---------------------------------------------------------------------------------------------
 
-type MeetingState = { meeting: ListedMeeting; card: ProcessingCardState | null; isDismissed: boolean };
+type MeetingState = {
+  meeting: ListedMeeting;
+  card: ProcessingCardState | null;
+  isDismissed: boolean;
+  /** Something else is being recorded. */
+  isCapturing: boolean;
+};
 
 /** How far a recorded meeting is, whether it has a row of its own or that of its event. */
 function progressOf({ meeting, card, isDismissed }: MeetingState) {
@@ -169,14 +176,13 @@ function progressOf({ meeting, card, isDismissed }: MeetingState) {
   return { failed, processing: status === 'processing' };
 }
 
-/** There is one card, and several meetings can be in work. What comes after the transcript is the summary. */
-const phaseOf = ({ meeting, card }: MeetingState) =>
-  card?.phase ?? (meeting.has_transcript && !meeting.transcript_draft ? 'summary' : '');
-
 function Progress(props: MeetingState) {
   const { t } = useLocale();
   const { failed, processing } = progressOf(props);
-  if (processing) return <p className="processing-line">{processingPhaseLabel(phaseOf(props), t)}</p>;
+  if (processing) {
+    const phase = phaseOf(props.meeting, props.card);
+    return <p className="processing-line">{processingPhaseLabel(phase, t, null, props.isCapturing)}</p>;
+  }
   if (!failed) return null;
   const error = props.meeting.processing_error || props.card?.error;
   return (

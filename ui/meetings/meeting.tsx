@@ -27,7 +27,7 @@ import { replaceSelfSpeaker, selfDisplayName } from '../people/person-names';
 import { RecordTitle } from '../record-title';
 import { SendToAiPanel } from '../share/send-to-ai-panel';
 import { Share } from '../share/share';
-import { processingPhaseLabel } from '../shell/processing-card';
+import { phaseOf, processingPhaseLabel } from '../shell/processing-card';
 import { Screen } from '../shell/screen';
 import type { ScreenProps } from '../shell/screens';
 import { TagBar } from '../tags/tag-bar';
@@ -40,7 +40,7 @@ import { MeetingParticipantsPanel } from './participants';
 export const MeetingDetailView = (props: ScreenProps['meeting']) => <OneMeeting key={props.meeting.id} {...props} />;
 
 function OneMeeting(props: ScreenProps['meeting']) {
-  const { account, processing: card, transcribePercent, onBack } = props;
+  const { account, processing: card, stepPercent, recording, onBack } = props;
   const { t } = useLocale();
   const [meeting, keeper] = useOpenMeeting(props.meeting, props.onChange);
   const [sending, setSending] = useState(false);
@@ -70,7 +70,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
   const phase = processing && (
     <p className="status-line" role="status">
       <span className="spinner" />
-      {processingPhaseLabel(card?.phase ?? '', t, transcribePercent)}
+      {processingPhaseLabel(phaseOf(meeting, card), t, stepPercent, recording)}
     </p>
   );
   return (

@@ -33,7 +33,7 @@ const withoutFormerAccount = (state: MainWindowState): Change => ({
   openMeeting: null,
   pendingKeep: [],
   processing: null,
-  transcribePercent: null,
+  stepPercent: null,
   held: null,
   captureNews: null,
   capture: state.capture && { ...state.capture, transcript: '', notes: '', shots: [], notice: '' },

@@ -69,7 +69,7 @@ function ProcessingBanner({ state, mainWindow }: BannersProps) {
     <div className="banner" role="status" aria-busy="true">
       <span className="spinner" />
       <p>
-        {processingPhaseLabel(state.processing.phase, t, state.transcribePercent)}
+        {processingPhaseLabel(state.processing.phase, t, state.stepPercent, state.capture !== null)}
         {title && (
           <>
             {' — '}

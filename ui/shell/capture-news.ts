@@ -107,7 +107,7 @@ export function meetingUpdated(state: MainWindowState, meeting: MeetingView): Ch
   Object.assign(
     changes,
     dispatchProcessing(state, failed ? failureOf(meeting) : { type: 'finished', meetingId: meeting.id }),
-    { transcribePercent: null },
+    { stepPercent: null },
   );
   if (!isHeld) return changes;
   const wasShown = !state.capture && livePageShown(state) && state.page !== 'settings';
@@ -122,7 +122,7 @@ export function recordingLive(state: MainWindowState, live: boolean, about?: { m
   if (!live) {
     if (!capture) return {};
     const card = dispatchProcessing(state, { type: 'live', on: false });
-    return { ...card, capture: null, transcribePercent: null };
+    return { ...card, capture: null, stepPercent: null };
   }
   const meeting = about?.meeting ?? capture?.meeting ?? false;
   const effects: Effect[] = [{ do: 'read-live-capture' }];
@@ -138,10 +138,10 @@ export function recordingLive(state: MainWindowState, live: boolean, about?: { m
   };
 }
 
-/** The main process writes recordings down as well, whose progress is none of a meeting's. */
-export const transcribeProgress = (state: MainWindowState, percent: unknown, id?: string): Change =>
+/** The main process works on recordings as well, whose progress is none of a meeting's. */
+export const stepProgress = (state: MainWindowState, percent: unknown, id?: string): Change =>
   isProcessingCard(state.processing) && concernsCard(state.processing, id)
-    ? { transcribePercent: typeof percent === 'number' && Number.isFinite(percent) ? percent : null }
+    ? { stepPercent: typeof percent === 'number' && Number.isFinite(percent) ? percent : null }
     : {};
 
 /** What is told of a capture that is over concerns nobody. */

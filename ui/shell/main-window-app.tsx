@@ -186,7 +186,8 @@ function useListPlaces(shown: string) {
 }
 
 function Pane({ state, mainWindow }: PartProps) {
-  const { page, account, openRecording: recording, openMeeting: meeting, processing } = state;
+  const { page, account, openRecording: recording, openMeeting: meeting } = state;
+  const processing = isProcessingCard(state.processing) && state.processing.meetingId === meeting?.id;
   const go = mainWindow.by(goTo);
 
   if (page === 'settings') {
@@ -234,8 +235,9 @@ function Pane({ state, mainWindow }: PartProps) {
             key={meeting.id}
             meeting={meeting}
             account={account}
-            processing={isProcessingCard(processing) && processing.meetingId === meeting.id ? processing : null}
-            transcribePercent={state.transcribePercent}
+            processing={processing ? state.processing : null}
+            stepPercent={processing ? state.stepPercent : null}
+            recording={state.capture !== null}
             onChange={mainWindow.by(meetingChanged)}
             onBack={() => go('meetings')}
           />

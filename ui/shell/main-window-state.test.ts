@@ -13,7 +13,7 @@ import {
   recordingFinished,
   recordingLive,
   recordingUpdated,
-  transcribeProgress,
+  stepProgress,
   trayRecord,
 } from './capture-news';
 import {
@@ -237,7 +237,7 @@ describe('a meeting', () => {
   test('is left alone by news of another one', () => {
     const other = stateAfter(stopped, (state) => meetingUpdated(state, meeting('b', 'ready')));
     expect(other).toEqual({ ...stopped, refresh: stopped.refresh + 1 });
-    expect(stateAfter(stopped, (state) => transcribeProgress(state, 40, 'b'))).toEqual(stopped);
+    expect(stateAfter(stopped, (state) => stepProgress(state, 40, 'b'))).toEqual(stopped);
   });
 
   test.each(['ready', 'failed'] as const)('that is %s during the next capture leaves its page alone', (status) => {

@@ -83,7 +83,8 @@ export type MainWindowState = {
   /** Why a capture is not in the library yet, until it is. */
   captureNews: { text: string } | null;
   shotNotice: string;
-  transcribePercent: number | null;
+  /** Of what is being done for the meeting of the card. */
+  stepPercent: number | null;
   processing: ProcessingCardState | null;
 
   /** Over the whole window there is one at a time. */
@@ -123,7 +124,7 @@ export const START: MainWindowState = {
   awayFromLive: false,
   captureNews: null,
   shotNotice: '',
-  transcribePercent: null,
+  stepPercent: null,
   processing: null,
   dialog: null,
   askOpen: false,
@@ -206,7 +207,7 @@ export function livePage(state: MainWindowState) {
     processing: isProcessing,
     phase: isProcessing ? (processing?.phase ?? shown.phase) : shown.phase,
     processingTitle: processing?.title ?? '',
-    transcribePercent: state.transcribePercent,
+    stepPercent: state.stepPercent,
     shotNotice: state.shotNotice,
     canScreenshot: canTakeMeetingScreenshot(state),
   };
@@ -297,7 +298,7 @@ export const keepAnswered = ({ pendingKeep }: MainWindowState, meetingId: string
 
 /** Nobody works on it any more, and no news of it will come. */
 export const meetingDeleted = (state: MainWindowState, meetingId: string): Change => ({
-  ...(state.processing?.meetingId === meetingId && { processing: null, transcribePercent: null }),
+  ...(state.processing?.meetingId === meetingId && { processing: null, stepPercent: null }),
   ...(state.held?.meetingId === meetingId && { held: null }),
   ...keepAnswered(state, meetingId),
 });

@@ -26,7 +26,7 @@ import {
   recordingFinished,
   recordingLive,
   recordingUpdated,
-  transcribeProgress,
+  stepProgress,
   trayRecord,
 } from './capture-news';
 import { createLiveNotes } from './live-notes';
@@ -276,7 +276,8 @@ export function createMainWindow({ murri, t }: Outside) {
     murri.onMeetingUpdated((meeting) => take(meetingUpdated(state, meeting))),
     murri.onRecordingLive(by(recordingLive)),
     murri.onLiveTranscript((transcript) => take(ofCapture(state, { transcript }))),
-    murri.onTranscribeProgress(by(transcribeProgress)),
+    murri.onTranscribeProgress(by(stepProgress)),
+    murri.onNotesProgress(by(stepProgress)),
     murri.onLiveNotes(notes.arrive),
     murri.onLiveNoteShot(by(noteShotTaken)),
     murri.onRecorderStatus(by(recorderStatus)),

@@ -73,4 +73,9 @@ test('the card tells its title once there is one, and the progress from the firs
   expect(processingTitle('Weekly', { ...WORKING, title: ' Design review ' }, t)).toBe('Design review');
   expect(processingPhaseLabel('', t, 0)).toBe('Transcribing on this PC… 0%');
   expect(processingPhaseLabel('transcribe', t, null)).toBe('Enhancing transcript from recording…');
+  expect(processingPhaseLabel('summary', t, 40)).toBe('Generating summary and title… 40%');
+  expect(processingPhaseLabel('summary', t, 40, true)).toBe(
+    'Summary and title may have to wait until the current recording ends.',
+  );
+  expect(processingPhaseLabel('', t, 40, true)).toBe('Transcription continues when the current recording ends.');
 });

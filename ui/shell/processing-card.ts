@@ -1,4 +1,4 @@
-import type { MeetingRecovery } from '../../library/meeting-view';
+import type { ListedMeeting, MeetingRecovery } from '../../library/meeting-view';
 import type { Translate } from '../locale';
 
 /** A meeting that is being finished in the background, or what went wrong with it. */
@@ -96,20 +96,26 @@ function failedCard(card: Card, failure: { error: string; recovery?: MeetingReco
   return { ...card, status: 'error', error, recovery, meetingId: meetingId || card.meetingId };
 }
 
-/** What is being done, in the user's words. */
-export function processingPhaseLabel(phase: string, t: Translate, percent?: number | null) {
+/** What comes after the transcript is the summary. There is one card, and several meetings can be in work. */
+export const phaseOf = (meeting: Pick<ListedMeeting, 'has_transcript' | 'transcript_draft'>, card: Card) =>
+  card?.phase ?? (meeting.has_transcript && !meeting.transcript_draft ? 'summary' : '');
+
+/** What is being done, in the user's words, or that it waits while something else is recorded. */
+export function processingPhaseLabel(phase: string, t: Translate, percent?: number | null, isCapturing = false) {
   switch (phase) {
     case 'saving':
       return t('saving');
     case 'diarizing':
-      return t('meetingIdentifyingSpeakers');
+      return t(isCapturing ? 'transcriptionWaits' : 'meetingIdentifyingSpeakers');
     case 'summary':
-      return t('meetingGeneratingSummary');
+      if (isCapturing) return t('summaryWaits');
+      return typeof percent === 'number' ? t('summaryPercent', { percent }) : t('meetingGeneratingSummary');
     case 'notes':
       return t('writingNotes');
     case '':
     case 'transcribe':
     case 'transcribing':
+      if (isCapturing) return t('transcriptionWaits');
       return typeof percent === 'number' ? t('transcribingPercent', { percent }) : t('meetingEnhancingTranscript');
     default:
       return t('meetingProcessingRow');

@@ -37,7 +37,9 @@ export type ScreenProps = {
     meeting: ListedMeeting;
     account: AccountView;
     processing: ProcessingCardState | null;
-    transcribePercent: number | null;
+    stepPercent: number | null;
+    /** Something is being recorded, and other work waits. */
+    recording: boolean;
     onChange: MeetingTaker;
     onBack: () => void;
   };

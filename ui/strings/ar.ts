@@ -53,6 +53,8 @@ export default {
   meetingEnhancingTranscript: 'جارٍ تحسين النص المفرّغ من التسجيل…',
   meetingIdentifyingSpeakers: 'جارٍ التعرّف على المتحدثين…',
   meetingGeneratingSummary: 'جارٍ إنشاء الملخص والعنوان…',
+  summaryPercent: 'جارٍ إنشاء الملخص والعنوان… {percent}%',
+  summaryWaits: 'قد يتأخر إنشاء الملخص والعنوان إلى أن ينتهي التسجيل الجاري.',
   meetingProcessingRow: 'جارٍ معالجة هذا الاجتماع…',
 
   // Signing in, and a library of another account

@@ -54,6 +54,8 @@ export default {
   meetingEnhancingTranscript: 'Přepis se vylepšuje podle nahrávky…',
   meetingIdentifyingSpeakers: 'Rozpoznávají se mluvčí…',
   meetingGeneratingSummary: 'Vytváří se souhrn a název…',
+  summaryPercent: 'Vytváří se souhrn a název… {percent} %',
+  summaryWaits: 'Souhrn a název možná počkají, až skončí probíhající nahrávání.',
   meetingProcessingRow: 'Tato schůzka se zpracovává…',
 
   // Signing in, and a library of another account

@@ -55,6 +55,8 @@ export default {
   meetingEnhancingTranscript: 'Transkript wird anhand der Aufnahme verbessert …',
   meetingIdentifyingSpeakers: 'Sprecher werden erkannt …',
   meetingGeneratingSummary: 'Zusammenfassung und Titel werden erstellt …',
+  summaryPercent: 'Zusammenfassung und Titel werden erstellt … {percent} %',
+  summaryWaits: 'Zusammenfassung und Titel müssen vielleicht warten, bis die laufende Aufnahme beendet ist.',
   meetingProcessingRow: 'Dieses Meeting wird verarbeitet …',
 
   // Signing in, and a library of another account

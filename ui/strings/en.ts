@@ -78,6 +78,8 @@ export const en = {
   meetingEnhancingTranscript: 'Enhancing transcript from recording…',
   meetingIdentifyingSpeakers: 'Identifying speakers…',
   meetingGeneratingSummary: 'Generating summary and title…',
+  summaryPercent: 'Generating summary and title… {percent}%',
+  summaryWaits: 'Summary and title may have to wait until the current recording ends.',
   meetingProcessingRow: 'Processing this meeting…',
 
   // Signing in, and a library of another account

@@ -55,6 +55,8 @@ export default {
   meetingEnhancingTranscript: 'Mejorando la transcripción a partir de la grabación…',
   meetingIdentifyingSpeakers: 'Identificando a quienes hablan…',
   meetingGeneratingSummary: 'Generando el resumen y el título…',
+  summaryPercent: 'Generando el resumen y el título… {percent} %',
+  summaryWaits: 'Puede que el resumen y el título tengan que esperar a que termine la grabación en curso.',
   meetingProcessingRow: 'Procesando esta reunión…',
 
   // Signing in, and a library of another account

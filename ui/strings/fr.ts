@@ -55,6 +55,8 @@ export default {
   meetingEnhancingTranscript: 'Amélioration de la transcription à partir de l’enregistrement…',
   meetingIdentifyingSpeakers: 'Identification des intervenants…',
   meetingGeneratingSummary: 'Création du résumé et du titre…',
+  summaryPercent: 'Création du résumé et du titre… {percent} %',
+  summaryWaits: 'Le résumé et le titre devront peut-être attendre la fin de l’enregistrement en cours.',
   meetingProcessingRow: 'Traitement de cette réunion…',
 
   // Signing in, and a library of another account

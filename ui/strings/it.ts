@@ -55,6 +55,8 @@ export default {
   meetingEnhancingTranscript: 'Miglioramento della trascrizione in base alla registrazione…',
   meetingIdentifyingSpeakers: 'Riconoscimento di chi parla…',
   meetingGeneratingSummary: 'Creazione del riepilogo e del titolo…',
+  summaryPercent: 'Creazione del riepilogo e del titolo… {percent}%',
+  summaryWaits: 'Il riepilogo e il titolo potrebbero dover attendere il termine della registrazione in corso.',
   meetingProcessingRow: 'Elaborazione di questa riunione…',
 
   // Signing in, and a library of another account

@@ -55,6 +55,8 @@ export default {
   meetingEnhancingTranscript: 'Ulepszanie transkrypcji na podstawie nagrania…',
   meetingIdentifyingSpeakers: 'Rozpoznawanie rozmówców…',
   meetingGeneratingSummary: 'Tworzenie podsumowania i tytułu…',
+  summaryPercent: 'Tworzenie podsumowania i tytułu… {percent}%',
+  summaryWaits: 'Podsumowanie i tytuł być może poczekają na zakończenie bieżącego nagrywania.',
   meetingProcessingRow: 'Przetwarzanie tego spotkania…',
 
   // Signing in, and a library of another account

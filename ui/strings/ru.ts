@@ -55,6 +55,8 @@ export default {
   meetingEnhancingTranscript: 'Уточнение расшифровки по записи…',
   meetingIdentifyingSpeakers: 'Определение говорящих…',
   meetingGeneratingSummary: 'Создание сводки и названия…',
+  summaryPercent: 'Создание сводки и названия… {percent} %',
+  summaryWaits: 'Возможно, сводка и название появятся только после окончания текущей записи.',
   meetingProcessingRow: 'Обработка этой встречи…',
 
   // Signing in, and a library of another account

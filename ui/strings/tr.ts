@@ -54,6 +54,8 @@ export default {
   meetingEnhancingTranscript: 'Transkript, kayıttan iyileştiriliyor…',
   meetingIdentifyingSpeakers: 'Konuşmacılar belirleniyor…',
   meetingGeneratingSummary: 'Özet ve başlık oluşturuluyor…',
+  summaryPercent: 'Özet ve başlık oluşturuluyor… %{percent}',
+  summaryWaits: 'Özet ve başlık, süren kaydın bitmesini bekleyebilir.',
   meetingProcessingRow: 'Bu toplantı işleniyor…',
 
   // Signing in, and a library of another account

@@ -53,6 +53,8 @@ export default {
   meetingEnhancingTranscript: '正在根据录音完善文字记录…',
   meetingIdentifyingSpeakers: '正在识别发言人…',
   meetingGeneratingSummary: '正在生成摘要和标题…',
+  summaryPercent: '正在生成摘要和标题… {percent}%',
+  summaryWaits: '摘要和标题可能要等当前录制结束后才能生成。',
   meetingProcessingRow: '正在处理此会议…',
 
   // Signing in, and a library of another account
