@@ -17,12 +17,14 @@ let windowsKnown: boolean;
 let recorderIsUp: boolean;
 let recordsMeeting: boolean;
 let home: string;
+let account: string;
 let unlocked: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
   Object.assign(settings, { meetingDetect: true, meetingAutoRecord: 'off' });
   [windows, windowsKnown, recorderIsUp, recordsMeeting, unlocked] = [[], true, false, false, true];
+  account = 'first';
   home = mkdtempSync(join(tmpdir(), 'tavlo-detection-'));
   asked.mockReset();
   record.mockReset();
@@ -52,7 +54,7 @@ function startDetection() {
       return { close: () => given.dismiss() };
     },
     record,
-    putAside: createPutAside({ accountHome: () => home, now: Date.now }),
+    putAside: createPutAside({ accountHome: () => join(home, account), now: Date.now }),
     now: Date.now,
   });
   detection.start();
@@ -199,6 +201,29 @@ test('once the recorded call is over, the next one in the same program is anothe
   windows = ['Zoom Meeting'];
   await pass(20);
   expect(asked).toHaveBeenCalledTimes(2);
+});
+
+test('each account is asked about its own calls, whoever has recorded or declined one in that program', async () => {
+  windows = ['Weekly | Microsoft Teams'];
+  startDetection();
+  await pass(1);
+  answers.dismiss();
+  windows.push('Zoom Meeting');
+  [recorderIsUp, recordsMeeting] = [true, true];
+  await pass(60);
+  // The account changes as soon as the recording is stored.
+  [recorderIsUp, recordsMeeting, account] = [false, false, 'second'];
+  await pass(60);
+  expect(titles().slice(1)).toEqual(['Weekly | Microsoft Teams']);
+  answers.dismiss();
+  await pass(20);
+  expect(titles().slice(2)).toEqual(['Zoom Meeting']);
+  // The question goes when another account comes, and that is an answer of the one that was asked.
+  account = 'first';
+  answers.dismiss();
+  account = 'second';
+  await pass(60);
+  expect(titles()).toHaveLength(3);
 });
 
 test('the next start does not ask about a meeting that was recorded or declined, and on the next day it does', async () => {

@@ -32,7 +32,8 @@ type Outside = {
   ask: (signal: MeetingSignal, answers: PromptAnswers) => { close(): void } | null;
   /** Answers whether a recorder has opened. */
   record: (signal: MeetingSignal) => Promise<boolean>;
-  putAside: PutAside;
+  /** Of the account in use. */
+  putAside: () => PutAside;
   now: () => number;
 };
 
@@ -44,7 +45,7 @@ export function createMeetingDetection(outside: Outside) {
   let prompt: Prompt | null = null;
   let starting = false;
   /** What the open recorder is for: all that went on when it began. The rest from it begins when that closes. */
-  let recorded: MeetingSignal[] | null = null;
+  let recorded: { signals: MeetingSignal[]; mine: PutAside } | null = null;
   let resting: { record: Suppression; presence: Presence }[] = [];
 
   function mayAsk(): boolean {
@@ -54,8 +55,10 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   function restFromRecorded() {
-    for (const signal of recorded ?? []) {
-      resting.push({ record: putAside.add(signal, restUntil(signal, now())), presence: PRESENT });
+    if (!recorded) return;
+    const { signals, mine } = recorded;
+    for (const signal of signals) {
+      resting.push({ record: mine.add(signal, restUntil(signal, now())), presence: PRESENT });
     }
     recorded = null;
   }
@@ -72,36 +75,37 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   async function look() {
-    if (outside.recordsMeeting()) recorded ??= (await findSignals()).signals;
+    if (outside.recordsMeeting()) recorded ??= { mine: putAside(), signals: (await findSignals()).signals };
     else if (!recorderIsUp()) restFromRecorded();
     if (!mayAsk()) return;
     if (!isUnlocked()) await outside.refreshUnlock();
     if (!isUnlocked()) return;
+    const mine = putAside();
     const { signals, windowsKnown } = await findSignals();
     if (windowsKnown) endRests(signals);
-    // Looking can take seconds, in which a recorder may have opened.
-    if (!mayAsk() || !isUnlocked()) return;
-    const suppressions = putAside.all();
+    // Looking can take seconds, in which a recorder may have opened, or another account come with its own calendars.
+    if (!mayAsk() || !isUnlocked() || putAside() !== mine) return;
+    const suppressions = mine.all();
     const found = signals.find((signal) => shouldPrompt(signal, suppressions, now()));
-    if (found) askAbout(found);
+    if (found) askAbout(found, mine);
   }
 
-  function askAbout(signal: MeetingSignal) {
+  function askAbout(signal: MeetingSignal, mine: PutAside) {
     const end = () => {
       if (prompt?.signal === signal) prompt = null;
     };
     const shown = outside.ask(signal, {
       start() {
         end();
-        void record(signal);
+        void record(signal, mine);
       },
       dismiss() {
         end();
-        putAside.snooze(signal, snoozeUntil(signal, now()));
+        mine.snooze(signal, snoozeUntil(signal, now()));
       },
       disable() {
         end();
-        putAside.add(signal, null);
+        mine.add(signal, null);
       },
     });
     if (!shown) return;
@@ -109,10 +113,10 @@ export function createMeetingDetection(outside: Outside) {
     watch(prompt);
   }
 
-  async function record(signal: MeetingSignal) {
+  async function record(signal: MeetingSignal, mine: PutAside) {
     starting = true;
     try {
-      if (await outside.record(signal)) recorded = [signal];
+      if (await outside.record(signal)) recorded = { signals: [signal], mine };
     } finally {
       starting = false;
     }

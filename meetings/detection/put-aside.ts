@@ -8,14 +8,14 @@ const DAY_MS = 24 * 60 * 60_000;
 type Outside = { accountHome: () => string; now: () => number };
 
 /**
- * The meetings that the user is not to be asked about. Those that can be told from others are known to the next start
- * as well, by their links and ids alone; a call of which only the program is known must not silence it for so long.
+ * The meetings that a user is not to be asked about. Those that can be told from others are known to the next start as
+ * well, by their links and ids alone; a call of which only the program is known must not silence it for so long.
  */
-export function createPutAside({ accountHome, now }: Outside) {
+function putAsideIn(home: string, now: () => number) {
   let ofThisRun: Suppression[] = [];
-  const path = () => join(accountHome(), 'meetings-put-aside.json');
+  const path = join(home, 'meetings-put-aside.json');
   const isCurrent = ({ until }: Suppression) => until === null || until > now();
-  const stored = () => ((readJsonRecord(path())?.meetings ?? []) as Suppression[]).filter(isCurrent);
+  const stored = () => ((readJsonRecord(path)?.meetings ?? []) as Suppression[]).filter(isCurrent);
 
   return {
     all(): Suppression[] {
@@ -35,8 +35,8 @@ export function createPutAside({ accountHome, now }: Outside) {
       const names = { calendarKey, meetCode, joinUrl, app: '', windowKey: '', key: '' };
       const meetings = [...stored(), { ...names, until: until ?? now() + DAY_MS }];
       try {
-        mkdirSync(dirname(path()), { recursive: true, mode: 0o700 });
-        writeStateFileSync(path(), JSON.stringify({ meetings }));
+        mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+        writeStateFileSync(path, JSON.stringify({ meetings }));
       } catch (error) {
         console.warn('tavlo: a meeting that was put aside could not be noted', error);
       }
@@ -45,4 +45,15 @@ export function createPutAside({ accountHome, now }: Outside) {
   };
 }
 
-export type PutAside = ReturnType<typeof createPutAside>;
+export type PutAside = ReturnType<typeof putAsideIn>;
+
+/** Answers those of the account in use. Whoever waits keeps them: another account may be in use by then. */
+export function createPutAside({ accountHome, now }: Outside): () => PutAside {
+  const ofHomes = new Map<string, PutAside>();
+  return () => {
+    const home = accountHome();
+    const known = ofHomes.get(home) ?? putAsideIn(home, now);
+    ofHomes.set(home, known);
+    return known;
+  };
+}
