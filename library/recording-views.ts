@@ -284,7 +284,6 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
   /** Asks each table once, however many recordings there are, and never for long at a time. */
   async function listAnew(hasLooked = false): Promise<{ views: RecordingView[]; validUntil: number }> {
     const generation = catalogue.generation();
-    const links = byRecording(await catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links'));
     const isShared = catalogue.kind() === 'postgres';
     const complete = new Set<string>();
     const show = (row: ListedRow) => {
@@ -293,7 +292,7 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
       const idBeside = isShared && found.video ? scan.idBeside(found.video) : '';
       const place = idBeside && idBeside !== row.id && isTakenByAnother(settings(), row) ? NOWHERE : found;
       if (place.isComplete) complete.add(place.video);
-      return viewOf(row, place, { links: links.get(row.id) });
+      return viewOf(row, place, {});
     };
     const read = await reads.readOr<RecordingView[] | null>(null, async () => {
       const views: RecordingView[] = [];
@@ -317,6 +316,11 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
     // What lies beside the recordings gets into the catalogue there.
     const sharedWith = isSame() ? await hooks.sharedWithForAll(views).catch(() => null) : null;
     if (sharedWith?.size) for (const view of views) view.shared_with = sharedWith.get(view.id) ?? [];
+    const links = byRecording(await catalogueAll<LinkRow>('SELECT recording_id, expires_at FROM share_links'));
+    for (const view of views) {
+      const badge = locationBadge({ shareLinks: links.get(view.id) });
+      if (badge.online) view.location_label = badge.label;
+    }
     const expiries = [...links.values()].flat().map(({ expires_at }) => Date.parse(expires_at ?? ''));
     // What lacks something is not kept for the next one who asks.
     const isWhole = read !== null && isMeasured;

@@ -127,10 +127,14 @@ test('a listing joins the catalogue with the library folder, and measures each f
     tags: '["One"]',
   });
   await addRow({ id: 'b', created_at: '2020-01-01T00:00:00.000Z', transcript: ' \n\t', ai_notes: 'x'.repeat(500) });
-  await catalogue.run(
-    "INSERT INTO share_links (id, recording_id, expires_at) VALUES ('l', 'a', '2999-01-02T00:00:00Z')",
-  );
-  const { recordings } = startLibrary(settings);
+  // A new catalogue learns of a link only now, from what lies beside the film.
+  const sharedWithForAll = async () => {
+    await catalogue.run(
+      "INSERT OR IGNORE INTO share_links (id, recording_id, expires_at) VALUES ('l', 'a', '2999-01-02T00:00:00Z')",
+    );
+    return new Map();
+  };
+  const { recordings } = startLibrary(settings, { sharedWithForAll });
 
   const views = await recordings.listRecordings();
   expect(views.map(({ title }) => title)).toEqual(['Holiday', 'Demo', 'Demo']);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { LibraryContext } from '../account/library-context';
+import { type LibraryContext, stillBound } from '../account/library-context';
 import { createTurns } from '../core/one-after-another';
 import { writeStateFile } from '../core/state-file';
 import { userError } from '../core/user-error';
@@ -10,6 +10,7 @@ import type { Catalogue, CatalogueRow } from '../library/catalogue/catalogue';
 import { createCatalogueWrite } from '../library/catalogue/catalogue-write';
 import type { RecordingView, SharedWithEntry } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
+import { insertLink, type LinkRow, linkBeside, linkOfShare, readLink } from './link-rows';
 
 /** With whom each recording was shared. The list lies in the catalogue and beside the media file, and travels with it. */
 
@@ -68,15 +69,23 @@ const viewOf = (entry: ShareEntry): SharedWithEntry => ({
   url: entry.share_url ?? '',
 });
 
-async function readSidecar(media: string): Promise<unknown[]> {
+async function readSidecar(media: string): Promise<{ shares: unknown[]; links: unknown[] | null }> {
   try {
     const content: unknown = JSON.parse(await readFile(media + SIDECAR_ENDING, 'utf8'));
-    const { shares = content } = content as { shares?: unknown };
-    return Array.isArray(shares) ? shares : [];
+    const { shares = content, links } = content as { shares?: unknown; links?: unknown };
+    return { shares: Array.isArray(shares) ? shares : [], links: Array.isArray(links) ? links : null };
   } catch {
-    return [];
+    return { shares: [], links: null };
   }
 }
+
+/** A recording has one link at most, which is the last that was made. */
+const linksAmong = (shares: unknown[]) =>
+  shares
+    .map(normalizeShare)
+    .filter((entry) => entry?.channel === 'link' && entry.share_url)
+    .slice(-1)
+    .map((entry) => entry && linkOfShare(entry));
 
 type Outside = {
   catalogue: Pick<Catalogue, 'all' | 'get' | 'run' | 'transaction' | 'generation'>;
@@ -120,6 +129,16 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
     return row?.video_path ?? '';
   }
 
+  async function writeSidecar(context: LibraryContext, recordingId: string, media: string) {
+    const links = await catalogue.all<LinkRow & CatalogueRow>('SELECT * FROM share_links WHERE recording_id = ?', [
+      recordingId,
+    ]);
+    const content = { shares: await entriesOf(recordingId), links: links.map(linkBeside) };
+    if (!stillBound(libraryContext, context)) return;
+    // The lists in the catalogue count; a drive that is full or away costs only the copy.
+    await writeStateFile(media + SIDECAR_ENDING, JSON.stringify(content, null, 2)).catch(() => {});
+  }
+
   // --- What was noted elsewhere -------------------------------------------------------------------------------------
 
   /** In the recording's turn. Once the catalogue has an entry it counts alone. */
@@ -129,6 +148,27 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
       const entry = normalizeShare(raw);
       if (entry) await add(context, { ...entry, recording_id: recordingId }).catch(() => {});
     }
+  }
+
+  /** In the recording's turn, from its side file. */
+  async function importBeside(context: LibraryContext, recordingId: string, media: string) {
+    const { shares, links } = await readSidecar(media);
+    const isNew = (await entriesOf(recordingId)).length === 0;
+    await importInto(context, recordingId, shares);
+    for (const link of links ?? (isNew ? linksAmong(shares) : [])) {
+      await importLink(context, recordingId, link).catch(() => {});
+    }
+  }
+
+  /** Without its row, nobody would take the link back when the recording is deleted. */
+  async function importLink(context: LibraryContext, recordingId: string, given: unknown) {
+    const link = readLink(given, context.accountId);
+    const known = 'SELECT id FROM share_links WHERE id = ? OR admin_share_id = ?';
+    if (!link || (await catalogue.get(known, [link.id, link.admin_share_id]))) return;
+    // A copied side file names the link of the recording that it was copied from.
+    const isOfAnother =
+      link.recording_id !== recordingId && (await recordings.recordingRowById(link.recording_id ?? ''));
+    if (!isOfAnother) await write(context, insertLink({ ...link, recording_id: recordingId }));
   }
 
   /** From the tables that were there before; a missing one is none. */
@@ -174,7 +214,7 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
       for (const name of names.filter((name) => name.endsWith(SIDECAR_ENDING))) {
         const media = join(folder, name.slice(0, -SIDECAR_ENDING.length));
         const id = owners.get(media);
-        if (id) await inTurn(id, async () => importInto(context, id, await readSidecar(media)));
+        if (id) await inTurn(id, () => importBeside(context, id, media));
       }
     }
     for (const [id, rows] of await olderTables()) await inTurn(id, () => importInto(context, id, rows));
@@ -187,12 +227,17 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
         const entry = normalizeShare({ ...given, recording_id: recordingId });
         if (!entry?.recording_id) throw userError('NO_RECORDING_ID', 'Share needs a recording id.');
         const media = await mediaOf(recordingId);
-        if (media) await importInto(context, recordingId, await readSidecar(media));
+        if (media) await importBeside(context, recordingId, media);
         const added = await add(context, entry);
-        const content = JSON.stringify({ shares: await entriesOf(recordingId) }, null, 2);
-        // The list in the catalogue counts; a drive that is full or away costs only the copy.
-        if (media) await writeStateFile(media + SIDECAR_ENDING, content).catch(() => {});
+        if (media) await writeSidecar(context, recordingId, media);
         return added;
+      }),
+
+    /** After the recording's links have changed. */
+    writeBeside: (context: LibraryContext, recordingId: string) =>
+      inTurn(recordingId, async () => {
+        const media = await mediaOf(recordingId);
+        if (media) await writeSidecar(context, recordingId, media);
       }),
 
     async sharedWithFor(recordingId: string): Promise<SharedWithEntry[]> {
@@ -200,7 +245,7 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
       if ((await entriesOf(recordingId)).length === 0) {
         await inTurn(recordingId, async () => {
           const media = await mediaOf(recordingId);
-          if (media) await importInto(context, recordingId, await readSidecar(media));
+          if (media) await importBeside(context, recordingId, media);
           for (const [, rows] of await olderTables(recordingId)) await importInto(context, recordingId, rows);
         });
       }

@@ -17,6 +17,7 @@ import { removeOnlineKey } from '../library/object-storage';
 import { isAiFolderMime, type RecordingRow } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { videoExtFromRecording } from '../library/storage';
+import { insertLink, type LinkRow } from './link-rows';
 import { copyShared, findShared } from './recording-copy';
 import type { ShareLedger } from './share-ledger';
 import { parseShareOptions, type ShareConsent, shareExpiresAt } from './share-options';
@@ -41,21 +42,6 @@ export type ShareLinkView = {
 };
 
 export type RevokedLinks = { ok: true; onlineRevoked: number; unregistered: number };
-
-type LinkRow = Record<
-  'id' | 'recording_id' | 'created_at' | 'expires_at' | 'video_key' | 'transcript_key',
-  string | null
-> &
-  Record<'admin_share_id' | 'watch_url' | 'access' | 'viewer_emails' | 'storage_source', string | null> & {
-    retention_days: number | null;
-    /** Of a file in the user's own bucket: signed here, and good for a week at most. */
-    file_url: string | null;
-  };
-
-const COLUMNS = [
-  ...(['id', 'recording_id', 'created_at', 'expires_at', 'video_key', 'transcript_key', 'admin_share_id'] as const),
-  ...(['watch_url', 'access', 'retention_days', 'viewer_emails', 'storage_source', 'file_url'] as const),
-];
 
 const DAY_SECONDS = 24 * 60 * 60;
 const HOUR_MS = 60 * 60 * 1000;
@@ -102,7 +88,7 @@ type Outside = {
   /** Whether this user's library is in use. During a capture another one can have signed in. */
   isBound: (userId: string) => boolean;
   account: Account;
-  ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
+  ledger: Pick<ShareLedger, 'rememberRecordingShare' | 'sharedWithFor' | 'writeBeside'>;
   /** Notes pages that no link leads to, and that are still online. */
   leftPagesFile: string;
 };
@@ -254,10 +240,7 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
         file_url: (storage.isOwn && (urls.videoUrl ?? urls.transcriptUrl)) || null,
       };
       if (!stillBound(libraryContext, began)) throw signedOut();
-      await write(began, [
-        `INSERT INTO share_links (${COLUMNS}) VALUES (${COLUMNS.map(() => '?')})`,
-        COLUMNS.map((column) => link[column]),
-      ]);
+      await write(began, insertLink(link));
       leftPages.remove(shareId);
       const entry = { channel: 'link', name: 'Online link', url: registered.watchUrl, shared_at: link.created_at };
       await ledger.rememberRecordingShare(began, id, entry).catch(() => {});
@@ -298,6 +281,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
   async function revoke(began: LibraryContext, recordingId: string): Promise<RevokedLinks> {
     requireBound(libraryContext, began);
     const place = { ...settings() };
+    // A new catalogue gets the links back that are noted beside the film.
+    await ledger.sharedWithFor(recordingId);
     const rows = await linksOf(recordingId);
     requireBound(libraryContext, began);
     const registered = rows.filter(({ admin_share_id }) => admin_share_id);
@@ -329,6 +314,7 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       else if (stillBound(libraryContext, began))
         await write(began, ['DELETE FROM share_links WHERE id = ?', [row.id]]);
     }
+    if (rows.length) await ledger.writeBeside(began, recordingId);
     if (stillOnline.length) {
       const where = `A shared file is still online, in a bucket that is no longer set up here: ${stillOnline.join(', ')}.`;
       throw userError(STILL_ONLINE, `${where} Delete it there, or set that bucket up again, and retry.`);
