@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { mediaSource } from '../../library/media/media-url';
 import { classNames } from '../kit';
 
@@ -13,16 +13,15 @@ type PreviewImageProps = { src: string; alt?: string; className?: string; aspect
 
 /** A picture behind a skeleton. One that can't be had leaves its place empty. */
 export function PreviewImage({ src, alt = '', className, aspect = '16 / 9', onLoad }: PreviewImageProps) {
-  const [loaded, setLoaded] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another picture starts over
-  useEffect(() => setLoaded(false), [src]);
+  /** Another picture starts over. */
+  const [settled, setSettled] = useState('');
   const settle = () => {
-    setLoaded(true);
+    setSettled(src);
     onLoad?.();
   };
   return (
     <div className={classNames('preview', className)} style={{ aspectRatio: aspect }}>
-      {!loaded && <MediaSkeleton aspect={aspect} />}
+      {settled !== src && <MediaSkeleton aspect={aspect} />}
       <img
         key={src}
         src={mediaSource(src)}
