@@ -17,7 +17,7 @@ export type AccountFiles = ReturnType<typeof createAccountFiles>;
  */
 export function createAccountFiles(userData: string) {
   let boundAccountId = '';
-  /** The first account ever bound on this computer; the library root itself is its library. */
+  /** The account whose library is the library root itself. */
   let libraryOwnerId = '';
 
   const accountDataRoot = () => accountDirectory(userData, boundAccountId) || signedOutDirectory(userData);
@@ -33,10 +33,13 @@ export function createAccountFiles(userData: string) {
     sqlitePath: () => join(accountDataRoot(), 'murri.sqlite'),
     libraryFolder: (root: string) => libraryDir(root, boundAccountId, ownerId()),
 
-    /** Makes ready what an account finds from times before there were accounts. */
-    prepareFor(accountId: string) {
+    /**
+     * Makes ready what an account finds from times before there were accounts. The first one gets the library root,
+     * unless `rootOwner` finds out that it is another's.
+     */
+    prepareFor(accountId: string, rootOwner: () => string) {
       if (!accountId) return;
-      if (!ownerId()) libraryOwnerId = writeOwner(userData, accountId);
+      if (!safeAccountId(ownerId())) libraryOwnerId = writeOwner(userData, rootOwner());
       if (accountId === ownerId()) claimLegacyFiles(userData, accountId);
     },
 

@@ -5,7 +5,7 @@ import { writeStateFileSync } from '../core/state-file';
 /**
  * Several people can use Tavlo on one computer account. Each of their accounts has a home of its own in the user-data
  * folder, with its catalogue and tokens, and a library folder of its own below the library root. The first account
- * ever bound owns the root itself.
+ * ever bound owns the root itself, unless the library tells that it is another's.
  */
 
 type Kind = { isDirectory(): boolean; isFile(): boolean };
@@ -45,6 +45,9 @@ const LEGACY_DATABASE = 'brivel.sqlite';
 const DATABASE_COMPANIONS = ['-wal', '-shm', '-journal'];
 const OWNER_FILE = 'library-owner.json';
 
+/** Owns the library root until its owner signs in, whom nobody knows yet. No account has such an id. */
+export const UNKNOWN_OWNER = '?';
+
 /** The id when it can safely name a folder, else empty text, which stands for "no account". */
 export function safeAccountId(id: unknown): string {
   const trimmed = typeof id === 'string' ? id.trim() : '';
@@ -82,13 +85,15 @@ export function signedOutDirectory(userData: string): string {
 export function readOwner(userData: string, fsImpl: FileSystem = disk): string {
   try {
     const record: unknown = JSON.parse(fsImpl.readFileSync(join(userData, OWNER_FILE), 'utf8'));
-    const owner = safeAccountId((record as { userId?: unknown } | null)?.userId);
+    const owner = ownerId((record as { userId?: unknown } | null)?.userId);
     if (owner) return owner;
   } catch {
     // The homes tell as well.
   }
   return firstAccount(userData, fsImpl);
 }
+
+const ownerId = (id: unknown) => (id === UNKNOWN_OWNER ? id : safeAccountId(id));
 
 const firstAccount = (userData: string, fsImpl: FileSystem) => accountsBy('birthtimeMs', userData, fsImpl)[0] ?? '';
 
@@ -108,7 +113,7 @@ function accountsBy(time: 'birthtimeMs' | 'mtimeMs', userData: string, fsImpl = 
 }
 
 export function writeOwner(userData: string, id: unknown, fsImpl: FileSystem = disk): string {
-  const userId = safeAccountId(id);
+  const userId = ownerId(id);
   if (!userData || !userId) return '';
   fsImpl.mkdirSync(userData, { recursive: true, mode: 0o700 });
   fsImpl.writeFileSync(join(userData, OWNER_FILE), JSON.stringify({ userId }));

@@ -311,7 +311,41 @@ test('a foreign file in a library below the root does not lock its account out',
   expect(existsSync(inLibrary('videos', 'take.mp4'))).toBe(true);
 });
 
-test('after a new installation an account that now owns the root has its former library there', async () => {
+test.each([
+  [
+    'films that are encrypted for her',
+    [
+      ['bob', 'accounts/bob'],
+      ['ann', ''],
+    ],
+    { 'a.mp4': 'plain', 'b.mp4': 'ann' },
+  ],
+  [
+    'the others below it',
+    [
+      ['bob', 'accounts/bob'],
+      ['bob', 'accounts/bob'],
+      ['ann', ''],
+      ['bob', 'accounts/bob'],
+    ],
+    { 'a.mp4': 'plain' },
+  ],
+  ['the others below it, also of a film of theirs', [['ann', '']], { 'a.mp4': 'plain', 'b.mp4': 'bob' }],
+])('on a new computer, a library tells that it is Ann’s by %s', async (_, signIns, films) => {
+  write(inLibrary('accounts', 'bob', 'videos', 'film.mp4'), 'of Bob');
+  for (const [name, owner] of Object.entries(films)) {
+    write(inLibrary('videos', name), owner === 'plain' ? 'film' : createHeader(owner).header);
+  }
+  for (const [signedIn = '', library = ''] of signIns) {
+    const program = await start({ signedIn });
+    expect(program.settings.current().localBucket).toBe(inLibrary(library));
+    await program.catalogue.close();
+  }
+  expect(readdirSync(inLibrary('videos'))).toContain('a.mp4');
+});
+
+test('an account that owns the root has its library from another computer there', async () => {
+  write(join(folder, 'data', 'library-owner.json'), '{"userId":"bob"}');
   for (const name of ['film.mp4', 'film.json', 'film.mp4.shares.json']) {
     write(inLibrary('accounts', 'bob', 'videos', name), 'of Bob');
   }
@@ -330,7 +364,8 @@ test('a start opens none of the recordings that it knows, and thousands of new o
   const names = Array.from({ length: 150 }, (_, index) => `${index}.mp4`);
   for (const name of names) write(inLibrary('videos', name), createHeader(name === '149.mp4' ? 'bob' : 'ann').header);
   const program = await start({ signedIn: 'ann' });
-  expect([opened.mock.calls.length, program.state.libraryMismatch]).toEqual([0, null]);
+  // It was not known yet whose the library is.
+  expect([opened.mock.calls.length, program.state.libraryMismatch]).toEqual([1, null]);
   await program.changes.sortLibrary();
   expect(readdirSync(inLibrary('accounts', 'bob', 'videos'))).toEqual(['149.mp4']);
   expect(await program.recordings()).toEqual([]);
