@@ -413,6 +413,8 @@ const detection = createDetection({
   calendars,
   captures,
   refreshUnlock: () => unlock.refreshUnlock(),
+  push: bridge.push,
+  mainWindow: () => state.mainWindow,
   listenChannel: bridge.listenChannel,
 });
 

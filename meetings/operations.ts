@@ -49,5 +49,7 @@ export const meetingsOperations = {
   updateMeeting: request<[id: string, patch: MeetingPatch], MeetingView>('update-meeting'),
   /** Whether there will be captions. The meeting is recorded all the same. */
   waitLiveTranscribeReady: request<[id: string], boolean>('wait-live-transcribe-ready'),
+  /** What the calendars have told whoever looks for meetings. */
+  onCalendarEvents: subscription<[told: CalendarEvents]>('calendar-events'),
   onMeetingUpdated: subscription<[meeting: MeetingView]>('meeting-updated'),
 };

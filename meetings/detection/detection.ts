@@ -1,5 +1,5 @@
 import type { Captures } from '../../capture/captures';
-import type { MessageListeners, RequestHandlers } from '../../core/operation';
+import type { MessageListeners, Push, RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
 import type { Platform, PlatformWindow } from '../../platform';
@@ -27,6 +27,8 @@ type DetectionParts = {
   calendars: Calendars;
   captures: Pick<Captures, 'openRecorder' | 'recorderIsUp' | 'store'>;
   refreshUnlock: () => Promise<unknown>;
+  push: Push<typeof meetingsOperations, PlatformWindow>;
+  mainWindow: () => PlatformWindow | null;
   listenChannel: (channel: string, heard: { fromWindow: (caller: PlatformWindow) => void }) => () => void;
   now?: () => number;
 };
@@ -39,6 +41,11 @@ export function createDetection(parts: DetectionParts) {
   /** The last step is the first recording, and a question would lie over all of them. */
   let inFirstSteps = false;
 
+  const knownEvents = createKnownEvents({
+    ...calendars,
+    pass: (told) => parts.push(parts.mainWindow(), 'onCalendarEvents', told),
+    now,
+  });
   const openPanel = createPromptPanel({ ...platform, iconPath, listenChannel: parts.listenChannel });
   const detection = createMeetingDetection({
     settings,
@@ -47,7 +54,7 @@ export function createDetection(parts: DetectionParts) {
     mayAsk: () => !state.quitting && !inFirstSteps,
     isUnlocked: () => state.appUnlocked,
     refreshUnlock: parts.refreshUnlock,
-    findSignals: createFindSignals({ platform, knownEvents: createKnownEvents({ ...calendars, now }), now }),
+    findSignals: createFindSignals({ platform, knownEvents, now }),
     ask(signal, answers) {
       const texts = promptTexts(signal, Intl.DateTimeFormat().resolvedOptions().locale);
       return askAboutMeeting(texts, answers, { notifications, iconPath, openPanel });

@@ -11,13 +11,14 @@ afterEach(() => void vi.useRealTimers());
 function openCalendars() {
   const listCalendarEvents = vi.fn(async () => eventsNamed('stand-up'));
   const account = { connections: 'ann' };
-  const look = createKnownEvents({ listCalendarEvents, connections: () => account.connections, now: Date.now });
+  const pass = vi.fn();
+  const look = createKnownEvents({ listCalendarEvents, connections: () => account.connections, pass, now: Date.now });
   const ids = async () => {
     const looking = look();
     await vi.advanceTimersByTimeAsync(8_000);
     return (await looking).map(({ id }) => id);
   };
-  return { listCalendarEvents, account, ids };
+  return { listCalendarEvents, account, pass, ids };
 }
 
 test('a calendar is asked once a minute, and its meetings outlast its silence and a night of sleep', async () => {
@@ -40,8 +41,8 @@ test('after a failure the next answer comes soon, also when the clock was set ba
   expect(await ids()).toEqual(['stand-up']);
 });
 
-test('nobody is asked about the meetings of another account', async () => {
-  const { listCalendarEvents, account, ids } = openCalendars();
+test('nobody is asked about the meetings of another account, or sees them', async () => {
+  const { listCalendarEvents, account, pass, ids } = openCalendars();
   expect(await ids()).toEqual(['stand-up']);
   listCalendarEvents.mockImplementation(async () => {
     account.connections = 'cleo';
@@ -49,4 +50,5 @@ test('nobody is asked about the meetings of another account', async () => {
   });
   account.connections = 'bob';
   expect(await ids()).toEqual([]);
+  expect(pass.mock.calls).toEqual([[eventsNamed('stand-up')]]);
 });

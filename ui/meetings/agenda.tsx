@@ -15,7 +15,7 @@ import { groupMeetingsByDay } from './agenda-days';
 import { type AgendaActions, AgendaList, notesOf, ProcessingCard } from './agenda-items';
 import { formatEventTimeRange } from './calendar-rules';
 import { isJoinableLink } from './meeting-links';
-import { getCachedMeetingsData, loadMeetingsData, type MeetingsPageData } from './meetings-data';
+import { getCachedMeetingsData, learnCalendarEvents, loadMeetingsData, type MeetingsPageData } from './meetings-data';
 import { startMeetingRecording } from './start-meeting';
 
 /** Runs one action of the page; its failure is told under the heading. */
@@ -119,6 +119,7 @@ function useMeetingsData(refresh: number) {
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every step of the counter asks for another load
   useEffect(() => void reload(), [reload, refresh]);
+  useEffect(() => bridge().onCalendarEvents((told) => setData(learnCalendarEvents(told))), []);
   // The window may have been away since yesterday.
   useEffect(() => {
     const look = () => void reload();

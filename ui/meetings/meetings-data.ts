@@ -1,7 +1,7 @@
 import type { AccountView } from '../../account/account-status';
 import type { PublicSettings } from '../../core/settings-values';
 import type { ListedMeeting } from '../../library/meeting-view';
-import type { CalendarEvent } from '../../meetings/calendar-event';
+import type { CalendarEvent, CalendarEvents } from '../../meetings/calendar-event';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 
@@ -22,14 +22,19 @@ export function autoRecordMode({ meetingAutoRecord: mode }: Partial<PublicSettin
   return mode === 'audio' || mode === 'video' ? mode : 'off';
 }
 
+const fromCalendars = ({ events, failure }: CalendarEvents) => ({
+  events,
+  eventsRead: !failure,
+  calendarError: failure,
+});
+
 /** The meetings show as soon as they are known. A calendar can take long, or not be reached at all. */
 async function readMeetingsData(known: MeetingsPageData | null, show: Show): Promise<MeetingsPageData> {
   const murri = bridge();
   const before = { events: known?.events ?? [], eventsRead: false, calendarError: known?.calendarError ?? '' };
-  const calendars = murri.listUpcomingMeetings().then(
-    ({ events, failure }) => ({ events, eventsRead: !failure, calendarError: failure }),
-    (failure) => ({ ...before, calendarError: errorMessageOr(failure, '') }),
-  );
+  const calendars = murri
+    .listUpcomingMeetings()
+    .then(fromCalendars, (failure) => ({ ...before, calendarError: errorMessageOr(failure, '') }));
   const [{ google, outlook }, past, settings, account] = await Promise.all([
     murri.calendarStatus(),
     murri.listMeetings(),
@@ -77,6 +82,11 @@ export function createMeetingsLoader(read: (known: MeetingsPageData | null, show
       loading = start(generation, show);
       return loading;
     },
+    /** What the calendars have told without being asked from here. */
+    learn(told: CalendarEvents) {
+      if (cached?.hasCalendar) cached = { ...cached, ...fromCalendars(told) };
+      return cached;
+    },
     /** Another user has come. */
     forget() {
       cached = null;
@@ -90,4 +100,5 @@ const loader = createMeetingsLoader(readMeetingsData);
 
 export const loadMeetingsData = loader.load;
 export const getCachedMeetingsData = loader.cached;
+export const learnCalendarEvents = loader.learn;
 export const forgetMeetingsData = loader.forget;

@@ -72,8 +72,8 @@ test('a failed meeting of the calendar says so in the row of its event, and gets
   expect(errors).toEqual([]);
 });
 
-test('the agenda neither waits for the calendars nor speaks for them', async () => {
-  const { page, errors } = await openAgenda();
+test('the agenda neither waits for the calendars nor speaks for them, and hears of what they tell', async () => {
+  const { page, push, errors } = await openAgenda();
   const event = page.locator('.agenda-item', { hasText: 'Weekly with the map team' });
   const emptyHint = page.getByText('No meetings in the last week');
   await event.waitFor();
@@ -105,6 +105,12 @@ test('the agenda neither waits for the calendars nor speaks for them', async () 
   await page.getByText('The connection to Tavlo was lost.').waitFor();
   await comeBack({ events: [], failure: '' });
   await emptyHint.waitFor();
+  // Looking for meetings, the program has found one that is new.
+  await push('onCalendarEvents', known);
+  await event.waitFor();
+  await push('onCalendarEvents', { ...known, failure: 'Could not load Google Calendar.' });
+  await page.getByText('Could not load Google Calendar.').waitFor();
+  await push('onCalendarEvents', known);
   expect(await page.getByRole('alert').count()).toBe(0);
   expect(errors).toEqual([]);
 });
