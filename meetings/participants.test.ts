@@ -107,7 +107,14 @@ test('who is crossed out leaves every text, and words that only look like the na
   expect(renameInSummary('speaker 2 sends it to Speaker 21.', 'Speaker 2', 'Dana')).toBe(
     'Dana sends it to Speaker 21.',
   );
-  expect(withParticipants('[0:01] Bo: Hello.', 'Ann Lee', ['Bo'])).toBe(
-    'Participants: Ann Lee, Bo\n\n[0:01] Bo: Hello.',
-  );
+});
+
+test.each([
+  ['', 'Ann Lee, Bo'],
+  ['Participants: Ann, Cleo\n\n', 'Ann Lee, Cleo, Bo'],
+  ['Participants: Ann Berg, Cleo\n\n', 'Ann Lee, Ann Berg, Cleo, Bo'],
+  ['Participants: Ann, ann lee\n\n', 'Ann Lee, Ann, Bo'],
+])('beside %j the user is named once, and nobody is taken for them', (line, people) => {
+  const talk = '[0:01] Bo: Hello.';
+  expect(withParticipants(`${line}${talk}`, 'Ann Lee', ['Bo'])).toBe(`Participants: ${people}\n\n${talk}`);
 });

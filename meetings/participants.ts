@@ -61,6 +61,9 @@ const without = (names: readonly string[], name: string) => names.filter((other)
 export const accountAliases = ({ email = '' }: Pick<AccountStatus, 'email'>): string[] =>
   [nameFromEmail(email, /[._-]+/)].filter(Boolean);
 
+/** Calendars and transcripts may have the user by the first name alone. */
+const ownKeys = (userNames: readonly string[]) => keysOf(userNames.flatMap((name) => [name, name.split(' ')[0] ?? '']));
+
 export const ownerFromAccount = (status: Pick<AccountStatus, 'displayName' | 'email'>): string =>
   cleaned(status.displayName ?? '') || accountAliases(status)[0] || '';
 
@@ -151,7 +154,7 @@ export function withoutDismissed(names: readonly string[], { dismissed }: Partic
 
 /** Whether there are lines without a name beside those of the user. */
 function hasUnnamedOtherSpeech(transcript: string, userNames: readonly string[]): boolean {
-  const own = keysOf(userNames.flatMap((name) => [name, name.split(' ')[0] ?? '']));
+  const own = ownKeys(userNames);
   const labels = transcript
     .split(/\n{2,}/)
     .filter((paragraph) => paragraph.trim() && !/^\s*participants:/i.test(paragraph))
@@ -172,7 +175,7 @@ export function inferParticipants({ transcript, attendees, decisions, ...known }
   const userNames = cleanedNames(known.userNames);
   const [owner] = userNames;
   const own = keysOf(userNames);
-  const firstNames = keysOf(userNames.filter((name) => name.includes(' ')).map((name) => name.split(' ')[0] ?? ''));
+  const ownLabels = ownKeys(userNames);
   const crossedOut = keysOf(decisions.dismissed);
   const ticked = keysOf(decisions.confirmed);
   const people = new Map<string, Participant>();
@@ -194,7 +197,7 @@ export function inferParticipants({ transcript, attendees, decisions, ...known }
   }
   for (const label of speakersFromTranscript(transcript)) {
     const name = named(label);
-    if (/^(?:you|me|i|participants?)$/i.test(name) || firstNames.has(nameKey(name))) continue;
+    if (/^(?:you|me|i|participants?)$/i.test(name) || ownLabels.has(nameKey(name))) continue;
     if (isGenericLabel(name)) add(name, 'unknown', 'transcript');
     else add(name, isGenericLabel(label) ? 'confirmed' : 'possibly', 'transcript');
   }
@@ -227,7 +230,11 @@ export function orgMemberNames(orgId: string, members: readonly OrgMember[]): Su
 /** The first line names the user, whoever stood there already, and the confirmed. It is no transcript by itself. */
 export function withParticipants(transcript: string, userName: string, confirmed: readonly string[]): string {
   if (!isSpoken(transcript) || (!userName && confirmed.length === 0)) return transcript;
-  return setParticipantsLine(transcript, [userName, ...participantsLine(transcript), ...confirmed]);
+  const listed = participantsLine(transcript);
+  // Beside the user's whole name, the first one alone is somebody else's.
+  const isListed = keysOf(listed).has(nameKey(userName));
+  const others = isListed ? listed : listed.filter((name) => !ownKeys([userName]).has(nameKey(name)));
+  return setParticipantsLine(transcript, [userName, ...others, ...confirmed]);
 }
 
 function replaceAttendeeName(attendees: readonly string[], from: string, to: string): string[] {
