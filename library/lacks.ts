@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs';
+import { isEncryptedFile } from './encryption/encrypted-container';
 import { type FileFacts, factsNow } from './folder-memory';
 import { isFilledFile } from './media/ffmpeg';
 import { probeDurationMs, probeHeaderDurationMs } from './media/media-duration';
 import { extractThumb } from './media/thumbnails';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
+import { withPlainMedia } from './storage';
 
 /** What a recording can lack. `mp4` stands for a file that other programs play and seek in. */
 type Lack = 'length' | 'picture' | 'mp4';
@@ -55,7 +57,7 @@ export function createLacks() {
     async measureLengthMs(path: string): Promise<number> {
       const finding = findingOf(path);
       await ask(finding, async () => {
-        finding.lengthMs ??= await probeDurationMs(path);
+        finding.lengthMs ??= await readable(path, probeDurationMs, 0);
       });
       return finding.lengthMs ?? 0;
     },
@@ -65,12 +67,17 @@ export function createLacks() {
       const finding = findingOf(path);
       await ask(finding, async () => {
         if (finding.picture === destination && isFilledFile(destination)) return;
-        finding.picture = (await extractThumb(path, destination)) ? destination : '';
+        const isTaken = await readable(path, (film) => extractThumb(film, destination), false);
+        finding.picture = isTaken ? destination : '';
       });
       return finding.picture !== '';
     },
   };
 }
+
+/** FFmpeg gets an encrypted film in plain form. One that can't be opened here tells nothing. */
+const readable = <Answer>(path: string, ask: (film: string) => Promise<Answer>, nothing: Answer): Promise<Answer> =>
+  isEncryptedFile(path) ? withPlainMedia(path, ask).catch(() => nothing) : ask(path);
 
 /**
  * What a recording of ours lacks before it is finished, by its film in plain form. Those that people bring along stay as

@@ -45,11 +45,9 @@ export function createLibrary(parts: LibraryParts) {
   const { userData, account, binding, catalogue, connection, encryptedStorage, protectAtRest, showRecording } = parts;
   const { current: settings, libraryRoot } = parts.settings;
   const { libraryContext } = binding;
-  const scan = createLibraryScan({
-    isEncrypted: isEncryptedFile,
-    readPlainBytes: encryptedStorage.readPlainBytes,
-    userId: binding.libraryUserId,
-  });
+  const { readPlainBytes } = encryptedStorage;
+  const texts = { isEncrypted: isEncryptedFile, readPlainBytes, userId: binding.libraryUserId };
+  const scan = createLibraryScan(texts, protectAtRest);
   const recordings = createRecordings({
     userData,
     catalogue,

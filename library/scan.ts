@@ -71,7 +71,10 @@ export type LibraryScan = ReturnType<typeof createLibraryScan>;
  * Rebuilds recordings and meetings from the library folders, which know more than a catalogue that was lost or lies in
  * another database. Writes nothing but the side files that spare the next run its measuring.
  */
-export function createLibraryScan(texts: MeetingTexts) {
+export function createLibraryScan(
+  texts: MeetingTexts,
+  protectAtRest: (path: string) => Promise<void> = async () => {},
+) {
   const folders = createFolderMemory();
   const lacks = createLacks();
   const meetings = createMeetingFolders(texts, lacks);
@@ -284,7 +287,9 @@ export function createLibraryScan(texts: MeetingTexts) {
     if (!row.duration_ms) await lacks.measureLengthMs(path);
     const picture = localFile(settings, row.picture_key);
     if (isWanted() && picture && !row.thumb_key && !row.mime_type.startsWith('audio/')) {
-      await lacks.takePicture(path, picture);
+      const isTaken = await lacks.takePicture(path, picture);
+      // The picture of an encrypted film shows no more than that.
+      if (isTaken && isEncryptedFile(path)) await protectAtRest(picture);
     }
     const now = factsNow(path);
     // One that is still being copied into the library has been measured too early.
