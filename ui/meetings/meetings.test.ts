@@ -136,12 +136,13 @@ test('a meeting is deleted once its user has said so, also one that can’t be p
   // Whoever clicks twice must not hit the next meeting.
   const bin = places.nth(failed).getByRole('button', { name: 'Delete' });
   await bin.dblclick();
+  // Nor may the second click answer the question, or close it, wherever that has come up.
+  const confirm = page.getByRole('dialog').getByRole('button', { name: 'Delete' });
+  await confirm.dispatchEvent('click', { detail: 2 });
   expect(await asked('deleteMeeting')).toEqual([]);
 
-  // The second click was beside the question, and has closed it.
-  await bin.click();
   await page.evaluate(() => Object.assign(standIn.answers, { listShareLinks: [{ id: 'link' }] }));
-  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await confirm.click();
   await expect.poll(() => places.count()).toBe(before - 1);
   expect(await asked('deleteMeeting')).toEqual([['deleteMeeting', 'meeting-1']]);
   await page.getByText('The online link could not be revoked yet.').waitFor();
