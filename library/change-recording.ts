@@ -76,7 +76,7 @@ export function createStoredRecordings({ catalogue, connection, libraryContext, 
 
   /**
    * Whoever removes the rest gets the recording as it is by then. The row goes last: whatever fails before, the recording
-   * can be removed again.
+   * can be removed again, and on a full disk the catalogue needs the room of the film to write at all.
    */
   const removeRecording = (
     context: LibraryContext,
