@@ -86,6 +86,27 @@ test.each([
   },
 );
 
+test('a summary is saved while somebody writes it, and they can still take it back', async () => {
+  const { page, requests, errors } = await pages.open();
+  await OPEN.meeting(page);
+  await page.locator('.summary-bubble').getByRole('button', { name: 'Edit' }).click();
+  const field = page.getByRole('textbox', { name: FIELDS.summary.name, exact: true });
+  const before = await field.textContent();
+  const saved = async () => JSON.stringify((await requests('updateMeeting')).at(-1));
+
+  await page.keyboard.type(' Long');
+  await expect.poll(saved).toContain(' Long');
+  await page.keyboard.type(' ago');
+  expect(await field.textContent()).toBe(`${before} Long ago`);
+  await expect.poll(saved).toContain(' Long ago');
+
+  while ((await field.textContent()) !== before) await page.keyboard.press('Control+z');
+  await field.blur();
+  await field.waitFor({ state: 'detached' });
+  await expect.poll(saved).not.toContain(' Long');
+  expect(errors).toEqual([]);
+});
+
 test('what is written while a capture runs has reached the main process when the program ends', async () => {
   const { page, push, requests } = await pages.open();
   await push('onRecordingLive', true, { meeting: true });

@@ -4,6 +4,8 @@ import { showSnack } from './kit';
 import { createWatchers } from './watchers';
 import { allSaved, untilSaved } from './when-typing-ends';
 
+const PAUSE_MS = 2_000;
+
 type Save = (text: string) => unknown;
 
 type FieldOptions = {
@@ -18,6 +20,8 @@ type FieldOptions = {
   failure?: string;
   /** Each text is one more, and replaces none. */
   adds?: boolean;
+  /** For a long text, of which a crash would take much: it is also saved in each pause, and Escape can't take it back. */
+  inPauses?: boolean;
 };
 
 type Field = Omit<FieldOptions, 'place'> & { isDrawn: boolean };
@@ -26,8 +30,8 @@ type Draft = {
   user: string;
   field: Field;
   text: string;
-  /** What stood there before. */
-  found: string;
+  /** What stood there before; null once that was saved over. */
+  found: string | null;
   /** It waits in its field for somebody who writes on, as it could not be saved or was left there. */
   waits?: boolean;
   /** Ends the toast that tells of it. */
@@ -69,7 +73,7 @@ async function send(place: string, given?: Save) {
   const save = given ?? draft?.field.save;
   if (!draft) return;
   const { field, text, found } = draft;
-  if (text.trim() === found.trim()) return drop(place);
+  if (text.trim() === found?.trim()) return drop(place);
   if (!save) return put(place, { ...draft, waits: true });
   drop(place);
   let reason: unknown;
@@ -86,6 +90,14 @@ async function send(place: string, given?: Save) {
   if (!since || since.text === since.found) put(place, { ...draft, waits: true, endNews });
   else if (field.adds) put(place, { ...since, text: `${text}\n\n${since.text}`, endNews });
   holdUnsaved(place, () => send(place, given));
+}
+
+/** Somebody goes on writing there. What can't be saved now is saved when they leave the field. */
+async function saveInPause(place: string) {
+  const draft = drafts.get(place);
+  if (!draft?.field.isDrawn || !draft.text.trim() || draft.text.trim() === draft.found?.trim()) return;
+  put(place, { ...draft, found: null });
+  await draft.field.save?.(draft.text);
 }
 
 /** Saves what stands in the fields, and waits for all that is being saved. Answers whether nothing would be lost now. */
@@ -106,6 +118,7 @@ export function useUnsaved({ place, ...options }: FieldOptions) {
   const { current: field } = useRef<Field>({ isDrawn: true });
   Object.assign(field, options);
   const draft = useSyncExternalStore(watch, () => drafts.get(at));
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
   useLayoutEffect(() => {
     if (draft) draft.field = field;
   }, [draft, field]);
@@ -123,7 +136,11 @@ export function useUnsaved({ place, ...options }: FieldOptions) {
     /** Nothing while nobody writes. */
     draft,
     open: (found: string) => put(at, { user, field, text: found, found }),
-    type: (text: string) => put(at, { user, found: '', ...drafts.get(at), field, text }),
+    type(text: string) {
+      put(at, { user, found: '', ...drafts.get(at), field, text });
+      clearTimeout(pause.current);
+      if (options.inPauses) pause.current = setTimeout(() => saveInPause(at).catch(() => {}), PAUSE_MS);
+    },
     drop: () => drop(at),
     send: (save?: Save) => untilSaved(send(at, save)),
   };

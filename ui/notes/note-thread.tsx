@@ -278,6 +278,7 @@ function SummaryBubble(props: SummaryBubbleProps) {
     place: props.recordId && `summary of ${props.recordId}`,
     save: props.onCommit,
     failure: t('couldNotSaveSummary'),
+    inPauses: true,
   });
   const leave = ({ currentTarget, relatedTarget }: FocusEvent) => {
     if (draft && !locked && !currentTarget.contains(relatedTarget)) afterPress(send);
