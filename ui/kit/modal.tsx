@@ -8,8 +8,6 @@ export type ModalProps = ComponentProps<'div'> & { onClose: () => void };
 export function Modal({ onClose, className, children, ...rest }: ModalProps) {
   // Text selected in the box and let go outside it ends as a click on the backdrop, which must not close the dialog.
   const pressedInside = useRef(false);
-  // The rest of a double click on the button that has opened the dialog is meant for nothing in it, nor beside it.
-  const isClicked = useRef(false);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a convenience for the pointer beside the dialog's own buttons
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
@@ -17,12 +15,6 @@ export function Modal({ onClose, className, children, ...rest }: ModalProps) {
       className="modal-back"
       onPointerDown={() => {
         pressedInside.current = false;
-      }}
-      onClickCapture={(event) => {
-        if (event.detail < 2) isClicked.current = true;
-        if (isClicked.current) return;
-        event.stopPropagation();
-        event.preventDefault();
       }}
       onClick={() => {
         if (!pressedInside.current) onClose();

@@ -142,7 +142,8 @@ test('a meeting is deleted once its user has said so, also one that can’t be p
   expect(await asked('deleteMeeting')).toEqual([]);
 
   await page.evaluate(() => Object.assign(standIn.answers, { listShareLinks: [{ id: 'link' }] }));
-  await confirm.click();
+  // What lies behind the question isn't opened by the second one either.
+  await confirm.dblclick();
   await expect.poll(() => places.count()).toBe(before - 1);
   expect(await asked('deleteMeeting')).toEqual([['deleteMeeting', 'meeting-1']]);
   await page.getByText('The online link could not be revoked yet.').waitFor();
