@@ -3,32 +3,41 @@ import { basename, join } from 'node:path';
 import { type LibraryContext, requireBound } from '../account/library-context';
 import type { RequestHandlers } from '../core/operation';
 import type { Settings } from '../core/settings-values';
+import { meetingMediaIn } from '../library/meeting-folders';
+import type { MeetingView } from '../library/meeting-view';
 import type { Recordings } from '../library/recordings';
 import { ensureLocal, moveOver, statOf } from '../library/storage';
 import { baseNameFor } from './file-names';
 import type { sharingOperations } from './operations';
-import { withPlainCopy } from './recording-copy';
+import { meetingMedia, type PlainCopy, withPlain, withPlainCopy } from './recording-copy';
 import type { SharesUnderWay } from './shares-under-way';
 
 type Outside = {
   settings: () => Settings;
   libraryContext: () => LibraryContext;
-  recordings: Pick<Recordings, 'rowToShare'>;
+  recordings: Pick<Recordings, 'recordingRowById' | 'rowToShare'>;
+  findMeeting: (id: string) => Promise<MeetingView | null>;
   underWay: SharesUnderWay;
   /** Where the user keeps films. */
   folder: () => string;
   revealFile: (path: string) => Promise<void>;
 };
 
-/** What lies in the library is encrypted. This gives the user a film that every program plays, and shows where it is. */
-export function createPlainFiles({ settings, libraryContext, recordings, underWay, folder, revealFile }: Outside) {
-  async function saveFile(recordingId: string, signal: AbortSignal): Promise<string> {
+/**
+ * What lies in the library is encrypted. This gives the user a film or a sound that every program plays, and shows where
+ * it is.
+ */
+export function createPlainFiles(parts: Outside) {
+  const { settings, libraryContext, recordings, underWay } = parts;
+
+  async function saveFile(id: string, signal: AbortSignal): Promise<string> {
     const began = libraryContext();
     const place = { ...settings() };
-    const row = await recordings.rowToShare(recordingId);
-    return withPlainCopy(place, row, signal, async ({ path, size, extension }) => {
+    const meeting = (await recordings.recordingRowById(id)) ? null : await parts.findMeeting(id);
+    const row = meeting ?? (await recordings.rowToShare(id));
+    const keep = async ({ path, size, extension }: PlainCopy) => {
       requireBound(libraryContext, began);
-      const named = join(folder(), baseNameFor(row));
+      const named = join(parts.folder(), baseNameFor(row));
       let saved = named + extension;
       // Something else of that name stays; the same film is not there twice.
       const isTaken = () => (statOf(saved)?.size ?? size) !== size;
@@ -40,9 +49,12 @@ export function createPlainFiles({ settings, libraryContext, recordings, underWa
       if (signal.aborted && isNew) await rm(saved);
       signal.throwIfAborted();
       // Some desktops have nothing that shows files.
-      await revealFile(saved).catch((error) => console.warn('tavlo: the saved film', error));
+      await parts.revealFile(saved).catch((error) => console.warn('tavlo: the saved film', error));
       return basename(saved);
-    });
+    };
+    return 'hasCurrentExport' in row
+      ? withPlainCopy(place, row, signal, keep)
+      : withPlain(id, meetingMedia(meetingMediaIn(row.folder_path)), signal, keep);
   }
 
   return {

@@ -33,8 +33,14 @@ export async function findShared(settings: StorageSettings, row: RecordingRow, p
   };
 }
 
+/** The film or the sound of a meeting, in the same way. */
+export const meetingMedia = (path: string) => ({
+  extension: extname(path),
+  copyTo: (destination: string, signal?: AbortSignal) => copyShared({ kind: 'file', path }, destination, signal),
+});
+
 /** Writes it to a place where only the user can read it, in plain form and with sound that every program plays. */
-export async function copyShared(target: PlaybackTarget, destination: string, signal?: AbortSignal): Promise<void> {
+async function copyShared(target: PlaybackTarget, destination: string, signal?: AbortSignal): Promise<void> {
   await copyOut(target, destination).catch((error: UserError) => {
     if (error.code === 'ENOENT') throw notHere(error);
     if (error.code !== 'ENOSPC') throw error;
@@ -67,8 +73,17 @@ export async function withPlainCopy<Result>(
   signal: AbortSignal,
   use: (copy: PlainCopy) => Promise<Result>,
 ): Promise<Result> {
-  const { extension = '', copyTo } = await findShared(settings, row, sharedPart(settings, row));
-  const name = join(workingFolder(), `share-${safeFileId(row.id)}-${randomUUID()}`);
+  return withPlain(row.id, await findShared(settings, row, sharedPart(settings, row)), signal, use);
+}
+
+/** The same for whatever can be shared. */
+export async function withPlain<Result>(
+  id: string,
+  { extension, copyTo }: ReturnType<typeof meetingMedia>,
+  signal: AbortSignal,
+  use: (copy: PlainCopy) => Promise<Result>,
+): Promise<Result> {
+  const name = join(workingFolder(), `share-${safeFileId(id)}-${randomUUID()}`);
   const copy = name + (extension || '.mp4');
   const made = `${name}.mp4`;
   try {

@@ -18,7 +18,7 @@ import { isAiFolderMime, type RecordingRow } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { videoExtFromRecording } from '../library/storage';
 import { insertLink, type LinkRow } from './link-rows';
-import { copyShared, findShared } from './recording-copy';
+import { findShared, meetingMedia } from './recording-copy';
 import type { ShareLedger } from './share-ledger';
 import { parseShareOptions, type ShareConsent, shareExpiresAt } from './share-options';
 import { chooseShareStorage, type ShareKeys, type ShareStorage } from './share-storage';
@@ -150,8 +150,9 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     if (!extension) return storage.upload({ video: null, transcript }, signal);
     const copy = join(workingFolder(), `share-${randomUUID()}.${extension}`);
     try {
-      if (kind === 'meeting') await copyShared({ kind: 'file', path: row.video_path ?? '' }, copy, signal);
-      else await (await findShared(place, row as RecordingRow, 'video')).copyTo(copy, signal);
+      const { copyTo } =
+        kind === 'meeting' ? meetingMedia(row.video_path ?? '') : await findShared(place, row as RecordingRow, 'video');
+      await copyTo(copy, signal);
       const { size } = await stat(copy);
       return await storage.upload({ video: { path: copy, size }, transcript }, signal);
     } finally {

@@ -80,7 +80,7 @@ export function createSharing(parts: SharingParts) {
     underWay,
   });
   const plainFiles = createPlainFiles({
-    ...{ settings, libraryContext, recordings, underWay },
+    ...{ settings, libraryContext, recordings, findMeeting, underWay },
     folder: videosFolder,
     revealFile: platform.openers.revealFile,
   });

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
+import { probeDurationMs } from '../library/media/media-duration';
 import { mediaSource } from '../library/media/media-url';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
 import type { MeetingMedia } from '../meetings/meeting-media';
@@ -72,6 +73,9 @@ test('a meeting is written down and summarised, and what the user does meanwhile
   await pc.until(async () => staged().length === 0);
   expect(isEncryptedFile(join(done.folder_path, 'audio.webm'))).toBe(true);
   expect(existsSync(join(done.folder_path, '.whisper-finish'))).toBe(false);
+  const file = join(pc.videos, await pc.evaluate<string>(`murri.saveFile('${id}')`));
+  expect(isEncryptedFile(file)).toBe(false);
+  expect(await probeDurationMs(file)).toBeGreaterThan(5_000);
 
   const ask = (question: string) => pc.evaluate<MeetingView>(`murri.${question}`);
   const revised = await ask(`reviseMeetingSummary('${id}', 'Add that Omar is away.')`);

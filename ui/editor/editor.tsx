@@ -103,13 +103,15 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   return (
     <div className="page">
       <header className="page-head">
-        <IconButton variant="bare" name="back" iconSize={20} label={t('back')} onClick={onBack} />
-        <RecordTitle
-          recordId={recording.id}
-          title={recording.title}
-          onRename={(title) => keeper.change('title', () => title)}
-        />
-        <RecordingTags recording={recording} keeper={keeper} suggested={suggestedTags} />
+        <div className="record-head">
+          <IconButton variant="bare" name="back" iconSize={20} label={t('back')} onClick={onBack} />
+          <RecordTitle
+            recordId={recording.id}
+            title={recording.title}
+            onRename={(title) => keeper.change('title', () => title)}
+          />
+          <RecordingTags recording={recording} keeper={keeper} suggested={suggestedTags} />
+        </div>
         <div className="row">
           {!isAiFolder(recording) && (
             <Button

@@ -44,7 +44,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
   const { t } = useLocale();
   const [meeting, keeper] = useOpenMeeting(props.meeting, props.onChange);
   const [sending, setSending] = useState(false);
-  const [linking, setLinking] = useState(false);
+  const [sharing, setSharing] = useState<'link' | 'file' | null>(null);
   const processing = meeting.processing_status === 'processing';
   const [pane, setPane] = useState<'summary' | 'transcript'>('summary');
   // The transcript comes first, and while the rest is being written it is what there is to see.
@@ -76,20 +76,22 @@ function OneMeeting(props: ScreenProps['meeting']) {
   return (
     <div className="page">
       <header className="page-head">
-        <IconButton variant="bare" name="back" iconSize={20} label={t('back')} onClick={onBack} />
-        <RecordTitle
-          recordId={meeting.id}
-          title={meeting.title}
-          readOnly={processing}
-          onRename={(title) => keeper.change('title', () => title)}
-        />
-        <TagBar
-          tags={meeting.tags}
-          suggested={meeting.suggested_tags}
-          onChange={(make) => keeper.change('tags', make)}
-        />
+        <div className="record-head">
+          <IconButton variant="bare" name="back" iconSize={20} label={t('back')} onClick={onBack} />
+          <RecordTitle
+            recordId={meeting.id}
+            title={meeting.title}
+            readOnly={processing}
+            onRename={(title) => keeper.change('title', () => title)}
+          />
+          <TagBar
+            tags={meeting.tags}
+            suggested={meeting.suggested_tags}
+            onChange={(make) => keeper.change('tags', make)}
+          />
+        </div>
         <div className="row">
-          <Button variant="ghost" onClick={() => setLinking(true)}>
+          <Button variant="ghost" onClick={() => setSharing('link')}>
             {t('onlineLink')}
           </Button>
           <Button variant="ghost" on={sending} aria-expanded={sending} onClick={() => setSending(!sending)}>
@@ -142,12 +144,12 @@ function OneMeeting(props: ScreenProps['meeting']) {
             <h3>{t('participants')}</h3>
             <MeetingParticipantsPanel meeting={meeting} directory={directory} onChanged={keeper.refresh} />
           </section>
-          <Media meeting={meeting} />
+          <Media meeting={meeting} onSave={() => setSharing('file')} />
         </aside>
       </div>
-      {linking && (
-        <Screen onFailed={() => setLinking(false)}>
-          <Share linkOnly recording={toMeetingShareRecord(meeting)} onClose={() => setLinking(false)} />
+      {sharing && (
+        <Screen onFailed={() => setSharing(null)}>
+          <Share only={sharing} recording={toMeetingShareRecord(meeting)} onClose={() => setSharing(null)} />
         </Screen>
       )}
     </div>
@@ -330,7 +332,7 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
 const POSTER_PX = 680;
 const SHOT_PX = 360;
 
-function Media({ meeting }: { meeting: OpenMeeting }) {
+function Media({ meeting, onSave }: { meeting: OpenMeeting; onSave: () => void }) {
   const { t } = useLocale();
   const { id, folder_path, processing_status } = meeting;
   const [media, setMedia] = useState<MeetingMedia | null>(null);
@@ -352,7 +354,13 @@ function Media({ meeting }: { meeting: OpenMeeting }) {
     <>
       {film && (
         <section className="card">
-          <h3>{t(film.kind === 'audio' ? 'media' : 'video')}</h3>
+          <div className="row">
+            <h3>{t(film.kind === 'audio' ? 'media' : 'video')}</h3>
+            <span className="spacer" />
+            <Button variant="link" onClick={onSave}>
+              {t('saveFile')}
+            </Button>
+          </div>
           <MeetingMediaPlayer
             kind={film.kind}
             url={film.url}

@@ -216,7 +216,7 @@ test('a note that could not be saved is in its field again, and none waits for t
   expect(errors).toEqual([]);
 });
 
-test('a screenshot shows although it is there before its place is', async () => {
+test('a screenshot shows although it is there before its place is, and the sound can be saved as a file', async () => {
   // As from the cache. A picture tells only once that it has come.
   const prepare = (page: Page) =>
     page.addInitScript(() => {
@@ -234,6 +234,11 @@ test('a screenshot shows although it is there before its place is', async () => 
   await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();
   await page.locator('.shots img').first().waitFor();
   await expect.poll(() => page.locator('.shots .skeleton').count()).toBe(0);
+
+  // As for recordings, this is the only way to a sound that other programs play.
+  await page.evaluate(() => Object.assign(standIn.answers, { saveFile: 'Map-editor.mp4' }));
+  await page.getByRole('button', { name: 'Save as a file' }).click();
+  await page.getByText('Saved in your Videos folder: Map-editor.mp4').waitFor();
   expect(errors).toEqual([]);
 });
 

@@ -6,7 +6,7 @@ import { useLocale } from '../locale';
 import { ErrorLine, StopButton, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 
-/** Saves the film as a file of the user's own. There is nothing to choose, so it begins at once. */
+/** Saves the film or sound as a file of the user's own. There is nothing to choose, so it begins at once. */
 export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
   const { t } = useLocale();
   const { sending, error, send } = useSending(onBusy, (failure) => errorMessageOr(failure, t('couldNotSaveFile')));
@@ -23,7 +23,7 @@ export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
   }, []);
   return (
     <>
-      <p className="quiet">{t(sending ? 'preparingFile' : 'saveFileHelp')}</p>
+      {sending && <p className="quiet">{t('preparingFile')}</p>}
       <ErrorLine>{error}</ErrorLine>
       {sending && (
         <div className="row">

@@ -85,10 +85,10 @@ const WAYS: readonly Way[] = [
 ];
 
 /** The one dialog through which a recording leaves the computer. */
-export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProps['share']) {
+export function ShareDialog({ recording, onClose, only }: ScreenProps['share']) {
   const { t } = useLocale();
   const titleId = useId();
-  const [way, setWay] = useState<Way | null>(linkOnly ? LINK : null);
+  const [way, setWay] = useState(WAYS.find(({ name }) => name === only) ?? null);
   const [busy, setBusy] = useState(false);
   const [hasResult, setHasResult] = useState(false);
   const edits = useEdits(recording);
@@ -100,8 +100,8 @@ export function ShareDialog({ recording, onClose, linkOnly = false }: ScreenProp
   return (
     <Modal ref={box} className="share-dialog" onClose={close} aria-labelledby={titleId}>
       {way && !hasResult && (
-        <Button variant="link" className="back" disabled={busy} onClick={() => (linkOnly ? onClose() : setWay(null))}>
-          {t(linkOnly ? 'close' : 'back')}
+        <Button variant="link" className="back" disabled={busy} onClick={() => (only ? onClose() : setWay(null))}>
+          {t(only ? 'close' : 'back')}
         </Button>
       )}
       <div className="share-heading">

@@ -63,8 +63,8 @@ export type ScreenProps = {
   share: {
     recording: RecordingView;
     onClose: () => void;
-    /** The dialog is there for an online link and nothing else. */
-    linkOnly?: boolean;
+    /** The dialog is there for this way and no other. */
+    only?: 'link' | 'file';
   };
   ask: {
     /** Only where questions can be asked. */

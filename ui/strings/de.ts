@@ -552,9 +552,9 @@ export default {
   createOnlineLink: 'Online-Link erstellen',
   saveFile: 'Als Datei speichern',
   saveFileHelp: 'Ein Film für jedes Programm, in Ihrem Ordner „Videos“',
-  preparingFile: 'Der Film wird vorbereitet …',
+  preparingFile: 'Die Datei wird vorbereitet …',
   savedFile: 'In Ihrem Ordner „Videos“ gespeichert: {name}',
-  couldNotSaveFile: 'Der Film konnte nicht gespeichert werden.',
+  couldNotSaveFile: 'Die Datei konnte nicht gespeichert werden.',
   uploadBucketHelp: 'In den Freigabe-Bucket von Tavlo hochladen und eine URL kopieren',
   sendsSlackDm: 'Sendet die Aufnahme in Ihrem Namen als Direktnachricht in Slack.',
   webmSlack:

@@ -544,9 +544,9 @@ export default {
   createOnlineLink: 'Crear enlace en línea',
   saveFile: 'Guardar como archivo',
   saveFileHelp: 'Un vídeo para cualquier programa, en tu carpeta Vídeos',
-  preparingFile: 'Preparando el vídeo…',
+  preparingFile: 'Preparando el archivo…',
   savedFile: 'Guardado en tu carpeta Vídeos: {name}',
-  couldNotSaveFile: 'No se pudo guardar el vídeo.',
+  couldNotSaveFile: 'No se pudo guardar el archivo.',
   uploadBucketHelp: 'Sube la grabación al bucket de Tavlo para compartir y copia una URL',
   sendsSlackDm: 'Envía la grabación en tu nombre por mensaje directo de Slack.',
   webmSlack:

@@ -552,9 +552,9 @@ export default {
   createOnlineLink: 'Créer un lien en ligne',
   saveFile: 'Enregistrer dans un fichier',
   saveFileHelp: 'Un film lisible partout, dans votre dossier Vidéos',
-  preparingFile: 'Préparation de la vidéo…',
+  preparingFile: 'Préparation du fichier…',
   savedFile: 'Enregistré dans votre dossier Vidéos : {name}',
-  couldNotSaveFile: 'Impossible d’enregistrer le film.',
+  couldNotSaveFile: 'Impossible d’enregistrer le fichier.',
   uploadBucketHelp: 'Mettez l’enregistrement en ligne dans le bucket de partage Tavlo et copiez son URL',
   sendsSlackDm: 'Envoie l’enregistrement en votre nom dans un message privé Slack.',
   webmSlack:

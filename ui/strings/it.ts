@@ -550,9 +550,9 @@ export default {
   createOnlineLink: 'Crea link online',
   saveFile: 'Salva come file',
   saveFileHelp: 'Un filmato per qualsiasi programma, nella cartella Video',
-  preparingFile: 'Preparazione del filmato…',
+  preparingFile: 'Preparazione del file…',
   savedFile: 'Salvato nella cartella Video: {name}',
-  couldNotSaveFile: 'Impossibile salvare il filmato.',
+  couldNotSaveFile: 'Impossibile salvare il file.',
   uploadBucketHelp: 'Carica la registrazione nel bucket di condivisione di Tavlo e copia un URL',
   sendsSlackDm: 'Invia la registrazione a tuo nome in un messaggio diretto di Slack.',
   webmSlack:

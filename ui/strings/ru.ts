@@ -543,9 +543,9 @@ export default {
   createOnlineLink: 'Создать онлайн-ссылку',
   saveFile: 'Сохранить как файл',
   saveFileHelp: 'Видео для любой программы, в папке «Видео»',
-  preparingFile: 'Видео подготавливается…',
+  preparingFile: 'Файл подготавливается…',
   savedFile: 'Сохранено в папке «Видео»: {name}',
-  couldNotSaveFile: 'Не удалось сохранить видео.',
+  couldNotSaveFile: 'Не удалось сохранить файл.',
   uploadBucketHelp: 'Отправить в бакет Tavlo для общего доступа и скопировать URL',
   sendsSlackDm: 'Отправляет запись личным сообщением в Slack от вашего имени.',
   webmSlack:
