@@ -15,7 +15,13 @@ import type { LiveHearing, LiveTranscription } from '../live/live-capture';
 import { proseToTimedSegments, toTimedProse } from '../speech/format-transcript';
 import type { LiteRamPipeline } from '../speech/lite-ram-pipeline';
 import { mergeNames } from '../speech/person-names';
-import { applyCaptureSpeakerNames, applyMicSpeech, applyNames, prefaceTranscript } from '../speech/speaker-names';
+import {
+  applyCaptureSpeakerNames,
+  applyMicSpeech,
+  applyNames,
+  isMostlyOwn,
+  prefaceTranscript,
+} from '../speech/speaker-names';
 import type { SpeechPriority } from '../speech/speech-priority';
 import type { Whisper } from '../speech/tools/whisper';
 import type { Transcriber } from '../speech/transcribe';
@@ -180,12 +186,12 @@ const MISSED_SPEECH = 'No transcript was produced for captured speech. The recor
 
 function nameSpeakers(segments: TranscriptSegment[], { localName, micSpeech }: MeetingSession, names: string[]) {
   const voices = voicesIn(segments);
-  const isHeard = voices === 0 && micSpeech.length > 0;
-  const named = isHeard
-    ? applyMicSpeech(segments, micSpeech, localName)
-    : voices > 0
-      ? applyCaptureSpeakerNames(segments, localName, voices > 1 ? micSpeech : [])
-      : segments;
+  // A lone voice can be that of others, to whom the user listens with a word here and there.
+  const isOwnHeard = voices > 1 || isMostlyOwn(segments, micSpeech);
+  const named =
+    voices > 0
+      ? applyCaptureSpeakerNames(segments, localName, isOwnHeard ? micSpeech : [])
+      : applyMicSpeech(segments, micSpeech, localName);
   return names.length > 0 ? applyNames(named, names) : named;
 }
 

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
 import { collapseLoopedSpeech } from './looped-speech';
 import { likelyPerson, uniqueNames } from './person-names';
-import { applyCaptureSpeakerNames, applyMicSpeech, applyNames, introName, prefaceTranscript } from './speaker-names';
+import {
+  applyCaptureSpeakerNames,
+  applyMicSpeech,
+  applyNames,
+  introName,
+  isMostlyOwn,
+  prefaceTranscript,
+} from './speaker-names';
 import type { TranscriptSegment } from './transcript-segment';
 
 test.each([
@@ -33,6 +40,22 @@ test('a segment is the user’s when the microphone heard 35 % of it, and then t
   expect(namesIn(applyMicSpeech(talk(undefined), heard(350), 'Noa'))).toEqual(['Noa']);
   expect(namesIn(applyMicSpeech(talk(undefined), heard(349), 'Noa'))).toEqual([undefined]);
   expect(namesIn(applyMicSpeech(talk(1, 2, 1), heard(500), 'Noa'))).toEqual(['Noa', undefined, 'Noa']);
+});
+
+test.each([
+  [[[0, 1600]], true],
+  [
+    [
+      [0, 400],
+      [1000, 1500],
+      [1200, 1500],
+    ],
+    false,
+  ],
+  [[], false],
+])('of two seconds the microphone heard %j, which is most of it: %s', (ranges, isOwn) => {
+  const micSpeech = ranges.map(([startMs = 0, endMs = 0]) => ({ startMs, endMs }));
+  expect(isMostlyOwn(talk(1, 1), micSpeech)).toBe(isOwn);
 });
 
 test.each([

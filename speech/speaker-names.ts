@@ -21,6 +21,15 @@ function heardShare(segment: TranscriptSegment, ranges: readonly SpeechRange[]):
   return heardMs / Math.max(1, endMs - startMs);
 }
 
+/** Whether the microphone heard more of all that was said than it did not. */
+export function isMostlyOwn(segments: readonly TranscriptSegment[], micSpeech: readonly SpeechRange[]): boolean {
+  const ranges = mergeRanges(micSpeech);
+  const balanceMs = segments.map(
+    (segment) => (2 * heardShare(segment, ranges) - 1) * (segmentEndMs(segment) - segmentStartMs(segment)),
+  );
+  return balanceMs.reduce((sum, ms) => sum + ms, 0) > 0;
+}
+
 /** In the order in which they are first heard. */
 const voicesOf = (segments: readonly TranscriptSegment[]) => [
   ...new Set(segments.flatMap(({ speaker }) => speaker || [])),

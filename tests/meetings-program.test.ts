@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
@@ -75,6 +75,7 @@ test('a meeting is written down and summarised, and what the user does meanwhile
   expect(existsSync(join(done.folder_path, '.whisper-finish'))).toBe(false);
   const file = join(pc.videos, await pc.evaluate<string>(`murri.saveFile('${id}')`));
   expect(isEncryptedFile(file)).toBe(false);
+  expect(statSync(file).mode & 0o077).toBe(0);
   expect(await probeDurationMs(file)).toBeGreaterThan(5_000);
 
   const ask = (question: string) => pc.evaluate<MeetingView>(`murri.${question}`);

@@ -43,6 +43,16 @@ export const AAC_SOUND = ['-af', SOUND_IN_TIME, '-c:a', 'aac', '-b:a', '128k'];
 /** Whether every program plays the sound of an MP4. Media recorders write Opus, which many phones don't know there. */
 export const isKnownSound = ({ audio }: MediaProbe) => ['', 'aac', 'mp3'].includes(audio);
 
+/** What FFmpeg writes belongs to a recording, which only its user may read. Others would find it in an open folder. */
+function forUserAlone<Result>(start: () => Result): Result {
+  const before = process.umask(0o077);
+  try {
+    return start();
+  } finally {
+    process.umask(before);
+  }
+}
+
 /** Runs FFmpeg as a child process until it ends or the time is up. Never rejects. */
 export async function spawnFfmpegAsync(
   program: string,
@@ -50,12 +60,9 @@ export async function spawnFfmpegAsync(
   limitMs: number,
   signal?: AbortSignal,
 ): Promise<FfmpegRun> {
-  const { startError, ...run } = await runProgram(program, parameters, {
-    limitMs,
-    signal,
-    // Asked only about a file, FFmpeg always ends with 1; whoever wants more looks at the result.
-    expected: 'any',
-  });
+  // Asked only about a file, FFmpeg always ends with 1; whoever wants more looks at the result.
+  const options = { limitMs, signal, expected: 'any' } as const;
+  const { startError, ...run } = await forUserAlone(() => runProgram(program, parameters, options));
   return startError ? { ...run, stderr: `${run.stderr}\n${startError.message}` } : run;
 }
 
