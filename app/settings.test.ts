@@ -310,11 +310,12 @@ test('nothing takes the place of a library that gets another name while the prog
 });
 
 test.each([
-  ['ann/Videos/tavlo', 'anna/Videos/tavlo'],
-  ['ann/Films', 'anna/Films'],
-  ['ann/Videos/tavlo', 'ann/Vidéos/tavlo'],
-  ['ann/Videos/tavlo', 'anna/Vidéos/tavlo'],
-])('the library in %s is found after it has become %s', (before, after) => {
+  ['ann/Videos/tavlo', 'anna/Videos/tavlo', 'ann/Documents'],
+  ['ann/Videos/tavlo', 'anna/Videos/tavlo', 'ann'],
+  ['ann/Films', 'anna/Films', ''],
+  ['ann/Videos/tavlo', 'ann/Vidéos/tavlo', ''],
+  ['ann/Videos/tavlo', 'anna/Vidéos/tavlo', ''],
+])('the library in %s is found after it has become %s and left “%s”', (before, after, left) => {
   const at = (place: string) => join(folder, 'home', place);
   const homeOf = (place: string) => at(place.split('/')[0] ?? '');
   vi.stubEnv('HOME', homeOf(before));
@@ -324,7 +325,7 @@ test.each([
   rmSync(at(''), { recursive: true });
   vi.stubEnv('HOME', homeOf(after));
   vi.stubEnv('XDG_VIDEOS_DIR', join(homeOf(after), 'Vidéos'));
-  for (const made of [at(after), join(homeOf(after), 'Videos')]) mkdirSync(made, { recursive: true });
+  for (const made of [at(left), at(after), join(homeOf(after), 'Videos')]) mkdirSync(made, { recursive: true });
   start();
   // Another user gets the former name.
   mkdirSync(homeOf(before), { recursive: true });
