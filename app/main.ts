@@ -192,6 +192,7 @@ const encryptedStorage = createEncryptedStorage({
   listRecordings: () => library.recordings.listRecordings(),
   account,
   onMigrationProgress: (progress) => bridge.push(state.mainWindow, 'onEncryptionMigrationProgress', progress),
+  onRecovered: () => encryptWaiting(),
 });
 const ownedFiles = createOwnedFiles({
   encryptedStorage,
@@ -755,8 +756,10 @@ function startWhatCanWait() {
 /** Opens what could not be opened before, and encrypts what was stored meanwhile. */
 function catchUpOnEncryption() {
   encryptedStorage.openAgain();
-  inBackground('tavlo: what was stored without a keyring', ownedFiles.protectPlainForNow);
+  encryptWaiting();
 }
+
+const encryptWaiting = () => inBackground('tavlo: what was stored without a key', ownedFiles.protectPlainForNow);
 
 /** Goes on with what was cut off when the files of this account were last in use. */
 function resumeUnfinishedWork() {

@@ -109,7 +109,7 @@ export async function startBus(user: TestUser = {}) {
     },
     /** The real keyring, open, in the background until the bus ends. */
     async unlockKeyring() {
-      const unlocking = spawn('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
+      const unlocking = spawn('gnome-keyring-daemon', ['--replace', '--unlock', '--components=secrets'], {
         ...user,
         env: environment,
         stdio: ['pipe', 'ignore', 'ignore'],

@@ -13,6 +13,7 @@ export function encryptLibrary({ folder, library }: { folder: string; library: s
     listRecordings: async () => [],
     account: { signedInUserId: () => 'ann', adminFetch: () => Promise.reject(new Error('There is no service here.')) },
     onMigrationProgress: () => {},
+    onRecovered: () => {},
   });
   encryptedStorage.init();
   const files = createOwnedFiles({ encryptedStorage, libraryUserId: () => 'ann', accountHome: () => folder });

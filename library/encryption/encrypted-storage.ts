@@ -38,6 +38,8 @@ type Outside = {
   listRecordings: () => Promise<RecordingView[]>;
   account: Pick<Account, 'signedInUserId' | 'adminFetch'>;
   onMigrationProgress: (progress: MigrationProgress) => void;
+  /** Files can be encrypted again that had to wait for the key. */
+  onRecovered: () => void;
 };
 
 export type EncryptedStorage = ReturnType<typeof createEncryptedStorage>;
@@ -188,6 +190,7 @@ export function createEncryptedStorage(outside: Outside) {
     relinkLibraryKeys,
     onRecovered() {
       start();
+      outside.onRecovered();
       return relinkLibraryKeys();
     },
   });

@@ -5,6 +5,7 @@ import { showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { ErrorLine, StopButton, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
+import { isShareCancelled } from './share-errors';
 
 /** Saves the film or sound as a file of the user's own. There is nothing to choose, so it begins at once. */
 export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
@@ -16,8 +17,11 @@ export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
     if (begun.current) return;
     begun.current = true;
     void send(async () => {
-      const name = await bridge().saveFile(recording.id);
-      showSnack(t('savedFile', { name }));
+      try {
+        showSnack(t('savedFile', { name: await bridge().saveFile(recording.id) }));
+      } catch (failure) {
+        if (!isShareCancelled(failure)) throw failure;
+      }
       onClose();
     });
   }, []);

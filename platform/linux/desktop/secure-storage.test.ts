@@ -116,6 +116,17 @@ test.each([true, false])(
   },
 );
 
+test('a keyring that comes after the program, and is open by then, counts', async () => {
+  const storage = createSecureStorage(createBus(daemon.socket));
+  await storage.start();
+  const opened = vi.fn();
+  storage.onAvailable(opened);
+  expect(storage.available()).toBe(false);
+  await daemon.unlockKeyring();
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce());
+  storage.close();
+});
+
 test.each([true, false])('without a keyring secure storage is not available (bus: %s)', async (hasBus) => {
   const storage = createSecureStorage(createBus(hasBus ? daemon.socket : null));
   await storage.start();

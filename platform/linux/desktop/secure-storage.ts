@@ -71,6 +71,8 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
         { interface: SERVICE, member: 'CollectionCreated' },
       ];
       for (const signal of signals) subscriptions.push(bus.on({ from: KEYRING.to, ...signal }, () => void lookAgain()));
+      // One that comes late can be open from its beginning. While there is none, a look would start another in its place.
+      subscriptions.push(bus.watchName(KEYRING.to, (owner) => void (owner && lookAgain())));
       void lookAgain(); // it may have opened a moment ago, unheard
     },
     onAvailable(listener) {
