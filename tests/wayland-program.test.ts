@@ -38,7 +38,8 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
 
   const started = pc.startRecording();
   await asked();
-  expect(await pc.evaluate('document.body.innerText', 'overlay')).toBe('');
+  // The countdown waits for the answer. Its window was cleared before the question; its page hears of it a moment later.
+  await pc.until(() => pc.evaluate('document.body.innerText === ""', 'overlay'));
   desktop.share();
   await started;
   await pc.click('Expand', 'overlay');
