@@ -1,5 +1,5 @@
-import type { CatalogueStatement } from '../library/catalogue/catalogue';
-import { isShareId, shareExpiresAt, shareKeyOwnedBy } from './share-options';
+import type { Catalogue, CatalogueRow, CatalogueStatement } from '../library/catalogue/catalogue';
+import { isShareId, SHARE_RETENTION_DAYS, shareExpiresAt, shareKeyOwnedBy } from './share-options';
 
 /** What the catalogue keeps of an online link, and the side file of its film. */
 export type LinkRow = Record<
@@ -17,7 +17,11 @@ const COLUMNS = [
   ...(['watch_url', 'access', 'retention_days', 'viewer_emails', 'storage_source', 'file_url'] as const),
 ];
 
-const MOST_DAYS = 90;
+/** The newest first. */
+export const linksOf = (catalogue: Pick<Catalogue, 'all'>, recordingId: string) =>
+  catalogue.all<LinkRow & CatalogueRow>('SELECT * FROM share_links WHERE recording_id = ? ORDER BY created_at DESC', [
+    recordingId,
+  ]);
 
 export const insertLink = (link: LinkRow): CatalogueStatement => [
   `INSERT INTO share_links (${COLUMNS}) VALUES (${COLUMNS.map(() => '?')})`,
@@ -49,7 +53,7 @@ export const linkOfShare = (share: {
   recording_id: share.recording_id,
   created_at: share.shared_at,
   // It may be online for that long.
-  expires_at: shareExpiresAt(MOST_DAYS, Date.parse(share.shared_at) || 0),
+  expires_at: shareExpiresAt(Math.max(...SHARE_RETENTION_DAYS), Date.parse(share.shared_at) || 0),
   admin_share_id: share.share_url?.split('/').at(-1),
   watch_url: share.share_url,
 });

@@ -10,7 +10,7 @@ import type { Catalogue, CatalogueRow } from '../library/catalogue/catalogue';
 import { createCatalogueWrite } from '../library/catalogue/catalogue-write';
 import type { RecordingView, SharedWithEntry } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
-import { insertLink, type LinkRow, linkBeside, linkOfShare, readLink } from './link-rows';
+import { insertLink, linkBeside, linkOfShare, linksOf, readLink } from './link-rows';
 
 /** With whom each recording was shared. The list lies in the catalogue and beside the media file, and travels with it. */
 
@@ -130,9 +130,7 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
   }
 
   async function writeSidecar(context: LibraryContext, recordingId: string, media: string) {
-    const links = await catalogue.all<LinkRow & CatalogueRow>('SELECT * FROM share_links WHERE recording_id = ?', [
-      recordingId,
-    ]);
+    const links = await linksOf(catalogue, recordingId);
     const content = { shares: await entriesOf(recordingId), links: links.map(linkBeside) };
     if (!stillBound(libraryContext, context)) return;
     // The lists in the catalogue count; a drive that is full or away costs only the copy.

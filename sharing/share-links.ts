@@ -9,7 +9,7 @@ import { createTurns } from '../core/one-after-another';
 import type { Settings } from '../core/settings-values';
 import { codeOf, type UserError, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
-import type { Catalogue, CatalogueRow } from '../library/catalogue/catalogue';
+import type { Catalogue } from '../library/catalogue/catalogue';
 import { createCatalogueWrite } from '../library/catalogue/catalogue-write';
 import { meetingMediaIn } from '../library/meeting-folders';
 import type { MeetingView } from '../library/meeting-view';
@@ -17,7 +17,7 @@ import { removeOnlineKey } from '../library/object-storage';
 import { isAiFolderMime, type RecordingRow } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
 import { videoExtFromRecording } from '../library/storage';
-import { insertLink, type LinkRow } from './link-rows';
+import { insertLink, type LinkRow, linksOf } from './link-rows';
 import { findShared, meetingMedia } from './recording-copy';
 import type { ShareLedger } from './share-ledger';
 import { parseShareOptions, type ShareConsent, shareExpiresAt } from './share-options';
@@ -106,11 +106,6 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
   const nothingToShare = () => userError('NOTHING_TO_SHARE', 'Nothing to share for this recording.');
   const signedOut = () => userError('SIGNED_OUT', 'Sign in to create cloud share links.');
 
-  const linksOf = (recordingId: string) =>
-    catalogue.all<LinkRow & CatalogueRow>('SELECT * FROM share_links WHERE recording_id = ? ORDER BY created_at DESC', [
-      recordingId,
-    ]);
-
   // --- What is shared -----------------------------------------------------------------------------------------------
 
   async function sourceOf(id: string): Promise<Source> {
@@ -191,7 +186,10 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
         if (codeOf(error) !== STILL_ONLINE) throw error;
       });
     };
-    const earlierKeys = (await linksOf(id)).flatMap(({ video_key, transcript_key }) => [video_key, transcript_key]);
+    const earlierKeys = (await linksOf(catalogue, id)).flatMap(({ video_key, transcript_key }) => [
+      video_key,
+      transcript_key,
+    ]);
     const storage = chooseShareStorage(place, account, {
       ...{ recordingId: id, userId, extension: shared.extension },
       earlier: { keys: earlierKeys.filter((key) => key !== null), end: endEarlier },
@@ -284,7 +282,7 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     const place = { ...settings() };
     // A new catalogue gets the links back that are noted beside the film.
     await ledger.sharedWithFor(recordingId);
-    const rows = await linksOf(recordingId);
+    const rows = await linksOf(catalogue, recordingId);
     requireBound(libraryContext, began);
     const registered = rows.filter(({ admin_share_id }) => admin_share_id);
     if (registered.length && account.signedInUserId() && !isOwnUser()) throw accountChanged();
@@ -354,7 +352,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       const began = libraryContext();
       return inTurn(id, () => createLink(began, id, consent, signal));
     },
-    listShareLinks: async (recordingId: string) => (await linksOf(recordingId)).map((row) => mapShareLink(row)),
+    listShareLinks: async (recordingId: string) =>
+      (await linksOf(catalogue, recordingId)).map((row) => mapShareLink(row)),
     revokeShareLinksFor,
     /** Now and every hour. */
     async keepRevoking() {

@@ -11,23 +11,23 @@ import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcri
 /** This much of a segment heard by the microphone makes it the user's. */
 const OWN_SHARE = 0.35;
 
-/** How much of the segment the microphone heard, from 0 to 1. The ranges don't overlap. */
-function heardShare(segment: TranscriptSegment, ranges: readonly SpeechRange[]): number {
+const lengthMs = (segment: TranscriptSegment) => segmentEndMs(segment) - segmentStartMs(segment);
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
+
+/** How much of the segment the microphone heard. The ranges don't overlap. */
+function heardMs(segment: TranscriptSegment, ranges: readonly SpeechRange[]): number {
   const [startMs, endMs] = [segmentStartMs(segment), segmentEndMs(segment)];
-  const heardMs = ranges.reduce(
-    (sum, range) => sum + Math.max(0, Math.min(endMs, range.endMs) - Math.max(startMs, range.startMs)),
-    0,
-  );
-  return heardMs / Math.max(1, endMs - startMs);
+  return sum(ranges.map((range) => Math.max(0, Math.min(endMs, range.endMs) - Math.max(startMs, range.startMs))));
 }
+
+/** The same as a share, from 0 to 1. */
+const heardShare = (segment: TranscriptSegment, ranges: readonly SpeechRange[]) =>
+  heardMs(segment, ranges) / Math.max(1, lengthMs(segment));
 
 /** Whether the microphone heard more of all that was said than it did not. */
 export function isMostlyOwn(segments: readonly TranscriptSegment[], micSpeech: readonly SpeechRange[]): boolean {
   const ranges = mergeRanges(micSpeech);
-  const balanceMs = segments.map(
-    (segment) => (2 * heardShare(segment, ranges) - 1) * (segmentEndMs(segment) - segmentStartMs(segment)),
-  );
-  return balanceMs.reduce((sum, ms) => sum + ms, 0) > 0;
+  return sum(segments.map((segment) => heardMs(segment, ranges))) > sum(segments.map(lengthMs)) / 2;
 }
 
 /** In the order in which they are first heard. */
