@@ -1,6 +1,6 @@
 /** Finds the people of a recording for which nobody has made a list of attendees. */
 
-import { isCapitalisedWord, uniqueNames } from '../speech/person-names';
+import { isCapitalisedWord, uniqueNames } from '../core/person-names';
 import { isGenericLabel, speakersFromTranscript } from '../speech/transcript-labels';
 
 const WITH_A_TASK =

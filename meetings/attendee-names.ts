@@ -1,6 +1,6 @@
 /** Who takes part in a meeting, as calendar events and the titles of call windows tell. */
 
-import { canBePerson, uniqueNames } from '../speech/person-names';
+import { canBePerson, uniqueNames } from '../core/person-names';
 import { nameFromEmail } from './member-name';
 
 type Person = { displayName?: string; name?: string; email?: string; address?: string };

@@ -4,6 +4,7 @@ import { type CaptureReadiness, SOFT_NOTICE } from '../capture/capture-readiness
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { MeetingSession } from '../capture/running/running-capture';
 import * as litePipeline from '../core/lite-pipeline';
+import { mergeNames } from '../core/person-names';
 import type { Settings } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
 import { userError } from '../core/user-error';
@@ -14,7 +15,6 @@ import { safeFileId } from '../library/safe-file-id';
 import type { LiveHearing, LiveTranscription } from '../live/live-capture';
 import { proseToTimedSegments, toTimedProse } from '../speech/format-transcript';
 import type { LiteRamPipeline } from '../speech/lite-ram-pipeline';
-import { mergeNames } from '../speech/person-names';
 import {
   applyCaptureSpeakerNames,
   applyMicSpeech,

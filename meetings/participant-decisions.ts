@@ -1,7 +1,7 @@
 import type { AccountStatus } from '../account/account-status';
 import type { OrgMember } from '../account/api';
+import { mergeNames, nameKey } from '../core/person-names';
 import type { Meeting } from '../library/meeting-row';
-import { mergeNames, nameKey } from '../speech/person-names';
 import { meetingNotFound } from './meeting-edits';
 import type { MeetingChange, MeetingRecords } from './meeting-records';
 import {

@@ -1,6 +1,6 @@
 /** The recogniser can fall into a loop and write the same phrase or sentence over and over. */
 
-import { canTakePart, uniqueNames } from './person-names';
+import { canTakePart, uniqueNames } from '../core/person-names';
 import { normalizeSpoken } from './spoken-text';
 
 const CAPITALISED_WORD = "[A-Z][A-Za-z'’-]+";

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { likelyPerson, uniqueNames } from '../core/person-names';
 import { collapseLoopedSpeech } from './looped-speech';
-import { likelyPerson, uniqueNames } from './person-names';
 import {
   applyCaptureSpeakerNames,
   applyMicSpeech,

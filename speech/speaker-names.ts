@@ -3,8 +3,8 @@
  * because only one name is left.
  */
 
+import { canTakePart, nameKey, uniqueNames } from '../core/person-names';
 import { introductionsIn } from '../summarise/introductions';
-import { canTakePart, nameKey, uniqueNames } from './person-names';
 import { mergeRanges, type SpeechRange } from './speech-ranges';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 

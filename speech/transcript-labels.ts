@@ -1,6 +1,6 @@
 /** Reads and rewrites who speaks in a stored transcript: "Dana Levi: " before what she says, after its time. */
 
-import { nameKey, namePattern } from './person-names';
+import { nameKey, namePattern } from '../core/person-names';
 import type { TranscriptSegment } from './transcript-segment';
 
 const GENERIC_LABEL =

@@ -1,8 +1,8 @@
 import type { RecorderOpener } from '../../capture/recorder/recorder-open';
+import { mergeNames } from '../../core/person-names';
 import type { Settings } from '../../core/settings-values';
 import type { UserError } from '../../core/user-error';
 import type { Notifications } from '../../platform';
-import { mergeNames } from '../../speech/person-names';
 import { peopleInWindowTitle } from '../attendee-names';
 import type { MeetingSignal } from './meeting-signals';
 

@@ -1,4 +1,4 @@
-import { namePattern } from '../../speech/person-names';
+import { namePattern } from '../../core/person-names';
 import { normalizePersonName } from './person-names';
 
 type NameSegment = { kind: 'text' | 'name'; value: string };

@@ -1,7 +1,7 @@
 import type { AccountStatus } from '../../account/account-status';
 import { nameFromEmail } from '../../meetings/member-name';
 
-export { nameKey as normalizePersonName } from '../../speech/person-names';
+export { nameKey as normalizePersonName } from '../../core/person-names';
 
 /** How transcripts label the user's own voice. */
 const SELF_SPEAKER_LABEL = 'You';
