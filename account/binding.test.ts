@@ -449,10 +449,10 @@ test('without a keyring, connections outlast a change of settings but not of the
   expect(program.state.slackToken).toBe('');
 });
 
-test('the on-device model follows the hosted service, on its word; working offline ends with nobody but the user', async () => {
+test('Tavlo AI’s switch follows the hosted service, on its word; working offline ends with nobody but the user', async () => {
   const { settings, session, signIn, files } = await start({ signedIn: 'ann' });
   const accounts = { signedInUserId: () => session.user, boundAccountId: files.boundAccountId };
-  settings.saveSettings({ localModelEnabled: true, workOffline: true });
+  settings.saveSettings({ tavloAiOn: true, workOffline: true });
   const sync = (access: { enabled: boolean; signedIn?: boolean } | null, meanwhile = async () => {}) =>
     createTavloAiSync({
       ...accounts,
@@ -461,10 +461,10 @@ test('the on-device model follows the hosted service, on its word; working offli
     }).syncTavloAiFromServer();
   await sync(null);
   await sync({ enabled: false, signedIn: false });
-  expect(settings.current()).toMatchObject({ localModelEnabled: true, workOffline: true });
+  expect(settings.current()).toMatchObject({ tavloAiOn: true, workOffline: true });
   await sync({ enabled: false });
-  expect(settings.current()).toMatchObject({ localModelEnabled: false, workOffline: true });
+  expect(settings.current()).toMatchObject({ tavloAiOn: false, workOffline: true });
   // What is said of Ann says nothing about Bob.
   await sync({ enabled: false }, async () => void (await signIn('bob')));
-  expect(settings.current()).toMatchObject({ localModelEnabled: true, workOffline: false });
+  expect(settings.current()).toMatchObject({ tavloAiOn: true, workOffline: false });
 });

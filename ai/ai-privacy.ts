@@ -4,33 +4,33 @@ import type { Settings } from '../core/settings-values';
 export const PRIVACY_VERSION = 2;
 
 /**
- * Before version 2 the settings held "off" for the on-device model without anybody having chosen it; version 2 turns
- * it on once. An "off" saved since then is the user's own.
+ * Before version 2 the settings held "off" for Tavlo AI without anybody having chosen it; version 2 turns it on once. An
+ * "off" saved since then is the user's own.
  */
 export function applyPrivacyDefaults<Stored extends Record<string, unknown>>(stored: Stored | null | undefined) {
   const stamped: Record<string, unknown> = { ...stored };
   const version = Number(stamped.aiPrivacyVersion) || 0;
-  if (version < 2) stamped.localModelEnabled = true;
+  if (version < 2) stamped.tavloAiOn = true;
   if (version < PRIVACY_VERSION) stamped.aiPrivacyVersion = PRIVACY_VERSION;
   return stamped;
 }
 
-type PrivacySettings = Pick<Settings, 'workOffline' | 'localModelEnabled'>;
+type PrivacySettings = Pick<Settings, 'workOffline' | 'tavloAiOn'>;
 
 /**
  * Whether the user has said that nothing goes to the hosted AI. What is recorded meanwhile never goes there by itself: the
  * promise is about the recording, and not about the hour.
  */
-export const worksInPrivate = ({ workOffline, localModelEnabled }: PrivacySettings): boolean =>
-  workOffline === true || localModelEnabled === false;
+export const worksInPrivate = ({ workOffline, tavloAiOn }: PrivacySettings): boolean =>
+  workOffline === true || tavloAiOn === false;
 
 /** Whether any AI may write at all. Offline the on-device model does, whatever the user says of the hosted one. */
-export const mayAnyAiWrite = ({ workOffline, localModelEnabled }: PrivacySettings): boolean =>
-  workOffline === true || localModelEnabled !== false;
+export const mayAnyAiWrite = ({ workOffline, tavloAiOn }: PrivacySettings): boolean =>
+  workOffline === true || tavloAiOn !== false;
 
 /** The local settings that follow the switch of the hosted AI service. */
 export function flagsFromTavloAi(enabled: unknown) {
-  return { localModelEnabled: enabled === true, builtInLocalModel: false };
+  return { tavloAiOn: enabled === true, builtInLocalModel: false };
 }
 
 const LOCAL_FAILED_NOTE =

@@ -351,7 +351,7 @@ test('what AI never gets right is tried again by another one alone, and what the
 });
 
 test('once there is a model, it writes of what was recorded in private, also with Tavlo AI off', async () => {
-  settings = { ...settings, workOffline: true, localModelEnabled: false };
+  settings = { ...settings, workOffline: true, tavloAiOn: false };
   await addRecording('careful', { is_private: 1 });
   await summarise('careful');
   expect((await stored('careful'))?.ai_notes).toContain('on-device AI is not ready yet');

@@ -118,7 +118,7 @@ export function createAi({ userData, settings, gate, account, library, textModel
     writeNotes,
     writer,
     titleSources: {
-      getRunner: (patience) => runner.availableRunner({ ...settings(), localModelEnabled: true }, patience),
+      getRunner: (patience) => runner.availableRunner({ ...settings(), tavloAiOn: true }, patience),
       usage,
     },
     notesWritten: showChanged,

@@ -59,8 +59,8 @@ export type SummaryRouter = ReturnType<typeof createSummaryRouter>;
 
 /** Has notes written in the best way that is allowed, and falls back on the next one. */
 export function createSummaryRouter({ gate, runner, captureWatch, usage, orgPrompt, ...outside }: Outside) {
-  /** Whether the user has switched the model on or off says nothing here: it stands in for the hosted service. */
-  const settings = (): Settings => ({ ...outside.settings(), localModelEnabled: true });
+  /** Whether the user has Tavlo AI on says nothing here: the model of this computer stands in for it. */
+  const settings = (): Settings => ({ ...outside.settings(), tavloAiOn: true });
 
   async function readyRunner({ job }: SummaryRequest) {
     const available = await runner.availableRunner(settings(), job);

@@ -20,15 +20,15 @@ type Outside = Parameters<typeof sameAccount>[0] & {
 };
 
 /**
- * Lets the settings of the on-device model follow the user's choice about the hosted AI service. "Work offline" is not
- * among them: it begins and ends with the user's own click.
+ * Lets the settings follow what the service says of Tavlo AI's switch. "Work offline" is not among them: it begins and
+ * ends with the user's own click.
  */
 export function createTavloAiSync({ settings, readAccess, ...accounts }: Outside) {
-  function syncLocalModelToTavloAi(access: TavloAiAccess) {
+  function followTavloAi(access: TavloAiAccess) {
     if (access.signedIn === false) return;
     const flags = flagsFromTavloAi(access.enabled);
-    const { localModelEnabled, builtInLocalModel } = settings.current();
-    if (flags.localModelEnabled === localModelEnabled && flags.builtInLocalModel === builtInLocalModel) return;
+    const { tavloAiOn, builtInLocalModel } = settings.current();
+    if (flags.tavloAiOn === tavloAiOn && flags.builtInLocalModel === builtInLocalModel) return;
     // Without a local model, working offline would leave no AI at all.
     settings.forAccount().save(flags);
   }
@@ -37,7 +37,7 @@ export function createTavloAiSync({ settings, readAccess, ...accounts }: Outside
   async function followAccess<Access extends TavloAiAccess | null>(asked: Promise<Access>): Promise<Access> {
     const unchanged = sameAccount(accounts);
     const access = await asked;
-    if (access && unchanged()) syncLocalModelToTavloAi(access);
+    if (access && unchanged()) followTavloAi(access);
     return access;
   }
 

@@ -36,8 +36,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-function open({ taskLimitMs, localModelEnabled = true }: { taskLimitMs?: number; localModelEnabled?: boolean } = {}) {
-  let choices = { localModelEnabled, tavloAiOffToTell: false };
+function open({ taskLimitMs, tavloAiOn = true }: { taskLimitMs?: number; tavloAiOn?: boolean } = {}) {
+  let choices = { tavloAiOn, tavloAiOffToTell: false };
   const save = (given: object) => {
     choices = { ...choices, ...given };
     return choices as never;
@@ -84,7 +84,7 @@ test('a service that cannot be asked does not switch anything on again', async (
   const off = { tavlo: null, tavloAccess: { enabled: false } };
   expect(await aiCall({ meetings: [] })).toMatchObject(off);
   // After a start nothing has been read yet, but the user's last choice is known.
-  expect(await open({ localModelEnabled: false }).aiCall({ meetings: [] })).toMatchObject(off);
+  expect(await open({ tavloAiOn: false }).aiCall({ meetings: [] })).toMatchObject(off);
   expect((await open().aiCall({ meetings: [] })).tavlo).not.toBeNull();
   recover();
   await setOptIn(true);

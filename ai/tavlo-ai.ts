@@ -59,7 +59,7 @@ export const productEnabled = ({ tavloAccess }: AiCallHandle) => tavloAccess?.en
 
 type Outside = {
   gate: Pick<AiGate, 'blockedReason' | 'assertExternalAllowed'>;
-  settings: () => Pick<Settings, 'localModelEnabled' | 'tavloAiOffToTell'>;
+  settings: () => Pick<Settings, 'tavloAiOn' | 'tavloAiOffToTell'>;
   forAccount: SettingsStore['forAccount'];
   account: Pick<Account, 'accessToken' | 'refreshAccessToken' | 'adminApiBase' | 'signedInUserId' | 'statusSoon'>;
   usage: Pick<LocalAiUsage, 'withPending'>;
@@ -150,7 +150,7 @@ export function createTavloAi({
   }
 
   /** On-device AI goes by the user's switch for the service, so its setting tells how that stood last. */
-  const lastChoice = () => (settings().localModelEnabled === false ? ACCESS_OFF : ACCESS_ON);
+  const lastChoice = () => (settings().tavloAiOn === false ? ACCESS_OFF : ACCESS_ON);
 
   /** What the service says; when it says nothing, what the user wanted last. */
   async function findOut({ fresh = false } = {}) {

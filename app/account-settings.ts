@@ -22,10 +22,16 @@ const OTHER_FILES: Record<string, string> = {
 const FILES = [SETTINGS, ...new Set(Object.values(OTHER_FILES))];
 const fileOf = (setting: string) => OTHER_FILES[setting] ?? SETTINGS;
 
+/** Tavlo AI's switch has kept its former name in the files. */
+const fromFile = ({ localModelEnabled: tavloAiOn, ...others }: Stored): Stored =>
+  tavloAiOn === undefined ? others : { ...others, tavloAiOn };
+export const forFile = ({ tavloAiOn: localModelEnabled, ...others }: Stored) => ({ ...others, localModelEnabled });
+
 /** Null for a damaged file and for none. One that can't be read now still holds what the user has chosen. */
 export function readSettingsFile(path: string): Stored | null {
   try {
-    return requireJsonRecord(path);
+    const stored = requireJsonRecord(path);
+    return stored && fromFile(stored);
   } catch (error) {
     const sentence = `Tavlo cannot read its settings in the file ${path}. Check that you may read this file, and try again.`;
     throw userError('SETTINGS_UNREADABLE', sentence, error);
@@ -65,10 +71,10 @@ export function writeAccountSettings(home: string, patch: Stored) {
 export const readSupplied = (home: string) => readJsonRecord(join(home, SUPPLIED)) as Supplied | null;
 export const writeSupplied = (home: string, supplied: Supplied) => write(home, SUPPLIED, supplied);
 
-function write(home: string, name: string, record: object) {
+function write(home: string, name: string, record: Stored) {
   mkdirSync(home, { recursive: true, mode: 0o700 });
   preserveUnreadable(join(home, name));
-  writeStateFileSync(join(home, name), JSON.stringify(record));
+  writeStateFileSync(join(home, name), JSON.stringify(forFile(record)));
 }
 
 type Earlier = {

@@ -70,7 +70,7 @@ export const defaultSettings = (env: NodeJS.ProcessEnv, builtInSlackClientId = '
     meetingKeepConfirmed: false,
 
     workOffline: false,
-    localModelEnabled: true,
+    tavloAiOn: true,
     tavloAiOffToTell: false,
     builtInLocalModel: false,
     aiPrivacyVersion: PRIVACY_VERSION,

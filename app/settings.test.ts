@@ -17,6 +17,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createSecretFiles } from '../account/secret-file';
+import { readJsonRecord } from '../core/state-file';
 import { childModule } from '../tests/child-module';
 import { standInStorage } from '../tests/secure-storage';
 import { createSettingsStore, type SettingsStoreParts } from './settings';
@@ -126,12 +127,13 @@ test('settings of older versions are brought up to date once, and a full disk ke
     recordFormat: 'mp4',
     destination: 'local',
     localSaveNoticePending: true,
-    localModelEnabled: true,
+    tavloAiOn: true,
   });
   expect(onDisk()).not.toHaveProperty('dsn');
   const store = start();
-  store.saveSettings({ localSaveNoticeDismissed: true, localModelEnabled: false });
-  expect(start().current()).toMatchObject({ localSaveNoticePending: false, localModelEnabled: false });
+  store.saveSettings({ localSaveNoticeDismissed: true, tavloAiOn: false });
+  expect(start().current()).toMatchObject({ localSaveNoticePending: false, tavloAiOn: false });
+  expect(readJsonRecord(join(accountHome(), 'settings.json'))).toMatchObject({ localModelEnabled: false });
 });
 
 test('each setting stays with its owner', () => {
@@ -167,9 +169,12 @@ const earlier = {
   meetingKeepConfirmed: true,
   velmoPersonalisedAds: true,
   workOffline: true,
-  localModelEnabled: false,
+  tavloAiOn: false,
   aiPrivacyVersion: 2,
 };
+/** As that version has stored them. */
+const { tavloAiOn: localModelEnabled, ...others } = earlier;
+const earlierStored = { ...others, localModelEnabled };
 /** The homes that an earlier version has left, the one in use last at the end. */
 function homesOf(...names: string[]) {
   for (const [index, name] of names.entries()) {
@@ -183,12 +188,13 @@ function used(name: string, given?: Given) {
 }
 
 test('what an earlier version kept for the whole computer goes to who used it last, and to nobody else', () => {
-  const choices = { ...earlier, outlookClientId: 'of-a-team', s3Bucket: 'own' };
+  const connections = { outlookClientId: 'of-a-team', s3Bucket: 'own' };
+  const choices = { ...earlier, ...connections };
   const catalogue = { database: 'postgres', postgresUrl: 'postgres://ann' };
   homesOf('ann', 'cleo', 'bob');
   writeFileSync(join(userData, 's3-secret.bin'), 'secret');
   // Bob has logged out before the update, or his keyring is still locked.
-  const signedOut = used('', { stored: { ...choices, ...catalogue, darkMode: true } });
+  const signedOut = used('', { stored: { ...earlierStored, ...connections, ...catalogue, darkMode: true } });
   expect(signedOut).toMatchObject({ workOffline: false, database: 'sqlite', s3SecretSet: false });
 
   const nothing = { meetingKeepConfirmed: false, velmoPersonalisedAds: false, s3SecretSet: false, keepNotes: true };
@@ -218,12 +224,12 @@ test('until an account can be given its earlier settings, they hold for it alone
   homesOf('cleo', 'ann');
   const inTheWay = join(accountHome(), 'settings.json.tmp');
   mkdirSync(inTheWay);
-  const store = start({ stored: earlier, log: () => {} });
+  const store = start({ stored: earlierStored, log: () => {} });
   expect(store.current()).toMatchObject(earlier);
   homesOf('ann', 'cleo');
   account = 'cleo';
   store.loadSettings();
-  expect(store.current()).toMatchObject({ workOffline: true, velmoPersonalisedAds: false, localModelEnabled: true });
+  expect(store.current()).toMatchObject({ workOffline: true, velmoPersonalisedAds: false, tavloAiOn: true });
   rmSync(inTheWay, { recursive: true });
   store.loadSettings();
   expect(used('ann')).toMatchObject(earlier);

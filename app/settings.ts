@@ -36,6 +36,7 @@ import { liesBelow } from '../library/folders';
 import { migrateStoredSettings, stripUploadOnSave } from '../library/local-save';
 import { resolveOpenAtLogin } from '../platform/login-item';
 import {
+  forFile,
   readAccountSettings,
   readSettingsFile,
   readSupplied,
@@ -326,7 +327,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
   function write(stored: Stored) {
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     preserveUnreadable(settingsPath);
-    writeStateFileSync(settingsPath, `${JSON.stringify(stored, null, 2)}\n`);
+    writeStateFileSync(settingsPath, `${JSON.stringify(forFile(stored), null, 2)}\n`);
   }
 
   /** The view for the windows: no secret, and no account's folder below the library root. */

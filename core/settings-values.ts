@@ -79,7 +79,7 @@ export type AccountSettings = {
 
   workOffline: boolean;
   /** Follows the account's switch of Tavlo AI. */
-  localModelEnabled: boolean;
+  tavloAiOn: boolean;
   /** The user has switched it off, and the service could not be told yet. */
   tavloAiOffToTell: boolean;
   builtInLocalModel: boolean;

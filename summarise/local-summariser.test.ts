@@ -33,7 +33,7 @@ async function notesOf(transcript: string) {
     threads: () => 1,
     processModule: processModule.path,
   });
-  const available = await availableRunner({ localModelId: 'fast', localModelEnabled: true } as Settings);
+  const available = await availableRunner({ localModelId: 'fast', tavloAiOn: true } as Settings);
   if (!available) throw new Error('There is no runner.');
   const { run: runner, model } = available;
   const meta = { startedAt: new Date(2025, 11, 10, 9), ownerName: 'Dana', attendees: ['Dana', 'Omar', 'Priya'] };

@@ -21,9 +21,9 @@ import { startPostgres } from './postgres';
 const SECRET = /budget|Dana/i;
 const TALK = '[0:00] Speaker 1: The budget is approved.\n\n[0:05] Speaker 2: Dana will send the report on Friday.';
 
-const IN_THE_OPEN = { workOffline: false, localModelEnabled: true };
+const IN_THE_OPEN = { workOffline: false, tavloAiOn: true };
 const OFFLINE = { ...IN_THE_OPEN, workOffline: true };
-const AI_OFF = { ...IN_THE_OPEN, localModelEnabled: false };
+const AI_OFF = { ...IN_THE_OPEN, tavloAiOn: false };
 
 const samples = mkdtempSync(join(tmpdir(), 'tavlo-private-'));
 let services: LocalServices;

@@ -13,7 +13,7 @@ import { createLocalRunner } from './local-runner';
 import { MODEL_BUSY, MODEL_LOAD_SLOW, MODEL_RUN_SLOW, type ModelRunner } from './model-runner';
 
 const GIB = 1024 ** 3;
-const SETTINGS = { localModelId: 'fast', localModelEnabled: true, workOffline: false } as Settings;
+const SETTINGS = { localModelId: 'fast', tavloAiOn: true, workOffline: false } as Settings;
 const TITLE: ChatMessage[] = [{ role: 'user', content: 'Give the meeting a title.' }];
 
 const userData = mkdtempSync(join(tmpdir(), 'runner-'));

@@ -20,7 +20,7 @@ type LoadableModel = LocalModel & { path: string; tier?: TierId };
 
 export type AvailableRunner = { run: ModelRunner; model: LocalModel };
 
-type RunnerSettings = Pick<Settings, 'workOffline' | 'localModelEnabled' | 'localModelId'>;
+type RunnerSettings = Pick<Settings, 'workOffline' | 'tavloAiOn' | 'localModelId'>;
 
 /** Whether something is being recorded, and when nothing is. */
 export type CaptureWatch = { isCapturing: () => boolean; whenNoCapture: () => Promise<unknown> };
@@ -91,8 +91,8 @@ export function createLocalRunner({
   }
 
   /** Whether summaries may be written on this machine. */
-  const enabled = ({ workOffline, localModelEnabled }: RunnerSettings) =>
-    ['1', 'true'].includes(environment.TAVLO_LOCAL_MODEL ?? '') || workOffline || localModelEnabled;
+  const enabled = ({ workOffline, tavloAiOn }: RunnerSettings) =>
+    ['1', 'true'].includes(environment.TAVLO_LOCAL_MODEL ?? '') || workOffline || tavloAiOn;
 
   function pickFor(preferred: string): LoadableModel | null {
     if (tiers.isKnown(preferred)) {
