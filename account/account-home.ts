@@ -1,6 +1,7 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { writeStateFileSync } from '../core/state-file';
+import type { AccountTokens } from './account-state';
 
 /**
  * Several people can use Tavlo on one computer account. Each of their accounts has a home of its own in the user-data
@@ -25,16 +26,21 @@ export type FileSystem = {
 
 export const disk: FileSystem = { ...fs, writeFileSync: writeStateFileSync };
 
-/** The files of an account home, and nothing else. */
+/** Where each connection is kept, encrypted, in the account's home. */
+export const TOKEN_FILES: Record<keyof AccountTokens, string> = {
+  slackToken: 'slack-token.bin',
+  slackUserToken: 'slack-user-token.bin',
+  googleTokens: 'google-calendar.bin',
+  outlookTokens: 'outlook-calendar.bin',
+  teamsTokens: 'teams-share.bin',
+};
+
+/** The files of an account home, and nothing else. Any other lies in the folder that all accounts share. */
 const ACCOUNT_FILES = [
   'murri.sqlite',
   'murri.sqlite-wal',
   'murri.sqlite-shm',
-  'google-calendar.bin',
-  'outlook-calendar.bin',
-  'teams-share.bin',
-  'slack-token.bin',
-  'slack-user-token.bin',
+  ...Object.values(TOKEN_FILES),
   'slack-identity.json',
   'directory.json',
   'workspace.json',

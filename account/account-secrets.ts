@@ -1,14 +1,6 @@
+import { TOKEN_FILES } from './account-home';
 import type { AccountTokens, OAuthTokens } from './account-state';
 import type { SecretFiles } from './secret-file';
-
-/** Where each connection is kept, encrypted, in the account's home. */
-export const TOKEN_FILES: Record<keyof AccountTokens, string> = {
-  slackToken: 'slack-token.bin',
-  slackUserToken: 'slack-user-token.bin',
-  googleTokens: 'google-calendar.bin',
-  outlookTokens: 'outlook-calendar.bin',
-  teamsTokens: 'teams-share.bin',
-};
 
 type Outside = {
   tokens: AccountTokens;

@@ -1,4 +1,4 @@
-import { TOKEN_FILES } from '../../account/account-secrets';
+import { TOKEN_FILES } from '../../account/account-home';
 import type { AccountTokens, OAuthTokens } from '../../account/account-state';
 import { cancelListen } from '../../account/oauth-loopback';
 import { accessRevoked, isFresh, type ProviderError } from '../../account/provider-access';

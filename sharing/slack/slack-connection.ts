@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { TOKEN_FILES } from '../../account/account-secrets';
+import { TOKEN_FILES } from '../../account/account-home';
 import type { AccountTokens } from '../../account/account-state';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import type { SecretFiles } from '../../account/secret-file';

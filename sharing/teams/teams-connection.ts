@@ -1,4 +1,4 @@
-import { TOKEN_FILES } from '../../account/account-secrets';
+import { TOKEN_FILES } from '../../account/account-home';
 import type { AccountTokens, OAuthTokens } from '../../account/account-state';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import { microsoftAuthorizeUrl, microsoftTokenUrl } from '../../account/microsoft-tenant';
