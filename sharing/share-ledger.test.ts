@@ -33,7 +33,7 @@ afterAll(async () => {
 const names = async (id: string) => (await ledger.sharedWithFor(id)).map(({ name, via }) => `${name} (${via})`);
 
 test('sharing again with the same person changes nothing, and the list lies beside the film', async () => {
-  const omar = { recipient_name: 'Omar', recipient_id: 'U1' };
+  const omar = { name: 'Omar', recipientId: 'U1' };
   const first = await ledger.rememberRecordingShare(library.libraryContext(), 'one', { ...omar, channel: 'slack' });
   await Promise.all([
     ledger.rememberRecordingShare(library.libraryContext(), 'one', { ...omar, channel: 'slack' }),
@@ -42,9 +42,9 @@ test('sharing again with the same person changes nothing, and the list lies besi
   expect(await names('one')).toEqual(['Omar (slack)', 'Omar (teams)']);
   const { shares } = JSON.parse(readFileSync(join(videos, 'one.mp4.shares.json'), 'utf8'));
   expect(shares).toMatchObject([{ id: first.id, channel: 'slack' }, { channel: 'teams' }]);
-  await expect(ledger.rememberRecordingShare(library.libraryContext(), 'one', { channel: 'pigeon' })).rejects.toThrow(
-    'Share needs',
-  );
+  // @ts-expect-error: by the time it is refused here, the message has arrived.
+  const byPigeon = ledger.rememberRecordingShare(library.libraryContext(), 'one', { ...omar, channel: 'pigeon' });
+  await expect(byPigeon).rejects.toThrow('Share needs');
 });
 
 test('a list that came with a copied film is that film’s own, and older notes are found without a question for each', async () => {

@@ -14,13 +14,25 @@ import { insertLink, linkBeside, linkOfShare, linksOf, readLink } from './link-r
 
 /** With whom each recording was shared. The list lies in the catalogue and beside the media file, and travels with it. */
 
-const CHANNELS = ['slack', 'teams', 'email', 'link', 'whatsapp', 'bucket'];
+const CHANNELS = ['slack', 'teams', 'email', 'link', 'whatsapp', 'bucket'] as const;
 const SIDECAR_ENDING = '.shares.json';
+
+type Channel = (typeof CHANNELS)[number];
+
+/** What is noted of a share when it has worked. */
+type Share = {
+  channel: Channel;
+  name: string;
+  email?: string;
+  recipientId?: string;
+  url?: string;
+  sharedAt?: string;
+};
 
 type ShareEntry = {
   id: string;
   recording_id: string;
-  channel: string;
+  channel: Channel;
   recipient_name: string;
   recipient_id: string | null;
   recipient_email: string | null;
@@ -40,8 +52,8 @@ function normalizeShare(raw: unknown): ShareEntry | null {
   const fields = raw as Record<string, unknown>;
   const text = (...names: string[]) =>
     names.map((name) => String(fields[name] ?? '').trim()).find((value) => value !== '') ?? '';
-  const channel = text('channel').toLowerCase();
-  if (!CHANNELS.includes(channel)) return null;
+  const channel = CHANNELS.find((known) => known === text('channel').toLowerCase());
+  if (!channel) return null;
   return {
     id: text('id') || randomUUID(),
     recording_id: text('recording_id', 'recordingId'),
@@ -220,7 +232,7 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
 
   return {
     /** Notes a share after it has worked. */
-    rememberRecordingShare: (context: LibraryContext, recordingId: string, given: object): Promise<ShareEntry> =>
+    rememberRecordingShare: (context: LibraryContext, recordingId: string, given: Share): Promise<ShareEntry> =>
       inTurn(recordingId, async () => {
         const entry = normalizeShare({ ...given, recording_id: recordingId });
         if (!entry?.recording_id) throw userError('NO_RECORDING_ID', 'Share needs a recording id.');

@@ -241,7 +241,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       if (!stillBound(libraryContext, began)) throw signedOut();
       await write(began, insertLink(link));
       leftPages.remove(shareId);
-      const entry = { channel: 'link', name: 'Online link', url: registered.watchUrl, shared_at: link.created_at };
+      const url = registered.watchUrl;
+      const entry = { channel: 'link' as const, name: 'Online link', url, sharedAt: created.toISOString() };
       await ledger.rememberRecordingShare(began, id, entry).catch(() => {});
       return mapShareLink(link, urls);
     } catch (error) {

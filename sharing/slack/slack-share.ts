@@ -116,7 +116,7 @@ export function createSlackShare(outside: Outside) {
            VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
           [randomUUID(), recordingId, userId, name, email, sent.channelId, sent.fileId, sharedAt, note],
         ]);
-        const entry = { channel: 'slack', name, email, recipientId: userId, sharedAt };
+        const entry = { channel: 'slack' as const, name, email, recipientId: userId, sharedAt };
         await ledger.rememberRecordingShare(began, recordingId, entry);
       },
     });

@@ -93,7 +93,7 @@ export function createTeams(parts: TeamsParts) {
            VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
           [randomUUID(), recordingId, userId, userName, userEmail, sent.chatId, sent.fileId, sharedAt, note],
         ]);
-        const entry = { channel: 'teams', name: userName, email: userEmail, recipientId: userId, sharedAt };
+        const entry = { channel: 'teams' as const, name: userName, email: userEmail, recipientId: userId, sharedAt };
         await ledger.rememberRecordingShare(began, recordingId, entry);
       },
     });

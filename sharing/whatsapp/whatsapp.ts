@@ -143,7 +143,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     await copyPart(1);
 
     if (stillBound(libraryContext, began)) {
-      const entry = { channel: 'whatsapp', name: `WhatsApp ${as}`, sharedAt: new Date().toISOString() };
+      const entry = { channel: 'whatsapp' as const, name: `WhatsApp ${as}`, sharedAt: new Date().toISOString() };
       await ledger.rememberRecordingShare(began, recordingId, entry).catch(() => {});
     }
     const done = { platform, as, fileCount: paths.length, lossless: losslessRemux, installed };
