@@ -20,7 +20,7 @@ export type LiveCapture = {
   /** The capture is over. */
   closing?: boolean;
   /** Once a meeting lies in its library folder. */
-  meetingStash?: { id: string; folder: string };
+  inLibrary?: { id: string; folder: string };
 };
 
 /** What was heard of a capture while it ran, for those who write its final transcript. */

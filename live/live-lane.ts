@@ -264,7 +264,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     }
     await Promise.all([saveCheckpoint(state).catch(() => {}), publisher.saveNow()]);
     trace.event('drain_live_end', { preserved: segmentCoverageMs(state.segments) });
-    void persistLivePipelineTrace(trace, { userData: parts.userData, meetingId: capture.meetingStash?.id });
+    void persistLivePipelineTrace(trace, { userData: parts.userData, meetingId: capture.inLibrary?.id });
     return labelled();
   }
 

@@ -37,7 +37,7 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
   let hasEnded = false;
 
   /** The folder of a stored meeting has the text already, encrypted. */
-  const isOwnFolder = () => capture.kind === 'meeting' && capture.dir !== capture.meetingStash?.folder;
+  const isOwnFolder = () => capture.kind === 'meeting' && capture.dir !== capture.inLibrary?.folder;
 
   async function save(lines: readonly string[]): Promise<void> {
     const text = asText(lines);

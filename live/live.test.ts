@@ -147,7 +147,7 @@ test('what was heard is on the screen and on the disk when a meeting stops, and 
   live.releaseLiveHold(meeting);
   live.releaseLiveHold(meeting);
   expect([priority.isCapturing(), heldServers(), engine.isOpen]).toEqual([false, 0, false]);
-  const again: LiveCapture = { ...meeting, meetingStash: { id: 'one', folder: meeting.dir } };
+  const again: LiveCapture = { ...meeting, inLibrary: { id: 'one', folder: meeting.dir } };
   live.restoreLive(again, join(meeting.dir, 'live'));
   await live.finishLive(again);
   expect(live.heardLive(again)).toMatchObject({ text, segments: [{}, {}] });

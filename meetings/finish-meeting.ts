@@ -201,19 +201,19 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   ): Promise<ProcessingFailure> {
     console.warn('tavlo: a meeting could not be finished', error);
     // Once its folder has the recording, nobody need fear for it.
-    const fallback = session.meetingStash ? undefined : 'Could not save the meeting. Try again in a moment.';
+    const fallback = session.inLibrary ? undefined : 'Could not save the meeting. Try again in a moment.';
     const failure = classify(error, { stage: 'meeting-finish', fallback });
     if (isLeaving) return failure;
     reportIfNeeded(error, failure, parts.sendReport);
     // The next meeting needs the speech tools; the session itself stays for another try where only it has the recording.
     session.closing = true;
     live.releaseLiveHold(session);
-    const { meetingStash: stash, listed } = session;
-    const meetingId = stash?.id ?? listed?.id ?? sessionId;
+    const { inLibrary, listed } = session;
+    const meetingId = inLibrary?.id ?? listed?.id ?? sessionId;
     // Nobody knows when the next try comes.
-    if (stash) await parts.settled.storing(() => parts.protectMedia(stash.folder));
+    if (inLibrary) await parts.settled.storing(() => parts.protectMedia(inLibrary.folder));
     try {
-      if (stash) await keepDraft(session.context, stash);
+      if (inLibrary) await keepDraft(session.context, inLibrary);
       if (listed) {
         markFailed(listed.folder, { error: failure.message, recovery: failure.actions });
         await show(listed.id, listed.folder);
@@ -223,10 +223,10 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     } catch (problem) {
       console.warn('tavlo: the failure of a meeting could not be noted', problem);
     }
-    if (stash) running.dropSession(sessionId);
+    if (inLibrary) running.dropSession(sessionId);
     const { message, actions: recovery } = failure;
     // Without its id the window shows it by itself: it is in no list yet.
-    const shownId = stash || listed ? meetingId : undefined;
+    const shownId = inLibrary || listed ? meetingId : undefined;
     parts.tellMainWindow({ phase: 'meeting-failed', error: message, recovery, meetingId: shownId });
     return failure;
   }
@@ -261,15 +261,15 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     meetingSessions(sessions).findLast(([, { closing, ending, listed }]) => closing && !ending && !listed);
 
   const sessionOf = (meetingId: string) =>
-    meetingSessions(sessions).find(([id, { listed, meetingStash }]) =>
-      [id, listed?.id, meetingStash?.id].includes(meetingId),
+    meetingSessions(sessions).find(([id, { listed, inLibrary }]) =>
+      [id, listed?.id, inLibrary?.id].includes(meetingId),
     );
 
   /** Whether somebody is at work on a meeting, or will be. */
   function isAtWork(meetingId: string): boolean {
     if (parts.isRecovering(meetingId) || jobs.has(meetingId)) return true;
     const [id, session] = sessionOf(meetingId) ?? [];
-    if (session?.meetingStash || (id && saves.has(id))) return true;
+    if (session?.inLibrary || (id && saves.has(id))) return true;
     return pending.cutOff().some((job) => job.id === meetingId) || isLeft(meetingId);
   }
 
@@ -355,8 +355,9 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     async finishMeetingRecording(request: FinishMeetingRequest): Promise<MeetingView | null> {
       const session = openMeeting(sessions, request?.id);
       if (!session) return null;
-      const { meetingStash: stash } = session;
-      const stored = stash && jobs.has(stash.id) ? await records.findMeeting(stash.id, stash.folder) : null;
+      const { inLibrary } = session;
+      const stored =
+        inLibrary && jobs.has(inLibrary.id) ? await records.findMeeting(inLibrary.id, inLibrary.folder) : null;
       return stored ? records.mapMeeting(stored) : finish(request.id, session, request);
     },
 

@@ -123,7 +123,7 @@ export function sessionFromMeeting(
     context,
     closing: true,
     listed: { id, folder, userNotes: '' },
-    meetingStash: { id, folder },
+    inLibrary: { id, folder },
     video: basename(media).startsWith('video.'),
     dir: folder,
     media,

@@ -20,7 +20,7 @@ export type MeetingStagingMeta = MeetingFacts & {
   media: string;
   /** The meeting on the list that this one has become. */
   listed?: { id: string; folder: string };
-  /** The same once that folder holds the recording. */
+  /** The same once that folder holds the recording, as `inLibrary` in its session. */
   stash?: { id: string; folder: string };
 };
 

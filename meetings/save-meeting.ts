@@ -162,7 +162,11 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     await copyBeside(session, folder);
   }
 
-  async function stash(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<Meeting> {
+  async function bringIntoLibrary(
+    id: string,
+    session: MeetingSession,
+    request: FinishMeetingRequest,
+  ): Promise<Meeting> {
     const folder = session.listed?.folder ?? '';
     await copyCollected(session, folder);
     const draft = draftOf(session) || (existsSync(join(folder, DRAFT)) ? '' : await earlierTranscript(session));
@@ -180,7 +184,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       staging_dir: worksIn(session, folder) ? known?.staging_dir : session.dir,
       mic_speech: session.micSpeech,
     });
-    session.meetingStash = { id: meeting.id, folder };
+    session.inLibrary = { id: meeting.id, folder };
     await noteInStaging(session, { stash: { id: meeting.id, folder } });
     await dropStaged(session, folder);
     return meeting;
@@ -213,7 +217,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       session.closing = true;
       live.releaseLiveHold(session);
 
-      const view = await show(await stash(id, session, request));
+      const view = await show(await bringIntoLibrary(id, session, request));
       parts.tellMainWindow({ phase: 'transcribing', notice: 'Enhancing transcript from recording…', meetingId });
       parts.stopMeetUiWatch(id);
       return view;
@@ -222,7 +226,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     /** Brings what an interrupted meeting has left into its folder. */
     async saveLeft(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<MeetingView> {
       if (!isInPlace(session)) await storeRecord(id, session, request);
-      return records.mapMeeting(await stash(id, session, request));
+      return records.mapMeeting(await bringIntoLibrary(id, session, request));
     },
   };
 }

@@ -4,7 +4,7 @@ import { isStagingFolder } from './staging-folder';
 
 const screen: SessionFacts = { kind: 'screen', recorder: 2, unwritten: [] };
 const forAi: SessionFacts = { ...screen, kind: 'ai' };
-const stored: SessionFacts = { ...screen, kind: 'meeting', meetingStash: {} };
+const stored: SessionFacts = { ...screen, kind: 'meeting', inLibrary: {} };
 
 test.each<[what: string, SessionEvent, SessionFacts, hasMedia: boolean, fate: string]>([
   ['a capture whose recorder went away', 'recorder-closed', screen, true, 'left'],

@@ -29,7 +29,7 @@ export type SessionFate =
   | 'deleted';
 
 export type SessionFacts = Pick<SessionBasis, 'recorder' | 'closing' | 'ending' | 'unwritten'> &
-  Pick<CaptureSession, 'kind'> & { listed?: object; meetingStash?: object };
+  Pick<CaptureSession, 'kind'> & { listed?: object; inLibrary?: object };
 
 type Situation = {
   /** The present opening of a recorder. */
@@ -43,7 +43,7 @@ export function sessionFate(
   session: SessionFacts,
   { recorder, hasMedia }: Situation,
 ): SessionFate {
-  if (session.ending || session.meetingStash) return 'untouched';
+  if (session.ending || session.inLibrary) return 'untouched';
   // A capture for AI is long and has no second chance, so that even a discarded one can be had back.
   if (event === 'discarded') return session.kind === 'ai' && hasMedia ? 'left' : 'deleted';
   if (session.recorder !== recorder) return 'untouched';
@@ -57,6 +57,6 @@ export function sessionFate(
 /** Whether the recovery may take the staging folder of a session. What the disk has not taken comes first. */
 export function mayRecover(session: SessionFacts | undefined): boolean {
   if (!session) return true;
-  const { closing = false, ending, unwritten, meetingStash } = session;
-  return closing && !ending && unwritten.length === 0 && !meetingStash;
+  const { closing = false, ending, unwritten, inLibrary } = session;
+  return closing && !ending && unwritten.length === 0 && !inLibrary;
 }

@@ -98,7 +98,7 @@ export type MeetingSession = SessionBasis &
     /** The meeting on the list that this one has become, and the typed notes that are stored in it. */
     listed?: { id: string; folder: string; userNotes: string };
     /** It lies in its library folder and is processed in the background. */
-    meetingStash?: { id: string; folder: string };
+    inLibrary?: { id: string; folder: string };
   };
 
 export type CaptureSession = ScreenSession | AiSession | MeetingSession;
