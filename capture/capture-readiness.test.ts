@@ -26,13 +26,13 @@ function readinessWith({ environment = {}, brings = true } = {}) {
 }
 
 test('captures wait for one install of the speech tools, but not for what is needed later', async () => {
-  const { awaitCaptureReady, install, speakerTools, softActive, whenSoftIdle, endDownload } = readinessWith();
+  const { awaitCaptureReady, install, speakerTools, isDownloading, whenDownloaded, endDownload } = readinessWith();
   expect(await Promise.all([awaitCaptureReady(), awaitCaptureReady()])).toEqual([{ ok: true }, { ok: true }]);
   expect([install.mock.calls.length, speakerTools.ensureInstalled.mock.calls.length]).toEqual([1, 1]);
-  expect(softActive()).toBe(true);
+  expect(isDownloading()).toBe(true);
   endDownload();
-  await whenSoftIdle();
-  expect(softActive()).toBe(false);
+  await whenDownloaded();
+  expect(isDownloading()).toBe(false);
 });
 
 test('an install that brings no model is told, and without the lite tier nothing is needed', async () => {

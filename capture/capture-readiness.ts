@@ -3,7 +3,7 @@ import type { SpeakerTools, ToolEvent } from '../speech/tools/first-models';
 import type { Whisper } from '../speech/tools/whisper';
 
 /** What the user reads while background downloads hold up the end of a meeting. */
-export const SOFT_NOTICE = 'Download still in process';
+export const DOWNLOAD_NOTICE = 'Download still in process';
 
 type Outside = {
   whisper: Pick<Whisper, 'selectModel' | 'status' | 'modelOnDisk' | 'modelFile' | 'install'>;
@@ -64,8 +64,8 @@ export function createCaptureReadiness({ whisper, speakerTools, textModel, send,
   return {
     awaitCaptureReady,
     startSoftDownloads,
-    softActive: () => running.size > 0,
+    isDownloading: () => running.size > 0,
     /** Settles once everything that runs now has ended, well or not. */
-    whenSoftIdle: async () => void (await Promise.allSettled(running.values())),
+    whenDownloaded: async () => void (await Promise.allSettled(running.values())),
   };
 }

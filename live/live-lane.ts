@@ -288,7 +288,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
       budget = whisper.budget();
       noteBudget(budget, trace.event);
       if (litePipeline.enabled()) {
-        void speech.memory.acquireSherpa();
+        void speech.memory.ensureSpeakerTools();
         void noteMemory();
       }
       try {

@@ -91,7 +91,7 @@ function openLive(given: Partial<Parameters<typeof createLive>[0]> = {}) {
     },
     runtime: { ...server, running: () => true, warmLiveInference: async () => true },
     priority,
-    memory: { acquireSherpa: async () => {} },
+    memory: { ensureSpeakerTools: async () => {} },
     diarizer: { status: () => ({ ready: false }) },
     createDiarizeThread: () => ({ diarizeWav: async () => [], end: () => {} }),
   };

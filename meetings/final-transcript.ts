@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { type CaptureReadiness, SOFT_NOTICE } from '../capture/capture-readiness';
+import { type CaptureReadiness, DOWNLOAD_NOTICE } from '../capture/capture-readiness';
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { MeetingSession } from '../capture/running/running-capture';
 import * as litePipeline from '../core/lite-pipeline';
@@ -14,7 +14,7 @@ import type { Meeting } from '../library/meeting-row';
 import { safeFileId } from '../library/safe-file-id';
 import type { LiveHearing, LiveTranscription } from '../live/live-capture';
 import { proseToTimedSegments, toTimedProse } from '../speech/format-transcript';
-import type { LiteRamPipeline } from '../speech/lite-ram-pipeline';
+import type { ModelMemory } from '../speech/model-memory';
 import {
   applyCaptureSpeakerNames,
   applyMicSpeech,
@@ -42,8 +42,8 @@ type Outside = {
   whisper: Pick<Whisper, 'selectModel' | 'defaultModelId'>;
   transcriber: Pick<Transcriber, 'transcribeSegments' | 'labelSpeakersFromMedia'>;
   priority: Pick<SpeechPriority, 'runBackground'>;
-  memory: Pick<LiteRamPipeline<Settings>, 'afterWhisperUnloaded' | 'releaseDiarize' | 'preloadTextModel'>;
-  readiness: Pick<CaptureReadiness, 'softActive' | 'whenSoftIdle'>;
+  memory: Pick<ModelMemory<Settings>, 'afterWhisperUnloaded' | 'whenDiarizerIdle' | 'preloadTextModel'>;
+  readiness: Pick<CaptureReadiness, 'isDownloading' | 'whenDownloaded'>;
   settings: () => Settings;
   names: SpeakerNames;
   /** Who was invited, and what the user is called there; nothing when the calendar does not answer. */
@@ -124,9 +124,9 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
 
     if (!isLite) return media ? hearFile() : captions;
 
-    if (readiness.softActive()) {
-      parts.broadcastRecorderStatus({ phase: 'notes', notice: SOFT_NOTICE, meetingId });
-      await withTimeout(readiness.whenSoftIdle(), DOWNLOADS_LIMIT_MS);
+    if (readiness.isDownloading()) {
+      parts.broadcastRecorderStatus({ phase: 'notes', notice: DOWNLOAD_NOTICE, meetingId });
+      await withTimeout(readiness.whenDownloaded(), DOWNLOADS_LIMIT_MS);
     }
     let segments = media && (!isWhole || session.captionsCutOff) ? await hearFile() : captions;
     if (voicesIn(segments) === 0 && segments.length > 0 && media) {
@@ -138,7 +138,7 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
         ),
       );
     }
-    await memory.releaseDiarize();
+    await memory.whenDiarizerIdle();
     memory.preloadTextModel(parts.settings());
     return segments;
   }

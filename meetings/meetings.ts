@@ -75,7 +75,7 @@ type MeetingsParts = {
   ai: Pick<Ai, 'aiCall' | 'requireService' | 'writeNotes' | 'reviseNotes' | 'writer' | 'mayWrite'>;
   speech: Pick<Speech, 'whisper' | 'transcriber' | 'priority' | 'memory'>;
   live: LiveTranscription;
-  readiness: Pick<CaptureReadiness, 'awaitCaptureReady' | 'softActive' | 'whenSoftIdle'>;
+  readiness: Pick<CaptureReadiness, 'awaitCaptureReady' | 'isDownloading' | 'whenDownloaded'>;
   captures: {
     store: Pick<Captures['store'], 'running' | 'liveNotes' | 'settled' | 'staging'>;
     relay: Pick<Captures['relay'], 'broadcastRecorderStatus' | 'sendTranscribeProgress'>;

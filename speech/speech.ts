@@ -3,7 +3,7 @@ import type { Push } from '../core/operation';
 import type { Settings } from '../core/settings-values';
 import type { PlatformWindow } from '../platform';
 import type { LocalRunner } from '../summarise/runner/local-runner';
-import { createLiteRamPipeline } from './lite-ram-pipeline';
+import { createModelMemory } from './model-memory';
 import type { speechOperations } from './operations';
 import { createPriority } from './speech-priority';
 import { speechRequests } from './speech-requests';
@@ -37,7 +37,7 @@ export function createSpeech({ userData, textModel, textModelWanted, push, send,
   const speakerTools = { ...places, ...(isPackaged ? {} : checkoutSpeakerTools()) };
   const diarizer = createDiarize(speakerTools);
   const runtime = createWhisperRuntime({ whisper });
-  const memory = createLiteRamPipeline<Settings>({
+  const memory = createModelMemory<Settings>({
     speechRuntime: runtime,
     diarizer,
     summariser: textModel,

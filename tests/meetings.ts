@@ -144,7 +144,11 @@ export async function startMeetings(
     },
     speech: { ...tools, priority: createPriority() },
     live: nobodyListens,
-    readiness: { awaitCaptureReady: async () => ({ ok: true }), softActive: () => false, whenSoftIdle: async () => {} },
+    readiness: {
+      awaitCaptureReady: async () => ({ ok: true }),
+      isDownloading: () => false,
+      whenDownloaded: async () => {},
+    },
     captures: { store, relay: { broadcastRecorderStatus: status, sendTranscribeProgress: () => {} } },
     names: createSpeakerNames({
       accountStatus: async () => ({ signedIn: true, configured: true, displayName: 'Ann Lee' }),

@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { checkoutFolder } from '../core/folders';
-import { createLiteRamPipeline } from '../speech/lite-ram-pipeline';
+import { createModelMemory } from '../speech/model-memory';
 import { createWhisper } from '../speech/tools/whisper';
 import { createWhisperRuntime } from '../speech/tools/whisper-runtime';
 import { createTranscriber } from '../speech/transcribe';
@@ -15,6 +15,6 @@ export function speechToolsIn(userData: string) {
   copyFileSync(join(checkoutFolder, 'tests/models/speech/ggml-test.en.bin'), whisper.downloadedModelPath());
   const runtime = createWhisperRuntime({ whisper });
   const diarizer = createDiarize({ ...places, vendor: join(checkoutFolder, 'tests', 'speaker-tools') });
-  const memory = createLiteRamPipeline({ speechRuntime: runtime, diarizer });
+  const memory = createModelMemory({ speechRuntime: runtime, diarizer });
   return { whisper, runtime, diarizer, memory, transcriber: createTranscriber({ whisper, runtime, diarizer, memory }) };
 }

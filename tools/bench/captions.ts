@@ -9,7 +9,7 @@ import { createLive } from '../../live/live';
 import type { LiveCapture } from '../../live/live-capture';
 import { streamTiming } from '../../live/stream-timing';
 import type { PlatformWindow } from '../../platform';
-import { createLiteRamPipeline } from '../../speech/lite-ram-pipeline';
+import { createModelMemory } from '../../speech/model-memory';
 import { BYTES_PER_SAMPLE, SAMPLE_RATE } from '../../speech/pcm';
 import type { Speech } from '../../speech/speech';
 import { createPriority } from '../../speech/speech-priority';
@@ -157,7 +157,7 @@ async function measureMainProcess(): Promise<Figure[]> {
     speech: {
       ...tools,
       priority: createPriority(),
-      memory: createLiteRamPipeline({ speechRuntime: tools.runtime }),
+      memory: createModelMemory({ speechRuntime: tools.runtime }),
       createDiarizeThread: () => ({ diarizeWav: async () => [], end: () => {} }),
     } as unknown as Speech,
     createLiveStreamSession({ onEvent }) {

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runProgram } from '../../core/run-program';
-import { createLiteRamPipeline } from '../../speech/lite-ram-pipeline';
+import { createModelMemory } from '../../speech/model-memory';
 import { createTranscriber } from '../../speech/transcribe';
 import { makeMedia, type SpokenLine } from '../../tests/media';
 import { speechToolsIn } from '../../tests/speech-tools';
@@ -35,7 +35,7 @@ export async function measureSpeech({ brief }: Extent): Promise<Figure[]> {
     whisper,
     runtime,
     diarizer: { ...tools.diarizer, status: () => ({ ...tools.diarizer.status(), ready: false }) },
-    memory: createLiteRamPipeline({ speechRuntime: runtime }),
+    memory: createModelMemory({ speechRuntime: runtime }),
   });
   const { program } = whisper.agentFor(whisper.cliPath());
   try {

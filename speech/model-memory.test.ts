@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createLiteRamPipeline } from './lite-ram-pipeline';
+import { createModelMemory } from './model-memory';
 
 const OFF = { TAVLO_LITE_PIPELINE: '0' };
 
@@ -13,7 +13,7 @@ test('speech server, speaker separation and text model take the memory in turn',
       if (fails) throw new Error(name);
     };
   const memory = (environment: Record<string, string>) =>
-    createLiteRamPipeline(
+    createModelMemory(
       {
         speechRuntime: { stop: step('server gone', true) },
         diarizer: { ensureInstalled: step('installed'), whenIdle: step('speakers told apart', true) },
@@ -24,12 +24,12 @@ test('speech server, speaker separation and text model take the memory in turn',
     );
   const finishMeeting = async ({
     afterWhisperUnloaded,
-    releaseDiarize,
+    whenDiarizerIdle,
     preloadTextModel,
   }: ReturnType<typeof memory>) => {
     order.length = 0;
     await afterWhisperUnloaded(step('labels'));
-    await releaseDiarize();
+    await whenDiarizerIdle();
     preloadTextModel(true);
     preloadTextModel(false);
     await new Promise((done) => setTimeout(done, 20));

@@ -14,13 +14,13 @@ type MemoryUsers<Settings> = {
   wanted?: (settings: Settings) => boolean;
 };
 
-export type LiteRamPipeline<Settings> = ReturnType<typeof createLiteRamPipeline<Settings>>;
+export type ModelMemory<Settings> = ReturnType<typeof createModelMemory<Settings>>;
 
 /**
  * On the lite tier the speech model, the speaker separation and the text model hold the machine's memory one after
  * another, never together. What fails to give way is only waited for; the work itself always goes on.
  */
-export function createLiteRamPipeline<Settings>(
+export function createModelMemory<Settings>(
   { speechRuntime, diarizer, summariser, wanted = () => true }: MemoryUsers<Settings>,
   environment = process.env,
 ) {
@@ -34,7 +34,7 @@ export function createLiteRamPipeline<Settings>(
     await quietly(speechRuntime?.whenIdle);
   }
 
-  async function releaseDiarize() {
+  async function whenDiarizerIdle() {
     if (!isLite() || !diarizer) return;
     await Promise.race([quietly(diarizer.whenIdle), wait(DIARIZER_IDLE_LIMIT_MS, null, { ref: false })]);
   }
@@ -49,7 +49,7 @@ export function createLiteRamPipeline<Settings>(
 
   return {
     releaseWhisper,
-    releaseDiarize,
+    whenDiarizerIdle,
     preloadTextModel,
 
     async afterWhisperUnloaded<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -58,7 +58,7 @@ export function createLiteRamPipeline<Settings>(
     },
 
     /** Before a meeting ends its speaker tools should be there. A later download tries again. */
-    async acquireSherpa() {
+    async ensureSpeakerTools() {
       if (isLite()) await quietly(diarizer?.ensureInstalled);
     },
   };
