@@ -12,10 +12,10 @@ import type { RecorderHotkeys } from './recorder/capture-hotkey';
 import { createCloseRecorder } from './recorder/close-recorder';
 import { createDisplayAwake } from './recorder/display-awake';
 import { createEscapeKey } from './recorder/escape-key';
-import { createLiveState } from './recorder/live-state';
 import { createMeetingToolbar } from './recorder/meeting-toolbar';
 import { createPointerWatch } from './recorder/pointer-watch';
 import { createOpenRecorder, createRecorderGate } from './recorder/recorder-open';
+import { createRecorderPresence } from './recorder/recorder-presence';
 import { createRecorderRelay } from './recorder/recorder-relay';
 import { createRecorderReports } from './recorder/recorder-reports';
 import type { CapturePush, RecorderState } from './recorder/recorder-state';
@@ -165,7 +165,7 @@ export function createCaptures(parts: CapturesParts) {
     escapeKey,
   });
 
-  const liveState = createLiveState({
+  const recorderPresence = createRecorderPresence({
     displayAwake: createDisplayAwake({ keepDisplayAwake: platform.power.keepDisplayAwake }),
     hotkeys,
     syncMainRecorderUi: mainWindow.syncMainRecorderUi,
@@ -184,7 +184,7 @@ export function createCaptures(parts: CapturesParts) {
     escapeKey,
     pointerWatch,
     windows,
-    liveState,
+    recorderPresence,
     running,
     ends,
     neighbours,
@@ -202,7 +202,7 @@ export function createCaptures(parts: CapturesParts) {
     windows,
     meetingToolbar,
     pointerWatch,
-    liveState,
+    recorderPresence,
     priority: parts.speech.priority,
     closing,
     running,

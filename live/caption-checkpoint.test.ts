@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { createCheckpointWriter, loadCheckpoint, saveCheckpoint } from './caption-checkpoint';
-import type { StreamSessionState } from './caption-stream';
+import type { EngineState } from './caption-engine';
 import { createSession } from './live-transcript-state';
 
 const folder = mkdtempSync(join(tmpdir(), 'checkpoint-'));
@@ -11,7 +11,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 const said = (startMs: number, text: string) => ({ startMs, endMs: startMs + 500, text });
 
-function captionsOf(lines: string[], open: string): StreamSessionState {
+function captionsOf(lines: string[], open: string): EngineState {
   return {
     segments: lines.map((_line, i) => said(i * 1000, `“${i}”`)),
     committedLines: lines,

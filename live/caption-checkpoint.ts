@@ -3,7 +3,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { readJsonRecord, writeStateFile } from '../core/state-file';
-import type { StreamSessionState } from './caption-stream';
+import type { EngineState } from './caption-engine';
 import type { LiveTranscriptState } from './live-transcript-state';
 
 const checkpointPath = (workDir: string) => join(workDir, 'caption-state.json');
@@ -32,9 +32,9 @@ export function createCheckpointWriter(workDir: string) {
   const lines = createGrowingText();
   let counted = { segments: 0, lines: 0 };
   let writing: Promise<void> | null = null;
-  let waiting: StreamSessionState | null = null;
+  let waiting: EngineState | null = null;
 
-  function contentOf(captions: StreamSessionState): Buffer[] {
+  function contentOf(captions: EngineState): Buffer[] {
     const { partial, caption, committedLines } = captions;
     for (const segment of captions.segments.slice(counted.segments)) {
       segments.add(`${segments.isEmpty() ? '' : ','}${JSON.stringify(segment)}`);
@@ -58,7 +58,7 @@ export function createCheckpointWriter(workDir: string) {
   }
 
   return {
-    save(captions: StreamSessionState) {
+    save(captions: EngineState) {
       waiting = captions;
       writing ??= write();
     },

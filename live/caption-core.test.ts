@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createCaptionCore } from './caption-core';
+import type { EngineEvent } from './caption-engine';
 import { withNewWords } from './caption-lines';
-import type { StreamEvent } from './caption-stream';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 function core() {
-  const events: StreamEvent[] = [];
+  const events: EngineEvent[] = [];
   return {
     events,
     ...createCaptionCore({ timing: { commitMs: 700, speechTailMs: 650 }, onEvent: (e) => events.push(e) }),

@@ -5,6 +5,7 @@
 
 import { dropRedundantRunOnTail, phraseContainedIn, spokenOverlap, spokenWordList } from '../speech/spoken-text';
 import type { TranscriptSegment } from '../speech/transcript-segment';
+import type { EngineEvent, EngineState } from './caption-engine';
 import { appendStreamVerbatimLine, lastSpokenBody, proseAlreadyContains, withNewWords } from './caption-lines';
 import {
   extendLivePhrase,
@@ -13,7 +14,6 @@ import {
   shouldCommitLiveText,
   splitLongLiveCommit,
 } from './caption-phrases';
-import type { StreamEvent, StreamSessionState } from './caption-stream';
 import { newWordsAfter } from './new-words';
 import type { StreamTiming } from './stream-timing';
 
@@ -22,7 +22,7 @@ const EARLY_TIMER_MS = 50;
 
 type Outside = {
   timing: Pick<StreamTiming, 'commitMs' | 'speechTailMs'>;
-  onEvent: (event: StreamEvent) => void;
+  onEvent: (event: EngineEvent) => void;
 };
 
 /** New words, with the times at which they were said. */
@@ -225,7 +225,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     },
     isClosed: () => isClosed,
 
-    getState(): Omit<StreamSessionState, 'pendingMs' | 'skipAheadCount'> {
+    getState(): Omit<EngineState, 'pendingMs' | 'skipAheadCount'> {
       const last = lines.at(-1) ?? '';
       return {
         segments,

@@ -3,10 +3,10 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { EngineEvent, EngineState } from './caption-engine';
 import { engineFromSettings, startCaptionSession } from './caption-session';
-import type { StreamEvent, StreamSessionState } from './caption-stream';
 
-const NOTHING: StreamSessionState = {
+const NOTHING: EngineState = {
   segments: [],
   committedLines: [],
   committedProse: '',
@@ -22,7 +22,7 @@ function listen() {
   const workDir = mkdtempSync(join(tmpdir(), 'captions-'));
   onTestFinished(() => rm(workDir, { recursive: true, maxRetries: 5 }));
   const onCaptions = vi.fn();
-  let say = (_event: StreamEvent, _captions: Partial<StreamSessionState> = {}) => {};
+  let say = (_event: EngineEvent, _captions: Partial<EngineState> = {}) => {};
   const wanted = { budget: {} as never, modelPath: '', preferNative: false };
   const session = startCaptionSession({ ...wanted, workDir, onCaptions }, ({ onEvent }) => {
     let state = NOTHING;

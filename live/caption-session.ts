@@ -1,31 +1,22 @@
 /** The captions of one capture: feeds the engine, keeps a copy of the text on the disk and tells the lane what is new. */
 
 import type { Settings } from '../core/settings-values';
-import type { RuntimeBudget } from '../speech/tools/runtime-budget';
 import { createCheckpointWriter } from './caption-checkpoint';
-import type { LiveStreamSession, StreamEvent, StreamSessionState } from './caption-stream';
+import type { CaptionEngine, CreateCaptionEngine, EngineEvent, EngineOptions, EngineState } from './caption-engine';
 
 type LiveCaptionEngine = Settings['liveCaptionEngine'];
 
-/** What an engine needs of the machine. */
-type StreamEngineOptions = {
-  budget: RuntimeBudget;
-  modelPath: string;
-  /** Asks for the transcriber with a process of its own. Where that does not start, the resident server listens. */
-  preferNative: boolean;
-};
-
-export type CaptionSessionOptions = StreamEngineOptions & {
+export type CaptionSessionOptions = EngineOptions & {
   /** The folder of the checkpoint, which must exist. */
   workDir: string;
   /**
    * After every change. A problem is a sentence for the user; there may be no more captions from then on. An empty one
    * tells that it is over.
    */
-  onCaptions: (captions: StreamSessionState, problem?: string) => void;
+  onCaptions: (captions: EngineState, problem?: string) => void;
 };
 
-export type CaptionSession = Pick<LiveStreamSession, 'native' | 'push' | 'getState'> & {
+export type CaptionSession = Pick<CaptionEngine, 'native' | 'push' | 'getState'> & {
   /** At Stop: hears what is left, as long as the audio that waits allows, settles everything and closes. */
   finish: () => Promise<void>;
   /** Settles the open phrase as it is and ends everything that runs for the captions. */
@@ -33,10 +24,6 @@ export type CaptionSession = Pick<LiveStreamSession, 'native' | 'push' | 'getSta
   /** Ends it all for a capture that is thrown away: nothing more is told or written. */
   discard: () => void;
 };
-
-export type CreateLiveStreamSession = (
-  options: StreamEngineOptions & { onEvent: (event: StreamEvent) => void },
-) => LiveStreamSession;
 
 /**
  * The open phrase changes several times a second; what is settled is saved at once. The longer a meeting lasts, the more
@@ -54,7 +41,7 @@ export function engineFromSettings({ liveCaptionEngine }: { liveCaptionEngine?: 
 /** Throws when no engine can be made. */
 export function startCaptionSession(
   { workDir, onCaptions, ...wanted }: CaptionSessionOptions,
-  createLiveStreamSession: CreateLiveStreamSession,
+  createCaptionEngine: CreateCaptionEngine,
 ): CaptionSession {
   const checkpoint = createCheckpointWriter(workDir);
   let savedAt = Number.NEGATIVE_INFINITY;
@@ -62,7 +49,7 @@ export function startCaptionSession(
   let heard = '';
   let isDiscarded = false;
 
-  function onEvent(event: StreamEvent) {
+  function onEvent(event: EngineEvent) {
     if (isDiscarded) return;
     const captions = stream.getState();
     if (event.type === 'ready') {
@@ -83,7 +70,7 @@ export function startCaptionSession(
     onCaptions(captions, event.type === 'error' ? event.message : undefined);
   }
 
-  const stream = createLiveStreamSession({ ...wanted, onEvent });
+  const stream = createCaptionEngine({ ...wanted, onEvent });
   return {
     get native() {
       return stream.native;

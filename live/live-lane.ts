@@ -13,10 +13,10 @@ import type { TranscribeWindow } from '../speech/transcribe-window';
 import type { TranscriptSegment } from '../speech/transcript-segment';
 import { createLiveDiarizer, type LiveDiarizer } from '../speech/voices/live-diarizer';
 import { loadCheckpoint, saveCheckpoint } from './caption-checkpoint';
+import type { EngineState } from './caption-engine';
 import { createLiveDisplay, linesOf, withNewWords } from './caption-lines';
 import { CAPTIONS_LAG, COULD_NOT_START } from './caption-notices';
 import { type CaptionSession, type CaptionSessionOptions, engineFromSettings } from './caption-session';
-import type { StreamSessionState } from './caption-stream';
 import { readDarwinAvailableMemory } from './darwin-available-memory';
 import type { LiveCapture, LiveHearing } from './live-capture';
 import { createLivePipelineTrace, persistLivePipelineTrace } from './live-pipeline-trace';
@@ -119,7 +119,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     tellDegraded: (reason) => parts.tellDegraded(reason, 'live-capture'),
   });
 
-  function takeCaptions(heard: StreamSessionState, problem = notice) {
+  function takeCaptions(heard: EngineState, problem = notice) {
     const { segments, partial, caption, committedProse, phraseBest } = heard;
     state = { ...state, segments, partial, caption, committedProse, phraseBest };
     committedLines = heard.committedLines;

@@ -8,10 +8,10 @@ import type { Speech } from '../speech/speech';
 import { createPriority } from '../speech/speech-priority';
 import { runtimeBudget } from '../speech/tools/runtime-budget';
 import { loadCheckpoint } from './caption-checkpoint';
-import type { LiveStreamSession, StreamEvent } from './caption-stream';
+import type { CaptionEngine, EngineEvent } from './caption-engine';
 import { createLive } from './live';
 import type { LiveCapture } from './live-capture';
-import { createStreamEngines } from './live-stream-session';
+import { pickEngine } from './pick-engine';
 
 let folder: string;
 beforeEach(() => {
@@ -24,7 +24,7 @@ beforeEach(() => {
 function createEngine() {
   const lines: string[] = [];
   let phrase = '';
-  let tell: (event: StreamEvent) => void = () => {};
+  let tell: (event: EngineEvent) => void = () => {};
   const settle = () => {
     if (phrase) lines.push(`[0:0${lines.length}] ${phrase}`);
     phrase = '';
@@ -39,7 +39,7 @@ function createEngine() {
     },
     fail: (message: string) => tell({ type: 'error', message }),
     settle,
-    create({ onEvent }: { onEvent: typeof tell }): LiveStreamSession {
+    create({ onEvent }: { onEvent: typeof tell }): CaptionEngine {
       tell = onEvent;
       engine.isOpen = true;
       return {
@@ -99,7 +99,7 @@ function openLive(given: Partial<Parameters<typeof createLive>[0]> = {}) {
     userData: folder,
     settings: () => ({ liveCaptionEngine: 'tavlo-stream' }),
     speech: speech as unknown as Speech,
-    createLiveStreamSession: engine.create,
+    createCaptionEngine: engine.create,
     diarizeEveryMs: () => 5000,
     isPaused: () => false,
     mainWindow: () => window,
@@ -156,7 +156,7 @@ test('what was heard is on the screen and on the disk when a meeting stops, and 
 test('what somebody says twice is shown twice', () => {
   const given = createEngine();
   const { told, sound } = openLive({
-    createLiveStreamSession: (options) => ({ ...given.create(options), native: false }),
+    createCaptionEngine: (options) => ({ ...given.create(options), native: false }),
   });
   sound();
   for (const words of ['Can everybody hear me now?', 'Alice reviews the contract.', 'Alice reviews the contracts.']) {
@@ -195,7 +195,7 @@ test('where nothing can be written, the meeting is recorded without captions and
 
 test('an engine that does not start or dies costs captions, and is told of once', async () => {
   const broken = openLive({
-    createLiveStreamSession: () => {
+    createCaptionEngine: () => {
       throw new Error('spawn ENOENT');
     },
   });
@@ -218,7 +218,7 @@ test('a speech server that does not start is told of, and that captions have com
     running: vi.fn(() => false),
     inferPcm: async () => [{ startMs: 0, endMs: 900, text: 'Here we are.' }],
   };
-  const { told, live } = openLive({ createLiveStreamSession: createStreamEngines({ runtime } as unknown as Speech) });
+  const { told, live } = openLive({ createCaptionEngine: pickEngine({ runtime } as unknown as Speech) });
   const speak = () => live.requests.appendLiveStreamAudio('one', new Uint8Array(3200).fill(9), 0);
   const untilTold = (what: unknown) =>
     vi.waitFor(() => {

@@ -2,14 +2,15 @@ import { join } from 'node:path';
 import type { Push, RequestHandlers } from '../core/operation';
 import type { PlatformWindow } from '../platform';
 import { createWindowTranscriber } from '../speech/transcribe-window';
+import type { CreateCaptionEngine } from './caption-engine';
 import { COULD_NOT_START } from './caption-notices';
-import { type CaptionSessionOptions, type CreateLiveStreamSession, startCaptionSession } from './caption-session';
+import { type CaptionSessionOptions, startCaptionSession } from './caption-session';
 import type { LiveCapture, LiveTranscription } from './live-capture';
 import { createLiveLane, type LiveLane, type LiveLaneParts } from './live-lane';
 import { summarizeTraceRows } from './live-pipeline-trace';
 import { createLiveScreen } from './live-screen';
-import { createStreamEngines } from './live-stream-session';
 import type { liveOperations } from './operations';
+import { pickEngine } from './pick-engine';
 
 type Parts = Pick<
   LiveLaneParts,
@@ -21,13 +22,13 @@ type Parts = Pick<
   push: Push<typeof liveOperations, PlatformWindow>;
   /** A text in the library; fails where there is none. */
   readOwnedText: (path: string) => string;
-  createLiveStreamSession?: CreateLiveStreamSession;
+  createCaptionEngine?: CreateCaptionEngine;
 };
 
 /** The live transcription of all captures, joined: one lane for each, and what windows send and ask. */
 export function createLive({ captures, readOwnedText, ...parts }: Parts) {
   const { whisper, runtime } = parts.speech;
-  const { createLiveStreamSession = createStreamEngines(parts.speech) } = parts;
+  const { createCaptionEngine = pickEngine(parts.speech) } = parts;
   const { transcribeWindow } = createWindowTranscriber(runtime, whisper);
   /** Null where a capture could not be listened to, which is not tried again with every piece of its sound. */
   const lanes = new WeakMap<LiveCapture, LiveLane | null>();
@@ -61,7 +62,7 @@ export function createLive({ captures, readOwnedText, ...parts }: Parts) {
     const tellDegraded: LiveLaneParts['tellDegraded'] = (...notice) => {
       if (!isOvertaken(capture)) parts.tellDegraded(...notice);
     };
-    const startCaptions = (options: CaptionSessionOptions) => startCaptionSession(options, createLiveStreamSession);
+    const startCaptions = (options: CaptionSessionOptions) => startCaptionSession(options, createCaptionEngine);
     return createLiveLane(capture, workDir, { ...parts, startCaptions, transcribeWindow, warmUp, show, tellDegraded });
   }
 

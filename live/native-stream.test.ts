@@ -5,8 +5,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeMedia } from '../tests/media';
 import { speechToolsIn } from '../tests/speech-tools';
 import { placeStreamTranscriber } from '../tests/stream-transcriber';
-import type { LiveStreamSession, StreamEvent } from './caption-stream';
-import { createStreamEngines } from './live-stream-session';
+import type { CaptionEngine, EngineEvent } from './caption-engine';
+import { pickEngine } from './pick-engine';
 
 const frame = (level = 900) => new Uint8Array(new Int16Array(1600).fill(level).buffer);
 
@@ -15,9 +15,9 @@ function listen(behaviour: string) {
   const userData = mkdtempSync(join(tmpdir(), 'native-'));
   placeStreamTranscriber(userData, behaviour.replaceAll('FOLDER', userData));
   const tools = speechToolsIn(userData);
-  const events: StreamEvent[] = [];
+  const events: EngineEvent[] = [];
   const wanted = { budget: tools.whisper.budget(), modelPath: tools.whisper.modelPath(), preferNative: true };
-  const session = createStreamEngines(tools)({ ...wanted, onEvent: (event) => events.push(event) });
+  const session = pickEngine(tools)({ ...wanted, onEvent: (event) => events.push(event) });
   onTestFinished(async () => {
     session.close();
     await tools.runtime.stop();
@@ -26,7 +26,7 @@ function listen(behaviour: string) {
   return { userData, session, events, runtime: tools.runtime };
 }
 
-function speak(session: LiveStreamSession, frames: number) {
+function speak(session: CaptionEngine, frames: number) {
   for (let i = 0; i < frames; i += 1) session.push(frame(), i * 100);
 }
 

@@ -4,7 +4,7 @@ import { BYTES_PER_SAMPLE, pcmDurationMs, SAMPLE_RATE } from '../speech/pcm';
 import { filterLiveTranscriptText } from '../speech/speech-filter';
 import type { RuntimeBudget } from '../speech/tools/runtime-budget';
 import { createCaptionCore } from './caption-core';
-import type { LiveStreamSession, StreamEvent } from './caption-stream';
+import type { CaptionEngine, EngineEvent } from './caption-engine';
 import { createSpeechDetector } from './recent-audio';
 import { boundedLag, streamTiming } from './stream-timing';
 import {
@@ -23,7 +23,7 @@ type Outside = {
   startTranscriber: (options: StreamTranscriberOptions) => StreamTranscriber | null;
   budget: RuntimeBudget;
   modelPath: string;
-  onEvent: (event: StreamEvent) => void;
+  onEvent: (event: EngineEvent) => void;
   /** The transcriber has ended before it could hear anything: somebody else must listen, also to what waits. */
   onFailedStart: (waiting: readonly WaitingAudio[]) => void;
 };
@@ -36,7 +36,7 @@ export function createNativeStream({
   onEvent,
   onFailedStart,
   ...machine
-}: Outside): LiveStreamSession | null {
+}: Outside): CaptionEngine | null {
   const timing = streamTiming();
   const core = createCaptionCore({ timing, onEvent });
   const longestWaitMs = timing.windowMs + boundedLag().pendingCapMs;

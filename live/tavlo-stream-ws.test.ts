@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { runtimeBudget } from '../speech/tools/runtime-budget';
-import type { StreamEvent } from './caption-stream';
+import type { EngineEvent } from './caption-engine';
 import { startTavloStreamWs } from './tavlo-stream-ws';
 
 /** A front whose engine says how many bytes it has heard. */
@@ -11,7 +11,7 @@ async function openFront() {
   let sessions = 0;
   const front = await startTavloStreamWs({
     whisper: { budget: () => runtimeBudget({ totalBytes: 16e9, cpuCount: 4 }), modelPath: () => '/model' },
-    createLiveStreamSession({ onEvent }: { onEvent: (event: StreamEvent) => void }) {
+    createCaptionEngine({ onEvent }: { onEvent: (event: EngineEvent) => void }) {
       const id = ++sessions;
       const push = ({ length }: Uint8Array, offsetMs: number) =>
         onEvent({ type: 'final', text: `${length}`, offsetMs });

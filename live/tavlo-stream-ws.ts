@@ -3,24 +3,24 @@ import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { createOwnServer, FORBIDDEN } from '../platform/own-connection';
 import type { Whisper } from '../speech/tools/whisper';
-import type { CreateLiveStreamSession } from './caption-session';
+import type { CreateCaptionEngine } from './caption-engine';
 
 const PATH = '/transcribe';
 const READY = JSON.stringify({ type: 'ready', model: 'tavlo-transcribe', contexts: 1 });
 
-type Outside = { whisper: Pick<Whisper, 'budget' | 'modelPath'>; createLiveStreamSession: CreateLiveStreamSession };
+type Outside = { whisper: Pick<Whisper, 'budget' | 'modelPath'>; createCaptionEngine: CreateCaptionEngine };
 
 /**
  * Captions for other programs of this user: they send 16 kHz audio and hear what is said in it. Only one is served at a
  * time, and a newer one takes over. Web pages are not served at all. Nothing starts it yet.
  */
-export async function startTavloStreamWs({ whisper, createLiveStreamSession }: Outside) {
+export async function startTavloStreamWs({ whisper, createCaptionEngine }: Outside) {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
   let endCurrent = () => {};
 
   function serve(socket: WebSocket) {
     endCurrent();
-    const session = createLiveStreamSession({
+    const session = createCaptionEngine({
       budget: whisper.budget(),
       modelPath: whisper.modelPath(),
       preferNative: true,

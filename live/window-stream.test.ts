@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { makeMedia } from '../tests/media';
 import { speechToolsIn } from '../tests/speech-tools';
-import type { StreamEvent } from './caption-stream';
+import type { EngineEvent } from './caption-engine';
 import { createWindowStream } from './window-stream';
 
 const FRAME_BYTES = 3200;
@@ -15,7 +15,7 @@ afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
 type Hear = Parameters<typeof createWindowStream>[0]['hear'];
 
 function listen(hear: Hear) {
-  const events: StreamEvent[] = [];
+  const events: EngineEvent[] = [];
   return {
     events,
     ...createWindowStream({ hear, budget: { pressure: 'ok' }, onEvent: (event) => events.push(event) }),

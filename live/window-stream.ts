@@ -2,9 +2,9 @@ import { withTimeout } from '../core/time-limit';
 import type { RuntimeBudget } from '../speech/tools/runtime-budget';
 import type { TranscriptSegment } from '../speech/transcript-segment';
 import { createCaptionCore } from './caption-core';
+import type { CaptionEngine, EngineEvent } from './caption-engine';
 import { CAPTIONS_LAG, COULD_NOT_START } from './caption-notices';
 import { shouldCommitLiveText } from './caption-phrases';
-import type { LiveStreamSession, StreamEvent } from './caption-stream';
 import { newWordsInWindow } from './new-words';
 import { createRecentAudio } from './recent-audio';
 import { boundedLag, streamTiming } from './stream-timing';
@@ -32,7 +32,7 @@ type Outside = {
   /** Recognises a stretch of audio. Fails where no server can be had. */
   hear: (audio: Uint8Array, signal: AbortSignal) => Promise<TranscriptSegment[]>;
   budget: Pick<RuntimeBudget, 'pressure'>;
-  onEvent: (event: StreamEvent) => void;
+  onEvent: (event: EngineEvent) => void;
 };
 
 /** How long the last audio of a capture may take, by how much of it there is. */
@@ -43,7 +43,7 @@ const finalizeBudgetForPending = (pendingMs: number, timeoutMs: number, windowMs
  * Captions from the resident speech server. It hears the phrase that is being spoken again and again, each time with what
  * was said meanwhile, as often as the machine can well do it.
  */
-export function createWindowStream({ hear, budget, onEvent }: Outside): LiveStreamSession {
+export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionEngine {
   const timing = streamTiming();
   const core = createCaptionCore({ timing, onEvent });
   const audio = createRecentAudio(PCM_CAP_MS);

@@ -9,8 +9,8 @@ import type { Asking, RunningCaptures } from '../running/running-captures';
 import type { CaptureGrant } from '../sources/capture-grant';
 import type { RecorderHotkeys } from './capture-hotkey';
 import type { EscapeKey } from './escape-key';
-import type { LiveState } from './live-state';
 import type { PointerWatch } from './pointer-watch';
+import type { RecorderPresence } from './recorder-presence';
 import type { RecorderRelay } from './recorder-relay';
 import { type CapturePush, isMediaRecording, type RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
@@ -26,7 +26,7 @@ type Outside = {
   escapeKey: EscapeKey;
   pointerWatch: Pick<PointerWatch, 'stopPointerWatch'>;
   windows: Pick<RecorderWindows, 'closeWindows'>;
-  liveState: Pick<LiveState, 'recorderIsGone'>;
+  recorderPresence: Pick<RecorderPresence, 'recorderIsGone'>;
   running: Pick<RunningCaptures, 'isOpenRecorder'>;
   ends: CaptureEnds;
   neighbours: Pick<Neighbours, 'publishLiveTranscripts' | 'notifyMeetingUpdated'>;
@@ -45,7 +45,7 @@ export function createCloseRecorder(parts: Outside) {
     state.drawingsShown = false;
     state.drawModeOn = false;
     parts.grant.dropGrant();
-    parts.liveState.recorderIsGone();
+    parts.recorderPresence.recorderIsGone();
     parts.pointerWatch.stopPointerWatch();
     escapeKey.syncCancelStartEscape('');
     escapeKey.armDrawEscape(false);

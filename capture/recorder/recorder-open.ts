@@ -12,10 +12,10 @@ import type { CapturePermissions } from '../sources/permissions';
 import type { CapturePreflight } from '../sources/preflight';
 import type { RecorderHotkeys } from './capture-hotkey';
 import type { CloseRecorder } from './close-recorder';
-import type { LiveState } from './live-state';
 import type { MeetingToolbar } from './meeting-toolbar';
 import type { PointerWatch } from './pointer-watch';
 import type { RecorderConfig, RecorderOptions } from './recorder-messages';
+import type { RecorderPresence } from './recorder-presence';
 import type { RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
 
@@ -64,7 +64,7 @@ type Outside = {
   windows: RecorderWindows;
   meetingToolbar: Pick<MeetingToolbar, 'startPinning'>;
   pointerWatch: Pick<PointerWatch, 'startPointerWatch'>;
-  liveState: Pick<LiveState, 'recorderIsUp'>;
+  recorderPresence: Pick<RecorderPresence, 'recorderIsUp'>;
   priority: Pick<SpeechPriority, 'captureBegins'>;
   closing: Pick<CloseRecorder, 'closeRecorderWindows' | 'cancelUnstartedCapture'>;
   running: Pick<RunningCaptures, 'asking'>;
@@ -137,7 +137,7 @@ export function createOpenRecorder(parts: Outside) {
       throw userError('RECORDER_NOT_LOADED', 'The recorder window did not open. Quit Tavlo and try again.');
     }
     recorder.isLive = true;
-    parts.liveState.recorderIsUp();
+    parts.recorderPresence.recorderIsUp();
     if (meeting) parts.meetingToolbar.startPinning();
     else if (!ai && (motion.mouseZoom || motion.clickBounce)) parts.pointerWatch.startPointerWatch();
     // A cancel that was pressed while the windows were opening.

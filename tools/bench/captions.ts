@@ -160,7 +160,7 @@ async function measureMainProcess(): Promise<Figure[]> {
       memory: createModelMemory({ speechRuntime: tools.runtime }),
       createDiarizeThread: () => ({ diarizeWav: async () => [], end: () => {} }),
     } as unknown as Speech,
-    createLiveStreamSession({ onEvent }) {
+    createCaptionEngine({ onEvent }) {
       core = createCaptionCore({ timing: streamTiming(), onEvent });
       const nothing = { pendingMs: 0, skipAheadCount: 0 };
       const getState = () => ({ ...core.getState(), ...nothing });

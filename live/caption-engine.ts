@@ -1,15 +1,16 @@
 /** What every caption engine is to the rest: it hears live audio and tells of the words in it. */
 
+import type { RuntimeBudget } from '../speech/tools/runtime-budget';
 import type { TranscriptSegment } from '../speech/transcript-segment';
 
-export type StreamEvent =
+export type EngineEvent =
   /** The engine hears again, after it has told of an error. */
   | { type: 'ready' }
   /** The phrase that is being heard has changed, or a piece of it is settled. */
   | { type: 'partial' | 'final'; text: string; offsetMs: number }
   | { type: 'error'; message: string };
 
-export type StreamSessionState = {
+export type EngineState = {
   /** What is settled, in order. More comes at the end; a segment that stands here never changes. */
   segments: readonly TranscriptSegment[];
   /** The same as lines, "[0:07] We will ship it." Only the last one may still change. */
@@ -26,7 +27,7 @@ export type StreamSessionState = {
   skipAheadCount: number;
 };
 
-export type LiveStreamSession = {
+export type CaptionEngine = {
   /** A transcriber process of its own; else windows of audio go to the resident speech server. */
   native: boolean;
   /** 16 kHz mono 16-bit audio, and where in the capture it begins. */
@@ -35,5 +36,15 @@ export type LiveStreamSession = {
   finalize: (options?: { timeoutMs?: number }) => Promise<void>;
   /** Settles the open phrase as it is and ends everything that runs for the session. */
   close: () => void;
-  getState: () => StreamSessionState;
+  getState: () => EngineState;
 };
+
+/** What an engine needs of the machine. */
+export type EngineOptions = {
+  budget: RuntimeBudget;
+  modelPath: string;
+  /** Asks for the transcriber with a process of its own. Where that does not start, the resident server listens. */
+  preferNative: boolean;
+};
+
+export type CreateCaptionEngine = (options: EngineOptions & { onEvent: (event: EngineEvent) => void }) => CaptionEngine;

@@ -1,7 +1,6 @@
 import type { Whisper } from '../speech/tools/whisper';
 import type { WhisperRuntime } from '../speech/tools/whisper-runtime';
-import type { CreateLiveStreamSession } from './caption-session';
-import type { LiveStreamSession } from './caption-stream';
+import type { CaptionEngine, CreateCaptionEngine } from './caption-engine';
 import { createNativeStream } from './native-stream';
 import { type StreamTranscriberOptions, startStreamTranscriber } from './stream-transcriber';
 import { createWindowStream } from './window-stream';
@@ -12,7 +11,7 @@ type SpeechTools = {
 };
 
 /** The engines of this machine: a transcriber of its own where it is wanted and starts, else the resident server. */
-export function createStreamEngines({ whisper, runtime }: SpeechTools): CreateLiveStreamSession {
+export function pickEngine({ whisper, runtime }: SpeechTools): CreateCaptionEngine {
   const startTranscriber = (options: StreamTranscriberOptions) => startStreamTranscriber(options, whisper);
   async function hear(audio: Uint8Array, signal: AbortSignal) {
     const segments = await runtime.inferPcm(audio, { live: 'draft', signal });
@@ -32,7 +31,7 @@ export function createStreamEngines({ whisper, runtime }: SpeechTools): CreateLi
           },
         })
       : null;
-    let stream: LiveStreamSession = transcriber ?? listenByWindows();
+    let stream: CaptionEngine = transcriber ?? listenByWindows();
     return {
       get native() {
         return stream.native;

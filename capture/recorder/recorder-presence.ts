@@ -6,7 +6,7 @@ import type { DisplayAwake } from './display-awake';
 type Outside = {
   displayAwake: Pick<DisplayAwake, 'start' | 'stop'>;
   hotkeys: () => RecorderHotkeys;
-  /** Tells the main window what is live and whether the bar is shown. */
+  /** Tells the main window what runs and whether the bar is shown. */
   syncMainRecorderUi: () => void;
   updateTrayMenu: () => void;
   /** Holds back what else is transcribed. */
@@ -14,11 +14,11 @@ type Outside = {
   neighbours: Pick<Neighbours, 'recorderHasOpened'>;
 };
 
-export type LiveState = ReturnType<typeof createLiveState>;
+export type RecorderPresence = ReturnType<typeof createRecorderPresence>;
 
 /** Tells the whole program that a recorder's windows are up, or gone. */
-export function createLiveState({ displayAwake, hotkeys, priority, neighbours, ...tell }: Outside) {
-  let endLive = () => {};
+export function createRecorderPresence({ displayAwake, hotkeys, priority, neighbours, ...tell }: Outside) {
+  let endCapture = () => {};
 
   function tellOfRecorder() {
     tell.syncMainRecorderUi();
@@ -28,14 +28,14 @@ export function createLiveState({ displayAwake, hotkeys, priority, neighbours, .
 
   return {
     recorderIsUp() {
-      endLive();
-      endLive = priority.captureBegins();
+      endCapture();
+      endCapture = priority.captureBegins();
       displayAwake.start();
       neighbours.recorderHasOpened();
       tellOfRecorder();
     },
     recorderIsGone() {
-      endLive();
+      endCapture();
       displayAwake.stop();
       hotkeys().captureHotkey.reset();
       tellOfRecorder();
