@@ -3,7 +3,7 @@ import type { RecordingView } from '../library/recording-view';
 import type { LocalAiFailedNotice } from './ai-privacy';
 import type { AskAvailability, AskResult } from './ask/ask';
 import type { OrgInstructionsStatus } from './org-instructions';
-import type { OpenInPlan } from './send-to-ai/chat-apps';
+import type { OpenInPlan } from './send-to-ai/ai-apps';
 import type { SendToAiItem, SendToAiRequest } from './send-to-ai/send-to-ai';
 import type { TavloAiUsage } from './tavlo-ai';
 import type { TavloAiAccess } from './tavlo-ai-sync';

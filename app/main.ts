@@ -136,7 +136,7 @@ const settings = createSettingsStore({
   relinkLibraryKeys: () => void encryptedStorage.relinkLibraryKeys(),
   defaultSpeechModel: () => speech.whisper.defaultModelId(),
   configureSpeech: (modelId) => speech.whisper.selectModel(modelId),
-  effectiveChatApp: (saved, isChosen) => sendToAi.defaultApp(saved, isChosen),
+  effectiveAiApp: (saved, isChosen) => sendToAi.defaultApp(saved, isChosen),
 });
 
 const sharedByAccounts = {

@@ -82,8 +82,8 @@ type SettingsHooks = {
   defaultSpeechModel: () => string;
   configureSpeech: (modelId: string) => void;
   normaliseHotkeys: (stored: unknown) => Settings['hotkeys'];
-  /** The chat app that "send to AI" opens, given the saved choice and whether the user made it. */
-  effectiveChatApp: (saved: Settings['sendToAiDefaultApp'], locked: boolean) => Settings['sendToAiDefaultApp'];
+  /** The AI app that "send to AI" opens, given the saved choice and whether the user made it. */
+  effectiveAiApp: (saved: Settings['sendToAiDefaultApp'], locked: boolean) => Settings['sendToAiDefaultApp'];
   /** After the library moved to another folder: its encrypted files need their keys again. In the background. */
   relinkLibraryKeys: () => void;
   log: (text: string, error: unknown) => void;
@@ -101,7 +101,7 @@ const withoutHooks: SettingsHooks = {
   defaultSpeechModel: () => 'medium-q5',
   configureSpeech: () => {},
   normaliseHotkeys: persistShape,
-  effectiveChatApp: (saved) => saved || 'chatgpt',
+  effectiveAiApp: (saved) => saved || 'chatgpt',
   relinkLibraryKeys: () => {},
   log: console.error,
 };
@@ -337,7 +337,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
     return {
       ...view,
       localBucket: libraryRoot || view.localBucket,
-      sendToAiDefaultApp: hooks.effectiveChatApp(view.sendToAiDefaultApp, view.sendToAiDefaultAppLocked),
+      sendToAiDefaultApp: hooks.effectiveAiApp(view.sendToAiDefaultApp, view.sendToAiDefaultAppLocked),
       ...secretFlags(current()),
     };
   }

@@ -11,7 +11,7 @@ export type AuthProvider = {
 };
 
 export type RecordingQuality = 'compact' | 'balanced' | 'sharp';
-export type ChatApp = 'chatgpt' | 'claude' | 'grok' | 'gemini';
+export type AiApp = 'chatgpt' | 'claude' | 'grok' | 'gemini';
 
 /** The secrets of the user's own connections. They live in files of their own, never in `settings.json`. */
 export type ConnectionSecrets = {
@@ -51,7 +51,7 @@ export type ComputerSettings = {
   localModelWifiOnly: boolean;
   higherModelDeclined: boolean;
   runningOnNoticeShown: boolean;
-  sendToAiDefaultApp: ChatApp | '';
+  sendToAiDefaultApp: AiApp | '';
   sendToAiDefaultAppLocked: boolean;
   /** The search model finds meetings by their meaning. */
   semanticSearch: boolean;

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { bridge } from '../bridge';
 import { ChoiceRow, ServiceMark } from '../kit';
 import { type TextKey, useLocale } from '../locale';
-import { AI_CHAT_APPS } from '../share/chat-apps';
+import { AI_APPS } from '../share/ai-apps';
 import { SettingsCard, type SettingsCardProps, Toggle } from './card';
 
 export function LocalSummariesCard({ settings, change, workspaceTick }: SettingsCardProps) {
@@ -62,7 +62,7 @@ export function SendToAiCard({ settings, change }: SettingsCardProps) {
         aria-label={t('sendToAiDefaultApp')}
         leading={<b>{t('sendToAiDefaultApp')}</b>}
         value={settings.sendToAiDefaultApp || 'chatgpt'}
-        options={AI_CHAT_APPS.map(([app, name]) => ({
+        options={AI_APPS.map(([app, name]) => ({
           value: app,
           label: (
             <>

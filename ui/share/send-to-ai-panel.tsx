@@ -1,16 +1,16 @@
 import { useEffect, useState } from 'react';
 import type { SendToAiItem, SendToAiRequest } from '../../ai/send-to-ai/send-to-ai';
-import type { ChatApp } from '../../core/settings-values';
+import type { AiApp } from '../../core/settings-values';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button, Icon, Menu, ServiceMark, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { useAction } from '../use-action';
 import { useClosing } from '../use-closing';
-import { AI_CHAT_APPS } from './chat-apps';
+import { AI_APPS } from './ai-apps';
 
 /** These open with the summary filled in, unless it is too long. */
-const FILLED_IN: ChatApp[] = ['chatgpt', 'claude'];
+const FILLED_IN: AiApp[] = ['chatgpt', 'claude'];
 
 type SendToAiPanelProps = SendToAiItem & {
   hasSummary: boolean;
@@ -19,7 +19,7 @@ type SendToAiPanelProps = SendToAiItem & {
   date: string;
 };
 
-/** Hands the summary and the screenshots of a recording or a meeting to a chat app outside. */
+/** Hands the summary and the screenshots of a recording or a meeting to an AI app outside. */
 export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }: SendToAiPanelProps) {
   const { t } = useLocale();
   const [run, busy] = useAction();
@@ -44,7 +44,7 @@ export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }:
       const { screenshotCount } = await bridge().sendToAiCopySummary(request);
       showSnack(t(screenshotCount ? 'copyForAiCopied' : 'copyForAiCopiedSummaryOnly'));
     });
-  const openIn = (app: ChatApp) =>
+  const openIn = (app: AiApp) =>
     act(async () => {
       const { pasteHint, screenshotCount } = await bridge().sendToAiOpen({ ...request, app });
       // The app covers the window now: what is left to do there stays until it is clicked.
@@ -68,7 +68,7 @@ export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }:
   );
 }
 
-function OpenInMenu({ disabled, onChoose }: { disabled: boolean; onChoose: (app: ChatApp) => void }) {
+function OpenInMenu({ disabled, onChoose }: { disabled: boolean; onChoose: (app: AiApp) => void }) {
   const { t } = useLocale();
   const [open, setOpen] = useState(false);
   const area = useClosing(open, () => setOpen(false));
@@ -86,8 +86,8 @@ function OpenInMenu({ disabled, onChoose }: { disabled: boolean; onChoose: (app:
         <Icon name="chevron" size={16} />
       </Button>
       {open && (
-        <Menu role="menu" aria-label={t('sendToAiOpenIn')} className="from-start chat-apps">
-          {AI_CHAT_APPS.map(([app, name]) => (
+        <Menu role="menu" aria-label={t('sendToAiOpenIn')} className="from-start ai-apps">
+          {AI_APPS.map(([app, name]) => (
             <button
               key={app}
               type="button"
@@ -116,7 +116,7 @@ function OpenInMenu({ disabled, onChoose }: { disabled: boolean; onChoose: (app:
 
 /** The one that is chosen in the settings. */
 function useDefaultApp() {
-  const [app, setApp] = useState<ChatApp | ''>('');
+  const [app, setApp] = useState<AiApp | ''>('');
   useEffect(() => {
     bridge()
       .getSettings()

@@ -1,11 +1,11 @@
-/** The chat apps outside that a summary can be handed to, and how each of them is opened. */
+/** The AI apps outside that a summary can be handed to, and how each of them is opened. */
 
 import { posix, win32 } from 'node:path';
 import type { PlatformName } from '../../core/platform-name';
-import type { ChatApp } from '../../core/settings-values';
+import type { AiApp } from '../../core/settings-values';
 
-type ChatAppEntry = {
-  id: ChatApp;
+type AiAppEntry = {
+  id: AiApp;
   /** A new chat in the browser. */
   address: string;
   /** The same in the app's own program, for one that can be opened so. */
@@ -17,7 +17,7 @@ type ChatAppEntry = {
 };
 
 /** Of two that would do, the first is taken. */
-const AI_APPS: ChatAppEntry[] = [
+const AI_APPS: AiAppEntry[] = [
   {
     id: 'chatgpt',
     address: 'https://chatgpt.com/',
@@ -47,7 +47,7 @@ const AI_APPS: ChatAppEntry[] = [
   },
 ];
 
-type DesktopApps = Record<ChatApp, boolean>;
+type DesktopApps = Record<AiApp, boolean>;
 
 type Computer = {
   platform: PlatformName;
@@ -58,7 +58,7 @@ type Computer = {
 /** Which of them have a program of their own on this computer. */
 export function desktopAppsInstalled({ platform, environment, exists }: Computer): DesktopApps {
   const { HOME: home, LOCALAPPDATA: programs } = environment;
-  const isHere = ({ macosPrograms, windowsPrograms }: ChatAppEntry) => {
+  const isHere = ({ macosPrograms, windowsPrograms }: AiAppEntry) => {
     if (platform === 'darwin') {
       const folders = ['/Applications', ...(home ? [posix.join(home, 'Applications')] : [])];
       return folders.some((folder) => macosPrograms.some((name) => exists(posix.join(folder, name))));
@@ -71,14 +71,14 @@ export function desktopAppsInstalled({ platform, environment, exists }: Computer
 const entryOf = (name: string) => AI_APPS.find(({ id }) => id === name.trim().toLowerCase());
 
 /** What the user has chosen holds. A choice that nobody made gives way to an app that is installed. */
-export function pickDefaultApp(installed: DesktopApps, saved: string, isChosen: boolean): ChatApp {
+export function pickDefaultApp(installed: DesktopApps, saved: string, isChosen: boolean): AiApp {
   const known = entryOf(saved)?.id;
   if (isChosen && known) return known;
   return AI_APPS.find(({ id }) => installed[id])?.id ?? known ?? 'chatgpt';
 }
 
 export type OpenInPlan = {
-  app: ChatApp;
+  app: AiApp;
   url: string;
   /** The text stands in the address. */
   prefilled: boolean;
@@ -87,7 +87,7 @@ export type OpenInPlan = {
 };
 
 export function buildOpenInPlan(app: string, text: string, installed: DesktopApps): OpenInPlan {
-  const { id, address, desktopAddress, longestFilledIn = 0 } = entryOf(app) ?? (AI_APPS[0] as ChatAppEntry);
+  const { id, address, desktopAddress, longestFilledIn = 0 } = entryOf(app) ?? (AI_APPS[0] as AiAppEntry);
   const filledIn = (base: string) => {
     const url = `${base}?q=${encodeURIComponent(text)}`;
     return url.length <= longestFilledIn ? url : '';
