@@ -356,7 +356,6 @@ const live = createLive({
   push: bridge.push,
   tellDegraded: (notice, source) =>
     captures.relay.broadcastRecorderStatus({ notice, source, liveDegraded: notice !== '' }),
-  readOwnedText: ownedFiles.readOwnedText,
 });
 
 const captures = createCaptures({

@@ -6,6 +6,7 @@ import { hasSettled } from './folder-memory';
 import { type LibraryPlace, meetingsFolder, namesIn, statOf } from './folders';
 import type { Lacks } from './lacks';
 import { isFilledFile } from './media/ffmpeg';
+import { MEETING_FILE, MEETING_MEDIA, NOTES, SUMMARY, TRANSCRIPT } from './meeting-files';
 import type { MeetingRow } from './meeting-row';
 import { newestFirst } from './merge-rows';
 import { asMark } from './private-mark';
@@ -13,9 +14,8 @@ import { leadsAstray } from './recording-file';
 import { createdFromStampName, localFileId, numberOr0, textOr, textsIn, titleFromStampName } from './scanned-names';
 import { type MeetingRecord, readMeetingMeta } from './sidecar';
 
-/** What Tavlo calls the recording of a meeting. Those from the phone are `audio.wav`, whatever they hold. */
-export const MEETING_MEDIA = ['video.webm', 'video.mp4', 'audio.webm', 'audio.mp4', 'audio.wav'];
-const MEETING_FILES = ['meeting.json', ...MEETING_MEDIA, 'transcript.txt', 'notes.md', 'summary.md'];
+/** Any of these makes a folder a meeting. */
+const SIGNS_OF_A_MEETING = [MEETING_FILE, ...MEETING_MEDIA, TRANSCRIPT, NOTES, SUMMARY];
 
 const MEASURED_AT_ONCE = 2;
 
@@ -53,7 +53,7 @@ export function createMeetingFolders(
 
   /** The `meeting.json` of a folder, read again only when there is a new one. Not to be changed. */
   function metaOf(folder: string): Readonly<MeetingRecord> | null {
-    const stats = statOf(join(folder, 'meeting.json'));
+    const stats = statOf(join(folder, MEETING_FILE));
     if (!stats) return null;
     const { ino: inode, mtimeMs: changedMs } = stats;
     const known = described.get(folder);
@@ -68,7 +68,7 @@ export function createMeetingFolders(
    * and its description stands.
    */
   function lookInto(folder: string): FolderLook {
-    const times = [folder, join(folder, 'meeting.json')].map((path) => statOf(path)?.mtimeMs ?? 0);
+    const times = [folder, join(folder, MEETING_FILE)].map((path) => statOf(path)?.mtimeMs ?? 0);
     const before = looks.get(folder);
     if (before?.times.every((time, i) => time === times[i])) return before;
     const texts = new Map<string, boolean>();
@@ -104,7 +104,7 @@ export function createMeetingFolders(
 
   function meetingFromFolder(folder: string, id = '', { texts = true }: MeetingOptions = {}): MeetingRow | null {
     const stats = folder ? statOf(folder) : undefined;
-    if (!stats?.isDirectory() || !MEETING_FILES.some((name) => existsSync(join(folder, name)))) return null;
+    if (!stats?.isDirectory() || !SIGNS_OF_A_MEETING.some((name) => existsSync(join(folder, name)))) return null;
     const name = basename(folder);
     const meta = metaOf(folder) ?? {};
     const created = createdFromStampName(name, stats.mtimeMs);
@@ -126,9 +126,9 @@ export function createMeetingFolders(
       keep_notes: 1,
       keep_summary: 1,
       is_private: asMark(meta.private),
-      transcript: read('transcript.txt'),
-      notes: read('notes.md'),
-      summary: read('summary.md'),
+      transcript: read(TRANSCRIPT),
+      notes: read(NOTES),
+      summary: read(SUMMARY),
       attendees: textsIn(meta.attendees),
       tags: textsIn(meta.tags),
     };

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { makeFolder } from '../core/make-folder';
 import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/state-file';
 import { withoutEnding } from './folders';
+import { MEETING_FILE } from './meeting-files';
 
 /** The file beside a recording that describes it, so that a lost catalogue can be rebuilt. Never encrypted. */
 export type Sidecar = {
@@ -23,8 +24,6 @@ export type Sidecar = {
 
 /** The whole content of a `meeting.json`. */
 export type MeetingRecord = Record<string, unknown>;
-
-const MEETING_FILE = 'meeting.json';
 
 export const sidecarPath = (media: string) => `${withoutEnding(media)}.json`;
 

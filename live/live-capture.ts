@@ -56,8 +56,8 @@ export type LiveTranscription = {
    * fuller one comes.
    */
   finishLive: (capture: LiveCapture) => Promise<void>;
-  /** The same once the meeting lies in its folder, whose draft may hold more than the screen. */
-  pinLiveTranscriptForMeeting: (capture: LiveCapture, folder: string) => void;
+  /** The same with the draft that the meeting's folder has got, which may hold more than the screen. */
+  pinLiveTranscriptForMeeting: (capture: LiveCapture, draft: string) => void;
   /** Null where nobody has listened. */
   heardLive: (capture: LiveCapture) => LiveHearing | null;
   /** For a meeting that is finished after a restart: what an earlier run had heard, from its `workDir`. */

@@ -109,7 +109,6 @@ function openLive(given: Partial<Parameters<typeof createLive>[0]> = {}) {
     },
     tellDegraded: (notice) => void told.push({ notice }),
     captures: () => captures,
-    readOwnedText: () => '',
     ...given,
   });
   const meeting: LiveCapture = { dir: join(folder, 'meeting'), kind: 'meeting', micSpeech: [] };

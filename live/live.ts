@@ -20,13 +20,11 @@ type Parts = Pick<
   captures: () => ReadonlyMap<string, LiveCapture>;
   mainWindow: () => PlatformWindow | null;
   push: Push<typeof liveOperations, PlatformWindow>;
-  /** A text in the library; fails where there is none. */
-  readOwnedText: (path: string) => string;
   createCaptionEngine?: CreateCaptionEngine;
 };
 
 /** The live transcription of all captures, joined: one lane for each, and what windows send and ask. */
-export function createLive({ captures, readOwnedText, ...parts }: Parts) {
+export function createLive({ captures, ...parts }: Parts) {
   const { whisper, runtime } = parts.speech;
   const { createCaptionEngine = pickEngine(parts.speech) } = parts;
   const { transcribeWindow } = createWindowTranscriber(runtime, whisper);
@@ -107,15 +105,7 @@ export function createLive({ captures, readOwnedText, ...parts }: Parts) {
         .get(capture)
         ?.end()
         .catch((error) => console.warn('tavlo: live captions did not end well', error)),
-    pinLiveTranscriptForMeeting(capture, folder) {
-      let draft = '';
-      try {
-        draft = readOwnedText(join(folder, 'live-transcript-draft.txt'));
-      } catch {
-        // Then the text on the screen is all there is.
-      }
-      lanes.get(capture)?.pin(draft);
-    },
+    pinLiveTranscriptForMeeting: (capture, draft) => lanes.get(capture)?.pin(draft),
     heardLive: (capture) => lanes.get(capture)?.heard() ?? null,
     restoreLive: (capture, workDir) => void lanes.set(capture, openLane(capture, workDir)),
     drainLive,

@@ -2,9 +2,9 @@ import type { AskMeeting } from '../ai/ask/ask-meeting';
 import { inSlices } from '../core/in-slices';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { CatalogueReads } from '../library/catalogue/catalogue-reads';
+import { SUMMARY } from '../library/meeting-files';
 import type { MeetingFolders } from '../library/meeting-folders';
 import { textOr } from '../library/scanned-names';
-import { SUMMARY } from './meeting-folder';
 import type { MeetingRecords } from './meeting-records';
 
 type Outside = {

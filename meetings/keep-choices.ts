@@ -1,15 +1,15 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isQuickOrLess } from '../ai/replace-summary';
+import { DRAFT, MEETING_MEDIA, NOTES, SUMMARY, TRANSCRIPT } from '../library/meeting-files';
 import type { Meeting, MeetingRow } from '../library/meeting-row';
 import { readMeetingMeta } from '../library/sidecar';
-import { DRAFT, NOTES, SUMMARY, TRANSCRIPT } from './meeting-folder';
 import type { MeetingChange } from './meeting-records';
 
 /** Each part of a meeting that the user may not want to keep, with all that goes then from its folder. */
 const FILES = {
   /** The recording, also in the forms that a conversion or an import has left. */
-  keep_audio: ['audio.webm', 'video.webm', 'video.mp4', 'video.packed.mp4', 'audio.mp4', 'audio.wav'],
+  keep_audio: [...MEETING_MEDIA, 'video.packed.mp4'],
   keep_transcript: [TRANSCRIPT, DRAFT],
   /** With what the notes show and link to. */
   keep_notes: [NOTES, 'shots.json', 'shots', 'note-shots', 'attachments'],

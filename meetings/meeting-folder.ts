@@ -5,13 +5,7 @@ import { type LibraryPlace, makeNamedFolder, meetingsFolder } from '../library/f
 import { cleanTitle, displayTitle } from '../library/naming';
 import { requireLibraryFolder } from '../library/storage';
 
-/** Where the files of a meeting lie, and what they are called. */
-
-export const TRANSCRIPT = 'transcript.txt';
-/** What was written down during the meeting. */
-export const DRAFT = 'live-transcript-draft.txt';
-export const NOTES = 'notes.md';
-export const SUMMARY = 'summary.md';
+/** Where the files of a meeting lie. */
 
 /** Some events are called "???", which gives no folder a name. That must not cost a recording. */
 export function usableTitle(title: string | undefined): string {

@@ -18,6 +18,7 @@ import { createCatalogueWrite } from '../library/catalogue/catalogue-write';
 import { BLANKS, holdsText } from '../library/catalogue/holds-text';
 import type { GivenSummary, SummaryWriter } from '../library/change-recording';
 import { liesBelow, meetingsFolder } from '../library/folders';
+import { DRAFT, NOTES, SUMMARY, TRANSCRIPT } from '../library/meeting-files';
 import { type MeetingFolders, meetingFoldersIn } from '../library/meeting-folders';
 import type { Meeting, MeetingExtras, MeetingRow } from '../library/meeting-row';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
@@ -29,7 +30,7 @@ import { type MeetingRecord, readMeetingMeta, writeMeetingMeta } from '../librar
 import { requireLibraryFolder } from '../library/storage';
 import { parseTags, type Tags } from '../library/tags';
 import { participantsLine } from '../speech/transcript-labels';
-import { DRAFT, ensureMeetingFolder, NOTES, SUMMARY, TRANSCRIPT } from './meeting-folder';
+import { ensureMeetingFolder } from './meeting-folder';
 import { STATUS, shownState, stateIn } from './meeting-processing-state';
 import { type ParticipantDecisions, readDecisions, withDecisionsSince } from './participants';
 

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { userError } from '../../core/user-error';
-import { MEETING_MEDIA } from '../meeting-folders';
+import { MEETING_MEDIA } from '../meeting-files';
 import { isEncryptedFile } from './encrypted-container';
 import type { EncryptedStorage } from './encrypted-storage';
 import { reasonOf } from './encryption-error';

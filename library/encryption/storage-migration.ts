@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { stillBound } from '../../account/library-context';
 import { inSlices } from '../../core/in-slices';
 import { liesBelow, meetingsFolder } from '../folders';
+import { MEETING_MEDIA, MEETING_TEXTS } from '../meeting-files';
 import { isAiFolderMime, type RecordingView } from '../recording-view';
 import { isLocalFileId } from '../scanned-names';
 import type { EncryptedFiles } from './encrypted-files';
@@ -16,17 +17,7 @@ const BATCH_SIZE = 5;
 const BATCH_DELAY_MS = 1000;
 
 /** In the order in which they are encrypted. */
-const MEETING_FILES = [
-  'video.webm',
-  'audio.webm',
-  'video.mp4',
-  'audio.mp4',
-  'transcript.txt',
-  'notes.md',
-  'summary.md',
-  'live-transcript-draft.txt',
-  'audio.wav',
-];
+const FILES_OF_MEETINGS = [...MEETING_MEDIA, ...MEETING_TEXTS];
 const AI_CAPTURE_FILES = ['transcript.txt', 'notes.md'];
 
 type MigrationState = {
@@ -253,7 +244,7 @@ export async function* findFilesToEncrypt(
   }
   yield* filesOfFolder(join(libraryFolder, 'voice'), await namesIn(join(libraryFolder, 'voice')));
   for (const meetings of [meetingsFolder({ localBucket: libraryFolder }), ...olderMeetingFolders]) {
-    for (const name of await namesIn(meetings)) yield* filesOfFolder(join(meetings, name), MEETING_FILES);
+    for (const name of await namesIn(meetings)) yield* filesOfFolder(join(meetings, name), FILES_OF_MEETINGS);
   }
   const captures = join(libraryFolder, 'AI');
   for (const name of await namesIn(captures)) yield* filesOfFolder(join(captures, name), AI_CAPTURE_FILES);

@@ -172,7 +172,6 @@ async function measureMainProcess(): Promise<Figure[]> {
     mainWindow: () => window,
     push: () => {},
     tellDegraded: () => {},
-    readOwnedText: () => '',
   });
   live.ensureLive(meeting, 'one');
 

@@ -1,0 +1,15 @@
+/** What the files in a meeting's folder are called. */
+
+export const MEETING_FILE = 'meeting.json';
+
+/** Tavlo's own recording of it. Those from the phone are `audio.wav`, whatever they hold. */
+export const MEETING_MEDIA = ['video.webm', 'video.mp4', 'audio.webm', 'audio.mp4', 'audio.wav'];
+
+export const TRANSCRIPT = 'transcript.txt';
+export const NOTES = 'notes.md';
+export const SUMMARY = 'summary.md';
+/** What was written down during the meeting. */
+export const DRAFT = 'live-transcript-draft.txt';
+
+/** All that are encrypted. */
+export const MEETING_TEXTS = [TRANSCRIPT, NOTES, SUMMARY, DRAFT];
