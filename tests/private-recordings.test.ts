@@ -317,15 +317,18 @@ test('the user’s click sends it, and from then on it is like any other', async
   expect(sent.join()).toMatch(SECRET);
 });
 
+const addMeeting = (id: string, is_private: number, transcript: string, summary = '') => {
+  const { meetings, libraryContext } = here;
+  const about = { created_at: '2026-04-01T10:00:00Z', folder_path: join(folder, 'library', 'Meetings', id) };
+  const quick = quickSummary('meeting', { transcript, segments: [], meta: {} });
+  const texts = { transcript, summary: summary || quick };
+  return meetings.createMeeting(libraryContext(), { id, title: id, ...about, is_private, ...texts });
+};
+
 test('questions leave private meetings at home and say so, unless they are the ones to send', async () => {
-  const { meetings, libraryContext, ai } = here;
-  const add = (id: string, is_private: number, said: string) => {
-    const about = { created_at: '2026-04-01T10:00:00Z', folder_path: join(folder, 'library', 'Meetings', id) };
-    const summary = quickSummary('meeting', { transcript: said, segments: [], meta: {} });
-    return meetings.createMeeting(libraryContext(), { id, title: id, ...about, is_private, transcript: said, summary });
-  };
-  await add('open', 0, 'Omar: I will paint the fence on Friday.');
-  await add('secret', 1, TALK);
+  const { meetings, ai } = here;
+  await addMeeting('open', 0, 'Omar: I will paint the fence on Friday.');
+  await addMeeting('secret', 1, TALK);
   const question = 'What happens on Friday?';
   const { answer, sources, leftOut } = await ai.requests.meetingAsk(question, 'secret');
   expect([sources.map(({ id }) => id), leftOut]).toEqual([['open'], true]);
@@ -338,6 +341,16 @@ test('questions leave private meetings at home and say so, unless they are the o
   const given = await generateMeetingSummary('secret', { byUser: true, withTavloAi: true });
   expect(given).toMatchObject({ is_private: false, summary: expect.stringContaining('- Dana: Send the report') });
   expect((await ai.requests.meetingAsk(question)).leftOut).toBeUndefined();
+});
+
+test('a question never takes along the tasks of a private meeting whose notes had no more room', async () => {
+  const notes = (text: string, task: string) => `## Summary\n\n${text.repeat(120)}\n\n## Action items\n\n- ${task}`;
+  for (const id of 'abcdefg') await addMeeting(id, 0, '', notes('The fence, Friday. ', 'Omar: Paint'));
+  await addMeeting('secret', 1, '', notes('Friday. And so on, and so on. ', 'Dana: Cut the budget'));
+  const { leftOut } = await here.ai.requests.meetingAsk('What happens on Friday?');
+  expect(sent.join()).toContain('fence');
+  expect(sent.join()).not.toMatch(SECRET);
+  expect(leftOut).toBe(true);
 });
 
 test('other computers with the same catalogue keep to it', async () => {

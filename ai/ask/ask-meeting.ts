@@ -18,7 +18,7 @@ export type AskMeeting = {
 /** A meeting that an answer was made from. */
 export type AskSource = { id: string; title: string; date: string };
 
-/** What a model reads before it answers. */
+/** What a model reads before it answers. All of its text is from this one meeting, which alone says who may read it. */
 export type AskExcerpt = AskSource & { kind: 'summary' | 'transcript' | 'action'; text: string };
 
 /** Meetings of one workspace never take part in questions that are asked in another. */

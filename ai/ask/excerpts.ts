@@ -37,9 +37,7 @@ export function sourcesOf(answer: string, excerpts: readonly AskExcerpt[]): AskS
   // Some answers say first what is missing, and then cite what there is.
   if (FOUND_NOTHING.test(answer) && !excerpts.some(({ title }) => answer.includes(`[${title}`))) return [];
   const sources = new Map<string, AskSource>();
-  for (const { id, title, date, kind } of excerpts) {
-    if (kind !== 'action' && !sources.has(id)) sources.set(id, { id, title, date });
-  }
+  for (const { id, title, date } of excerpts) if (!sources.has(id)) sources.set(id, { id, title, date });
   return [...sources.values()];
 }
 
