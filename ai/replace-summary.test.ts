@@ -107,3 +107,17 @@ test('a writer who has given up is not asked again, but another one is', () => {
   expect([given, tried, edited].map(askedOf)).toEqual([['fast', 'service'], ['service'], []]);
   expect(captureSummaryWriter(tried)).toBe('quick');
 });
+
+test('words that the user has given up go for a summary by AI alone, and are theirs again once they write on', () => {
+  const row = { ai_notes: 'It ships.', transcript, mime_type: 'video/mp4' };
+  const after = (noted: typeof row, given: GivenSummary) => ({ ...noted, ...notesWith(noted, given) }) as typeof row;
+  const givenUp = after(row, { text: 'It ships.', by: 'user', isGivenUp: true });
+  const failed = after(givenUp, { text: quick, by: 'quick', triedBy: 'fast' });
+  expect([failed.ai_notes, awaitsWriter(failed, 'fast'), awaitsWriter(failed, 'service')]).toEqual([
+    'It ships.',
+    false,
+    true,
+  ]);
+  expect(after(failed, { text: 'New.', by: 'ai' }).ai_notes).toBe('New.');
+  expect(after({ ...failed, ai_notes: 'It is late.' }, { text: 'New.', by: 'ai' }).ai_notes).toBe('It is late.');
+});

@@ -28,6 +28,8 @@ export type GivenSummary = {
   by: SummaryWriter;
   /** The user has asked for it in the place of what stands there, their own words included. */
   isRegenerated?: boolean;
+  /** The user's own words, which AI may replace from now on: they have asked for it. */
+  isGivenUp?: boolean;
   /** Who has given up on a better one. */
   triedBy?: string;
 };

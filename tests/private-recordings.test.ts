@@ -298,10 +298,15 @@ test.each(ORIGINS)('nothing of %s is ever sent by itself', async (_how, record) 
   }
 });
 
-test('the user’s click sends it, and from then on it is like any other', async () => {
+test.each([
+  ['', ''],
+  [', also in the place of their own words', 'I was there. '],
+])('the user’s click sends it%s, and from then on it is like any other', async (_, added) => {
   await filmWhile(OFFLINE);
   const [{ id = '' } = {}] = await here.recordings.listRecordings();
   await askForRecording(id);
+  const quick = await here.recordings.loadAiNotes(id);
+  await here.recordings.saveAiNotes(id, quick.replace('The budget', `${added}The budget`));
   const { summariseWithTavloAi } = here.ai.requests;
   await expect(summariseWithTavloAi(id)).rejects.toThrow('Work offline is on.');
   expect(await here.recordings.getRecording(id)).toMatchObject({ is_private: true });
