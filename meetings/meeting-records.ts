@@ -367,9 +367,8 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     });
 
   /** The texts in its folder count: its own computer would neither show nor keep what another one writes. */
-  function requireTextsHere({ folder_path: folder }: Meeting, change: StoredChange) {
-    const isText = [...TEXTS, 'draft' as const].some((text) => change[text] !== undefined);
-    if (!isText || catalogue.kind() === 'sqlite' || !folder || existsSync(folder)) return;
+  function requireTextsHere({ folder_path: folder }: Meeting) {
+    if (catalogue.kind() === 'sqlite' || !folder || existsSync(folder)) return;
     requireLibraryFolder(settings());
     throw userError('ON_ANOTHER_COMPUTER', 'This meeting is on another computer. Change it there.');
   }
@@ -404,7 +403,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
           summaryTriedBy: given.triedBy,
         }),
       };
-      requireTextsHere(meeting, stored);
+      if ([...TEXTS, 'draft' as const].some((text) => stored[text] !== undefined)) requireTextsHere(meeting);
       // As the transcript of the record, the draft would pass for the final one.
       const draftLeftOut = meeting.transcript_draft && { transcript: '' };
       return store(context, { ...meeting, ...draftLeftOut, ...stored }, stored);
@@ -527,6 +526,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     /** Whether nothing of a meeting may leave this computer by itself. */
     isPrivate: (row: MeetingRow, summary: string) => markOf(row, summary) === 1,
     findMeeting,
+    requireTextsHere,
     meetingForCalendarEvent,
     listRows,
     createMeeting,

@@ -80,6 +80,13 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
     return meeting;
   }
 
+  /** Nothing of a meeting is sent for a summary that could not be stored. */
+  async function foundHere(id: string, folder = ''): Promise<Meeting> {
+    const meeting = await found(id, folder);
+    records.requireTextsHere(meeting);
+    return meeting;
+  }
+
   async function metaOf(meeting: Meeting, attendees: string[]): Promise<NotesMeta> {
     const [ownerName] = await parts.names.systemFullName();
     return {
@@ -99,7 +106,7 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
     job?: AiJobContext,
   ): Promise<Meeting> {
     const hint = typeof given === 'string' ? { folder_path: given } : given;
-    const { id: itsId } = await found(id, hint.folder_path);
+    const { id: itsId } = await foundHere(id, hint.folder_path);
     if (hint.withTavloAi) {
       await parts.requireService();
       await records.changeMeeting(context, itsId, hint.folder_path ?? '', () => ({ is_private: 0 }));
@@ -153,7 +160,7 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
   }
 
   async function change(id: string, instruction: string, folder: string, context: LibraryContext): Promise<Meeting> {
-    const ai = await aiFor(context, (await found(id, folder)).id);
+    const ai = await aiFor(context, (await foundHere(id, folder)).id);
     const before = await found(id, folder);
     const { summary, attendees } = before;
     const people = readDecisions(before.folder_path);

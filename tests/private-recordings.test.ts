@@ -367,12 +367,15 @@ test('other computers with the same catalogue keep to it', async () => {
   await filmWhile(AI_OFF);
   const [{ id = '' } = {}] = await here.recordings.listRecordings();
   await here.recordings.changeRecording(here.libraryContext(), id, () => ({ transcript: TALK }));
+  await addMeeting('secret', 1, TALK);
   choose(IN_THE_OPEN);
   await here.close();
   rmSync(folder, { recursive: true });
   mkdirSync(join(folder, 'library'), { recursive: true });
   here = await start(address);
   await askForRecording(id);
+  const clicked = here.meetings.requests.generateMeetingSummary('secret', { byUser: true, withTavloAi: true });
+  await expect(clicked).rejects.toThrow('This meeting is on another computer.');
   await askForAnother();
   expect(sent.join()).toContain('fence');
   expect(sent.join()).not.toMatch(SECRET);
