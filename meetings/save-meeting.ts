@@ -78,6 +78,8 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     ...(settings().meetingKeepConfirmed && { keepChosen: true as const }),
   });
 
+  const isPrivate = (stored: Meeting) => records.isPrivate(stored, stored.summary);
+
   /** Puts the meeting on the list, or brings its record up to date with what came since. */
   async function storeRecord(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<Meeting> {
     const { context } = session;
@@ -99,8 +101,8 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       calendar_event_id: eventId || (stored?.calendar_event_id ?? ''),
       join_url: joinUrl || (stored?.join_url ?? ''),
       mime_type: 'murri/meeting',
-      // Of two parts, or of notes and their recording, one is enough.
-      is_private: Number(session.isPrivate || (stored !== null && records.isPrivate(stored, stored.summary))),
+      // Of two parts, or of notes and their recording, one is enough; notes in which nothing was written are none.
+      is_private: Number(session.isPrivate || (stored !== null && !isBlank(stored) && isPrivate(stored))),
       attendees: withoutDismissed(
         mergeNames(stored?.attendees ?? [], ...guests, self),
         readDecisions(stored?.folder_path ?? ''),
@@ -268,6 +270,8 @@ const typedNotesOf = ({ userNotes }: MeetingSession) => userNotes.split(`${LIVE_
 
 /** What somebody wrote before the call is no record of it: the choice for those has not been made for this. */
 const holdsNotes = ({ notes }: Meeting) => notes.trim() !== '' && !notes.endsWith(NOTHING_WRITTEN);
+
+const isBlank = (meeting: Meeting) => isMeetingNotes(meeting) && !holdsNotes(meeting);
 
 type NotesHead = { title: string; startedAt: string; joinUrl: string };
 

@@ -148,8 +148,8 @@ async function forAi() {
   await here.store.finishAiRecording({ id, durationMs: 1_000 });
 }
 
-async function meeting(duringIt: () => void) {
-  const { id } = await here.ask.beginMeetingRecording({});
+async function meeting(duringIt: () => void, about = {}) {
+  const { id } = await here.ask.beginMeetingRecording(about);
   await here.store.running.appendChunk(id, talk);
   duringIt();
   await here.ask.finishMeetingRecording({ id, durationMs: 4_000 });
@@ -329,6 +329,24 @@ const addMeeting = (id: string, is_private: number, transcript: string, summary 
   const texts = { transcript, summary: summary || quick };
   return meetings.createMeeting(libraryContext(), { id, title: id, ...about, is_private, ...texts });
 };
+
+test.each([
+  ['nothing', false],
+  ['Cut the budget.', true],
+])(
+  'a meeting recorded in the open, with %j noted for it in private before, is private: %s',
+  async (notes, isPrivate) => {
+    choose(OFFLINE);
+    const event = { calendarEventId: 'weekly' };
+    const { id } = await here.ask.createMeetingNotes(event);
+    if (isPrivate) await here.ask.updateMeeting(id, { notes });
+    choose(IN_THE_OPEN);
+    await meeting(() => {}, event);
+    expect(await here.ask.listMeetings()).toMatchObject([{ id, has_transcript: true }]);
+    expect(await here.ask.getMeeting(id)).toMatchObject({ is_private: isPrivate });
+    expect(SECRET.test(sent.join())).toBe(!isPrivate);
+  },
+);
 
 test('questions leave private meetings at home and say so, unless they are the ones to send', async () => {
   const { meetings, ai } = here;
