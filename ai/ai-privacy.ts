@@ -33,7 +33,7 @@ export function flagsFromTavloAi(enabled: unknown) {
   return { tavloAiOn: enabled === true, builtInLocalModel: false };
 }
 
-const LOCAL_FAILED_NOTE =
+export const LOCAL_FAILED_NOTE =
   '_The on-device model could not write this summary, so this is a quick local summary. Nothing was sent to Tavlo AI. You can turn on Tavlo AI in Settings._';
 /** Below what was summarised while the user had AI off. */
 export const NO_ENGINE_NOTE =
@@ -42,7 +42,7 @@ export const NO_ENGINE_NOTE =
 const PRIVATE_NOTE =
   '_The on-device model could not write this summary, so this is a quick local summary. Nothing was sent to Tavlo AI._';
 /** The transcript may have been sent, so this promises nothing. */
-const BOTH_FAILED_NOTE =
+export const BOTH_FAILED_NOTE =
   '_Neither Tavlo AI nor the on-device model could write this summary, so this is a quick local summary._';
 const NOTES: Record<string, string> = {
   disabled: NO_ENGINE_NOTE,

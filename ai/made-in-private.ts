@@ -4,23 +4,28 @@ import type { SummaryWriter } from '../library/change-recording';
 import type { Meeting } from '../library/meeting-row';
 import type { RecordingRow } from '../library/recording-view';
 import { parseTags } from '../library/tags';
-import { NO_ENGINE_NOTE } from './ai-privacy';
+import { BOTH_FAILED_NOTE, LOCAL_FAILED_NOTE, NO_ENGINE_NOTE } from './ai-privacy';
 import { withoutLocalTag } from './local-tag';
 import { splitCaptureNotes } from './notes-document';
 import { captureSummaryWriter, isQuickOrLess } from './replace-summary';
-import { ON_DEVICE_AI_SUMMARY_FAILED } from './user-facing-error';
+import { ON_DEVICE_AI_SUMMARY_FAILED, SUMMARY_PENDING } from './user-facing-error';
 
 /** What stands below a quick summary where nobody else was allowed to write one. */
 const saysSo = (summary: string) =>
   /^_Work offline is on\b/m.test(summary) ||
   [NO_ENGINE_NOTE, ON_DEVICE_AI_SUMMARY_FAILED].some((remark) => summary.includes(remark));
 
+/** Offline, a quick summary ended with whatever on-device AI had failed of. These alone were also written in the open. */
+const ALSO_IN_THE_OPEN = [`_${SUMMARY_PENDING}_`, LOCAL_FAILED_NOTE, BOTH_FAILED_NOTE];
+const namesFailure = (summary: string) =>
+  summary.match(/^_.+_$/gm)?.some((remark) => !ALSO_IN_THE_OPEN.includes(remark)) === true;
+
 /**
  * Notes of this computer's own model carry no such remark. Some of them were written there for want of a connection alone,
  * but they are written, and nothing more is owed to them.
  */
 const tell = (summary: string, tags: readonly string[], by: SummaryWriter) =>
-  saysSo(summary) || (!isQuickOrLess(by) && withoutLocalTag(tags).length < tags.length);
+  saysSo(summary) || (isQuickOrLess(by) ? namesFailure(summary) : withoutLocalTag(tags).length < tags.length);
 
 export const wasRecordingPrivate = (row: RecordingRow): boolean =>
   tell(splitCaptureNotes(row.ai_notes).summary, parseTags(row.tags), captureSummaryWriter(row));

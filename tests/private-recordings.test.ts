@@ -157,6 +157,15 @@ async function meeting(duringIt: () => void, about = {}) {
   await here.meetings.whenProcessed();
 }
 
+/** One with a transcript gets the quick summary, and what is said below that. */
+function addMeeting(id: string, is_private: number | null, transcript: string, summary = '') {
+  const { meetings, libraryContext } = here;
+  const about = { created_at: '2026-04-01T10:00:00Z', folder_path: join(folder, 'library', 'Meetings', id) };
+  const quick = transcript && quickSummary('meeting', { transcript, segments: [], meta: {} });
+  const texts = { transcript, summary: `${quick}\n${summary}` };
+  return meetings.createMeeting(libraryContext(), { id, title: id, ...about, is_private, ...texts });
+}
+
 /** A row as an earlier version has left it, with its film. */
 async function earlier(summary: string) {
   await endFilm(await beginFilm(here));
@@ -202,6 +211,10 @@ const ORIGINS: [how: string, record: () => Promise<unknown>][] = [
   ],
   ['a recording of an earlier version, made with Tavlo AI off', () => earlier(`${QUICK}\n\n${NO_ENGINE_NOTE}`)],
   ['a recording of an earlier version with on-device notes', () => earlier('## Summary\n\n- The budget is approved.')],
+  [
+    'a meeting of an earlier version whose on-device summary failed',
+    () => addMeeting('earlier', null, TALK, '_On-device AI stopped unexpectedly. Try again in a moment._'),
+  ],
   [
     'a meeting',
     async () => {
@@ -321,14 +334,6 @@ test.each([
   await here.recordings.suggestRecordingTags(id);
   expect(sent.join()).toMatch(SECRET);
 });
-
-const addMeeting = (id: string, is_private: number, transcript: string, summary = '') => {
-  const { meetings, libraryContext } = here;
-  const about = { created_at: '2026-04-01T10:00:00Z', folder_path: join(folder, 'library', 'Meetings', id) };
-  const quick = quickSummary('meeting', { transcript, segments: [], meta: {} });
-  const texts = { transcript, summary: summary || quick };
-  return meetings.createMeeting(libraryContext(), { id, title: id, ...about, is_private, ...texts });
-};
 
 test.each([
   ['nothing', false],
