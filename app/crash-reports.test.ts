@@ -16,6 +16,9 @@ test.each([
   ['open /Users/ann/Movies/a.mp4 now', 'open [redacted-path] now'],
   ['open C:\\Users\\ann\\a.mp4', 'open C:[redacted-path]'],
   ['(/etc/passwd) file=/var/x "/tmp/y"', '([redacted-path]) file=[redacted-path] "[redacted-path]"'],
+  ["open '/media/ann/My Disk/Meetings/Dana-s-pay/notes.md'", "open '[redacted-path]'"],
+  ["rename '/srv/Ann's talk.mp4' -> 'D:\\Films\\Ann.mp4'", "rename '[redacted-path]' -> '[redacted-path]'"],
+  ['/data/Meetings/Pay_2026-01-02/audio.webm: no such file', '[redacted-path] no such file'],
   ['GET https://ann:pw@a.test/x?code=1&ann#t', 'GET https://a.test/x?code=[redacted]&[redacted]#[redacted]'],
   ['murri://media/?path=%2Fhome%2Fann', 'murri://media/?path=[redacted]'],
 ])('%j is reported as %j', (text, reported) => {

@@ -28,6 +28,9 @@ const BYTE = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
 
 /** In this order: a later pattern finds what an earlier one has left. */
 const PATTERNS: [RegExp, string][] = [
+  // In quotes, as errors have them, with all blanks and apostrophes. A library can lie anywhere, and its folders have the
+  // titles of meetings.
+  [/(["'`])(?:[a-z]:)?[\\/].+?\1(?![\p{L}\d])/giu, '$1[redacted-path]$1'],
   [/[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted-email]'],
   [new RegExp(`\\b(?:${API_KEYS.join('|')})`, 'g'), '[redacted-key]'],
   [/\bbearer\s+[\w.\-+=/]+/gi, 'Bearer [redacted-key]'],
@@ -37,7 +40,7 @@ const PATTERNS: [RegExp, string][] = [
     /(?:[a-z]:\\|\\\\)?(?:\/(?:Users|home)\/[^/\s]+|\\(?:Users|home)\\[^\\\s]+|\/root\b)(?:[\\/]\S*)?/gi,
     '[redacted-path]',
   ],
-  [/(^|[\s"'=(])\/(?:var|tmp|opt|usr|etc|private|Volumes|Users|home)\/[^\s"')]+/g, '$1[redacted-path]'],
+  [/(^|[\s"'=(])(?:[a-z]:\\|\/[^\s"'/)]+\/)[^\s"')]+/gi, '$1[redacted-path]'],
 ];
 
 export function redactString<Value>(value: Value): Value | string {
