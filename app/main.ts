@@ -414,6 +414,7 @@ const calendars = createCalendars({
   tokens: state,
   secretWriter: secrets.secretWriter,
   boundAccountId: files.boundAccountId,
+  ownName: async () => (await account.listAccounts()).find(({ active }) => active)?.displayName ?? '',
   publishAppConnections: connections.publishAppConnections,
   rememberLinkedAvatar: account.rememberLinkedAvatar,
   reloadEnvironment: reloadRepoEnv,

@@ -13,6 +13,38 @@ export const nameKey = (name: string) => name.replace(/\s+/g, ' ').trim().toLowe
 /** The name for use in a regular expression; whatever characters it has, they are plain text. */
 export const namePattern = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
+/** "(IT)", "[EXT]" and "(she/her)", wherever they stand. */
+const REMARKS = /[([{][^()[\]{}]*[)\]}]/g;
+/** What follows behind one of these is a company or a department. */
+const BEHIND_NAME = / [-–—/@] | ?\|/;
+const TITLES = /^(?:(?:dipl|ing|mag|mgr)\.[ -]?|(?:dr|mrs?|ms|prof)(?:\. ?| ))+(?=[^ ,]+,? )/i;
+const DEGREE = /^(?:[\p{Lu}.]{2,}|Ph\.?D\.?|[JS]r\.?|[BM]Sc)$/u;
+/** "HADDAD Omar", but not "AJ Lee". */
+const LAST_NAME_FIRST = /^((?:[\p{Lu}'’-]+ )*\p{Lu}[\p{Lu}'’-]{2,}) (\p{Lu}\p{Ll}.*)$/u;
+const CAPITALS = /(?<!\p{L})(?!III)\p{Lu}{3,}(?!\p{L})/gu;
+
+/** "Haddad, Omar" is turned round. "Omar Haddad, PhD" is not, nor is what an address like "omar.haddad@" has in order. */
+function firstNameFirst(name: string, address: string): string {
+  const [before = '', behind = ''] = name.split(/ ?, ?/);
+  const [first = '', ...others] = before.split(' ');
+  const isInOrder = others.length > 0 && (DEGREE.test(behind) || nameKey(first) === address.split(/[._@-]/)[0]);
+  return behind && !isInOrder ? `${behind} ${before}` : before.replace(LAST_NAME_FIRST, '$2 $1');
+}
+
+/** A name as people say it, whatever an address book makes of it; empty where that has a mere address. */
+export function nameAsSaid(written: string, address = ''): string {
+  if (ROOM.test(written)) return written;
+  const plain = written
+    .replace(REMARKS, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(/^[ '"]+|[ '"]+$/g, '');
+  const [name = ''] = plain.split(BEHIND_NAME);
+  if (name.includes('@')) return '';
+  return firstNameFirst(name.replace(TITLES, ''), address.toLowerCase())
+    .replace(TITLES, '')
+    .replace(CAPITALS, (word) => word.charAt(0) + word.slice(1).toLowerCase());
+}
+
 /** In their order and first spelling, without repeats, rooms and words for meetings. */
 export function uniqueNames(names: readonly string[]): string[] {
   const found = new Map<string, string>();

@@ -4,6 +4,7 @@ import {
   fromOutlookEvent,
   namesFromWindowTitle,
   peopleInWindowTitle,
+  personName,
   selfNameFromGoogle,
 } from './attendee-names';
 
@@ -23,6 +24,26 @@ test('the subject of a meeting is nobody', () => {
   expect(peopleInWindowTitle('Meeting with Dana Levi & Noa')).toEqual(['Dana Levi', 'Noa']);
 });
 
+test.each([
+  ['Haddad, Omar (IT)', 'Omar Haddad'],
+  ['Haddad,Dr. Omar [EXT]', 'Omar Haddad'],
+  ["'omar.haddad@guest.example'", 'Omar Haddad'],
+  ['Omar (omar.haddad@guest.example)', 'Omar'],
+  ['HADDAD Omar', 'Omar Haddad'],
+  ['AJ Haddad', 'AJ Haddad'],
+  ['Haddad Omar', 'Haddad Omar'],
+  ['Prof. Dr. Omar Haddad | Northwind', 'Omar Haddad'],
+  ['Omar Haddad - Northwind', 'Omar Haddad'],
+  ['Omar Haddad-Levi', 'Omar Haddad-Levi'],
+  ['Omar Haddad, PhD', 'Omar Haddad'],
+  ['Omar Haddad, Northwind', 'Omar Haddad'],
+  ['al Haddad, Omar', 'Omar al Haddad'],
+  ['Dr. Haddad', 'Dr. Haddad'],
+  ['奥马尔 (Omar)', '奥马尔'],
+])('%j in an address book is %s', (displayName, name) => {
+  expect(personName({ displayName, email: 'omar.haddad@guest.example' })).toBe(name);
+});
+
 test('calendar events name people, by their addresses where they must, and no rooms', () => {
   const event = {
     creator: { email: 'dana.levi@northwind.example' },
@@ -30,12 +51,15 @@ test('calendar events name people, by their addresses where they must, and no ro
     attendees: [
       { email: 'noa.adler@northwind.example', self: true },
       { displayName: 'Blue room', resource: true },
+      { displayName: 'Lisbon (Resource)', email: 'lisbon@northwind.example' },
       { email: 'c_1@resource.calendar.google.com' },
     ],
   };
   expect(fromGoogleEvent(event)).toEqual(['Dana Levi', 'Noa Adler']);
   expect(selfNameFromGoogle(event)).toBe('Noa Adler');
   expect(selfNameFromGoogle({ organizer: { displayName: 'Dana', self: true } })).toBe('Dana');
+  const flight = { organizer: { displayName: 'Unknown Organizer', email: 'unknownorganizer@calendar.google.com' } };
+  expect(fromGoogleEvent({ ...flight, attendees: [{ displayName: 'Dana', self: true }] })).toEqual(['Dana']);
   const attendees = [
     { emailAddress: { name: 'Noa Adler' } },
     { emailAddress: { address: 'omar@northwind.example' } },

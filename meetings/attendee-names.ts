@@ -1,33 +1,66 @@
 /** Who takes part in a meeting, as calendar events and the titles of call windows tell. */
 
-import { canBePerson, uniqueNames } from '../core/person-names';
+import { canBePerson, nameAsSaid, uniqueNames } from '../core/person-names';
 import { nameFromEmail } from './member-name';
 
 type Person = { displayName?: string; name?: string; email?: string; address?: string };
 
 /** The name somebody has given, else the one that the address spells out. */
-export const personName = ({ displayName, name, email, address }: Person) =>
-  (displayName || name || '').trim() || nameFromEmail(email || address || '');
+export function personName({ displayName, name, email, address }: Person): string {
+  const known = email || address || '';
+  return nameAsSaid(displayName || name || '', known) || nameFromEmail(known);
+}
+
+type Invited = Person & { self?: boolean; isRoom?: boolean; hasDeclined?: boolean };
+
+/** A calendar can organise events and be invited, but nobody speaks for it. */
+const CALENDAR = /@(?:\w+\.)?calendar\.google\.com$/i;
+
+/** Each once: an entry can lack the name that another one has for the same address. */
+function peopleAmong(invited: Invited[]): Invited[] {
+  const people = new Map<string, Invited>();
+  for (const one of invited) {
+    const address = one.email || one.address || '';
+    const key = (address || one.displayName || one.name || '').toLowerCase();
+    if (!one.isRoom && !CALENDAR.test(address)) people.set(key, { ...people.get(key), ...one });
+  }
+  return [...people.values()];
+}
+
+const namesOfPresent = (people: Invited[]) =>
+  uniqueNames(people.filter(({ hasDeclined }) => !hasDeclined).map(personName));
 
 type GooglePerson = { displayName?: string; email?: string; self?: boolean };
 type GoogleEvent = {
-  creator?: GooglePerson;
   organizer?: GooglePerson;
   attendees?: (GooglePerson & { resource?: boolean; responseStatus?: string })[];
 };
 
-const peopleAmong = ({ attendees = [] }: GoogleEvent) => attendees.filter(({ resource }) => !resource);
+/** Without its `creator`, who may have made the entry for somebody else. Whoever comes as well is also an attendee. */
+const peopleOfGoogle = ({ organizer, attendees = [] }: GoogleEvent, ownName: string) =>
+  peopleAmong([
+    organizer ?? {},
+    ...attendees.map(({ resource, responseStatus, ...person }) => ({
+      ...person,
+      isRoom: resource,
+      hasDeclined: responseStatus === 'declined',
+    })),
+  ]).map((person) => (person.self ? { ...person, displayName: person.displayName || ownName } : person));
 
-export const fromGoogleEvent = (event: GoogleEvent) =>
-  uniqueNames([event.creator ?? {}, event.organizer ?? {}, ...peopleAmong(event)].map(personName));
+/** The user has the given name where Google knows only the address. */
+export const fromGoogleEvent = (event: GoogleEvent, ownName = '') => namesOfPresent(peopleOfGoogle(event, ownName));
 
 /** The user's own name in the event; empty when the event doesn't tell. */
-export function selfNameFromGoogle(event: GoogleEvent): string {
-  const self = [...peopleAmong(event), event.organizer].find((person) => person?.self);
+export function selfNameFromGoogle(event: GoogleEvent, ownName = ''): string {
+  const self = peopleOfGoogle(event, ownName).find((person) => person.self);
   return self ? personName(self) : '';
 }
 
-type OutlookPerson = { emailAddress?: { name?: string; address?: string }; type?: string };
+type OutlookPerson = {
+  emailAddress?: { name?: string; address?: string };
+  type?: string;
+  status?: { response?: string };
+};
 
 export const fromOutlookEvent = ({
   organizer,
@@ -35,10 +68,16 @@ export const fromOutlookEvent = ({
 }: {
   organizer?: OutlookPerson;
   attendees?: OutlookPerson[];
-}) => {
-  const people = attendees.filter(({ type }) => type !== 'resource');
-  return uniqueNames([organizer, ...people].map((person) => personName(person?.emailAddress ?? {})));
-};
+}) =>
+  namesOfPresent(
+    peopleAmong(
+      [organizer ?? {}, ...attendees].map(({ emailAddress, type, status }) => ({
+        ...emailAddress,
+        isRoom: type === 'resource',
+        hasDeclined: status?.response === 'declined',
+      })),
+    ),
+  );
 
 const HEADS = [
   /^(.*?)\s*\|\s*Microsoft Teams/i,

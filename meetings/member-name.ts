@@ -2,11 +2,12 @@ const NOBODY = new Set(['noreply', 'no-reply', 'calendar', 'invite', 'room']);
 
 const firstUpper = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
-/** "jane.doe+work@…" is Jane Doe Work. Addresses that belong to no person give an empty name. */
+/** "jane.doe2+work@…" is Jane Doe Work. Addresses that belong to no person give an empty name. */
 export function nameFromEmail(address: string, separators = /[._+]+/): string {
   const local = address.split('@')[0]?.trim() ?? '';
   if (NOBODY.has(local.toLowerCase()) || /@(resource|group)\.calendar\.google\.com$/i.test(address.trim())) return '';
-  return local.split(separators).filter(Boolean).map(firstUpper).join(' ');
+  const words = local.split(separators).map((word) => word.replace(/(?<=\p{L}{2})\d+$/u, ''));
+  return words.filter(Boolean).map(firstUpper).join(' ');
 }
 
 type AccountUser = {

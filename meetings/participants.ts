@@ -14,6 +14,7 @@ import {
   speakersFromTranscript,
   stampsOf,
 } from '../speech/transcript-labels';
+import { personName } from './attendee-names';
 import { ensureMeetingFolder } from './meeting-folder';
 import { nameFromEmail, resolveMemberDisplayName } from './member-name';
 
@@ -65,7 +66,7 @@ export const accountAliases = ({ email = '' }: Pick<AccountStatus, 'email'>): st
 const ownKeys = (userNames: readonly string[]) => keysOf(userNames.flatMap((name) => [name, name.split(' ')[0] ?? '']));
 
 export const ownerFromAccount = (status: Pick<AccountStatus, 'displayName' | 'email'>): string =>
-  cleaned(status.displayName ?? '') || accountAliases(status)[0] || '';
+  personName({ displayName: status.displayName }) || accountAliases(status)[0] || '';
 
 // --- Decisions ------------------------------------------------------------------------------------------------------
 

@@ -58,6 +58,7 @@ async function openCalendars() {
       return (name, value) => saved(name, value, account);
     },
     boundAccountId: () => boundAccount,
+    ownName: async () => 'Ann Lee',
     publishAppConnections: published,
     rememberLinkedAvatar: () => {},
     now: () => Date.now() + clock.passed,
@@ -142,6 +143,22 @@ test('an invitation in Outlook tells its call and its people, however long it is
     { id: 'series', joinUrl: `${zoom}&from=mail` },
     { id: 'review', joinUrl: teams, attendees: ['Noa Adler'] },
   ]);
+});
+
+test.each(['google', 'microsoft'] as const)('people who came have the names that they go by, at %s', async (host) => {
+  const invited = [
+    { name: 'Haddad, Omar (IT)', email: 'omar.haddad@northwind.example' },
+    { email: 'noa.adler@guest.example' },
+    { name: 'Bo Berg', email: 'bo@northwind.example', hasDeclined: true },
+    { name: 'Lisbon', email: 'lisbon@northwind.example', isRoom: true },
+  ];
+  const { account, calendars } = await connected(host);
+  const self = { ...(host === 'microsoft' && { name: 'Lee, Ann' }), email: account.email, self: true };
+  const madeBy = 'assistant@northwind.example';
+  account.events.push({ ...event('review'), madeBy, attendees: [self, ...invited] });
+  const [{ attendees = [], selfName = '' } = {}] = (await calendars.listCalendarEvents()).events;
+  expect(attendees).toEqual(['Ann Lee', 'Omar Haddad', 'Noa Adler']);
+  expect(selfName).toBe(host === 'google' ? 'Ann Lee' : '');
 });
 
 test('an event that cannot be read costs only itself, and one that the user does not attend says so', async () => {

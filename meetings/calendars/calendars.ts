@@ -35,6 +35,8 @@ type Outside = {
   /** Writes for the account that is in use when this is called, whoever has signed in by then. */
   secretWriter: () => (name: string, value: unknown) => unknown;
   boundAccountId: () => string;
+  /** What the user is called; empty when nobody is signed in. */
+  ownName: () => Promise<string>;
   /** Tells the account service what is connected. */
   publishAppConnections: () => void;
   /** Gives the profile the picture of the connected account, unless it has one. */
@@ -63,6 +65,7 @@ export function createCalendars(outside: Outside) {
         envSecret: environment.GOOGLE_CLIENT_SECRET,
       });
     },
+    ownName: outside.ownName,
     environment,
     port: ports.google,
   });

@@ -52,13 +52,15 @@ type Refused = { error: { message?: string; errors?: { domain?: string; reason?:
 type Outside = {
   /** Asked each time: settings and workspace can bring another one. */
   client: () => GoogleClient;
+  /** What the user is called here. */
+  ownName: () => Promise<string>;
   environment: Record<string, string | undefined>;
   /** Where the browser comes back to. */
   port: number;
 };
 
 /** The user's main calendar at Google. */
-export function createGoogleCalendar({ client, environment, port }: Outside) {
+export function createGoogleCalendar({ client, ownName, environment, port }: Outside) {
   const hosts = () => googleHosts(environment);
   const redirect = `http://127.0.0.1:${port}${RETURN_PATH}`;
 
@@ -134,13 +136,14 @@ export function createGoogleCalendar({ client, environment, port }: Outside) {
         const page = await read<Page>(token, EVENTS, { ...values, ...(pageToken && { pageToken }) }, NO_EVENTS);
         return { items: page.items, next: page.nextPageToken || undefined };
       });
-      return { events: readEvents(items, unlessCancelled), failure };
+      const self = await ownName();
+      return { events: readEvents(items, (event) => unlessCancelled(event, self)), failure };
     },
 
     /** Null when the event was cancelled. */
     async getEvent(token: string, id: string): Promise<CalendarEvent | null> {
       const path = `${EVENTS}/${encodeURIComponent(id)}`;
-      return unlessCancelled(await read<GoogleEvent>(token, path, { maxAttendees: '100' }, NO_EVENT));
+      return unlessCancelled(await read<GoogleEvent>(token, path, { maxAttendees: '100' }, NO_EVENT), await ownName());
     },
   } satisfies CalendarProvider & Record<string, unknown>;
 }
@@ -155,14 +158,15 @@ function accepted<Answer>(response: ProviderAnswer<Answer & Refused>, failed: st
   throw refusedByProvider({ ...response, restMs }, message || failed);
 }
 
-const unlessCancelled = (event: GoogleEvent) => (event.status === 'cancelled' ? null : mapEvent(event));
+const unlessCancelled = (event: GoogleEvent, ownName: string) =>
+  event.status === 'cancelled' ? null : mapEvent(event, ownName);
 
 /** Declined, or an entry that only says where the user is or what they do instead. */
 const isAbsent = ({ eventType = '', attendees = [] }: GoogleEvent) =>
   ['focusTime', 'outOfOffice', 'workingLocation'].includes(eventType) ||
   attendees.some(({ self, responseStatus }) => self && responseStatus === 'declined');
 
-function mapEvent(event: GoogleEvent): CalendarEvent {
+function mapEvent(event: GoogleEvent, ownName: string): CalendarEvent {
   const { id = '', summary, location = '', description = '', hangoutLink, start, end, conferenceData } = event;
   const entries = conferenceData?.entryPoints ?? [];
   // Beside the video there can be a telephone number and a page about the call.
@@ -185,8 +189,8 @@ function mapEvent(event: GoogleEvent): CalendarEvent {
     joinUrl: link.url,
     joinKind: link.kind,
     location,
-    attendees: fromGoogleEvent(event),
-    selfName: selfNameFromGoogle(event),
+    attendees: fromGoogleEvent(event, ownName),
+    selfName: selfNameFromGoogle(event, ownName),
     absent: isAbsent(event),
   };
 }

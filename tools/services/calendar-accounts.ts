@@ -12,7 +12,9 @@ export type StoredEvent = {
   location?: string;
   /** A call of the host's own: Google Meet or Microsoft Teams. */
   callUrl?: string;
-  attendees?: { name?: string; email: string; self?: boolean; isRoom?: boolean }[];
+  attendees?: { name?: string; email: string; self?: boolean; isRoom?: boolean; hasDeclined?: boolean }[];
+  /** Who has made the entry, where that wasn't the organiser. */
+  madeBy?: string;
   cancelled?: boolean;
 };
 

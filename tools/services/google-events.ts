@@ -19,17 +19,18 @@ export function listGoogleEvents(account: CalendarAccount, { url: { searchParams
   const events = eventsWithin(account, from, to);
   const [first, count] = [Number(asked.get('pageToken') ?? 0), Number(asked.get('maxResults') ?? 250)];
   const more = first + count < events.length ? { nextPageToken: String(first + count) } : {};
-  const items = events.slice(first, first + count).map((event) => asGoogleEvent(event, asked));
+  const items = events.slice(first, first + count).map((event) => asGoogleEvent(event, account, asked));
   return { json: { kind: 'calendar#events', items, ...more } };
 }
 
-export function getGoogleEvent({ events }: CalendarAccount, { params, url }: Call): Answer {
-  const found = events.find(({ id }) => id === params.id);
-  return found ? { json: asGoogleEvent(found, url.searchParams) } : refuse(404, 'Not Found');
+export function getGoogleEvent(account: CalendarAccount, { params, url }: Call): Answer {
+  const found = account.events.find(({ id }) => id === params.id);
+  return found ? { json: asGoogleEvent(found, account, url.searchParams) } : refuse(404, 'Not Found');
 }
 
-function asGoogleEvent(event: StoredEvent, asked: URLSearchParams) {
-  const { id, title, start, end, callUrl, attendees = [], cancelled, ...texts } = event;
+/** The owner of the calendar has organised it. Google names people only where it knows more of them than the address. */
+function asGoogleEvent(event: StoredEvent, { email }: CalendarAccount, asked: URLSearchParams) {
+  const { id, title, start, end, callUrl, attendees = [], madeBy, cancelled, ...texts } = event;
   const time = (value: string) => (isDay(value) ? { date: value } : { dateTime: value });
   // With more people than that, only the user is named.
   const isTooMany = attendees.length > Number(asked.get('maxAttendees') ?? Number.POSITIVE_INFINITY);
@@ -40,6 +41,8 @@ function asGoogleEvent(event: StoredEvent, asked: URLSearchParams) {
     status: cancelled ? 'cancelled' : 'confirmed',
     summary: title,
     ...texts,
+    creator: madeBy ? { email: madeBy } : { email, self: true },
+    organizer: { email, self: true },
     start: time(start),
     end: time(end),
     ...(callUrl && {
@@ -52,11 +55,12 @@ function asGoogleEvent(event: StoredEvent, asked: URLSearchParams) {
       },
     }),
     ...(named.length > 0 && {
-      attendees: named.map(({ name, isRoom, ...one }) => ({
+      attendees: named.map(({ name, isRoom, hasDeclined, ...one }) => ({
         ...one,
+        ...(one.email === email && { organizer: true }),
         ...(name && { displayName: name }),
         ...(isRoom && { resource: true }),
-        responseStatus: 'accepted',
+        responseStatus: hasDeclined ? 'declined' : 'accepted',
       })),
     }),
     ...(isTooMany && { attendeesOmitted: true }),

@@ -46,8 +46,9 @@ function asOutlookEvent(event: StoredEvent, isPlain: boolean) {
   const { id, title, start, end, description = '', location = '', callUrl, attendees = [], cancelled } = event;
   // Always in UTC, and without a word of it in the time itself.
   const time = (value: string) => ({ dateTime: new Date(value).toISOString().replace('Z', '0000'), timeZone: 'UTC' });
-  const person = ({ name = '', email }: { name?: string; email: string }) => ({
-    emailAddress: { name, address: email },
+  // Whoever stands in no address book has their address for a name.
+  const person = ({ name, email }: { name?: string; email: string }) => ({
+    emailAddress: { name: name ?? email, address: email },
   });
   return {
     id,
@@ -67,7 +68,7 @@ function asOutlookEvent(event: StoredEvent, isPlain: boolean) {
     organizer: attendees[0] && person(attendees[0]),
     attendees: attendees.map((one) => ({
       type: one.isRoom ? 'resource' : 'required',
-      status: { response: 'accepted' },
+      status: { response: one.hasDeclined ? 'declined' : 'accepted' },
       ...person(one),
     })),
     responseStatus: { response: 'accepted' },

@@ -1,5 +1,5 @@
 import type { AccountStatus } from '../../account/account-status';
-import { nameFromEmail } from '../../meetings/member-name';
+import { personName } from '../../meetings/attendee-names';
 
 export { nameKey as normalizePersonName } from '../../core/person-names';
 
@@ -8,8 +8,7 @@ const SELF_SPEAKER_LABEL = 'You';
 
 /** The signed-in user's name, made from the address when the account has none. */
 export function selfDisplayName(account: AccountStatus | null | undefined) {
-  if (!account?.signedIn) return '';
-  return account.displayName?.trim() || nameFromEmail(account.email ?? '');
+  return account?.signedIn ? personName(account) : '';
 }
 
 /** Puts the user's name in the place of "You: " where a paragraph starts with it. */
