@@ -4,6 +4,9 @@ const MEETING_WORD = /^(?:meeting|stand-?up|sync|call|zoom|zoom meeting|webinar|
 const ROOM = /conference room|meeting room|\(resource\)|@resource/i;
 const NO_PERSON =
   /\b(?:screen|presenting|payment|cookie|account|accounting|apply|upgrade|started|marketplace|bank|tax|digital|essentials|starling)\b/i;
+/** Mailing lists are invited like people, and nothing but their names tells. */
+const GROUP =
+  /^(?:info|marketing|office|sales|support)$|(?<!\p{L})(?:all|dl|everyone|staff|teams?|group|gruppe|groupe|grupo|gruppo|grupa|skupina|équipe|equipo|squadra|zespół|tým|ekip)(?!\p{L})/iu;
 const CAPITALISED = /^[\p{Lu}\p{Lt}][\p{Ll}'’-]{2,15}$/u;
 const VOWEL = /[aeiouy]/i;
 
@@ -58,6 +61,9 @@ export function uniqueNames(names: readonly string[]): string[] {
 
 export const mergeNames = (...lists: (readonly string[])[]) => uniqueNames(lists.flat());
 
+/** Whether this is the name of several people, of whom nobody speaks under it. */
+export const isGroup = (name: string) => GROUP.test(name.trim());
+
 /** One word written as a first name is. */
 export const isCapitalisedWord = (word: string) => CAPITALISED.test(word);
 
@@ -78,13 +84,14 @@ const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$
 
 /** Whether a name is written as those of people are, be it only a first name. */
 export const canBePerson = (name: string) =>
-  likelyPerson(name) || (isCapitalisedWord(name) && !NO_FIRST_NAME.test(name));
+  !isGroup(name) && (likelyPerson(name) || (isCapitalisedWord(name) && !NO_FIRST_NAME.test(name)));
 
 const NAME_WORD = /^\p{Lu}[\p{L}\p{M}.'’-]*$/u;
 const NAME_PARTICLE = /^\p{Ll}{1,4}$/u;
 
 /** The same for whoever is listed as taking part, whose name needn't be a common one: "Bo Berg", "Jan van der Meer". */
 export function canTakePart(name: string): boolean {
+  if (isGroup(name)) return false;
   const words = name.trim().split(/\s+/);
   const ownWords = words.filter((word, i) => i === 0 || i === words.length - 1 || !NAME_PARTICLE.test(word));
   const isFullName = ownWords.length === 2 || ownWords.length === 3;

@@ -4,7 +4,7 @@ import { type CaptureReadiness, DOWNLOAD_NOTICE } from '../capture/capture-readi
 import type { RecorderStatus } from '../capture/recorder/recorder-status';
 import type { MeetingSession } from '../capture/running/running-capture';
 import * as litePipeline from '../core/lite-pipeline';
-import { mergeNames } from '../core/person-names';
+import { isGroup, mergeNames } from '../core/person-names';
 import type { Settings } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
 import { userError } from '../core/user-error';
@@ -113,7 +113,8 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
       micSpeech: session.micSpeech,
       title,
       filename: basename(media),
-      meta: { attendees: names, title, participantCount: Math.max(2, names.length) },
+      // A mailing list stands for several people.
+      meta: { title, participantCount: Math.max(2, names.length + names.filter(isGroup).length) },
     };
     const hearFile = async () => {
       parts.broadcastRecorderStatus({ phase: 'transcribing', notice: 'Transcribing recording…', meetingId });
@@ -165,8 +166,9 @@ export function createFinalTranscript({ records, live, transcriber, priority, me
     }
 
     const { localName } = session;
-    const timed = toTimedProse(nameSpeakers(segments, session, names));
-    const said = labelUnnamedBlocks(timed.trim() ? timed : `${liveProse || 'No speech found.'}\n`, names, localName);
+    const people = names.filter((name) => !isGroup(name));
+    const timed = toTimedProse(nameSpeakers(segments, session, people));
+    const said = labelUnnamedBlocks(timed.trim() ? timed : `${liveProse || 'No speech found.'}\n`, people, localName);
     const meeting = await records.changeMeeting(context, id, folder, ({ attendees }) => {
       job.check();
       // The user may have named voices and crossed out people meanwhile.

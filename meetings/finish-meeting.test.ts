@@ -124,6 +124,15 @@ test('what the user does while a meeting is processed stays as it is', async () 
   await vi.waitFor(() => expect(staged()).toEqual([]));
 }, 90_000);
 
+test('whoever was invited with a whole team has not its name', async () => {
+  const id = await record({ attendees: ['Sales Team'] });
+  here.store.running.appendMicSpeech(id, 0, 2_000);
+  await finish(id);
+  const { transcript, attendees } = await settled(id);
+  expect(transcript).toMatch(/^Participants: Ann Lee\n\n\[0:0\d\] Ann Lee: The budget.*Other: Dana will send/s);
+  expect(attendees).toContain('Sales Team');
+}, 90_000);
+
 test('no meeting waits for the summary of the one before', async () => {
   const id = await record({ title: 'Weekly' });
   const goOn = await untilSummary(() => finish(id));
