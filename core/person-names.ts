@@ -16,6 +16,9 @@ export const nameKey = (name: string) => name.replace(/\s+/g, ' ').trim().toLowe
 /** The name for use in a regular expression; whatever characters it has, they are plain text. */
 export const namePattern = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
+/** Many a first name is a word as well: what "we will" do is none of Will's business. */
+export const isMereWord = (mention: string) => !mention.includes(' ') && /^\p{Ll}/u.test(mention);
+
 /** "(IT)", "[EXT]" and "(she/her)", wherever they stand. */
 const REMARKS = /[([{][^()[\]{}]*[)\]}]/g;
 /** What follows behind one of these is a company or a department. */

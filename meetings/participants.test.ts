@@ -104,6 +104,7 @@ test('who is crossed out leaves every text, and words that only look like the na
     summary: 'A participant sends it. We will see. Willa agrees.',
     attendees: ['Ann Lee'],
   });
+  expect(renameInSummary('王伟：发送。', '王伟', 'Omar')).toBe('Omar：发送。');
   expect(renameInSummary('speaker 2 sends it to Speaker 21.', 'Speaker 2', 'Dana')).toBe(
     'Dana sends it to Speaker 21.',
   );

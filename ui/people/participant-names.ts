@@ -1,4 +1,4 @@
-import { namePattern } from '../../core/person-names';
+import { isMereWord, namePattern } from '../../core/person-names';
 import { normalizePersonName } from './person-names';
 
 type NameSegment = { kind: 'text' | 'name'; value: string };
@@ -46,6 +46,7 @@ export function segmentParticipantNames(text: string, names: readonly string[]):
   const segments: NameSegment[] = [];
   let end = 0;
   for (const { 0: found, index } of text.matchAll(pattern)) {
+    if (isMereWord(found)) continue;
     if (index > end) segments.push({ kind: 'text', value: text.slice(end, index) });
     segments.push({ kind: 'name', value: written.get(normalizePersonName(found)) ?? found });
     end = index + found.length;

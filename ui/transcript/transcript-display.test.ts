@@ -65,6 +65,8 @@ test.each([
 test('names are marked by the longest form and never inside words', () => {
   const people = ['Ann Lee', ' ann  lee', 'Ann Marsh', 'Bo Marsh', 'X'];
   expect(highlightableNames(people)).toEqual(['Ann Marsh', 'Bo Marsh', 'Ann Lee', 'Bo']);
+  const [word] = segmentParticipantNames('Will says that we will ship it.', ['Will Levi']).slice(1);
+  expect(word).toEqual({ kind: 'text', value: ' says that we will ship it.' });
   expect(segmentParticipantNames('BO MARSH (Bo) and Bob', people)).toEqual([
     { kind: 'name', value: 'Bo Marsh' },
     { kind: 'text', value: ' (' },
