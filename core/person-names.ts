@@ -86,7 +86,7 @@ export function likelyPerson(text: string): boolean {
 const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$/i;
 
 /** Whether a name is written as those of people are, be it only a first name. */
-export const canBePerson = (name: string) =>
+const canBePerson = (name: string) =>
   !isGroup(name) && (likelyPerson(name) || (isCapitalisedWord(name) && !NO_FIRST_NAME.test(name)));
 
 const NAME_WORD = /^\p{Lu}[\p{L}\p{M}.'’-]*$/u;
@@ -97,6 +97,6 @@ export function canTakePart(name: string): boolean {
   if (isGroup(name)) return false;
   const words = name.trim().split(/\s+/);
   const ownWords = words.filter((word, i) => i === 0 || i === words.length - 1 || !NAME_PARTICLE.test(word));
-  const isFullName = ownWords.length === 2 || ownWords.length === 3;
+  const isFullName = ownWords.length > 1 && ownWords.length < 5;
   return canBePerson(name) || (isFullName && ownWords.every((word) => NAME_WORD.test(word)) && !NO_PERSON.test(name));
 }

@@ -19,9 +19,15 @@ test.each([
   expect(namesFromWindowTitle(title)).toEqual(names);
 });
 
-test('the subject of a meeting is nobody', () => {
-  expect(peopleInWindowTitle('Design review | Microsoft Teams')).toEqual([]);
-  expect(peopleInWindowTitle('Meeting with Dana Levi & Noa')).toEqual(['Dana Levi', 'Noa']);
+test.each([
+  ['Design review | Microsoft Teams', []],
+  ['Sprint Planning | Microsoft Teams - Google Chrome', []],
+  ['Meeting with Marketing | Microsoft Teams', []],
+  ['Meeting with Dana Levi & Noa', ['Dana Levi', 'Noa']],
+  ['Meeting with Mohamed Asem Adel Haddad | Microsoft Teams', ['Mohamed Asem Adel Haddad']],
+  ['Call with Berg, Bo (IT) | Microsoft Teams - Google Chrome', ['Bo Berg']],
+])('in the call window %j are %j, and no subjects', (title, people) => {
+  expect(peopleInWindowTitle(title)).toEqual(people);
 });
 
 test.each([

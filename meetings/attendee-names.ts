@@ -1,6 +1,6 @@
 /** Who takes part in a meeting, as calendar events and the titles of call windows tell. */
 
-import { canBePerson, nameAsSaid, uniqueNames } from '../core/person-names';
+import { canTakePart, nameAsSaid, uniqueNames } from '../core/person-names';
 import { nameFromEmail } from './member-name';
 
 type Person = { displayName?: string; name?: string; email?: string; address?: string };
@@ -84,6 +84,8 @@ const HEADS = [
   /^(?:meeting|call) with (.*)$/i,
   /^(.*?)\s*[-–—|:]\s*(?:(?:group )?(?:voice|video) call|WhatsApp(?: Web)?)/i,
 ];
+/** "Haddad, Omar (IT)" is one person, as "Dana Levi, Noa Adler" are not. */
+const LAST_NAME_FIRST = /^[^,;&]+, [^ ,;&]+(?: [([].*)?$/;
 const NO_NAMES = /^(?:whatsapp|(?:voice|video) call)$/i;
 
 /** A window titled with the subject of a meeting yields that subject; it is no likely name of a person. */
@@ -93,8 +95,14 @@ export function namesFromWindowTitle(title: string): string[] {
     .trim()
     .replace(/^(?:meeting|call) with /i, '')
     .replace(/ and \d+ others$/i, '');
-  return NO_NAMES.test(people) ? [] : uniqueNames(people.split(/\s*[,;&]\s*| and /i));
+  if (NO_NAMES.test(people)) return [];
+  const names = LAST_NAME_FIRST.test(people) ? [people] : people.split(/\s*[,;&]\s*| and /i);
+  return uniqueNames(names.map((name) => nameAsSaid(name)));
 }
 
+/** A call between people is "Meeting with Dana Levi" in Teams. Any other one has the name of its meeting. */
+const NAMES_MEETING = /^(?!(?:meeting|call) with ).*\| ?Microsoft Teams/i;
+
 /** Without subjects: a voice that is left without a name would get "Design review". */
-export const peopleInWindowTitle = (title: string) => namesFromWindowTitle(title).filter(canBePerson);
+export const peopleInWindowTitle = (title: string) =>
+  NAMES_MEETING.test(title) ? [] : namesFromWindowTitle(title).filter(canTakePart);
