@@ -95,7 +95,7 @@ test('meetings of the calendar and open calls are offered, and only a yes record
   expect(await pc.evaluate('murri.recordingLive()')).toBe(false);
   notifications.press('Start recording');
   const config = await pc.until(() => pc.evaluate<RecorderConfig | null>('murri.getRecorderConfig()'), 30_000);
-  expect(config).toMatchObject({ meeting: true, title: 'Weekly sync | Microsoft Teams', joinKind: 'teams', mic: true });
+  expect(config).toMatchObject({ meeting: true, title: 'Weekly sync', joinKind: 'teams', mic: true });
   expect(await isAsked()).toBe(false);
 
   // Nobody has ended it, and the next call is joined from the browser.
@@ -107,7 +107,7 @@ test('meetings of the calendar and open calls are offered, and only a yes record
   const title = () => pc.evaluate<string>('murri.getRecorderConfig().then((config) => config?.title)');
   await pc.until(async () => (await title()) === 'Standup', 60_000);
   const meetings = await pc.evaluate<ListedMeeting[]>('murri.listMeetings()');
-  expect(meetings.map((meeting) => meeting.title)).toEqual(['Weekly sync | Microsoft Teams']);
+  expect(meetings.map((meeting) => meeting.title)).toEqual(['Weekly sync']);
   expect(pc.output()).not.toMatch(/refresh_token|access_token|local-google-secret/);
   desktop.close();
 }, 180_000);

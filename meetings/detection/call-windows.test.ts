@@ -18,6 +18,8 @@ test.each([
   ['WhatsApp call - Alice Lee - Google Chrome', 'whatsapp', 'Alice Lee'],
   ['(2) Weekly sync | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
   ['Microsoft Teams (PWA) - Weekly sync | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
+  ['Meeting compact view | Weekly sync | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
+  ['Weekly sync | Northwind | ann@northwind.example | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
   ['Meet – Standup - Personal - Microsoft\u200B Edge', 'meet', 'Meet – Standup - Personal - Microsoft Edge'],
 ])('the window %j is a call by %s', (name, app, title) => {
   expect(matchMeetingWindow({ name })).toEqual({ app, title, joinUrl: '' });

@@ -46,15 +46,18 @@ function serviceOf({ joinUrl, app, joinKind }: MeetingSignal) {
 }
 
 const CALL = '(?:group )?(?:voice|video) call';
-const TAIL = new RegExp(` ?[-–—|] ?(?:google meet|microsoft teams|zoom|whatsapp(?: web)?|${CALL}) ?$`, 'i');
+const TAIL = new RegExp(
+  ` ?[-–—|] ?(?:google meet|microsoft teams|zoom|(?:cisco )?webex|whatsapp(?: web)?|${CALL}) ?$`,
+  'i',
+);
 const ADDRESS = /https?:\/\/\S*/gi;
 const BARE_ADDRESS = new RegExp(
   String.raw`\b(?:[a-z0-9-]+\.)+?(?:${TITLE_DOMAINS.join('|').replaceAll('.', String.raw`\.`)})/\S*`,
   'gi',
 );
-/** Names of the call rather than of the meeting. */
+/** Names of the call rather than of the meeting: in every language, Teams has its own name in that of a nameless one. */
 const NO_NAME =
-  /^(?:meeting|google meet|zoom (?:webinar|workplace)|microsoft teams|whatsapp call|voice call|video call|[a-z]{3}-[a-z]{4}-[a-z]{3}|(?:meet|zoom|teams|webex|whatsapp)(?: (?:meeting|call))?)$/i;
+  /^(?:meeting|google meet|zoom (?:webinar|workplace)|.*microsoft teams.*|whatsapp call|voice call|video call|[a-z]{3}-[a-z]{4}-[a-z]{3}|(?:meet|zoom|teams|webex|whatsapp)(?: (?:meeting|call))?)$/i;
 const EDGES = /^[ \-–—|:]+|[ \-–—|:]+$/g;
 
 /** The title without what programs and browsers add to it; empty when nothing is left that names the meeting. */

@@ -5,6 +5,7 @@ import type { UserError } from '../../core/user-error';
 import type { Notifications } from '../../platform';
 import { peopleInWindowTitle } from '../attendee-names';
 import type { MeetingSignal } from './meeting-signals';
+import { cleanMeetingName } from './prompt-texts';
 
 /** The user records or signs out by themselves, and knows why nothing opens. */
 const NO_NEWS = ['RECORDER_BUSY', 'SIGN_IN_REQUIRED'];
@@ -19,21 +20,24 @@ type Outside = {
 /** Opens the recorder for a meeting that was found, with what is known of it. */
 export function createRecordFromPrompt({ settings, openRecorder, notifications, iconPath }: Outside) {
   /** The meeting is under way, and nothing is looked up first: the final transcript asks the calendar for its people. */
-  const open = (signal: MeetingSignal) =>
-    openRecorder({
+  const open = (signal: MeetingSignal) => {
+    // What an event is called is for its people to say.
+    const isEvent = signal.calendarEventId !== '';
+    return openRecorder({
       systemAudio: true,
       mic: true,
       webcam: false,
       meeting: true,
       meetingVideo: settings().meetingAutoRecord === 'video',
-      title: signal.title,
+      title: isEvent ? signal.title : cleanMeetingName(signal.title) || signal.title,
       calendarProvider: signal.calendarProvider || 'manual',
       calendarEventId: signal.calendarEventId,
       joinUrl: signal.joinUrl,
       joinKind: signal.joinKind || signal.app,
-      attendees: mergeNames(signal.attendees, peopleInWindowTitle(signal.title)),
+      attendees: mergeNames(signal.attendees, isEvent ? [] : peopleInWindowTitle(signal.title)),
       selfName: signal.selfName,
     });
+  };
 
   return async function recordFromPrompt(signal: MeetingSignal): Promise<boolean> {
     try {
