@@ -157,6 +157,16 @@ test('a note of the user can change the summary, and stays what it is', async ()
   expect((await stored('noted'))?.ai_notes).toBe(both);
 });
 
+test.each(['Standup – 3 May', 'We will ship the beta on Friday'])(
+  'a recording that its user calls "%s" is still called so when AI has written of it',
+  async (title) => {
+    await addRecording(title, { title });
+    await summarise(title);
+    await settled(title);
+    expect((await stored(title))?.title).toBe(title);
+  },
+);
+
 test('a summary that the user writes in the meantime is the one that stays', async () => {
   await addRecording('own');
   services.disturb({ path: '/v1/tasks/capture_summary', delayMs: 300, times: 1 });

@@ -1,15 +1,18 @@
 /** Decides which titles may be replaced: those that say nothing, never one that the user typed. */
 
-import { isGenericTitle, isPlaceholderTitle, tidyTitle } from '../core/titles';
+import { isGenericTitle, isPlaceholderTitle, isUnnamed, tidyTitle } from '../core/titles';
 import { fallbackTitle } from './recording-title';
 
 type Attendee = string | { name?: string; displayName?: string };
 
-type TitleMeta = {
+export type TitleMeta = {
   /** The title is that of an event. */
   fromCalendar?: boolean;
+  /** The user has typed it. */
   titleEdited?: boolean;
-  /** The generated title that was stored last. */
+  /** Recordings are named by Tavlo or by the user, never after the window of a call. */
+  ofRecording?: boolean;
+  /** The title that was generated last, or that the window of the call had. */
   autoTitle?: string;
   attendees?: readonly Attendee[];
 };
@@ -25,8 +28,12 @@ const titleKey = (title: string | null | undefined) => (title ?? '').replace(/\s
 const nameOf = (attendee: Attendee) =>
   typeof attendee === 'string' ? attendee : attendee.name || attendee.displayName || '';
 
-export const saysNothing = (title: string | null | undefined, { fromCalendar }: TitleMeta = {}) =>
-  fromCalendar ? isPlaceholderTitle(title) : isGenericTitle(title);
+/** Whether any other title is better. Windows are called "Standup – 3 May", and a person who writes that means it. */
+export function saysNothing(title: string | null | undefined, meta: TitleMeta = {}): boolean {
+  if (meta.titleEdited || meta.ofRecording) return isUnnamed(title);
+  const isOfWindow = !meta.fromCalendar && titleKey(title) === titleKey(meta.autoTitle);
+  return isOfWindow ? isGenericTitle(title) : isPlaceholderTitle(title);
+}
 
 function isAutoTitle({ current, transcript, meta = {} }: Omit<Titles, 'generated'>): boolean {
   if (meta.titleEdited) return false;
@@ -43,7 +50,7 @@ export function chooseTitle({ generated, ...titles }: Titles): { title: string; 
   return { title: tidied, changed: titleKey(tidied) !== titleKey(current) };
 }
 
-/** For a finished meeting: a title that says nothing goes even when the user has typed it. */
+/** For a finished meeting: "Meeting" goes even when the user has typed it. */
 export function resolveAutoTitle(titles: Titles): { title: string; changed: boolean } {
   const chosen = chooseTitle(titles);
   if (chosen.changed || !saysNothing(chosen.title, titles.meta)) return chosen;

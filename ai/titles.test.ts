@@ -31,6 +31,9 @@ test.each([
   [{ current: 'Omar', meta: { attendees: [{ displayName: 'Omar' }] } }, 'Hiring plan'],
   [{ current: 'Zoom meeting', generated: 'Notes' }, 'Zoom meeting'],
   [{ current: 'Standup', meta: { fromCalendar: true } }, 'Standup'],
+  [{ current: 'Standup – 3 May' }, 'Standup – 3 May'],
+  [{ current: 'Notes', meta: { ofRecording: true } }, 'Notes'],
+  [{ current: 'Recording', meta: { ofRecording: true } }, 'Hiring plan'],
   [{ current: 'Call: supplier', meta: { fromCalendar: true } }, 'Call: supplier'],
   [{ current: 'Omar', meta: { fromCalendar: true, attendees: ['Omar'] } }, 'Omar'],
   [{ current: 'Untitled meeting', meta: { fromCalendar: true } }, 'Hiring plan'],
@@ -39,7 +42,10 @@ test.each([
   expect(chooseTitle({ generated: 'Title: Hiring plan.', transcript, ...given }).title).toBe(title);
 });
 
-test('a finished meeting loses a title that says nothing, also one that was typed', () => {
+test('a finished meeting loses a title that says nothing, and of those that were typed only "Meeting"', () => {
+  const ofWindow = { current: 'Standup – 3 May', generated: null, meta: { autoTitle: 'Standup – 3 May' } };
+  expect(resolveAutoTitle({ ...ofWindow, transcript }).title).toBe('Good morning all');
+  expect(resolveAutoTitle({ ...ofWindow, transcript, meta: { titleEdited: true } }).changed).toBe(false);
   const meeting = { current: 'Meeting', generated: null, meta: { titleEdited: true } };
   expect(resolveAutoTitle({ ...meeting, transcript })).toEqual({ title: 'Good morning all', changed: true });
   expect(resolveAutoTitle({ ...meeting, transcript: '' })).toEqual({ title: 'Meeting', changed: false });

@@ -9,6 +9,8 @@ test.each([
   ['Teams meeting | Weekly', false, true],
   ['Stand-up – 3 May', false, true],
   ['Call: supplier', false, true],
+  ['Call-centre in Leeds', false, false],
+  ['Teams-Umstellung', false, false],
   ['Zoom 123', false, false],
   ['Sync with design', false, false],
   ['Budget call', false, false],

@@ -2,16 +2,25 @@
 
 export const LONGEST_TITLE = 80;
 
-const DEFAULTS = 'recording|ai capture|meeting|meeting notes|notes|summary|untitled|untitled meeting|capture';
+/** What Tavlo calls a recording or a meeting until it has a title. */
+const UNNAMED = 'recording|ai capture|meeting';
+const DEFAULTS = `${UNNAMED}|meeting notes|notes|summary|untitled|untitled meeting|capture`;
 const SERVICES = [
   'zoom(?: meeting)?|microsoft teams(?: meeting)?|teams(?: meeting)?',
   'meet|google\\s+meet|google\\s+meeting|webex(?: meeting)?',
 ].join('|');
 const CALLS = `${SERVICES}|meeting|stand-?up|(?:weekly )?sync|call|huddle|catch[- ]?up|webinar`;
-const PLACEHOLDER = new RegExp(`^(?:${DEFAULTS}|${SERVICES})?$`);
-const GENERIC = new RegExp(`^(?:${DEFAULTS}|(?:${CALLS})(?:\\s*[-–:|#].*)?)?$`, 's');
+const wholly = (names: string) => new RegExp(`^(?:${names})?$`, 'su');
+const IS_UNNAMED = wholly(UNNAMED);
+const PLACEHOLDER = wholly(`${DEFAULTS}|${SERVICES}`);
+const NO_TOPIC = wholly(`${DEFAULTS}|${CALLS}`);
+/** A hyphen before a letter is within a word, as in "Call-centre" and "Teams-Umstellung". */
+const GENERIC = wholly(`${DEFAULTS}|(?:${CALLS})(?:\\s*(?:[–:|#]|-(?!\\p{L})).*)?`);
 
 const plain = (title: string | null | undefined) => (title ?? '').trim().toLowerCase();
+
+/** Whether it has no title yet. */
+export const isUnnamed = (title: string | null | undefined) => IS_UNNAMED.test(plain(title));
 
 /** Whether nobody has given this title: a default, or the mere name of a service for calls. */
 export const isPlaceholderTitle = (title: string | null | undefined) => PLACEHOLDER.test(plain(title));

@@ -102,7 +102,7 @@ test('the sound of a meeting in which nobody has spoken is encrypted as well', a
 test('what the user does while a meeting is processed stays as it is', async () => {
   const id = await record({ title: 'Zoom', attendees: ['Bo Berg', 'Cleo Cruz', 'Dana Day'] });
   const goOn = await untilSummary(() => finish(id));
-  await here.ask.updateMeeting(id, { title: 'Our plan', notes: 'Mine.', tags: ['Team'] });
+  await here.ask.updateMeeting(id, { title: 'Call – our plan', notes: 'Mine.', tags: ['Team'] });
   const { transcript } = await here.ask.getMeeting(id);
   const [, voice = ''] = /^\[0:0\d\] (.+?): The budget/m.exec(transcript) ?? [];
   await here.ask.meetingParticipantRename(id, '', voice, 'Omar Odeh');
@@ -113,7 +113,12 @@ test('what the user does while a meeting is processed stays as it is', async () 
   goOn();
 
   const done = await settled(id);
-  expect(done).toMatchObject({ processing_status: 'ready', title: 'Our plan', notes: 'Mine.', keep_audio: false });
+  expect(done).toMatchObject({
+    processing_status: 'ready',
+    title: 'Call – our plan',
+    notes: 'Mine.',
+    keep_audio: false,
+  });
   expect(done.tags).toEqual(['Team', 'local']);
   expect(done.attendees).toEqual(expect.arrayContaining(['Cleo Cruz', 'Omar Odeh', 'Eve Eck']));
   expect(done.attendees).not.toContain('Bo Berg');

@@ -15,13 +15,13 @@ import type { Catalogue } from '../library/catalogue/catalogue';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import { cleanTitle } from '../library/naming';
-import { textOr } from '../library/scanned-names';
 import { readMeetingMeta } from '../library/sidecar';
 import { isSpoken, labelUnnamedBlocks } from '../speech/transcript-labels';
 import { letGoRest } from './keep-choices';
 import { meetingNotFound } from './meeting-edits';
 import { lacksTexts, stateIn } from './meeting-processing-state';
 import type { MeetingChange, MeetingRecords } from './meeting-records';
+import { titleMetaOf } from './meeting-title';
 import { type ParticipantDecisions, readDecisions, withDecisionsSince } from './participants';
 import type { SpeakerNames } from './speaker-name';
 
@@ -134,14 +134,8 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
       const summary = { ...written.summary, isRegenerated, people };
       // Title and tags go with the summary.
       if (!isWanted(now) || !mayReplaceSummary(now.summary_by, summary)) return null;
-      const { autoTitle, titleEdited } = readMeetingMeta(now.folder_path) ?? {};
-      const titleState = {
-        autoTitle: textOr(autoTitle),
-        titleEdited: titleEdited === true,
-        attendees,
-        fromCalendar: Boolean(now.calendar_event_id),
-      };
-      const chosen = chooseTitle({ current: now.title, generated: written.title, transcript, meta: titleState });
+      const titles = { current: now.title, generated: written.title, transcript };
+      const chosen = chooseTitle({ ...titles, meta: { ...titleMetaOf(now), attendees } });
       const title = chosen.changed && cleanTitle(chosen.title);
       return {
         summary,

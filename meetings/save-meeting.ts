@@ -31,6 +31,7 @@ import { markProcessing } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 import { mediaNameOf } from './meeting-session';
 import { type MeetingStagingMeta, saveMeetingStaging } from './meeting-staging';
+import { titleMetaOf } from './meeting-title';
 import { readDecisions, withoutDismissed } from './participants';
 import { isNamed } from './speaker-name';
 
@@ -126,9 +127,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       ? await records.changeMeeting(context, prior.id, place.folder, (stored) => ({
           ...recorded(stored),
           ...(isMeetingNotes(stored) && { ...keepFlags(), ...(holdsNotes(stored) && { keep_notes: 1 }) }),
-          ...(saysNothing(stored.title, { fromCalendar: Boolean(stored.calendar_event_id) }) &&
-            !isGenericTitle(source) &&
-            titled(cleanTitle(source))),
+          ...(saysNothing(stored.title, titleMetaOf(stored)) && !isGenericTitle(source) && titled(cleanTitle(source))),
           notes: notesIn(stored.notes, stored.title),
         }))
       : await records.createMeeting(context, {

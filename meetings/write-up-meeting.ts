@@ -15,8 +15,6 @@ import { withSilenceLimit } from '../core/silence-limit';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import { cleanTitle } from '../library/naming';
-import { textOr } from '../library/scanned-names';
-import { readMeetingMeta } from '../library/sidecar';
 import type { Tags } from '../library/tags';
 import type { SpeechPriority } from '../speech/speech-priority';
 import type { HeardMeeting } from './final-transcript';
@@ -25,6 +23,7 @@ import type { PendingFinishes } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
 import { markReady, read } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
+import { titleMetaOf } from './meeting-title';
 import { readDecisions } from './participants';
 import { copyBeside } from './save-meeting';
 import { isNamed } from './speaker-name';
@@ -64,16 +63,10 @@ export function createWriteUpMeeting({ records, settings, aiCall, tags, ...parts
 
   /** A title that says nothing goes; so does one that nobody gave, when there is a better one. */
   async function retitle(job: MeetingJob, transcript: string, generated: string | null) {
-    const { title: current, attendees, calendar_event_id: eventId } = await storedMeeting(job);
-    const { autoTitle, titleEdited } = readMeetingMeta(job.folder) ?? {};
-    const meta = {
-      autoTitle: textOr(autoTitle),
-      titleEdited: titleEdited === true,
-      attendees,
-      fromCalendar: Boolean(eventId),
-    };
-    const { title, changed } = resolveAutoTitle({ current, generated, transcript, meta });
-    if (changed) await publishTitle(job, current, title, 'summary');
+    const meeting = await storedMeeting(job);
+    const titles = { current: meeting.title, generated, transcript, meta: titleMetaOf(meeting) };
+    const { title, changed } = resolveAutoTitle(titles);
+    if (changed) await publishTitle(job, meeting.title, title, 'summary');
   }
 
   /** The service's tidier form of the transcript, unless somebody has been named in it meanwhile. */
@@ -137,7 +130,9 @@ export function createWriteUpMeeting({ records, settings, aiCall, tags, ...parts
   return async function writeUpMeeting(job: MeetingJob, heard: HeardMeeting): Promise<Meeting> {
     const { context, id, folder, session, request } = job;
     const before = await storedMeeting(job);
-    const isUnnamed = saysNothing(before.title, { fromCalendar: Boolean(before.calendar_event_id) });
+    const titleMeta = titleMetaOf(before);
+    // What the user has typed, be it "Meeting", waits for the better of the two.
+    const isUnnamed = !titleMeta.titleEdited && saysNothing(before.title, titleMeta);
     const opening = isUnnamed ? fallbackTitle(heard.transcript) : null;
     if (opening) await publishTitle(job, before.title, opening, 'transcribing');
 

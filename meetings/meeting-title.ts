@@ -1,0 +1,15 @@
+import type { TitleMeta } from '../ai/title-policy';
+import type { Meeting } from '../library/meeting-row';
+import { textOr } from '../library/scanned-names';
+import { readMeetingMeta } from '../library/sidecar';
+
+/** Where the title of a meeting comes from: that decides whether a better one may take its place. */
+export function titleMetaOf({ folder_path, calendar_event_id, attendees }: Meeting): TitleMeta {
+  const { autoTitle, titleEdited } = readMeetingMeta(folder_path) ?? {};
+  return {
+    autoTitle: textOr(autoTitle),
+    titleEdited: titleEdited === true,
+    attendees,
+    fromCalendar: calendar_event_id !== '',
+  };
+}
