@@ -42,10 +42,7 @@ function titleIn(answer: string): string {
 }
 
 /** A model's answer as a title. */
-export function polishTitle(answer: string): string | null {
-  const title = tidyTitle(titleIn(answer));
-  return isGenericTitle(title) ? null : title;
-}
+export const polishTitle = (answer: string) => tidyTitle(titleIn(answer));
 
 const TITLE_PROMPT =
   'Reply with JSON only: {"title":"3 to 8 words naming the meeting"}. No quotes in the title. Never mention AI models.';

@@ -46,7 +46,7 @@ function isAutoTitle({ current, transcript, meta = {} }: Omit<Titles, 'generated
 export function chooseTitle({ generated, ...titles }: Titles): { title: string; changed: boolean } {
   const current = titles.current ?? '';
   const tidied = tidyTitle(generated);
-  if (!tidied || isGenericTitle(tidied) || !isAutoTitle(titles)) return { title: current, changed: false };
+  if (!tidied || !isAutoTitle(titles)) return { title: current, changed: false };
   return { title: tidied, changed: titleKey(tidied) !== titleKey(current) };
 }
 
@@ -54,8 +54,7 @@ export function chooseTitle({ generated, ...titles }: Titles): { title: string; 
 export function resolveAutoTitle(titles: Titles): { title: string; changed: boolean } {
   const chosen = chooseTitle(titles);
   if (chosen.changed || !saysNothing(chosen.title, titles.meta)) return chosen;
-  const tidied = tidyTitle(titles.generated);
-  const title = (isGenericTitle(tidied) ? null : tidied) ?? fallbackTitle(titles.transcript) ?? chosen.title;
+  const title = tidyTitle(titles.generated) ?? fallbackTitle(titles.transcript) ?? chosen.title;
   return { title, changed: titleKey(title) !== titleKey(chosen.title) };
 }
 

@@ -34,12 +34,26 @@ export const isGenericTitle = (title: string | null | undefined) => GENERIC.test
 /** The text without what some file system refuses in a name. */
 export const withoutRefusedSigns = (text: string) => text.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '');
 
-/** A title as a model writes it, without what it wraps around. */
+/** What models write in front of a title, in the languages of the interface: "Title:", "Here is one:". */
+const LABEL = new RegExp(
+  `^(?:[#*\\s]*(?:${[
+    'title|titel|titre|título|titolo|tytuł|název|başlık|заголовок|标题|العنوان',
+    'meeting (?:notes|summary|title)',
+  ].join('|')})[*\\s]*(?:[:：]|\\s[-–—]\\s)|[^"“„«]*:\\s*(?=["“„«][^"“”»]+["“”»]$))+`,
+  'iu',
+);
+
+/** A title as a model writes it, without what it wraps around. Null for one that names no topic. */
 export function tidyTitle(written: string | null | undefined): string | null {
-  const [line = ''] = (written ?? '').trim().split('\n');
+  const line = (written ?? '').split('\n').find((text) => text.trim() && !/:\s*$/.test(text)) ?? '';
   const bare = line
-    .replace(/^\s*title\s*:\s*/i, '')
-    .replace(/^["'“‘`#*\s]+/, '')
-    .replace(/["'”’`*.!?\s]+$/, '');
-  return withoutRefusedSigns(bare).trim().slice(0, LONGEST_TITLE).trim() || null;
+    .trim()
+    .replace(LABEL, '')
+    .replace(/^[-"'“„«‘`#*\s]+/, '')
+    .replace(/["'”“»’`*.!?\s]+$/, '')
+    // No file name may have these. Without a sign in their place, two words would be one.
+    .replace(/\s*[:|]\s+/g, ' – ')
+    .replace(/(?<=[\p{L}\p{N}])[/:](?=[\p{L}\p{N}])/gu, '-');
+  const title = withoutRefusedSigns(bare).trim().slice(0, LONGEST_TITLE).trim();
+  return NO_TOPIC.test(plain(title)) ? null : title;
 }
