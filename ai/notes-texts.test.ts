@@ -115,9 +115,17 @@ test.each([
   ['```json\n["Budget", "#hiring", "Q3 planning."]\n```', ['Budget', 'hiring', 'Q3 planning']],
   ['Here: {"tags": ["Budget"]}', ['Budget']],
   ['Budget, hiring\njson', ['Budget', 'hiring']],
+  ['Here are the tags:\n\n- **Budget**: what it costs\n- hiring', ['Budget', 'hiring']],
+  ['Tags: #Budget #hiring; 2. Leeds', ['Budget', 'hiring', 'Leeds']],
   ['[]', []],
   ['', []],
 ])('the tags in %j are %j', (answer, tags) => expect(parseSuggestedTags(answer)).toEqual(tags));
+
+test('an excuse is no tag', async () => {
+  const request = { title: '', transcript: 'We ship.', knownTags: [], appliedTags: [] };
+  for (const answer of ['I cannot suggest any tags for this transcript.', 'None'])
+    expect(await tagIdeas.suggestTags(request, async () => answer)).toEqual([]);
+});
 
 test('an answer of nothing but blanks keeps nobody waiting', () => {
   expect(parseSuggestedTags(`Budget${' '.repeat(300_000)}, hiring`)).toEqual(['Budget', 'hiring']);

@@ -6,17 +6,23 @@ import { normalizeTag, topicTags } from '../summarise/tag-quality';
 import { plainWords, splitCaptureNotes } from './notes-document';
 import { captureSummaryWriter } from './replace-summary';
 
-const MOST_TAGS = 5;
-
 function tagsIn(json: string): string[] | null {
   try {
     const value = JSON.parse(json);
     const tags = Array.isArray(value) ? value : value?.tags;
-    return Array.isArray(tags) ? tags.map((tag) => normalizeTag(String(tag))).filter(Boolean) : null;
+    return Array.isArray(tags) ? tags.map((tag) => normalizeTag(String(tag?.name ?? tag))).filter(Boolean) : null;
   } catch {
     return null;
   }
 }
+
+/** "Here are the tags: Pricing" and "- **Pricing**: what the pilot costs" both name one. */
+const nameIn = (piece: string) =>
+  piece
+    .replace(/^\s*(?:[-*•+]|\d+[.)])\s/, '')
+    .replace(/^[^:]*\btags\b[^:]*:/i, '')
+    .replace(/:\s.*$/, '')
+    .replaceAll('**', '');
 
 /** The names in an answer, be it a list as JSON or as words. */
 export function parseSuggestedTags(answer: string): string[] {
@@ -28,8 +34,8 @@ export function parseSuggestedTags(answer: string): string[] {
   const between = (open: string, close: string) => text.slice(text.indexOf(open), text.lastIndexOf(close) + 1);
   const asWords = () =>
     text
-      .split(/[\r\n,]+/)
-      .map(normalizeTag)
+      .split(/[\r\n,;]+|(?<=\S)\s(?=[#`])/)
+      .map((piece) => normalizeTag(nameIn(piece)))
       .filter((tag) => tag && tag.toLowerCase() !== 'json');
   return tagsIn(between('[', ']')) ?? tagsIn(between('{', '}')) ?? asWords();
 }
@@ -57,7 +63,7 @@ export const tagIdeas: TagIdeas = {
     if (!text || text === NO_SPEECH.trim()) return [];
     try {
       const answer = await tavlo('tags', { title, transcript: text, knownTags });
-      return rankSuggestions(parseSuggestedTags(answer), knownTags, appliedTags).slice(0, MOST_TAGS);
+      return topicTags(rankSuggestions(parseSuggestedTags(answer), knownTags, appliedTags), knownTags);
     } catch (error) {
       console.warn('tavlo: no tags from Tavlo AI', error);
       return [];

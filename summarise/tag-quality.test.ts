@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { topicTags } from './tag-quality';
 
-test('topics are told from filler and spelt like those that the user knows', () => {
+test('topics are told from filler, and spelt like those that the user knows, else as the model wrote them', () => {
   const filler = [
     'Great',
     'catch-up notes',
@@ -14,6 +14,8 @@ test('topics are told from filler and spelt like those that the user knows', () 
   ];
   expect(
     topicTags([...filler, 'iOS release', '["Pricing  Page"]', 'API', '#APIs', 'pricing page', 'notes'], ['Notes']),
-  ).toEqual(['iOS release', 'pricing page', 'API', 'APIs', 'Notes']);
+  ).toEqual(['iOS release', 'Pricing Page', 'API', 'APIs', 'Notes']);
+  const topics = ['supply', 'assembly', 'Italy', 'Leeds depot', 'Great Barrier Reef'];
+  expect(topicTags(topics)).toEqual(topics);
   expect(topicTags(['a1', 'b1', 'c1', 'd1', 'e1', 'f1'])).toHaveLength(5);
 });

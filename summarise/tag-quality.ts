@@ -1,4 +1,4 @@
-/** Tells topics from the filler that models offer as tags. */
+/** Tells topics from the filler that models offer as tags. What is not clearly filler is a topic, as the model wrote it. */
 
 /** A new tag made only of these words is none. */
 const FILLER: ReadonlySet<string> = new Set(
@@ -7,14 +7,13 @@ const FILLER: ReadonlySet<string> = new Set(
   update updates general misc miscellaneous other others various important new interesting awesome amazing fun funny basic
   simple easy hard quick quickly sure right well done do doing see look looking check checking work working help helpful
   use using try trying idea ideas question questions issue issues problem problems sync catch-up notes summary today
-  tomorrow week weekly daily`.split(/\s+/),
+  tomorrow week weekly daily monthly quarterly yearly actually basically clearly currently exactly finally generally
+  mainly mostly possibly probably recently usually joyful successful useful wonderful obvious previous serious json none
+  tag tags topic topics`.split(/\s+/),
 );
 
 const MOST_TAGS = 5;
 const MOST_WORDS = 3;
-const NO_TOPIC = /^\w+(?:ly|ful|ous)$/i;
-/** "API", "APIs" or "iOS". */
-const OWN_SPELLING = /^[A-Z\d]{2,5}s?$|[a-z][A-Z]/;
 
 /** A suggestion as a model writes it, without its wrapping: `["Pricing"]`, `#pricing` or `Pricing.` */
 export const normalizeTag = (tag: string) =>
@@ -27,19 +26,8 @@ export const normalizeTag = (tag: string) =>
 
 function isTopic(tag: string): boolean {
   const words = tag.split(' ');
-  return (
-    words.length <= MOST_WORDS &&
-    !words.every((word) => FILLER.has(word.toLowerCase())) &&
-    !NO_TOPIC.test(tag) &&
-    !/^\d+$/.test(tag)
-  );
+  return words.length <= MOST_WORDS && !words.every((word) => FILLER.has(word.toLowerCase())) && !/^\d+$/.test(tag);
 }
-
-const inLowerCase = (tag: string) =>
-  tag
-    .split(' ')
-    .map((word) => (OWN_SPELLING.test(word) ? word : word.toLowerCase()))
-    .join(' ');
 
 /** At most five topics. One that the user knows already is spelt as they spell it, whatever it is. */
 export function topicTags(tags: readonly string[], known: readonly string[] = []): string[] {
@@ -47,8 +35,8 @@ export function topicTags(tags: readonly string[], known: readonly string[] = []
   const taken = new Map<string, string>();
   for (const tag of tags.map(normalizeTag)) {
     const key = tag.toLowerCase();
-    const spelling = knownSpelling.get(key) ?? (isTopic(tag) ? inLowerCase(tag) : '');
-    if (tag && key !== 'json' && spelling && !taken.has(key)) taken.set(key, spelling);
+    const spelling = knownSpelling.get(key) ?? (isTopic(tag) ? tag : '');
+    if (spelling && !taken.has(key)) taken.set(key, spelling);
   }
   return [...taken.values()].slice(0, MOST_TAGS);
 }
