@@ -9,6 +9,8 @@ export type OAuthTokens = {
   email: string;
   /** As whom the program had asked: nobody else may renew them. Connections of earlier versions don't say. */
   clientId?: string;
+  /** What it was asked for. */
+  scope?: string;
 };
 
 /** The connections of the account that is signed in. */

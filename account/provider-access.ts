@@ -96,6 +96,7 @@ export async function askForTokens({
     expiresAt: now() + (answer.expires_in ?? 3600) * 1000,
     email: '',
     clientId: form.client_id,
+    scope: form.scope,
   };
 }
 

@@ -3,7 +3,7 @@ import type { AccountTokens, OAuthTokens } from '../../account/account-state';
 import { type LibraryContext, stillBound } from '../../account/library-context';
 import { microsoftAuthorizeUrl, microsoftTokenUrl } from '../../account/microsoft-tenant';
 import { cancelListen } from '../../account/oauth-loopback';
-import { askForTokens, isFresh, renewalOf, signInForCode } from '../../account/provider-access';
+import { accessRevoked, askForTokens, isFresh, renewalOf, signInForCode } from '../../account/provider-access';
 import type { SecretFiles } from '../../account/secret-file';
 import type { Settings } from '../../core/settings-values';
 import { told } from '../../core/told-failures';
@@ -12,7 +12,8 @@ import type { Graph } from './graph';
 
 const PORT = 4348;
 const RETURN_PATH = '/teams/callback';
-const SCOPES = 'User.Read People.Read Chat.Create Chat.ReadWrite ChatMessage.Send Files.ReadWrite offline_access';
+/** To these, the people of most companies may agree by themselves; what reads chats or contacts is not among them. */
+const SCOPES = 'User.Read User.ReadBasic.All Chat.Create ChatMessage.Send Files.ReadWrite offline_access';
 const FAILED = 'Microsoft token request failed.';
 
 export type TeamsIdentity = { userId: string; user: string; email: string; team: string };
@@ -20,6 +21,8 @@ export type TeamsStatus = {
   connected: boolean;
   hasCredentials: boolean;
   needsSignIn: boolean;
+  /** There was a connection, and Microsoft refuses it. */
+  ended?: boolean;
 } & Partial<TeamsIdentity>;
 
 type Outside = {
@@ -100,7 +103,9 @@ export function createTeamsConnection(outside: Outside) {
     const held = tokens.teamsTokens;
     if (!held?.clientId) requireClientId();
     if (!held || !(held.accessToken || held.refreshToken)) throw notConnected();
-    return (isFresh(held, now()) ? held : await refresh(held)).accessToken;
+    // One of an earlier version can lack a permission that is needed by now.
+    const isEnough = held.scope === SCOPES && isFresh(held, now());
+    return (isEnough ? held : await refresh(held)).accessToken;
   }
 
   return {
@@ -142,8 +147,8 @@ export function createTeamsConnection(outside: Outside) {
       try {
         const found = await identity(await ensureTeams());
         return { connected: true, ...found, hasCredentials: true, needsSignIn: false };
-      } catch {
-        return apart;
+      } catch (error) {
+        return accessRevoked(error) ? { ...apart, ended: true } : apart;
       }
     },
 

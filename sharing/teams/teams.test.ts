@@ -11,6 +11,7 @@ import { approvingBrowser } from '../../tests/approving-browser';
 import { openRecordings } from '../../tests/captures';
 import { freePort } from '../../tests/free-port';
 import { environmentFor, type LocalServices, startLocalServices } from '../../tools/services';
+import type { CalendarAccount } from '../../tools/services/calendar-accounts';
 import { createShareLedger } from '../share-ledger';
 import { createSharesUnderWay } from '../shares-under-way';
 import { createTeams } from './teams';
@@ -20,6 +21,7 @@ const videos = join(folder, 'library', 'videos');
 const MIB = 1024 * 1024;
 
 let services: LocalServices;
+let ann: CalendarAccount;
 let library: Awaited<ReturnType<typeof openRecordings>>;
 let accountId: string;
 /** Of the client that a workspace supplies. */
@@ -34,6 +36,8 @@ beforeAll(async () => {
   // Others make copies for sharing at the same time.
   vi.stubEnv('TMPDIR', folder);
   services = await startLocalServices({ folder: join(folder, 'services'), ports: { calendarHosts: 0 } });
+  const person = { host: 'microsoft', email: 'ann@tavlo.test', name: 'Ann', events: [] } as const;
+  ann = services.addCalendarAccount({ ...person, events: [], agreesToLittle: true });
   library = await openRecordings({ folder, library: join(folder, 'library') });
   mkdirSync(videos, { recursive: true });
   for (const [id, bytes] of Object.entries({ small: 4 * MIB, large: 4 * MIB + 1, larger: 9 * MIB })) {
@@ -100,10 +104,17 @@ test('a colleague gets recordings of every size whole, and one does not take the
   expect(readdirSync(workingFolder()).filter((name) => name.startsWith('share-'))).toEqual([]);
 });
 
-test('everybody in the company is found by name, without rooms, and nobody sends to themselves', async () => {
-  const found = await requests.teamsContacts(' "o\'h ');
-  expect(found).toMatchObject([{ displayName: "Omar O'Haddad", title: 'Engineer' }]);
-  expect((await requests.teamsContacts('')).map(({ displayName }) => displayName)).toHaveLength(4);
+test.each([
+  [' "o\'h ', ["Omar O'Haddad"]],
+  ['omar & 3', []],
+  ['OMAR.O', ["Omar O'Haddad"]],
+  // Neither guests nor the user, and rooms can't be told from people.
+  ['', ['Ines Duarte', 'Meeting room 3', 'Mina Okafor', 'Noa Adler', "Omar O'Haddad"]],
+])('in the company, "%s" finds %j', async (query, names) => {
+  expect((await requests.teamsContacts(query)).map(({ displayName }) => displayName)).toEqual(names);
+});
+
+test('nobody sends to themselves, or to nobody', async () => {
   await expect(share('small', ' ANN@tavlo.test')).rejects.toThrow('cannot_dm_self');
   await expect(share('small', '')).rejects.toThrow('Pick a coworker to send to.');
 });
@@ -117,6 +128,19 @@ test('access that ends is renewed as it was given, by several at once only one t
   expect((await requests.teamsStatus()).connected).toBe(true);
   requests.teamsDisconnect();
   await expect(share('small')).rejects.toThrow('Connect Microsoft Teams in Settings to share.');
+});
+
+test('whose sign-in has ended, or lacks a permission that is needed by now, is told so', async () => {
+  expect((await requests.teamsStatus()).ended).toBe(undefined);
+  const scope = 'User.Read People.Read Chat.Create Chat.ReadWrite ChatMessage.Send Files.ReadWrite offline_access';
+  for (const grant of ann.grants) grant.scopes = scope.split(' ');
+  Object.assign(tokens.teamsTokens ?? {}, { scope });
+  expect(await requests.teamsStatus()).toMatchObject({ connected: false, ended: true });
+  await requests.teamsConnect();
+  expect((await requests.teamsStatus()).connected).toBe(true);
+  ann.grants.splice(0);
+  Object.assign(tokens.teamsTokens ?? {}, { expiresAt: 0 });
+  expect(await requests.teamsStatus()).toMatchObject({ connected: false, ended: true });
 });
 
 test('a long upload outlasts the moments in which Microsoft fails or forgets it, and the access that it began with', async () => {

@@ -35,15 +35,8 @@ export type TeamsParts = {
   port?: number;
 };
 
-type Person = {
-  id?: string;
-  displayName?: string;
-  jobTitle?: string;
-  email?: string;
-  userPrincipalName?: string;
-  scoredEmailAddresses?: { address?: string }[];
-  personType?: { class?: string; subclass?: string };
-};
+/** More of somebody is shown only to programs that an administrator has agreed to. */
+type Person = { id: string; displayName: string | null; mail: string | null; userPrincipalName: string };
 
 /** Sends recordings to colleagues in Microsoft Teams, in the chats that the user has with them. */
 export function createTeams(parts: TeamsParts) {
@@ -55,21 +48,24 @@ export function createTeams(parts: TeamsParts) {
   const share = createDirectShare({ ...parts, notConnected });
 
   async function teamsContacts(given: unknown): Promise<ShareContact[]> {
-    const query = String(given ?? '').trim();
-    const { value } = await microsoft.graph<{ value: Person[] }>('/me/people', {
+    // Microsoft searches by words, and these signs would end what it searches for.
+    const query = String(given ?? '')
+      .replace(/["\\&:]/g, ' ')
+      .trim();
+    const { value } = await microsoft.graph<{ value: Person[] }>('/users', {
       token: await connection.ensureTeams(),
       query: {
         $top: MOST_FOUND,
-        $select: 'id,displayName,scoredEmailAddresses,userPrincipalName,personType,jobTitle',
-        $search: query && `"${query.replaceAll('"', '')}"`,
+        $select: 'id,displayName,mail,userPrincipalName',
+        $search: query && `"displayName:${query}" OR "mail:${query}"`,
+        $orderby: query ? null : 'displayName',
       },
-      headers: {
-        // Otherwise only people with whom the user has to do are found.
-        'X-PeopleQuery-QuerySources': 'Mailbox,Directory',
-        ...(query && { ConsistencyLevel: 'eventual' }),
-      },
+      headers: { ConsistencyLevel: 'eventual' },
     });
-    return (value ?? []).filter(isColleague).map(contactOf);
+    const self = parts.tokens.teamsTokens?.email;
+    return (value ?? [])
+      .filter((person) => !isGuest(person) && ![person.mail, person.userPrincipalName].includes(self ?? null))
+      .map(contactOf);
   }
 
   async function teamsShare(request: DirectShare, signal: AbortSignal): Promise<TeamsShareResult> {
@@ -111,18 +107,11 @@ export function createTeams(parts: TeamsParts) {
   };
 }
 
-const addressOf = ({ scoredEmailAddresses = [], userPrincipalName, email }: Person) =>
-  scoredEmailAddresses[0]?.address || userPrincipalName || email || '';
+/** Somebody from outside has their own address in the name that the company has given them. */
+const isGuest = ({ userPrincipalName }: Person) => userPrincipalName.includes('#EXT#');
 
-/** Not a room, a group or somebody outside. */
-function isColleague(person: Person): boolean {
-  const { class: kind = 'Person', subclass = 'OrganizationUser' } = person.personType ?? {};
-  return kind === 'Person' && subclass === 'OrganizationUser' && Boolean(person.id || addressOf(person));
-}
-
-function contactOf(person: Person): ShareContact {
-  const email = addressOf(person);
-  const name = person.displayName || email || 'Unknown';
-  const { id = '', jobTitle = '' } = person;
-  return { id: id || email, realName: name, displayName: name, email, title: jobTitle || '', avatar: '' };
+function contactOf({ id, displayName, mail, userPrincipalName }: Person): ShareContact {
+  const email = mail || userPrincipalName;
+  const name = displayName || email;
+  return { id, realName: name, displayName: name, email, title: '', avatar: '' };
 }

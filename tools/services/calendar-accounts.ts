@@ -25,6 +25,8 @@ export type CalendarAccount = {
   email: string;
   name: string;
   events: StoredEvent[];
+  /** The company of a work account has left it to Microsoft what its people may agree to. */
+  agreesToLittle?: boolean;
   /** What programs may do in the account's name. The user can take that back at any time. */
   grants: Grant[];
 };

@@ -1,6 +1,7 @@
 /**
  * The sign-ins of Google and Microsoft, as their documentation has them: "OAuth 2.0 for desktop apps" and "How to handle
- * granular permissions" by Google, "Microsoft identity platform and OAuth 2.0 authorization code flow" by Microsoft.
+ * granular permissions" by Google, "Microsoft identity platform and OAuth 2.0 authorization code flow" and "Manage app
+ * consent policies" by Microsoft.
  */
 
 import { createHash, randomUUID } from 'node:crypto';
@@ -51,6 +52,9 @@ const KNOWN_SCOPES = {
   ],
 };
 
+/** For these, "Microsoft recommended user consent policy" wants an administrator. */
+const FOR_ADMINISTRATORS = [...OUTLOOK_SCOPES, 'People.Read', 'Chat.Read', 'Chat.ReadWrite'];
+
 /** Both write their refusals in the same form, each in its own words. */
 const refuse = (status: number, error: string, error_description: string): never => {
   throw new Refusal(status, error_description, { error, error_description });
@@ -76,11 +80,16 @@ const WORDS = {
     },
   },
   microsoft: {
-    cancelled: { error: 'access_denied', error_description: 'the user canceled the authentication' },
+    cancelled: {
+      error: 'access_denied',
+      error_subcode: 'cancel',
+      error_description: 'AADSTS65004: User declined to consent to access the app.',
+    },
     badCode: "AADSTS70000: The provided value for the 'code' parameter is not valid.",
     badVerifier: 'AADSTS501481: The Code_Verifier does not match the code_challenge.',
     badClient: ['unauthorized_client', 'AADSTS700016: Application was not found in the directory.'],
     revoked: 'AADSTS50173: The provided grant has expired due to it being revoked.',
+    notAgreed: 'AADSTS65001: The user or administrator has not consented to use the application.',
     noAccess: { code: 'InvalidAuthenticationToken', message: 'Access token validation failure.' },
     notGranted: { code: 'ErrorAccessDenied', message: 'Access is denied. Check credentials and try again.' },
   },
@@ -157,6 +166,10 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     });
     if (form.get('decision') !== 'allow') return goTo(WORDS[host].cancelled);
     const account = accountOf(host, (form.get('email') ?? '').trim().toLowerCase(), form.get('name') ?? '');
+    if (account.agreesToLittle && scopes.some((scope) => FOR_ADMINISTRATORS.includes(scope))) {
+      // From "Need admin approval", this is the only way back. It gives no reason.
+      return goTo({ error: 'access_denied', error_subcode: 'cancel' });
+    }
     const leftOut = chosenByUser(host, scopes).filter((scope) => !form.getAll('scope').includes(scope));
     const granted = scopes.filter((scope) => !leftOut.includes(scope));
     const code = randomToken();
@@ -211,6 +224,8 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     const held = digest(form.get('refresh_token') ?? '');
     const known = grantOf(host, ({ refreshToken }) => refreshToken === held);
     if (!known) return refuse(400, 'invalid_grant', WORDS[host].revoked);
+    const more = (form.get('scope') ?? '').split(' ').filter((scope) => scope && !known.grant.scopes.includes(scope));
+    if (host === 'microsoft' && more.length > 0) refuse(400, 'invalid_grant', WORDS.microsoft.notAgreed);
     // Google's refresh token stays, Microsoft's is replaced each time.
     return answerFor(host, known.account, known.grant, host === 'microsoft');
   }

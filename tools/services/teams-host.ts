@@ -1,8 +1,8 @@
 /**
- * Microsoft Teams in small, after Microsoft's pages "List people", "Use the People API in Microsoft Graph to get
- * information about the people most relevant to you", "Create chat", "Send chatMessage in a channel or a chat", "Upload or
- * replace the contents of a DriveItem", "driveItem: createUploadSession", "Send a sharing invitation" and "driveRecipient
- * resource". What they don't have is refused.
+ * Microsoft Teams in small, after Microsoft's pages "List users", "Use the $search query parameter", "Working with users in
+ * Microsoft Graph", "Create chat", "Send chatMessage in a channel or a chat", "Upload or replace the contents of a
+ * DriveItem", "driveItem: createUploadSession", "Send a sharing invitation" and "driveRecipient resource". What they don't
+ * have is refused.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -28,27 +28,24 @@ type Upload = { item: Item; received: number };
 
 const guidOf = (text: string) => digest(text).replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5');
 
-const PEOPLE = [
-  { name: 'Noa Adler', title: 'Product designer' },
-  { name: "Omar O'Haddad", title: 'Engineer' },
-  { name: 'Mina Okafor', title: 'Head of support' },
-  { name: 'Ines Duarte', title: 'Accountant', isStranger: true },
-  { name: 'Meeting room 3', subclass: 'Room' },
-].map(({ name, title = '', subclass = 'OrganizationUser', isStranger = false }) => {
-  const address = `${name.toLowerCase().replaceAll(' ', '.')}@northwind.example`;
-  return {
-    /** The user never had to do with them, and finds them in the company's directory only. */
-    isStranger,
-    person: {
-      id: guidOf(address),
-      displayName: name,
-      jobTitle: title,
-      userPrincipalName: address,
-      scoredEmailAddresses: [{ address, relevanceScore: 5 }],
-      personType: { class: 'Person', subclass },
-    },
-  };
-});
+/** As much as `User.ReadBasic.All` shows of somebody. */
+type DirectoryUser = { id: string; displayName: string; mail: string | null; userPrincipalName: string };
+
+/** Nothing tells a room from a person. */
+const DIRECTORY: DirectoryUser[] = [
+  ...['Noa Adler', "Omar O'Haddad", 'Mina Okafor', 'Ines Duarte', 'Meeting room 3'].map((displayName) => {
+    const address = `${displayName.toLowerCase().replaceAll(' ', '.')}@northwind.example`;
+    return { id: guidOf(address), displayName, mail: address, userPrincipalName: address };
+  }),
+  {
+    id: guidOf('omar@guests.example'),
+    displayName: 'Omar Guest',
+    mail: 'omar@guests.example',
+    userPrincipalName: 'omar_guests.example#EXT#@northwind.example',
+  },
+];
+
+const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
 const refuse = (status: number, code: string, message: string): never => {
   throw new Refusal(status, message, { error: { code, message } });
@@ -88,24 +85,35 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
 
   // --- People and chats ---------------------------------------------------------------------------------------------
 
-  function listPeople(_account: CalendarAccount, call: Call): Answer {
+  /** Names are found by the beginnings of their words, everything else by its own beginning. */
+  function matches(person: DirectoryUser, clause: string) {
+    const [, field = '', text = ''] = /^"(displayName|mail|userPrincipalName):([^"&]*)"$/.exec(clause) ?? [];
+    if (!field) refuse(400, 'Request_BadRequest', `Syntax error: the search clause ${clause} is not valid.`);
+    const value = person[field as keyof DirectoryUser] ?? '';
+    if (field !== 'displayName') return value.toLowerCase().startsWith(text.toLowerCase());
+    return wordsOf(text).every((wanted) => wordsOf(value).some((word) => word.startsWith(wanted)));
+  }
+
+  /** Guests, rooms and the user are in the directory as well. */
+  function listUsers(account: CalendarAccount, call: Call): Answer {
     const asked = call.url.searchParams;
-    const query = asked.get('$search') ?? '';
-    if (/[@\s]/.test(query) && !/^"[^"]*"$/.test(query)) refuse(400, 'BadRequest', 'Syntax error in the search.');
-    const wanted = query.replaceAll('"', '').toLowerCase();
-    const isEverybody = call.header('x-peoplequery-querysources').split(',').includes('Directory');
-    const found = PEOPLE.filter(
-      ({ isStranger, person }) =>
-        (isEverybody || !isStranger) &&
-        [person.displayName, person.userPrincipalName].some((text) => text.toLowerCase().includes(wanted)),
+    const search = asked.get('$search');
+    if (search && call.header('consistencylevel') !== 'eventual') {
+      const hint = "only works through MSGraph with a special request header: 'ConsistencyLevel: eventual'";
+      refuse(400, 'Request_UnsupportedQuery', `Request with $search query parameter ${hint}`);
+    }
+    const self = { displayName: account.name, mail: null, userPrincipalName: account.email };
+    const found = [{ id: microsoftId(account), ...self }, ...DIRECTORY].filter(
+      (person) => !search || search.split(' OR ').some((clause) => matches(person, clause)),
     );
-    const value = found.slice(0, Number(asked.get('$top') ?? 10)).map(({ person }) => selected(person, call));
+    if (asked.get('$orderby') === 'displayName') found.sort((a, b) => a.displayName.localeCompare(b.displayName));
+    const value = found.slice(0, Number(asked.get('$top') ?? 100)).map((person) => selected(person, call));
     return { json: { value } };
   }
 
   /** Somebody is named by their id, or by their address. */
   const idOf = (named = '') =>
-    PEOPLE.find(({ person }) => [person.id, person.userPrincipalName].includes(named))?.person.id;
+    DIRECTORY.find(({ id, userPrincipalName }) => [id, userPrincipalName].includes(named))?.id;
 
   async function openChat(account: CalendarAccount, call: Call): Promise<Answer> {
     type Member = { '@odata.type'?: string; roles?: string[]; 'user@odata.bind'?: string };
@@ -286,7 +294,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
   const item = '/v1.0/me/drive/items/:id';
   const place = '/v1.0/me/drive/root:/:folder/:name';
   return [
-    ['GET', '/v1.0/me/people', withAccount(listPeople, ['People.Read'])],
+    ['GET', '/v1.0/users', withAccount(listUsers, ['User.ReadBasic.All'])],
     ['POST', '/v1.0/chats', withAccount(openChat, ['Chat.Create', 'Chat.ReadWrite'])],
     ['POST', '/v1.0/chats/:chat/messages', withAccount(takeMessage, ['ChatMessage.Send', 'Chat.ReadWrite'])],
     ['POST', '/v1.0/me/drive/root/children', withAccount(createFolder, FILES)],
