@@ -1,3 +1,6 @@
+import { told } from '../core/told-failures';
+import { type UserError, userError } from '../core/user-error';
+
 /** Microsoft's sign-in service; every tenant has its own addresses below it. */
 const MICROSOFT_SIGN_IN = 'https://login.microsoftonline.com';
 
@@ -22,4 +25,14 @@ export function microsoftAuthorizeUrl(tenantId: string | undefined, environment:
 
 export function microsoftTokenUrl(tenantId: string | undefined, environment: Environment): string {
   return `${microsoftOAuthBase(tenantId, environment)}/token`;
+}
+
+/**
+ * Why nobody was let in. Whoever presses "Cancel" where permissions are asked for has declined them. From "Need admin
+ * approval" there is only one way back, and it gives no reason, as when somebody goes back before they have signed in.
+ */
+export function deniedByMicrosoft(reason: string): UserError {
+  if (!reason) return userError(...told.approvalNeeded);
+  const hasDeclined = /AADSTS65004|cancell?ed|has denied/i.test(reason);
+  return hasDeclined ? userError(...told.signInCancelled) : userError('SIGN_IN_FAILED', reason);
 }

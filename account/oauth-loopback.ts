@@ -48,6 +48,8 @@ type ListenOptions = {
   timeoutMs?: number;
   timeoutMessage?: string;
   needed?: NeededScope;
+  /** What `access_denied` comes to, by the reason that the provider gives. */
+  denied?: (reason: string) => UserError;
   /**
    * Whether to take a return that came in another tab: the link in a confirmation mail opens one, but then anybody can
    * have sent it. Asked once; without an answer such a return doesn't count.
@@ -88,6 +90,7 @@ export function listenForCode({
   timeoutMs = DEFAULT_WAIT_MS,
   timeoutMessage = 'Sign-in was not finished. Try again.',
   needed,
+  denied,
   takesFromElsewhere,
 }: ListenOptions): Promise<CallbackPayload> {
   const free = pendingByPort.get(port)?.supersede() ?? portFreed.get(port);
@@ -134,16 +137,21 @@ export function listenForCode({
       else takeReturnFromElsewhere(values, response);
     }
 
+    function problemIn(values: URLSearchParams): UserError | undefined {
+      const code = values.get('error');
+      const reason = values.get('error_description') ?? '';
+      if (denied && code === 'access_denied') return denied(reason);
+      const words = values.get('message') || reason || code;
+      if (words) return userError(code || 'SIGN_IN_FAILED', words);
+      if (!isComplete(values)) return userError('SIGN_IN_FAILED', 'Browser sign-in did not finish. Try again.');
+      return needed && isLeftOut(needed, values.get('scope')) ? needed.otherwise : undefined;
+    }
+
     function takeReturn(values: URLSearchParams, response: ServerResponse) {
-      const leftOut = needed && isLeftOut(needed, values.get('scope')) ? needed.otherwise : undefined;
-      const problem =
-        values.get('message') ||
-        values.get('error_description') ||
-        values.get('error') ||
-        (isComplete(values) ? leftOut?.message : 'Browser sign-in did not finish. Try again.');
+      const problem = problemIn(values);
       if (problem) {
-        sendPage(response, doneHtml({ title: 'Sign-in did not finish', message: problem }));
-        fail(userError(values.get('error') || leftOut?.code || 'SIGN_IN_FAILED', problem), response);
+        sendPage(response, doneHtml({ title: 'Sign-in did not finish', message: problem.message }));
+        fail(problem, response);
       } else {
         sendPage(response, successHtml);
         settle(() => resolve(payloadOf(values)), response);

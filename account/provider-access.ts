@@ -131,6 +131,8 @@ type CodeSignIn = {
   values: Record<string, string>;
   timeoutMs?: number;
   needed?: NeededScope;
+  /** Most say only this when the user has pressed "Cancel". */
+  denied?: (reason: string) => UserError;
   noCode: string;
   mismatch: string;
   /** The provider may leave the state out. The tab that it comes back in is ours all the same. */
@@ -144,11 +146,9 @@ export async function signInForCode(signIn: CodeSignIn): Promise<{ code: string;
   const state = base64Url(Buffer.from(`${mark}-${Date.now()}-${base64Url(randomBytes(16))}`));
   const pkce = { code_challenge: challenge, code_challenge_method: 'S256' };
   const returned = await listenForCode({
+    denied: () => userError(...told.signInCancelled),
     ...listening,
     authorizeUrl: `${authorizeUrl}?${new URLSearchParams({ ...values, ...pkce, state })}`,
-  }).catch((error) => {
-    // What a provider says when the user has pressed "Cancel". Some describe it too, for programmers.
-    throw error.code === 'access_denied' ? userError(...told.signInCancelled, error) : error;
   });
   if (!returned.code) throw userError('SIGN_IN_FAILED', noCode);
   const isOurs = returned.state === state || (stateOptional && returned.state === null);

@@ -6,6 +6,10 @@ export const told = {
   signInCancelled: ['SIGN_IN_CANCELLED', 'Sign-in was cancelled.'],
   slackSignInCancelled: ['SIGN_IN_CANCELLED', 'Slack sign-in was cancelled.'],
   signInSuperseded: ['SIGN_IN_SUPERSEDED', 'Sign-in was restarted.'],
+  approvalNeeded: [
+    'APPROVAL_NEEDED',
+    'Not connected. If Microsoft wants an administrator to approve Tavlo, ask yours, and connect again afterwards.',
+  ],
   shareCancelled: ['SHARE_CANCELLED', 'Sharing was cancelled.'],
   updateCheckFailed: ['UPDATE_CHECK_FAILED', 'Could not check for updates.'],
   recordingEmpty: ['RECORDING_EMPTY', 'Recording file was empty. Nothing was captured - try again.'],

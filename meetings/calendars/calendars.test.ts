@@ -322,6 +322,15 @@ test('without its secret, a client of the user’s own gives way to the one of t
   expect(resolveGoogleCalendarClient({ ...own, baked: null })).toMatchObject({ clientId: 'own', clientSecret: '' });
 });
 
+test('whoever needs an administrator at Microsoft reads so, also in the browser', async () => {
+  const person = { host: 'microsoft', email: 'eve@northwind.example', name: 'Eve', events: [] } as const;
+  services.addCalendarAccount({ ...person, events: [], agreesToLittle: true });
+  const calendars = await openCalendars();
+  const { lastPage } = signInAs(person.email);
+  await expect(calendars.requests.calendarConnect('outlook')).rejects.toThrow('an administrator to approve Tavlo');
+  await expect.poll(lastPage).toContain('an administrator to approve Tavlo');
+});
+
 test('a sign-in that is refused, or ends under another account, connects nothing', async () => {
   const calendars = await openCalendars();
   const connect = () => calendars.requests.calendarConnect('google');

@@ -1,5 +1,5 @@
 import type { OAuthTokens } from '../../account/account-state';
-import { graphHost, microsoftAuthorizeUrl, microsoftTokenUrl } from '../../account/microsoft-tenant';
+import { deniedByMicrosoft, graphHost, microsoftAuthorizeUrl, microsoftTokenUrl } from '../../account/microsoft-tenant';
 import { askForTokens, askProvider, refusedByProvider, renewalOf, signInForCode } from '../../account/provider-access';
 import { userError } from '../../core/user-error';
 import { fromOutlookEvent } from '../attendee-names';
@@ -64,6 +64,7 @@ export function createOutlookCalendar({ clientId, environment, port }: Outside) 
           response_mode: 'query',
           scope: SCOPES,
         },
+        denied: deniedByMicrosoft,
         noCode: 'Microsoft did not return an auth code.',
         mismatch: 'Outlook sign-in state mismatch.',
       });

@@ -1,7 +1,7 @@
 import { TOKEN_FILES } from '../../account/account-home';
 import type { AccountTokens, OAuthTokens } from '../../account/account-state';
 import { type LibraryContext, stillBound } from '../../account/library-context';
-import { microsoftAuthorizeUrl, microsoftTokenUrl } from '../../account/microsoft-tenant';
+import { deniedByMicrosoft, microsoftAuthorizeUrl, microsoftTokenUrl } from '../../account/microsoft-tenant';
 import { cancelListen } from '../../account/oauth-loopback';
 import { accessRevoked, askForTokens, isFresh, renewalOf, signInForCode } from '../../account/provider-access';
 import type { SecretFiles } from '../../account/secret-file';
@@ -129,6 +129,7 @@ export function createTeamsConnection(outside: Outside) {
           scope: SCOPES,
           prompt: 'select_account',
         },
+        denied: deniedByMicrosoft,
         noCode: 'Microsoft did not return an auth code.',
         mismatch: 'Teams sign-in state mismatch.',
         stateOptional: true,

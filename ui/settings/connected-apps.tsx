@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { summaryVendorId } from '../../account/connections-patch';
 import type { CalendarStatus } from '../../meetings/calendar-event';
 import { bridge } from '../bridge';
-import { errorMessageOr, isSignInOver } from '../error-text';
+import { errorMessageOr, failureCode, isSignInOver } from '../error-text';
 import { Button, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { SettingsCard, type SettingsCardProps } from './card';
@@ -136,7 +136,9 @@ function useCalendars({ settings, account }: SettingsCardProps, setOpenPanel: (p
       await refresh();
       setOpenPanel(null);
     } catch (error) {
-      if (isLast() && !isSignInOver(error)) showSnack(errorMessageOr(error, t('calendarConnectFailed')));
+      if (!isLast() || isSignInOver(error)) return;
+      const needsApproval = failureCode(error) === 'APPROVAL_NEEDED';
+      showSnack(needsApproval ? t('approvalNeeded') : errorMessageOr(error, t('calendarConnectFailed')));
     } finally {
       if (isLast()) setBusy(null);
     }

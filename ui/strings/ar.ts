@@ -244,6 +244,7 @@ export default {
   velmoPersonalisedAdsToggle: 'الإعلانات المخصّصة',
   openAtLogin: 'الفتح عند بدء الجلسة',
   openAtLoginHelp: 'يبدأ Tavlo عند دخولك إلى الكمبيوتر، ويبقى مخفيًا في علبة النظام أو شريط القوائم حتى تفتحه.',
+  approvalNeeded: 'لم يتم الربط. إذا طلبت Microsoft أن يوافق مسؤول على Tavlo، فاطلب ذلك من المسؤول لديك ثم أعد الربط.',
   oauthConnectNeedsAdmin: 'يُدار إعداد الربط في وحدة تحكم التطبيق. اربط حسابك أو ألغِ ربطه هنا.',
   liveTranscriptSourceLabel: 'صوت التفريغ النصي المباشر',
   liveTranscriptSourceHelp:

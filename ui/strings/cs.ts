@@ -251,6 +251,8 @@ export default {
   openAtLogin: 'Otevřít při přihlášení',
   openAtLoginHelp:
     'Spustí Tavlo, když se přihlásíte k počítači. Zůstane skryté v oznamovací oblasti nebo v řádku nabídek, dokud ho neotevřete.',
+  approvalNeeded:
+    'Nepřipojeno. Pokud Microsoft chce, aby Tavlo schválil správce, požádejte toho svého a potom se připojte znovu.',
   oauthConnectNeedsAdmin: 'Připojení se nastavuje v konzoli aplikace. Tady svůj účet připojíte nebo odpojíte.',
   liveTranscriptSourceLabel: 'Zvuk pro živý přepis',
   liveTranscriptSourceHelp:

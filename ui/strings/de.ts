@@ -257,6 +257,8 @@ export default {
   openAtLogin: 'Beim Anmelden öffnen',
   openAtLoginHelp:
     'Startet Tavlo, wenn Sie sich am Computer anmelden. Die App bleibt im Infobereich oder in der Menüleiste, bis Sie sie öffnen.',
+  approvalNeeded:
+    'Nicht verbunden. Falls Microsoft verlangt, dass ein Administrator Tavlo genehmigt, bitten Sie Ihren darum, und verbinden Sie sich danach noch einmal.',
   oauthConnectNeedsAdmin:
     'Verbindungen werden in der App-Konsole eingerichtet. Hier verbinden oder trennen Sie Ihr Konto.',
   liveTranscriptSourceLabel: 'Ton für das Live-Transkript',

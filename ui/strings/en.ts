@@ -278,6 +278,8 @@ export const en = {
   velmoPersonalisedAdsToggle: 'Personalised ads',
   openAtLogin: 'Open at login',
   openAtLoginHelp: 'Start Tavlo when you sign in, hidden in the tray or menu bar until you open it.',
+  approvalNeeded:
+    'Not connected. If Microsoft wants an administrator to approve Tavlo, ask yours, and connect again afterwards.',
   oauthConnectNeedsAdmin: 'Connection setup is managed in the app console. Connect or disconnect your account here.',
   liveTranscriptSourceLabel: 'Live transcript audio',
   liveTranscriptSourceHelp:

@@ -256,6 +256,8 @@ export default {
   openAtLogin: 'Abrir al iniciar sesión',
   openAtLoginHelp:
     'Inicia Tavlo cuando entras en tu sesión del ordenador; la aplicación se queda en la bandeja o en la barra de menús hasta que la abras.',
+  approvalNeeded:
+    'No se ha conectado. Si Microsoft exige que un administrador apruebe Tavlo, pídeselo al tuyo y vuelve a conectarte después.',
   oauthConnectNeedsAdmin:
     'La configuración de las conexiones se gestiona en la consola de la aplicación. Conecta o desconecta tu cuenta aquí.',
   liveTranscriptSourceLabel: 'Audio de la transcripción en directo',

@@ -255,6 +255,8 @@ export default {
   openAtLogin: 'Ouvrir à la connexion',
   openAtLoginHelp:
     'Lance Tavlo à l’ouverture de votre session ; l’application reste dans la zone de notification ou la barre des menus jusqu’à ce que vous l’ouvriez.',
+  approvalNeeded:
+    'La connexion n’a pas abouti. Si Microsoft exige qu’un administrateur approuve Tavlo, demandez-le au vôtre, puis reconnectez-vous.',
   oauthConnectNeedsAdmin:
     'La configuration des connexions se gère dans la console de l’application. Connectez ou déconnectez votre compte ici.',
   liveTranscriptSourceLabel: 'Son de la transcription en direct',

@@ -257,6 +257,8 @@ export default {
   openAtLogin: 'Apri all’accesso',
   openAtLoginHelp:
     'Avvia Tavlo quando accedi al computer; l’app resta nell’area di notifica o nella barra dei menu finché non la apri.',
+  approvalNeeded:
+    'Non connesso. Se Microsoft richiede che un amministratore approvi Tavlo, chiedilo al tuo e poi connettiti di nuovo.',
   oauthConnectNeedsAdmin:
     'La configurazione delle connessioni si gestisce nella console dell’app. Connetti o disconnetti qui il tuo account.',
   liveTranscriptSourceLabel: 'Audio della trascrizione in diretta',

@@ -254,6 +254,8 @@ export default {
   openAtLogin: 'Otwieraj przy logowaniu',
   openAtLoginHelp:
     'Uruchamia Tavlo, gdy logujesz się do komputera. Aplikacja pozostaje ukryta w obszarze powiadomień lub na pasku menu, dopóki jej nie otworzysz.',
+  approvalNeeded:
+    'Nie połączono. Jeśli Microsoft wymaga, aby administrator zatwierdził Tavlo, poproś o to swojego, a potem połącz się ponownie.',
   oauthConnectNeedsAdmin:
     'Konfiguracją połączeń zarządza się w konsoli aplikacji. Tutaj połączysz lub rozłączysz swoje konto.',
   liveTranscriptSourceLabel: 'Dźwięk do transkrypcji na żywo',

@@ -251,6 +251,8 @@ export default {
   openAtLogin: 'Oturum açıldığında başlat',
   openAtLoginHelp:
     'Bilgisayarda oturum açtığınızda Tavlo başlar ve siz açana kadar sistem tepsisinde veya menü çubuğunda gizli kalır.',
+  approvalNeeded:
+    'Bağlanılamadı. Microsoft, Tavlo’yu bir yöneticinin onaylamasını istiyorsa kendi yöneticinize başvurun ve ardından yeniden bağlanın.',
   oauthConnectNeedsAdmin:
     'Bağlantı kurulumu uygulama konsolundan yönetilir. Hesabınızı buradan bağlayabilir veya bağlantısını kesebilirsiniz.',
   liveTranscriptSourceLabel: 'Canlı transkript sesi',

@@ -237,6 +237,7 @@ export default {
   velmoPersonalisedAdsToggle: '个性化广告',
   openAtLogin: '登录时打开',
   openAtLoginHelp: '登录电脑时启动 Tavlo，并隐藏在系统托盘或菜单栏中，直到你打开它。',
+  approvalNeeded: '未连接。如果 Microsoft 要求管理员批准 Tavlo，请联系你的管理员，获得批准后再重新连接。',
   oauthConnectNeedsAdmin: '连接设置在应用控制台中管理。你可以在此连接或断开账号。',
   liveTranscriptSourceLabel: '实时文字记录的音频',
   liveTranscriptSourceHelp:
