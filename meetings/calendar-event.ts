@@ -20,7 +20,15 @@ export type CalendarEvents = {
   events: CalendarEvent[];
   /** Why a calendar doesn't answer. What it told before counts meanwhile. */
   failure: string;
+  /** Whose sign-in has ended, if anybody's has: the user has to connect them again. */
+  ended?: CalendarEvent['provider'][];
 };
 
-type CalendarConnection = { connected: boolean; email: string; clientIdSet: boolean };
+type CalendarConnection = {
+  /** Also with a sign-in that has ended. */
+  connected: boolean;
+  ended?: boolean;
+  email: string;
+  clientIdSet: boolean;
+};
 export type CalendarStatus = { google: CalendarConnection; outlook: CalendarConnection };

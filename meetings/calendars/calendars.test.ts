@@ -85,6 +85,7 @@ const event = (id: string, hours = 1): StoredEvent => ({
 const idsIn = async (calendars: Awaited<ReturnType<typeof openCalendars>>) =>
   (await calendars.listCalendarEvents()).events.map(({ id }) => id);
 const takeBack = (account: CalendarAccount) => account.grants.splice(0);
+type Mending = { account: CalendarAccount; grants: CalendarAccount['grants']; connect: () => Promise<unknown> };
 
 beforeEach(() => {
   tokens = { googleTokens: null, outlookTokens: null };
@@ -120,6 +121,7 @@ test('both calendars are one list, however many pages they have', async () => {
     connected: true,
     email: account.email,
     clientIdSet: true,
+    ended: false,
   });
   expect(await calendars.googleEventPeople('gone')).toEqual({ attendees: [], selfName: '' });
 });
@@ -206,13 +208,31 @@ test('access is renewed as it was given, whatever client a workspace brings mean
   }
 });
 
-test('a calendar that the user has taken away is forgotten, and the other one goes on', async () => {
-  const { account } = await connected('google');
-  const { calendars } = await connected('microsoft', [event('review')]);
-  takeBack(account);
-  expect(await idsIn(calendars)).toEqual(['review']);
-  expect(saved).toHaveBeenLastCalledWith('google-calendar.bin', null, 'ann');
-  expect(tokens).toMatchObject({ googleTokens: null, outlookTokens: expect.anything() });
+test.each([
+  ['connects it again', 'google', 'google', ({ connect }: Mending) => connect()],
+  [
+    'is back where the company lets them in',
+    'microsoft',
+    'outlook',
+    ({ account, grants }: Mending) => {
+      account.grants.push(...grants);
+      clock.passed += 15 * 60_000;
+    },
+  ],
+] as const)('a calendar whose sign-in has ended says so until its user %s', async (_how, host, name, mend) => {
+  const { account, calendars } = await connected(host, [event('stand-up')]);
+  const before = await calendars.listCalendarEvents();
+  const grants = takeBack(account);
+  expect(await calendars.listCalendarEvents()).toEqual({ ...before, ended: [name] });
+  expect(calendars.requests.calendarStatus()[name]).toMatchObject({ connected: true, ended: true });
+  const asked = services.calls.length;
+  await calendars.listCalendarEvents();
+  expect(services.calls.length).toBe(asked);
+
+  await mend({ account, grants, connect: () => calendars.requests.calendarConnect(name) });
+  account.events.push(event('review', 2));
+  expect(await calendars.listCalendarEvents()).toMatchObject({ events: [{ id: 'stand-up' }, { id: 'review' }] });
+  expect(calendars.requests.calendarStatus()[name]).toMatchObject({ connected: true, ended: false });
 });
 
 test('a provider that has trouble loses nobody their calendar', async () => {

@@ -23,6 +23,8 @@ const RETURN_PORTS = { google: 4346, outlook: 4347 };
 
 const DAYS_BACK = 7;
 const AHEAD_MS = 7 * 24 * 60 * 60_000;
+/** A sign-in that has ended can count again: some companies let in nobody from outside their network. */
+const ENDED_REST_MS = 15 * 60_000;
 
 const NO_EVENTS: CalendarEvents = { events: [], failure: '' };
 
@@ -80,7 +82,7 @@ export function createCalendars(outside: Outside) {
   const refreshing = new Map<string, Promise<OAuthTokens>>();
   /** Calendars that want no question for a while: asking all the same would prolong it. */
   const resting: {
-    [Name in ProviderName]?: { connection: string; since: number; restMs: number; failure: string };
+    [Name in ProviderName]?: { connection: string; since: number; restMs: number; failure: string; ended: boolean };
   } = {};
   const lastTold: { [Name in ProviderName]?: { connection: string; events: CalendarEvent[] } } = {};
 
@@ -89,6 +91,8 @@ export function createCalendars(outside: Outside) {
     const held = heldBy(provider);
     return Boolean(held?.refreshToken || held?.accessToken);
   };
+  const hasEnded = (provider: ProviderName) =>
+    resting[provider]?.connection === connectionOf(provider) && resting[provider].ended;
   /** Another connection, or another account's, has another name. Whoever waits compares it before writing. */
   const connectionOf = (provider: ProviderName, account = boundAccountId()) =>
     `${provider} ${account} ${changes.get(`${provider} ${account}`) ?? 0}`;
@@ -141,7 +145,6 @@ export function createCalendars(outside: Outside) {
     }
   }
 
-  /** A calendar that the user has taken away from us is forgotten without a word. */
   async function eventsOf(provider: ProviderName, window: EventWindow): Promise<CalendarEvents> {
     if (!isConnected(provider)) return NO_EVENTS;
     const connection = connectionOf(provider);
@@ -155,18 +158,17 @@ export function createCalendars(outside: Outside) {
     try {
       const { events, failure } = await withAccess(provider, (token) => services[provider].listEvents(token, window));
       if (!isSame()) return NO_EVENTS;
+      delete resting[provider];
       // Without its last pages, the list may end before today.
       const known = failure ? mergeEvents([...events, ...before()]) : events;
       lastTold[provider] = { connection, events: known };
       return { events: known, failure };
     } catch (error) {
       if (!isSame()) return NO_EVENTS;
-      if (accessRevoked(error)) {
-        keep(provider, null);
-        return NO_EVENTS;
-      }
-      const { message: failure, restMs = 0 } = error as ProviderError;
-      resting[provider] = { connection, since: now(), restMs, failure };
+      const ended = accessRevoked(error);
+      const { message, restMs = 0 } = error as ProviderError;
+      const failure = ended ? '' : message;
+      resting[provider] = { connection, since: now(), restMs: ended ? ENDED_REST_MS : restMs, failure, ended };
       return { events: before(), failure };
     }
   }
@@ -189,6 +191,7 @@ export function createCalendars(outside: Outside) {
   };
   const statusOf = (provider: ProviderName) => ({
     connected: isConnected(provider),
+    ended: hasEnded(provider),
     email: heldBy(provider)?.email ?? '',
     clientIdSet: services[provider].clientIdSet(),
   });
@@ -200,7 +203,12 @@ export function createCalendars(outside: Outside) {
     const window = { timeMin: from.toISOString(), timeMax: new Date(now() + AHEAD_MS).toISOString() };
     const told = [await eventsOf('google', window), await eventsOf('outlook', window)];
     const failures = told.map(({ failure }) => failure).filter(Boolean);
-    return { events: mergeEvents(told.flatMap(({ events }) => events)), failure: failures.join(' ') };
+    const ended = PROVIDERS.filter(hasEnded);
+    return {
+      events: mergeEvents(told.flatMap(({ events }) => events)),
+      failure: failures.join(' '),
+      ...(ended.length > 0 && { ended }),
+    };
   }
 
   return {

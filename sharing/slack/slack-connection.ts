@@ -23,6 +23,8 @@ export type SlackStatus = {
   hasCredentials: boolean;
   canSignIn: boolean;
   needsSignIn: boolean;
+  /** There was a connection, and Slack refuses it. */
+  ended?: boolean;
   /** Only without a connection. */
   hostExchange?: boolean;
   /** The user has approved, and has to connect once more to finish. */
@@ -182,7 +184,7 @@ export function createSlackConnection(outside: Outside) {
     } catch (error) {
       if (isRejectedAuthError(error)) {
         rejected.note(token);
-        return apart;
+        return { ...apart, ended: true };
       }
       const known = readSlackIdentity();
       return known?.user || known?.team ? connectedAs(known) : apart;

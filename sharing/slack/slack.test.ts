@@ -118,7 +118,10 @@ test('somebody gets a recording as a message from the user, and it is remembered
   services.disturb({ path: '/api/conversations.open', status: 500, answer: {}, times: 1 });
   await expect(slack.share()).rejects.toThrow('Slack could not do that.');
 
+  services.revokeSlackTokens();
+  expect(await slack.status()).toMatchObject({ connected: false, ended: true });
   slack.requests.slackDisconnect();
+  expect((await slack.status()).ended).toBe(undefined);
   expect(filesOf(slack.userData).filter((path) => /slack-(token|user|identity)/.test(path))).toEqual([]);
 });
 

@@ -18,6 +18,9 @@ import { joinMeeting } from './join-meeting';
 import { getCachedMeetingsData, learnCalendarEvents, loadMeetingsData, type MeetingsPageData } from './meetings-data';
 import { StillRecording, type StillRecordingQuestion } from './still-recording';
 
+/** Whose calendars these are; the names are the same in every language. */
+const SERVICES = { google: 'Google', outlook: 'Microsoft' };
+
 /** Runs one action of the page; its failure is told under the heading. */
 type Run = (work: () => Promise<unknown>, otherwise: string) => Promise<void>;
 
@@ -69,6 +72,13 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
           {error || readError || data?.calendarError}
         </p>
       )}
+      {data?.endedCalendars.map((provider) => (
+        <p key={provider} className="error" role="alert">
+          <Button variant="link" onClick={props.onConnectCalendar}>
+            {t('calendarSignInEnded', { name: SERVICES[provider] })}
+          </Button>
+        </p>
+      ))}
       {pendingKeep && (
         <KeepPanel
           key={pendingKeep.id}

@@ -13,6 +13,8 @@ export type MeetingsPageData = {
   /** Whether the calendars have told these. Until they do, and when they fail, the events are those known before. */
   eventsRead: boolean;
   calendarError: string;
+  /** Whose sign-in has ended. */
+  endedCalendars: CalendarEvent['provider'][];
   hasCalendar: boolean;
   account: AccountView;
   autoRecord: AutoRecordMode;
@@ -22,16 +24,22 @@ export function autoRecordMode({ meetingAutoRecord: mode }: Partial<PublicSettin
   return mode === 'audio' || mode === 'video' ? mode : 'off';
 }
 
-const fromCalendars = ({ events, failure }: CalendarEvents) => ({
+const fromCalendars = ({ events, failure, ended = [] }: CalendarEvents) => ({
   events,
-  eventsRead: !failure,
+  eventsRead: !failure && ended.length === 0,
   calendarError: failure,
+  endedCalendars: ended,
 });
 
 /** The meetings show as soon as they are known. A calendar can take long, or not be reached at all. */
 async function readMeetingsData(known: MeetingsPageData | null, show: Show): Promise<MeetingsPageData> {
   const murri = bridge();
-  const before = { events: known?.events ?? [], eventsRead: false, calendarError: known?.calendarError ?? '' };
+  const before = {
+    events: known?.events ?? [],
+    eventsRead: false,
+    calendarError: known?.calendarError ?? '',
+    endedCalendars: known?.endedCalendars ?? [],
+  };
   const calendars = murri
     .listUpcomingMeetings()
     .then(fromCalendars, (failure) => ({ ...before, calendarError: errorMessageOr(failure, '') }));
@@ -43,7 +51,7 @@ async function readMeetingsData(known: MeetingsPageData | null, show: Show): Pro
   ]);
   const hasCalendar = google.connected || outlook.connected;
   const page = { past, hasCalendar, account, autoRecord: autoRecordMode(settings) };
-  if (!hasCalendar) return { ...page, events: [], eventsRead: true, calendarError: '' };
+  if (!hasCalendar) return { ...page, ...fromCalendars({ events: [], failure: '' }) };
   show({ ...page, ...before });
   return { ...page, ...(await calendars) };
 }

@@ -46,6 +46,34 @@ test('from the agenda a call is joined and recorded, an event gets notes, and a 
   expect(errors).toEqual([]);
 });
 
+test('from a calendar whose sign-in has ended, the agenda leads to where it is connected again', async () => {
+  const { page, asked, errors } = await openAgenda();
+  await page.getByText('Weekly with the map team').first().waitFor();
+  await page.evaluate(() => {
+    const outlook = { connected: true, ended: true, email: 'amira@northwind.example', clientIdSet: true };
+    Object.assign(standIn.answers, {
+      calendarStatus: { google: { connected: false, email: '', clientIdSet: true }, outlook },
+      calendarConnect: () => {
+        outlook.ended = false;
+        return { provider: 'outlook', email: outlook.email };
+      },
+    });
+    standIn.push('onCalendarEvents', { events: [], failure: '', ended: ['outlook'] });
+  });
+  const hint = page.getByRole('button', { name: 'Your sign-in at Microsoft has ended.' });
+  await hint.waitFor();
+  await page.screenshot({ path: 'build/photos/calendar-ended.png' });
+  await hint.click();
+  const row = page.locator('.connected-app', { hasText: 'Microsoft Teams' });
+  await row.getByText('Your sign-in has ended. Connect again.').waitFor();
+  await row.getByRole('button', { name: 'Disconnect' }).waitFor();
+  await page.screenshot({ path: 'build/photos/calendar-ended-settings.png' });
+  await row.getByRole('button', { name: 'Connect', exact: true }).click();
+  await row.getByText('Connected as amira@northwind.example').waitFor();
+  expect(await asked('calendarConnect')).toEqual([['calendarConnect', 'outlook']]);
+  expect(errors).toEqual([]);
+});
+
 test('no call opens into the recording of something else', async () => {
   const { page, asked, errors } = await openAgenda();
   const join = page

@@ -9,6 +9,8 @@ type ConnectedAppRowProps = {
   /** What the app is good for; a connected one shows its status instead. */
   info: string;
   connected: boolean;
+  /** It was connected, but the sign-in doesn't count any more. */
+  ended?: boolean;
   status?: string;
   busy?: boolean;
   supplier?: string;
@@ -32,9 +34,25 @@ export function supplierOf(provider: string, settings: PublicSettings, t: Transl
 
 /** One outside app: whether it is connected, and the one thing to do about that. */
 export function ConnectedAppRow(props: ConnectedAppRowProps) {
-  const { service, title, info, connected, busy = false, supplier, managed = false, panel, panelOpen = false } = props;
+  const {
+    service,
+    title,
+    info,
+    ended = false,
+    busy = false,
+    supplier,
+    managed = false,
+    panel,
+    panelOpen = false,
+  } = props;
   const { t } = useLocale();
   const showsPanel = panelOpen && !managed;
+  const connected = props.connected || ended;
+  const connectButton = props.connectButton ?? (
+    <Button disabled={busy} onClick={props.onConnect}>
+      {t(busy ? 'waiting' : 'connect')}
+    </Button>
+  );
   return (
     <div className="connected-app">
       <div className="setting-row">
@@ -44,8 +62,11 @@ export function ConnectedAppRow(props: ConnectedAppRowProps) {
             <b>{title}</b>
             {supplier && <span className="badge">{supplier}</span>}
           </div>
-          <p className="quiet">{connected ? props.status || t('connected') : info}</p>
+          <p className={ended ? 'error' : 'quiet'}>
+            {ended ? t('signInEnded') : connected ? props.status || t('connected') : info}
+          </p>
         </div>
+        {ended && !showsPanel && connectButton}
         {connected && managed ? (
           <Button variant="danger" disabled={busy} onClick={props.onDisconnect}>
             {t('disconnect')}
@@ -55,11 +76,7 @@ export function ConnectedAppRow(props: ConnectedAppRowProps) {
             {t(showsPanel ? 'close' : 'manage')}
           </Button>
         ) : (
-          (props.connectButton ?? (
-            <Button disabled={busy} onClick={props.onConnect}>
-              {t(busy ? 'waiting' : 'connect')}
-            </Button>
-          ))
+          connectButton
         )}
       </div>
       {showsPanel && <div className="manage-panel">{panel}</div>}

@@ -54,7 +54,7 @@ export function ConnectedAppsCard(props: SettingsCardProps) {
         <SlackRow {...props} {...panelOf('slack')} />
         {(Object.keys(CALENDARS) as Calendar[]).map((calendar) => {
           const { service, managedAs, title, info } = CALENDARS[calendar];
-          const { connected = false, email = '' } = calendars.status?.[calendar] ?? {};
+          const { connected = false, ended = false, email = '' } = calendars.status?.[calendar] ?? {};
           const busy = calendars.busy === calendar;
           const connect = () => calendars.connect(calendar);
           const disconnect = () => calendars.disconnect(calendar);
@@ -65,6 +65,7 @@ export function ConnectedAppsCard(props: SettingsCardProps) {
               title={t(title)}
               info={t(info)}
               connected={connected}
+              ended={ended}
               status={email && t('connectedAs', { name: email })}
               busy={busy}
               supplier={supplierOf(managedAs, settings, t)}
@@ -72,13 +73,12 @@ export function ConnectedAppsCard(props: SettingsCardProps) {
               panelOpen={openPanel === calendar}
               panel={
                 <OwnClient {...props} calendar={calendar} onSaved={calendars.refresh}>
-                  {connected ? (
-                    <DisconnectButton onClick={disconnect} />
-                  ) : (
+                  {(!connected || ended) && (
                     <Button disabled={busy} onClick={connect}>
                       {t(busy ? 'waiting' : 'connect')}
                     </Button>
                   )}
+                  {connected && <DisconnectButton onClick={disconnect} />}
                 </OwnClient>
               }
               onTogglePanel={() => setOpenPanel(openPanel === calendar ? null : calendar)}

@@ -73,6 +73,7 @@ export function SlackRow({ settings, save, account, panelOpen, onPanel }: SlackR
       title="Slack"
       info={t('slackInfo')}
       connected={connected}
+      ended={status?.ended}
       status={status?.user && t('connectedAs', { name: status.user })}
       busy={busy}
       supplier={supplierOf('slack', settings, t)}
@@ -97,7 +98,10 @@ export function SlackRow({ settings, save, account, panelOpen, onPanel }: SlackR
             </Button>
           </div>
           <OwnSlackApp settings={settings} save={save} onSaved={readStatus} />
-          <div className="row">{connected ? <DisconnectButton onClick={disconnect} /> : addButton}</div>
+          <div className="row">
+            {!connected && addButton}
+            {(connected || status?.ended) && <DisconnectButton onClick={disconnect} />}
+          </div>
         </>
       }
     />

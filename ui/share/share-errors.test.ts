@@ -7,6 +7,7 @@ test.each([
   [slackErrorMessage, 'missing_scope: needed im:write', 'This Slack sign-in is missing im:write. Click Add'],
   [slackErrorMessage, 'missing_scope: needed im:write: more', 'This Slack sign-in is missing im:write. Click Add'],
   [slackErrorMessage, 'missing_scope', 'This Slack app is missing a permission.'],
+  [slackErrorMessage, 'token_revoked', 'Your Slack sign-in has ended. Click Add to Slack again'],
   [slackErrorMessage, 'ratelimited', 'ratelimited'],
   [teamsErrorMessage, 'AADSTS65001: The user has not consented.', 'Your organization needs to approve'],
   [teamsErrorMessage, 'Personal accounts are not supported.', 'Teams share needs a Microsoft 365'],

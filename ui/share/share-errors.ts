@@ -24,6 +24,10 @@ export function slackErrorMessage(error: unknown): string {
       : 'This Slack app is missing a permission. Add to Slack again, then send.';
   }
   const known = firstMatch(message, [
+    [
+      ['invalid_auth', 'token_revoked', 'token_expired', 'account_inactive', 'not_authed'],
+      'Your Slack sign-in has ended. Click Add to Slack again, then send.',
+    ],
     [['did not issue a user token'], 'Reinstall the Slack app so a user token is issued, then sign in again.'],
     [['file_uploads_except_images_disabled'], 'This Slack workspace only allows image uploads.'],
     [['file_uploads_disabled', 'file_type_not_allowed'], 'This Slack workspace does not allow uploads of videos.'],

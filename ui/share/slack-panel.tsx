@@ -95,7 +95,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
       {status?.needsSignIn && !status.canSignIn && (
         <p>Add a Slack app client ID in Settings, then sign in once. Share then uses that account on this PC.</p>
       )}
-      <ErrorLine>{error}</ErrorLine>
+      <ErrorLine>{error || (status?.ended ? t('signInEnded') : '')}</ErrorLine>
       {canAdd && <SlackAddButton busy={connecting} onClick={connect} />}
     </>
   );

@@ -124,7 +124,7 @@ export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
           {status && <SendButtons sending={sending} disabled={!chosen} onSend={sendToChosen} />}
         </>
       )}
-      <ErrorLine>{error}</ErrorLine>
+      <ErrorLine>{error || (status?.ended ? t('signInEnded') : '')}</ErrorLine>
     </>
   );
 }

@@ -233,6 +233,7 @@ export default {
   disconnectedGoogle: 'Google Kalender ist getrennt.',
   disconnectedTeams: 'Microsoft Teams ist getrennt.',
   signedInSlack: 'Sie sind mit Slack angemeldet.',
+  signInEnded: 'Ihre Anmeldung gilt nicht mehr. Verbinden Sie sich neu.',
   slackSignInFailed: 'Die Anmeldung bei Slack ist fehlgeschlagen.',
   addApiKey: 'Geben Sie einen API-Schlüssel ein.',
   pasteCursorKey: 'Fügen Sie einen API-Schlüssel von Cursor ein und speichern Sie.',
@@ -619,6 +620,8 @@ export default {
   keepDeletes: 'Wird gelöscht: {parts}',
   keepSelected: 'Auswahl behalten',
   connectCalendarAgenda: 'Verbinden Sie in den Einstellungen einen Kalender, um Ihre Meetings hier zu sehen.',
+  calendarSignInEnded:
+    'Ihre Anmeldung bei {name} gilt nicht mehr. Verbinden Sie den Kalender in den Einstellungen neu.',
   noMeetingsRange: 'Keine Meetings in der vergangenen und der kommenden Woche.',
   recorded: 'Aufgenommen',
   recordedDuration: 'Aufgenommen · {duration}',

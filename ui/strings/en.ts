@@ -255,6 +255,7 @@ export const en = {
   disconnectedGoogle: 'Disconnected Google Calendar.',
   disconnectedTeams: 'Disconnected Microsoft Teams.',
   signedInSlack: 'Signed in with Slack.',
+  signInEnded: 'Your sign-in has ended. Connect again.',
   slackSignInFailed: 'Could not sign in to Slack.',
   addApiKey: 'Add an API key.',
   pasteCursorKey: 'Paste a Cursor API key, then save.',
@@ -628,6 +629,7 @@ export const en = {
   keepDeletes: 'Will be deleted: {parts}',
   keepSelected: 'Keep selected',
   connectCalendarAgenda: 'Connect Calendar in Settings to pull meetings into this agenda.',
+  calendarSignInEnded: 'Your sign-in at {name} has ended. Connect the calendar again in Settings.',
   noMeetingsRange: 'No meetings in the last week or the next week.',
   // Of a meeting.
   recorded: 'Recorded',
