@@ -63,6 +63,7 @@ export function captureRequests(asked: Asked) {
     appendNoteSnapshot: liveNotes.appendNoteSnapshot,
     appendMeetingScreenshot: store.appendMeetingScreenshot,
 
+    recorderStatus: () => state.recorder?.status ?? {},
     recordingLive: () => isLive(state),
     recordingBarVisible: () => isBarVisible(state),
     setRecordingBarVisible: bar.setRecordingBarVisible,

@@ -223,7 +223,11 @@ test('a window that is closed during the countdown is named, and the recorder ca
   await until(paperSource);
   await openRecorder({ sourceId: (await paperSource())?.id ?? '' });
   paper.destroy();
-  await until(() => inOverlay('document.body.innerText.includes(\'"Paper" is no longer open.\')'));
+  const isNamed = () => inOverlay('document.body.innerText.includes(\'"Paper" is no longer open.\')');
+  await until(isNamed);
+  // Also by a page that comes later than the recorder's.
+  await inOverlay('location.reload()');
+  await until(isNamed);
   await inOverlay('[...document.querySelectorAll("button")].at(-1).click()');
   await until(() => !isUp());
 }, 60_000);

@@ -63,6 +63,8 @@ export const captureOperations = {
   prepareCapture: request<[], PreparedCapture>('prepare-capture'),
   recordMicGap: request<[id: string, phase: 'drop' | 'restore', at: number], void>('record-mic-gap'),
   recorderDone: request<[recording: RecordingView], true>('recorder-done'),
+  /** What the recorder has told of itself so far; empty without one. */
+  recorderStatus: request<[], RecorderStatus>('recorder-status'),
   recordingBarVisible: request<[], boolean>('recording-bar-visible'),
   recordingLive: request<[], boolean>('recording-live'),
   resizeOverlay: request<[size: OverlaySize], void>('resize-overlay'),

@@ -40,9 +40,12 @@ export function OverlayApp() {
   const drawing = useDrawing(status.elapsed ?? 0);
 
   useEffect(() => {
+    const heard = (given: RecorderStatus) => setStatus((before) => statusArrived(before, given));
     murri.recordingBarVisible().then(setBarVisible, () => {});
+    // The recorder's page can be there first, and says only once that the desktop asks or that something has failed.
+    murri.recorderStatus().then(heard, () => {});
     const subscriptions = [
-      murri.onRecorderStatus((given) => setStatus((before) => statusArrived(before, given))),
+      murri.onRecorderStatus(heard),
       murri.onRecordingBarVisible(setBarVisible),
       murri.onWebcamPreview(setWebcamFrame),
       murri.onVoiceLevels((given) => {
