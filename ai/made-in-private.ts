@@ -21,8 +21,8 @@ const namesFailure = (summary: string) =>
   summary.match(/^_.+_$/gm)?.some((remark) => !ALSO_IN_THE_OPEN.includes(remark)) === true;
 
 /**
- * Notes of this computer's own model carry no such remark. Some of them were written there for want of a connection alone,
- * but they are written, and nothing more is owed to them.
+ * Notes of this computer's own model carry no such remark, so all of them count as private. For some, there was only no
+ * connection: they lose nothing by it, for their notes are written.
  */
 const tell = (summary: string, tags: readonly string[], by: SummaryWriter) =>
   saysSo(summary) || (isQuickOrLess(by) ? namesFailure(summary) : withoutLocalTag(tags).length < tags.length);

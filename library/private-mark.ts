@@ -13,7 +13,7 @@ type Marked = Pick<RecordingRow, 'id' | 'mime_type' | 'video_key'>;
 
 export const asMark = (told: unknown): 0 | 1 | null => (typeof told === 'boolean' ? (told ? 1 : 0) : null);
 
-/** A copy, and a film of the same name, are as private as what they lie beside. That one is not says nothing of them. */
+/** A copy, or a film of the same name, is private if what it lies beside is. Otherwise nothing tells about it. */
 export const markIn = (beside: Partial<Sidecar>, isOwn: boolean) =>
   isOwn || beside.private ? asMark(beside.private) : null;
 

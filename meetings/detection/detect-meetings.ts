@@ -85,7 +85,7 @@ export function createMeetingDetection(outside: Outside) {
     return found;
   }
 
-  function restFromRecorded() {
+  function putRecordedAside() {
     if (!recorded) return;
     const { mine, until } = recorded;
     recorded = null;
@@ -109,7 +109,7 @@ export function createMeetingDetection(outside: Outside) {
   async function look() {
     const running = runningMeeting();
     // The next recording can begin between two looks.
-    if (running ? running !== recorded?.running : !recorderIsUp()) restFromRecorded();
+    if (running ? running !== recorded?.running : !recorderIsUp()) putRecordedAside();
     const found = running ? await learnRecorded(running) : undefined;
     if (prompt || !mayAsk()) return;
     if (!isUnlocked()) await outside.refreshUnlock();
@@ -141,7 +141,7 @@ export function createMeetingDetection(outside: Outside) {
       dismiss() {
         const { signal } = question;
         if (!end(question)) return;
-        // Who lets a recording go on for this event has said so for all of it.
+        // Whoever lets a recording go on for this event has said so for all of it.
         if (running) mine.snooze(signal, restUntil(signal, now()));
         else answeredCalls.wasDeclined(signal, mine.snooze(signal, snoozeUntil(signal, now())));
       },
@@ -164,7 +164,7 @@ export function createMeetingDetection(outside: Outside) {
       // What has begun since then was not asked about.
       if (running && [running, null].includes(outside.capturedNow())) {
         await outside.endCapture();
-        restFromRecorded();
+        putRecordedAside();
       }
       if (await outside.record(signal)) {
         recorded = { ...recordedSince(now(), signal), mine, running: runningMeeting() };
@@ -243,7 +243,7 @@ export function createMeetingDetection(outside: Outside) {
     /** The program is locked or quits: the question goes, which counts as "Not now". */
     closeMeetingPrompt() {
       prompt?.close();
-      restFromRecorded();
+      putRecordedAside();
     },
   };
 }

@@ -23,8 +23,8 @@ export const shouldPrompt = (signal: MeetingSignal, suppressions: readonly Suppr
 export const snoozeUntil = ({ physical }: MeetingSignal, now: number) => (physical ? null : now + SNOOZE_MS);
 
 /**
- * Until what hour a meeting can begin to be the one that was answered for. A call that no calendar knows may have been
- * joined early.
+ * The user has answered about this meeting. An event that begins later is another one; until then it can be the same,
+ * whose call was joined early.
  */
 export const latestStart = ({ start }: MeetingSignal, now: number) => (start ? timeOf(start) : now + EARLY_MS);
 

@@ -37,7 +37,7 @@ export function recordedSince(from: number, chosen?: MeetingSignal) {
      */
     isOther({ ownCall, ...event }: MeetingSignal, running: RecorderOptions): boolean {
       const found = firstCalls.length > 0 ? firstCalls : [...begun.values()].map(({ signal }) => signal);
-      // Who has recorded an event from the agenda has said which, whatever else was open.
+      // Whoever has recorded an event from the agenda has said which, whatever else was open.
       const recorded = [signalOfRecorder(running), ...(running.calendarEventId && !chosen ? [] : found)];
       const isRecorded = (one: MeetingSignal) =>
         one.key === event.key ||

@@ -1,9 +1,20 @@
 import type { KeyboardEvent } from 'react';
+import type { ShareContact } from '../../sharing/share-contact';
 import { useLocale } from '../locale';
 import { PersonAvatar } from '../people/people';
 
 /** Somebody to share with: a contact of a chat, or a colleague. */
 export type PickedPerson = { id: string; name: string; avatar: string; detail: string };
+
+export type Colleague = PickedPerson & { email: string };
+
+export const asColleague = ({ id, displayName, realName, email, title, avatar }: ShareContact): Colleague => ({
+  id,
+  name: displayName || realName,
+  avatar,
+  detail: title || email,
+  email,
+});
 
 type PeoplePickerProps = {
   picked: readonly PickedPerson[];

@@ -1,26 +1,15 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { ShareContact } from '../../sharing/share-contact';
 import type { SlackStatus } from '../../sharing/slack/slack-connection';
 import { bridge } from '../bridge';
 import { isSignInCancelled } from '../error-text';
 import { SlackAddButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
-import { PeoplePicker, type PickedPerson } from './people-picker';
+import { asColleague, type Colleague, PeoplePicker } from './people-picker';
 import { ErrorLine, NoteField, SendButtons, useNote, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 import { slackErrorMessage } from './share-errors';
 
 const SEARCH_AFTER_MS = 180;
-
-type Colleague = PickedPerson & { email: string };
-
-export const asColleague = ({ id, displayName, realName, email, title, avatar }: ShareContact): Colleague => ({
-  id,
-  name: displayName || realName,
-  avatar,
-  detail: title || email,
-  email,
-});
 
 /** Sends the recording to people in the user's workspace, each in a message of their own. */
 export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {

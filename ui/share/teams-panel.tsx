@@ -4,11 +4,10 @@ import { bridge } from '../bridge';
 import { isSignInOver } from '../error-text';
 import { Button, showSnack } from '../kit';
 import { useLocale } from '../locale';
-import { ContactList } from './people-picker';
+import { asColleague, ContactList } from './people-picker';
 import { ErrorLine, NoteField, SendButtons, useNote, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 import { teamsErrorMessage } from './share-errors';
-import { asColleague } from './slack-panel';
 
 /** Sends the recording to one colleague, in the chat that the user has with them. Its texts are English everywhere. */
 export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
