@@ -18,8 +18,8 @@ export const sharingOperations = {
   revokeShareLinks: request<[recordingId: string], RevokedLinks>('revoke-share-links'),
   /** Answers the name of the film in the user's Videos folder. */
   saveFile: request<[recordingId: string], string>('save-file'),
-  /** Afterwards the program starts anew, unless the user is just sharing something. */
-  slackConnect: request<[pastedAddress?: string, isSharing?: boolean], SlackIdentity>('slack-connect'),
+  /** Afterwards the program starts anew, unless the user is in the middle of something. */
+  slackConnect: request<[pastedAddress?: string, isInTheMiddle?: boolean], SlackIdentity>('slack-connect'),
   slackContacts: request<[query: string], ShareContact[]>('slack-contacts'),
   slackDisconnect: request<[], boolean>('slack-disconnect'),
   slackShare: request<[share: DirectShare], SlackShareResult>('slack-share'),

@@ -13,9 +13,19 @@ beforeAll(async () => {
 }, 180_000);
 afterAll(() => computers?.close(), 60_000);
 
+/** On Slack's page, which the program has opened. */
+async function allowSlack({ addressOpened }: Pick<Awaited<ReturnType<typeof computers.add>>, 'addressOpened'>) {
+  const { page } = computers;
+  await page.goto(await addressOpened());
+  await page.getByLabel('Email').fill('ann@northwind.example');
+  await page.getByLabel('Your name').fill('Ann Lee');
+  await page.getByRole('button', { name: 'Allow' }).click();
+  await page.getByRole('heading', { name: "You're connected" }).waitFor();
+}
+
 test('Slack is connected in the settings, somebody there gets a recording, and it shows with whom it was shared', async () => {
   const person = { email: 'ann@tavlo.test', password: 'correct horse' };
-  const { page, services } = computers;
+  const { services } = computers;
   await services.addPerson(person);
   const computer = await computers.add('desk', { TAVLO_SLACK_PORT: String(await freePort()) });
   const { click, evaluate, shows, until } = computer;
@@ -33,11 +43,7 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
 
   async function addToSlack() {
     await click('Add to Slack');
-    await page.goto(await computer.addressOpened());
-    await page.getByLabel('Email').fill('ann@northwind.example');
-    await page.getByLabel('Your name').fill('Ann Lee');
-    await page.getByRole('button', { name: 'Allow' }).click();
-    await page.getByRole('heading', { name: "You're connected" }).waitFor();
+    await allowSlack(computer);
   }
   await click('Settings');
   await addToSlack();
@@ -107,7 +113,7 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
 test('the first steps end with a recording; its link opens elsewhere and ends with it; the phone brings another', async () => {
   const { page, services } = computers;
   await services.addPerson({ email: 'bo@tavlo.test', password: 'correct horse' });
-  const computer = await computers.add('laptop');
+  const computer = await computers.add('laptop', { TAVLO_SLACK_PORT: String(await freePort()) });
   const { click, evaluate, shows, until } = computer;
   const ended = computer.start();
   await click('Sign in');
@@ -116,6 +122,10 @@ test('the first steps end with a recording; its link opens elsewhere and ends wi
   await shows('Allow recording');
   await click('Continue');
   await shows('Connect your tools');
+  // Slack is the first of them.
+  await click('Connect');
+  await allowSlack(computer);
+  await shows('Connected');
   await click('Continue');
   await shows('Screen recordings land here.');
   await click('Continue');

@@ -17,7 +17,8 @@ type Provider = (typeof CONNECT_PROVIDERS)[number][0];
 const MARKS: Record<Provider, Service> = { slack: 'slack', google: 'google', outlook: 'microsoft', teams: 'teams' };
 
 const connect = (provider: Provider): Promise<unknown> => {
-  if (provider === 'slack') return bridge().slackConnect();
+  // A restart would take the user back to the first step.
+  if (provider === 'slack') return bridge().slackConnect('', true);
   if (provider === 'teams') return bridge().teamsConnect();
   return bridge().calendarConnect(provider);
 };
