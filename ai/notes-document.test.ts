@@ -21,7 +21,6 @@ import {
   seedNotes,
   setNotePinned,
   splitActionItems,
-  splitOwnerTask,
   visibleUserNotes,
 } from './notes-document';
 
@@ -60,16 +59,6 @@ describe('a summary', () => {
     ['##\nsummary', false],
   ])('%j has sections to show: %s', (text, shown) => {
     expect(hasSummarySections(text)).toBe(shown);
-  });
-
-  test.each([
-    ['Jean-Luc: write the page', { owner: 'Jean-Luc', task: 'write the page' }],
-    ['Ann — call: Bob', { owner: 'Ann', task: 'call: Bob' }],
-    [`${'x'.repeat(48)}: y`, { owner: 'x'.repeat(48), task: 'y' }],
-    [`${'x'.repeat(49)}: y`, { task: `${'x'.repeat(49)}: y` }],
-    ['Ann:', { task: 'Ann:' }],
-  ])('the action %j belongs to its owner', (item, expected) => {
-    expect(splitOwnerTask(item)).toEqual(expected);
   });
 
   test.each([

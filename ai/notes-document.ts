@@ -131,16 +131,6 @@ export function splitActionItems(text: Text): { brief: string; actions: string[]
   };
 }
 
-const LONGEST_OWNER = 48;
-
-/** "Ann: write the page" is Ann's; anything that doesn't start with a short name is a task alone. */
-export function splitOwnerTask(item: string): { owner?: string; task: string } {
-  const whole = item.trim();
-  const [, before = '', after = ''] = whole.match(/^([^:–—]+)[:–—]([\s\S]*)$/) ?? [];
-  const [owner, task] = [before.trim(), after.trim()];
-  return owner && task && owner.length <= LONGEST_OWNER ? { owner, task } : { task: whole };
-}
-
 /** Puts a new summary below the header lines of the old one. */
 export function replaceSummaryKeepHeader(oldSummary: Text, newSummary: Text): string {
   return endWithLineFeed([splitHeader(oldSummary).header, asBody(newSummary)].filter(Boolean).join('\n\n'));

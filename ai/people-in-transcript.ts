@@ -1,7 +1,7 @@
 /** Finds the people of a recording for which nobody has made a list of attendees. */
 
-import { isCapitalisedWord, uniqueNames } from '../core/person-names';
-import { isGenericLabel, speakersFromTranscript } from '../speech/transcript-labels';
+import { isCapitalisedWord, isGenericLabel, uniqueNames } from '../core/person-names';
+import { speakersFromTranscript } from '../speech/transcript-labels';
 
 const WITH_A_TASK =
   /(?<![\p{L}\p{N}])(\p{Lu}[\p{L}'’-]+)\s+(?:will|should|must|could you|can you|has to|needs to|is going to)\b/gu;

@@ -10,6 +10,12 @@ const GROUP =
 const CAPITALISED = /^[\p{Lu}\p{Lt}][\p{Ll}'’-]{2,15}$/u;
 const VOWEL = /[aeiouy]/i;
 
+const GENERIC_LABEL =
+  /^(?:you|me|i|unknown|others?|guest|remote|host|someone|speaker|participants?|(?:other|speaker|participant|person)\s*\d+|spk_?\d+)$/i;
+
+/** Labels that name nobody, like "Speaker 2". */
+export const isGenericLabel = (name: string) => GENERIC_LABEL.test(name.trim());
+
 /** For comparing names. */
 export const nameKey = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase();
 
@@ -100,3 +106,12 @@ export function canTakePart(name: string): boolean {
   const isFullName = ownWords.length > 1 && ownWords.length < 5;
   return canBePerson(name) || (isFullName && ownWords.every((word) => NAME_WORD.test(word)) && !NO_PERSON.test(name));
 }
+
+const PARTICLE = 'al|af|av|bin|da|das|de|del|della|den|der|di|do|dos|du|el|ibn|la|le|ten|ter|van|von|y|zu';
+const WRITTEN_NAME = new RegExp(
+  String.raw`^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*)(?: (?:(?:${PARTICLE}) )*[\p{Lu}\p{Lo}\p{N}][\p{L}\p{M}\p{N}.'’-]*){0,3}$`,
+  'u',
+);
+
+/** Whether a text is written as names are, also those of voices: "Ann", "Ludwig van der Berg", "Speaker 2". */
+export const isWrittenAsName = (text: string) => WRITTEN_NAME.test(text.trim());

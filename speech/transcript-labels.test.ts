@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import {
-  isGenericLabel,
   labelSegments,
   labelUnnamedBlocks,
   participantsLine,
@@ -9,12 +8,6 @@ import {
   speakersFromTranscript,
   stripSpeakerLabels,
 } from './transcript-labels';
-
-test('generic labels name nobody', () => {
-  const labels = ['Speaker 12', 'SPK_3', 'spk_2', 'Other 1', 'PARTICIPANTS', ' you ', 'others', 'Guest'];
-  const names = ['Other Person', 'Speaker Three', 'Person', 'Speakerman', 'Ian', 'Mina'];
-  expect([...labels, ...names].filter((label) => !isGenericLabel(label))).toEqual(names);
-});
 
 test('labels stand at the start of a line or behind its time', () => {
   const transcript = [

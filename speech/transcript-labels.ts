@@ -1,13 +1,7 @@
 /** Reads and rewrites who speaks in a stored transcript: "Dana Levi: " before what she says, after its time. */
 
-import { nameKey, namePattern } from '../core/person-names';
+import { isGenericLabel, nameKey, namePattern } from '../core/person-names';
 import type { TranscriptSegment } from './transcript-segment';
-
-const GENERIC_LABEL =
-  /^(?:you|me|i|unknown|others?|guest|remote|host|someone|speaker|participants?|(?:other|speaker|participant|person)\s*\d+|spk_?\d+)$/i;
-
-/** Labels that name nobody, like "Speaker 2". */
-export const isGenericLabel = (name: string) => GENERIC_LABEL.test(name.trim());
 
 /** "Dana Levi: ", for patterns with the flag `u`. Its group is the name. */
 export const SPEAKER_LABEL = String.raw`(\p{L}[\p{L}\p{M}\p{N}.'’ -]{0,38}):[ \t]+`;

@@ -1,10 +1,19 @@
-/**
- * Decides when a task is due, by what was said. Small models copy the day of the meeting, fall back to a year of their
- * training or make a date up, so they are believed last.
- */
+/** Decides when a task is due: when the model says so, if somebody has named that day in the meeting. */
 
+import { isUnassigned } from '../action-items';
 import { oncePerMeta, type StartTime, type SummaryMeta, startTimeOf } from '../summary-meta';
-import { isDueDate, NO_DATE, namesSomeTime, resolveRelativeDue, spokenDueInText } from './resolve-relative-due';
+import { spokenLines } from './clean-transcript';
+import {
+  daysNamedIn,
+  existingDate,
+  isDueDate,
+  isNoDate,
+  meetingIso,
+  NO_DATE,
+  namesPassingTime,
+  resolveRelativeDue,
+} from './resolve-relative-due';
+import { tellingWords } from './telling-words';
 
 /** An action as a model or a person has worded it. */
 export type SpokenAction = {
@@ -12,96 +21,96 @@ export type SpokenAction = {
   task?: string;
   owner?: string;
   due?: string;
-  /** The line from which the action was read. */
-  raw?: string;
 };
 
-const TASK_STOP_WORDS = new Set('will shall send with from that this update about have been them their'.split(' '));
-const OWNER_SCORE = 4;
-const SAME_SENTENCE_SCORE = 2;
-/** How many sentences before and after one may hold its date. */
-const NEARBY = 2;
+type Sentence = { text: string; speaker: string; turn: number; words: ReadonlySet<string> };
 
-type Clue = { text: string; score: number };
+/** "It is due Friday", "Yes, by Friday": goes on about what was said before. Any other sentence has a task of its own. */
+const GOES_ON =
+  /^(?:(?:and|but|so|yes|yeah|ok|okay|sure|good|then)\b[, ]*)*(?:it|that|this|they|by|until|till|before|on|due|next|tomorrow|today|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i;
 
-/** What tells that a sentence is about an action: its owner and the words of the task. */
-function cluesOf({ what, task, owner = '' }: SpokenAction): Clue[] {
-  const name = owner.trim().toLowerCase();
-  const firstName = name.split(/\s+/)[0] ?? '';
-  const words = (what || task || '')
-    .toLowerCase()
-    .split(/[^\p{L}\p{N}]+/u)
-    .filter((word) => word.length >= 4 && !TASK_STOP_WORDS.has(word));
-  const ofTask = words.map((text) => ({ text, score: 1 }));
-  if (!name || name === 'unassigned') return ofTask;
-  return [{ text: firstName.length >= 3 ? firstName : name, score: OWNER_SCORE }, ...ofTask];
-}
-
-/** Finds dates spoken near a task or its owner. The transcript is read once, to be asked about many actions. */
+/** Reads the transcript once, to be asked about many tasks. */
 function createDueFinder(transcript: string, start: StartTime) {
-  const sentences = transcript
-    .split(/(?<=[.!?])\s+|[\r\n]+/)
-    .map((sentence) => sentence.trim())
-    .filter(Boolean);
-  const lowerCase = sentences.map((sentence) => sentence.toLowerCase());
-  const sentencesWith = remembered(
-    (text: string) => new Set(lowerCase.flatMap((sentence, i) => (sentence.includes(text) ? i : []))),
+  const sentences: Sentence[] = spokenLines(transcript).flatMap(({ speaker, text }, turn) =>
+    text
+      .split(/(?<=[.!?])\s+/)
+      .filter(Boolean)
+      .map((text) => ({ text, speaker: speaker.toLowerCase(), turn, words: tellingWords(text) })),
   );
-  const dueIn = remembered((i: number) => spokenDueInText(sentences[i] ?? '', start));
-  const around = (i: number) => sentences.slice(Math.max(0, i - NEARBY), i + NEARBY + 1).join('\n');
-  const dueNear = remembered((i: number) => spokenDueInText(around(i), start));
+  let named: { days: Set<string>; datesOfMonth: Set<number> } | undefined;
+  const namedInAll = () => {
+    named ??= {
+      days: new Set(sentences.flatMap(({ text }) => daysNamedIn(text, start))),
+      datesOfMonth: new Set([...transcript.matchAll(/\b(\d{1,2})(?:st|nd|rd|th)\b/g)].map(([, date]) => Number(date))),
+    };
+    return named;
+  };
 
-  /** Without a transcript nobody knows. */
-  const mayHaveDate = (action: SpokenAction) =>
-    sentences.length === 0 ||
-    cluesOf(action).some(({ text }) => [...sentencesWith(text)].some((i) => namesSomeTime(around(i))));
-
-  function find(action: SpokenAction): string | null {
-    const clues = cluesOf(action).map(({ text, score }) => ({ score, places: sentencesWith(text) }));
-    const scoreOf = (...places: number[]) =>
-      clues.reduce((sum, clue) => sum + (places.some((i) => clue.places.has(i)) ? clue.score : 0), 0);
-    const isOwned = clues[0]?.score === OWNER_SCORE;
-
-    let best = { due: null as string | null, score: isOwned ? OWNER_SCORE : 1 };
-    const candidates = new Set(clues.flatMap(({ places }) => [...places]));
-    for (const i of [...candidates].sort((a, b) => a - b)) {
-      const due = dueIn(i);
-      const score = due ? scoreOf(i) + SAME_SENTENCE_SCORE : scoreOf(i - 2, i - 1, i, i + 1, i + 2);
-      // Reading dates takes longest, so only where it could change the answer.
-      const found = score > best.score && (due ?? dueNear(i));
-      if (found) best = { due: found, score };
-    }
-    return best.due;
+  /** "The 11th" may be one of any month: in which they are is told by the talk. */
+  function isNamed(due: string): boolean {
+    const { days, datesOfMonth } = namedInAll();
+    return days.has(due) || datesOfMonth.has(Number(due.slice(-2)));
   }
-  return { find, mayHaveDate };
-}
 
-function remembered<Question, Answer>(work: (question: Question) => Answer): (question: Question) => Answer {
-  const answers = new Map<Question, { answer: Answer }>();
-  return (question) => {
-    const known = answers.get(question) ?? { answer: work(question) };
-    answers.set(question, known);
-    return known.answer;
+  const today = meetingIso(start);
+  const firstNameOf = ({ owner = '' }: SpokenAction) =>
+    isUnassigned(owner) ? '' : (owner.split(' ')[0]?.toLowerCase() ?? '');
+
+  /** The day of the meeting is meant when the owner speaks of it. */
+  const isOfToday = (action: SpokenAction) =>
+    firstNameOf(action) !== '' &&
+    sentences.some(
+      ({ speaker, text }) =>
+        speaker.startsWith(firstNameOf(action)) && daysNamedIn(text, start).some((day) => day === today),
+    );
+
+  /** Where the task was spoken of: the sentences with most of its words, by its owner or with their name. */
+  function placesOf(action: SpokenAction, leastShare = 0.5): number[] {
+    const words = [...tellingWords(action.what ?? '')];
+    const firstName = firstNameOf(action);
+    const scores = sentences.map((sentence) => {
+      const shared = words.filter((word) => sentence.words.has(word)).length;
+      const isOwners =
+        !firstName || sentence.speaker.startsWith(firstName) || sentence.text.toLowerCase().includes(firstName);
+      return isOwners && shared >= leastShare * words.length ? shared : 0;
+    });
+    const best = Math.max(1, ...scores);
+    return scores.flatMap((score, i) => (score === best ? i : []));
+  }
+
+  /** What is said in one breath with the task. */
+  const around = (i: number) => {
+    const next = sentences[i + 1];
+    return [sentences[i]?.text ?? '', next && GOES_ON.test(next.text) ? next.text : ''];
+  };
+
+  return {
+    isNamed,
+    isOfToday,
+    /** The one day that was named together with the task. */
+    dayNamedWith(action: SpokenAction): string | null {
+      const days = new Set(placesOf(action).flatMap((i) => around(i).flatMap((text) => daysNamedIn(text, start))));
+      return days.size === 1 ? ([...days][0] ?? null) : null;
+    },
+    /** Whether it is to happen at a time that no rule can read: "after the new year". */
+    isTimed: (action: SpokenAction) => placesOf(action, 0).some((i) => around(i).some(namesPassingTime)),
   };
 }
 
 const dueFinderOf = oncePerMeta((meta) => createDueFinder(meta.transcript ?? '', startTimeOf(meta)));
 
-/** What was said comes before what a model has written into the field for the date. */
-export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): string {
-  const start = startTimeOf(meta);
-  const said = [action.what || action.task, action.due, action.raw].filter(Boolean).join('\n');
-  const { find, mayHaveDate } = dueFinderOf(meta);
-  const found = spokenDueInText(said, start) ?? find(action);
-  // Where no time was spoken of, the model has made the date up.
-  return found ?? (mayHaveDate(action) ? resolveRelativeDue(action.due ?? '', start) : NO_DATE);
-}
-
 /**
- * For actions that pass through several hands: what has been found out once stays. Looked for again without the words it
- * was read from, a date could become another one that was spoken near the owner's name.
+ * Small models copy the day of the meeting, fall back to a year of their training or make a date up. Such a day hardly
+ * ever is one that somebody has named.
  */
-export function settleActionDue(action: SpokenAction, meta: SummaryMeta): string {
-  const due = action.due ?? '';
-  return isDueDate(due) || due === NO_DATE ? due : resolveActionDue(action, meta);
+export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): string {
+  const due = action.due?.trim() ?? '';
+  if (!due || isNoDate(due)) return NO_DATE;
+  const start = startTimeOf(meta);
+  const date = isDueDate(due) ? existingDate(due, start) : resolveRelativeDue(due, start);
+  if (date && isDueDate(date) && !isDueDate(due)) return date;
+  const { isNamed, isOfToday, dayNamedWith, isTimed } = dueFinderOf(meta);
+  const isToday = date === meetingIso(start);
+  if (date && (!meta.transcript || (isToday ? isOfToday(action) : isNamed(date)))) return date;
+  return dayNamedWith(action) ?? (date && !isToday && isTimed(action) ? date : NO_DATE);
 }

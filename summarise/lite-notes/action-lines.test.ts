@@ -1,11 +1,16 @@
 import { expect, test } from 'vitest';
-import { parseActionLine, resolveOwnerToken } from './action-lines';
+import { ownersMeant, parseActionLine } from './action-lines';
 import { guestNameFromTitle, namesLikelyMatch, peopleList, recordingOwnerName } from './meeting-people';
 import { NO_DATE } from './resolve-relative-due';
 import { buildSpeakerMap } from './speaker-map';
-import { mergeSpokenActions } from './spoken-actions';
+import { actionsFromTranscript } from './spoken-actions';
 
-const meta = { startedAt: new Date(2025, 11, 10, 9), ownerName: 'Dana Reyes', attendees: ['Omar Haddad', 'Priya'] };
+const meta = {
+  startedAt: new Date(2025, 11, 10, 9),
+  ownerName: 'Dana Reyes',
+  attendees: ['Omar Haddad', 'Priya'],
+  transcript: 'Priya: Then Marta has to take it, and finance pays by the end of June.',
+};
 
 test.each([
   ['Dana | Send the budget | 2026-06-30', 'Dana Reyes', 'Send the budget', '2026-06-30'],
@@ -19,13 +24,19 @@ test.each([
   ['Bea | Test the server | Friday', 'Unassigned', 'Test the server', '2025-12-12'],
   ['The team | Send the deck', 'Unassigned', 'Send the deck', NO_DATE],
   ['Speaker 1 to brief Speaker 2', 'Unassigned', 'Speaker 1 to brief Speaker 2', NO_DATE],
+  ['Dana: Send the budget (by Friday)', 'Dana Reyes', 'Send the budget', '2025-12-12'],
+  ['Priya – call the bank – ASAP', 'Priya', 'Call the bank', NO_DATE],
+  ['Owner: Priya | Task: Call the bank | Due: tomorrow', 'Priya', 'Call the bank', '2025-12-11'],
+  ['Dana, Omar | Run the migration | Friday', 'Dana Reyes & Omar Haddad', 'Run the migration', '2025-12-12'],
+  ['Marta | Hand over the account', 'Marta', 'Hand over the account', NO_DATE],
+  ['Order the line by the end of next week', 'Unassigned', 'Order the line', '2025-12-19'],
+  ['Book a room for the workshop on Friday', 'Unassigned', 'Book a room for the workshop on Friday', NO_DATE],
 ])('%s', (line, owner, what, due) => {
   expect(parseActionLine(line, meta)).toEqual({ owner, what, due });
 });
 
 test('a misheard name is the owner’s or the guest’s when it can be nobody else’s', () => {
-  const ownerOf = (text: string, attendees: string[]) =>
-    resolveOwnerToken(text, { ownerName: 'Dana Reyes', attendees });
+  const ownerOf = (text: string, attendees: string[]) => ownersMeant(text, { ownerName: 'Dana Reyes', attendees });
   expect(ownerOf('Dena', ['Omar'])).toBe('Dana Reyes');
   expect(ownerOf('Dena', ['Dena Cole'])).toBe('Dena Cole');
   expect(ownerOf('Dena', ['Denas Cole'])).toBeNull();
@@ -79,10 +90,19 @@ test.each([
 });
 
 test('what people promise is a task when there is something to do, and a first name that two share is nobody’s', async () => {
-  const said = 'Priya: I will fix the login bug by Friday.\nDana should know that already.\nOmar will send the report.';
+  const said = [
+    'Priya: I will fix the login bug by Friday.',
+    'Dana should know that already.',
+    'Omar will send the report.',
+    'Dana: And I am going to book the room. I, Dana, shall order lunch.',
+    'Speaker 1: I will sleep.',
+    'Omar will send the report.',
+  ].join('\n');
   const given = { ...meta, attendees: ['Priya', 'Omar Haddad', 'Omar Farouk'] };
-  expect(await mergeSpokenActions([], said, { ...given, transcript: said })).toEqual([
+  expect(await actionsFromTranscript(said, { ...given, transcript: said })).toEqual([
     { what: 'Fix the login bug', owner: 'Priya', due: '2025-12-12' },
-    { what: 'Send the report', owner: 'Unassigned', due: expect.any(String) },
+    { what: 'Send the report', owner: 'Unassigned', due: NO_DATE },
+    { what: 'Book the room', owner: 'Dana Reyes', due: NO_DATE },
+    { what: 'Order lunch', owner: 'Dana Reyes', due: NO_DATE },
   ]);
 });

@@ -1,11 +1,14 @@
 /** Reads who does what by when from a line of the model or from a spoken sentence. */
 
-import { distinctNames, type SummaryMeta } from '../summary-meta';
+import { isGenericLabel, isWrittenAsName } from '../../core/person-names';
+import { isUnassigned, NAMES_JOINED_BY, opensWithVerb, UNASSIGNED } from '../action-items';
+import { distinctNames, oncePerMeta, type SummaryMeta } from '../summary-meta';
 import { resolveActionDue, type SpokenAction } from './action-due';
+import { spokenLines } from './clean-transcript';
 import { stripInlineMarkdown } from './inline-markdown';
-import { type ActionItem, isGroup, isUnassigned, UNASSIGNED } from './light-notes';
+import { type ActionItem, belongsToNobody, isGroup } from './light-notes';
 import { guestNameFromTitle, isMe, namesLikelyMatch, peopleList, recordingOwnerName } from './meeting-people';
-import { opensWithVerb } from './row-substance';
+import { isDueDate, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
 import { speakerId, speakerMapOf, uniqueSpeakerMentions } from './speaker-map';
 
 // --- Owners ---------------------------------------------------------------------------------------------------------
@@ -14,7 +17,6 @@ import { speakerId, speakerMapOf, uniqueSpeakerMentions } from './speaker-map';
 export function looksLikePerson(text: string, names: readonly string[]): string | null {
   const wanted = text.trim().toLowerCase();
   if (!wanted) return null;
-  if (isUnassigned(wanted)) return UNASSIGNED;
   const people = distinctNames(names);
   const whole = people.find((name) => name.toLowerCase() === wanted);
   if (whole) return whole;
@@ -22,78 +24,130 @@ export function looksLikePerson(text: string, names: readonly string[]): string 
   return another ? UNASSIGNED : (person ?? null);
 }
 
-function namedOwner(text: string, meta: SummaryMeta): string | null {
+/** Who speaks in the transcript under a name. */
+const speakersOf = oncePerMeta(({ transcript = '' }) =>
+  distinctNames(spokenLines(transcript).map(({ speaker }) => speaker)).filter((name) => !isGenericLabel(name)),
+);
+
+function knownPerson(text: string, meta: SummaryMeta): string | null {
   const speaker = speakerId(text);
   if (speaker) return speakerMapOf(meta)[speaker] ?? null;
-  return isMe(text) ? recordingOwnerName(meta) : looksLikePerson(text, peopleList(meta));
+  if (isMe(text)) return recordingOwnerName(meta);
+  return looksLikePerson(text, peopleList(meta)) ?? looksLikePerson(text, speakersOf(meta));
 }
 
-const WRITTEN_AS_A_NAME = /^\p{Lu}\S*(?:\s+\p{Lu}\S*){0,2}$/u;
-
 /** The owner or the guest under a name that the recogniser has misheard, when it can't be anybody else's. */
-function misheardOwner(text: string, meta: SummaryMeta): string | null {
-  const name = text.trim();
-  if (!WRITTEN_AS_A_NAME.test(name) || opensWithVerb(name) || isGroup(name)) return null;
+function misheardPerson(name: string, meta: SummaryMeta): string | null {
   const meant = [recordingOwnerName(meta), guestNameFromTitle(meta)].find((person) => namesLikelyMatch(name, person));
   const couldBeOthers = peopleList(meta).some((person) => person !== meant && namesLikelyMatch(name, person));
   return meant && !couldBeOthers ? meant : null;
 }
 
-export const resolveOwnerToken = (text: string, meta: SummaryMeta) =>
-  namedOwner(text, meta) ?? misheardOwner(text, meta);
+/** Words are written with small letters as well; a name never is. */
+function wasNamed(name: string, { transcript = '', revisionRequest = '' }: SummaryMeta): boolean {
+  const said = `${transcript}\n${revisionRequest}`;
+  const isSaid = (word: string) => new RegExp(String.raw`(?<![\p{L}\p{N}])${word}(?![\p{L}\p{N}])`, 'u').test(said);
+  const [first = ''] = name.match(/[\p{L}'’-]+/u) ?? [];
+  return first !== '' && isSaid(first) && !isSaid(first.toLowerCase());
+}
 
-// --- Actions --------------------------------------------------------------------------------------------------------
+/** Whom the model means by one name: who was there, or was named there. Null for a text that is no name of theirs. */
+function personMeant(text: string, meta: SummaryMeta): string | null {
+  const name = text.replace(/^@|\s*\(.*\)$/g, '').trim();
+  if (isUnassigned(name) || isGroup(name)) return UNASSIGNED;
+  const known = knownPerson(name, meta);
+  if (known) return known;
+  if (isGenericLabel(name)) return UNASSIGNED;
+  if (!isWrittenAsName(name) || opensWithVerb(name)) return null;
+  return misheardPerson(name, meta) ?? (wasNamed(name, meta) ? name : null);
+}
+
+/** The owners as notes write them: "Dana Reyes & Omar". Null for a text that names nobody of the meeting. */
+export function ownersMeant(text: string, meta: SummaryMeta): string | null {
+  const one = personMeant(text, meta);
+  if (one) return one;
+  const several = text.split(NAMES_JOINED_BY).filter(Boolean);
+  const people = several.map((name) => personMeant(name, meta));
+  if (several.length < 2 || !people.every((person) => person !== null)) return null;
+  return distinctNames(people.filter((person) => person !== UNASSIGNED)).join(' & ') || UNASSIGNED;
+}
+
+// --- Tasks ----------------------------------------------------------------------------------------------------------
 
 const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-const withoutFullStops = (text: string) => text.replace(/[.\s]+$/, '').trim();
+const LAST_DAY =
+  /^(.+?)[\s,]+((?:(?:by|until|till|before|due)\s+\S.*)|(?:on\s+(?:the\s+)?\S+(?:\s+\S+){0,3})|(?:(?:first thing |early |late )?(?:today|tomorrow|tonight|this \S+|next \S+|at the weekend)(?:\s+\S+)?))$/i;
+/** "Book a room for the workshop on Friday": the day is not that of the task. */
+const OF_SOMETHING = /\b(?:for|about|of|from|regarding)\b(?!.*(?:,|\b(?:which|that|before|because)\b))/i;
 
-/** Puts an action into its final form; null without a task. */
-export function normalizeAction(
-  action: SpokenAction,
-  meta: SummaryMeta,
-  dueOf: typeof resolveActionDue = resolveActionDue,
-): ActionItem | null {
-  const what = capitalise(withoutFullStops(stripInlineMarkdown(action.what ?? '').replace(/^[—–-]\s*/, '')));
-  if (!what) return null;
-  const named = action.owner?.trim() || UNASSIGNED;
-  const owner = resolveOwnerToken(named, meta) ?? (speakerId(named) ? UNASSIGNED : named);
-  return { what, owner, due: dueOf({ ...action, what, owner }, meta) };
+/** "Order the line by Wednesday" without its day, where that can be told. */
+function withoutDay(what: string, meta: SummaryMeta): { what: string; due?: string } {
+  const [, task = '', day = ''] = what.match(LAST_DAY) ?? [];
+  if (!task || !saysOnlyWhen(day) || (/^on\b/i.test(day) && OF_SOMETHING.test(task))) return { what };
+  const due = resolveRelativeDue(day, meta.startedAt ?? meta.recordedAt ?? meta.when);
+  return isDueDate(due) ? { what: task, due } : { what };
+}
+
+/** Puts a task into its final form; null without one. */
+export function settledAction(action: SpokenAction, meta: SummaryMeta): ActionItem | null {
+  const written = stripInlineMarkdown(action.what ?? '')
+    .replace(/^[—–-]\s*/, '')
+    .replace(/[.\s]+$/, '');
+  if (!written) return null;
+  const { what, due } = action.due ? { what: written } : { due: undefined, ...withoutDay(written, meta) };
+  const owner = ownersMeant(action.owner ?? '', meta) ?? UNASSIGNED;
+  return { what: capitalise(what), owner, due: due ?? resolveActionDue({ what, owner, due: action.due }, meta) };
 }
 
 const COMMITMENT =
-  /^(.+?)\s+(?:will|shall|to|should|must|is going to|agreed to|is offering to|is providing|wants to)\s+(.+?)(?:\s+by\s+(.+))?$/i;
+  /^(.+?)\s+(?:will|shall|to|should|must|is going to|agreed to|is offering to|is providing|wants to)\s+(.+)$/i;
 
 /** "Dana will send the budget by Friday"; null when nobody of the meeting promises anything. */
-export function parseWillAction(
-  sentence: string,
-  meta: SummaryMeta,
-): Required<Omit<SpokenAction, 'task' | 'raw'>> | null {
-  const [, who = '', task = '', due = ''] = sentence.trim().match(COMMITMENT) ?? [];
-  if (!who || uniqueSpeakerMentions(sentence).length > 1) return null;
-  const owner = namedOwner(who, meta) ?? (speakerId(who) ? UNASSIGNED : null);
-  const what = capitalise(withoutFullStops(task));
-  return owner && what ? { what, owner, due: due.trim() } : null;
+export function parseWillAction(sentence: string, meta: SummaryMeta): SpokenAction | null {
+  const [, who = '', what = ''] = sentence.trim().match(COMMITMENT) ?? [];
+  if (!who || opensWithVerb(who) || belongsToNobody(who) || uniqueSpeakerMentions(sentence).length > 1) return null;
+  const owner = speakerId(who) ? (knownPerson(who, meta) ?? UNASSIGNED) : ownersMeant(who, meta);
+  return owner && what ? { what, owner } : null;
 }
 
-function splitActionParts(line: string): string[] {
-  const parts = line.includes('|') ? line.split('|') : line.split(/\s+[—–]\s+/);
-  return parts.map((part) => part.trim()).filter(Boolean);
+const FIELD_LABEL =
+  /^(?:owner|assignee|assigned to|who|responsible|task|action(?: item)?|what|due(?: date)?|deadline|when)\s*:\s*/i;
+const IN_BRACKETS = /^(.+?)\s*[([]([^()[\]]+)[)\]]$/;
+
+/** The fields of a line: "Dana | Send it | Friday", "Dana: Send it (Friday)", "Send it — Dana — Friday". */
+function fieldsOf(line: string, meta: SummaryMeta): string[] {
+  if (line.includes('|')) return line.split('|');
+  const [, label = '', labelled = ''] = line.match(/^([^:]{1,60}):\s+(.+)$/) ?? [];
+  if (label && ownersMeant(label, meta)) return [label, ...fieldsOf(labelled, meta)];
+  const [, before = '', bracketed = ''] = line.match(IN_BRACKETS) ?? [];
+  const isField = saysOnlyWhen(bracketed) || ownersMeant(bracketed, meta);
+  if (before && isField) return [...fieldsOf(before, meta), bracketed];
+  return line.split(/\s+[—–-]\s+/);
 }
 
-/** "Dana | Send the budget | Friday", with the fields in the order in which small models get them. */
-export function parseActionLine(line: string, meta: SummaryMeta): ActionItem | null {
+/** Reads a task with its fields in any order, as small models write them. */
+export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''): ActionItem | null {
   const raw = stripInlineMarkdown(line);
-  const read = (action: SpokenAction) => normalizeAction({ ...action, raw }, meta);
-  if (uniqueSpeakerMentions(raw).length > 1) return read({ what: raw });
+  const isTable = raw.includes('|');
+  const fields = fieldsOf(raw, meta)
+    .map((field) => stripInlineMarkdown(field.trim().replace(FIELD_LABEL, '')))
+    .filter(Boolean);
+  if (uniqueSpeakerMentions(raw).length > 1) return settledAction({ what: raw }, meta);
 
-  const [first = '', second, ...others] = splitActionParts(raw);
-  if (second === undefined) return read(parseWillAction(raw, meta) ?? { what: raw });
-  const rest = others.join(' ');
-  if (speakerId(first) || resolveOwnerToken(first, meta)) return read({ owner: first, what: second, due: rest });
-  if (resolveOwnerToken(second, meta)) return read({ owner: second, what: first, due: rest });
+  let [owner, due] = ['', ''];
+  const texts: string[] = [];
+  for (const [i, field] of fields.entries()) {
+    const isLastHope = texts.length === 0 && i === fields.length - 1;
+    if (!owner && !isLastHope && ownersMeant(field, meta)) owner = field;
+    else if (!due && !isLastHope && ((isTable && i > 1) || saysOnlyWhen(field))) due = field;
+    else texts.push(field);
+  }
   // Whoever stands first was not there: the task must not be lost with the name.
-  const isName = WRITTEN_AS_A_NAME.test(first) && second.length > first.length && others.length > 0;
-  if ((isName || opensWithVerb(second)) && !opensWithVerb(first)) return read({ what: second, due: rest });
-  return read({ what: first, due: others.length ? rest : second });
+  const [first = '', second] = texts;
+  if (isTable && !owner && second && !opensWithVerb(first) && (isWrittenAsName(first) || opensWithVerb(second)))
+    texts.shift();
+  const what = texts.join(' – ');
+  const promise = owner ? null : parseWillAction(what, meta);
+  return settledAction({ what, owner: owner || ownerAbove, due, ...promise }, meta);
 }

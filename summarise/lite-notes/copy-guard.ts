@@ -1,27 +1,29 @@
-/** Tells notes from lines that the model has copied out of the transcript. */
+/** Tells notes from what the model has copied out of the transcript. */
 
+import { oncePerMeta, type SummaryMeta } from '../summary-meta';
 import { normalisedWords, setSimilarity } from '../text-similarity';
 import { spokenLines } from './clean-transcript';
-import type { LightNotes } from './light-notes';
 
-type TranscriptLine = { words: readonly string[]; distinct: ReadonlySet<string> };
+type Line = { words: readonly string[]; distinct: ReadonlySet<string> };
 
-/** Reads the lines once, for comparing many notes with them. */
-export const transcriptLines = (transcript: string): TranscriptLine[] =>
+/** Read once, for comparing many notes with them. */
+const linesOf = oncePerMeta(({ transcript = '' }): Line[] =>
   spokenLines(transcript).map(({ text }) => {
     const words = normalisedWords(text);
     return { words, distinct: new Set(words) };
-  });
+  }),
+);
 
-export const isStrict = (environment: Record<string, string | undefined> = process.env) =>
-  environment.TAVLO_LITE_COPY_GUARD?.trim().toLowerCase() === 'strict';
+const isStrict = () => process.env.TAVLO_LITE_COPY_GUARD?.trim().toLowerCase() === 'strict';
 
 type Thresholds = { inARow: number; shared: number };
 
-/** Short notes can hardly avoid the words that were said. */
-function thresholdsFor(words: number, strict: boolean): Thresholds | null {
-  if (strict) return words <= 12 ? { inARow: 0.88, shared: 0.82 } : { inARow: 0.7, shared: 0.6 };
-  if (words < 8) return null;
+/** A short clear sentence can hardly be said better: "We will launch the new website on the 16th of March." */
+const LONGEST_SENTENCE = 13;
+
+function thresholdsFor(words: number): Thresholds | null {
+  if (isStrict()) return words <= 12 ? { inARow: 0.88, shared: 0.82 } : { inARow: 0.7, shared: 0.6 };
+  if (words <= LONGEST_SENTENCE) return null;
   return words < 16 ? { inARow: 0.97, shared: 0.95 } : { inARow: 0.9, shared: 0.85 };
 }
 
@@ -36,26 +38,20 @@ function longestRun(fragment: readonly string[], line: readonly string[]): numbe
   return longest;
 }
 
-export function copiesTranscriptLine(fragment: string, lines: readonly TranscriptLine[], strict = isStrict()): boolean {
+export function copiesTranscriptLine(fragment: string, meta: SummaryMeta): boolean {
   const words = normalisedWords(fragment);
-  const thresholds = thresholdsFor(words.length, strict);
+  const thresholds = thresholdsFor(words.length);
   if (!thresholds || words.length === 0) return false;
   const distinct = new Set(words);
-  return lines.some(
+  return linesOf(meta).some(
     (line) =>
       longestRun(words, line.words) / words.length >= thresholds.inARow ||
       setSimilarity(distinct, line.distinct) >= thresholds.shared,
   );
 }
 
-/** The summary and the questions stay: the one is written anew, the others may sound like what was asked. */
-export function dropCopiedItems(notes: LightNotes, transcript: string): LightNotes {
-  const lines = transcriptLines(transcript);
-  const isOwn = (text: string) => !copiesTranscriptLine(text, lines);
-  return {
-    ...notes,
-    decisions: notes.decisions.filter(isOwn),
-    highlights: notes.highlights.filter(isOwn),
-    actions: notes.actions.filter(({ what }) => isOwn(what)),
-  };
-}
+/** What was agreed or promised may well stand in the words of whoever said so, as long as it is one sentence. */
+const LONGEST_NOTE = 30;
+
+export const copiesPassage = (text: string, meta: SummaryMeta) =>
+  (isStrict() || normalisedWords(text).length > LONGEST_NOTE) && copiesTranscriptLine(text, meta);

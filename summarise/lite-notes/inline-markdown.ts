@@ -6,7 +6,8 @@ export const stripPrefixDecor = (line: string) =>
     .replace(/^\s*`{3,}\w*\s*/, '')
     .replace(/`{3,}\s*$/, '')
     .replace(/^\s*#{1,6}\s*/, '')
-    .replace(/^\s*[-*•]\s+/, '')
+    .replace(/^\s*(?:[-*•]|\d{1,2}[.)])\s+/, '')
+    .replace(/^\[[ xX]?\]\s+/, '')
     .trim();
 
 /** All marks, also those within, and the punctuation at the end. A question mark stays. */
@@ -24,7 +25,7 @@ export function stripInlineMarkdown(text: string): string {
       .replace(/[\s.!,;:]+$/, '')
       .trim();
   }
-  return rest.replace(/^[\s*#_]+/, '').replace(/[\s*#_.!,;:]+$/, '');
+  return rest.replace(/^[\s*#_]+/, '').replace(/(?:[\s*_.!,;:]|\s#+)+$/, '');
 }
 
 /** A note as it is kept: without marks and full stops. */

@@ -2,7 +2,6 @@
 
 import { chunkWords } from '../chunk-words';
 import type { ChatMessage } from '../prompt-rules';
-import { settleActionDue } from './action-due';
 import {
   LIGHT_CHUNK_PARTIAL_SCHEMA,
   LIGHT_SCHEMA,
@@ -14,12 +13,20 @@ import {
   lightMessages,
   lightTldrTitleMessages,
 } from './json-prompts';
-import type { ChunkPartial, LightNotes, NotesDraft } from './light-notes';
+import { type ChunkPartial, extractIsEmpty, type LightNotes, type NotesDraft } from './light-notes';
 import { failureOf, type LightRun, previewOf } from './light-run';
-import { mergeChunkPartials } from './lite-merge-programmatic';
-import { normalizeChunkPartial, normalizeLightData } from './normalise-notes';
+import { lightFitsOneCall } from './lite-chunking';
+import { mergeNotes } from './merge-notes';
+import { notesOfDraft } from './notes-of-draft';
 import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
-import { analyseTranscript, formatHintsForChunk, hintsForChunk, isFillerOnlyChunk } from './rules-transcript';
+import {
+  analyseTranscript,
+  formatHintsForChunk,
+  hintsForChunk,
+  isFillerOnlyChunk,
+  type RuleHints,
+} from './rules-transcript';
+import { closingOf } from './title-and-tldr';
 
 const REPLY_TOKENS = 900;
 /** At most this many partial notes go into one merge. */
@@ -46,19 +53,30 @@ async function runLightGeneration(
   }
 }
 
+/** Null for a record that holds nothing. */
+function readRecord(draft: NotesDraft | null, { fullMeta }: LightRun): LightNotes | null {
+  const lists = draft && notesOfDraft(draft, fullMeta);
+  if (!lists || (extractIsEmpty(lists) && !draft.tldr)) return null;
+  return { ...lists, ...closingOf(draft, lists, fullMeta) };
+}
+
 /** The whole transcript in one call. A failed call counts as one without notes. */
-export async function attempt(run: LightRun, strict: boolean): Promise<LightNotes | null> {
+async function attempt(run: LightRun, strict: boolean): Promise<LightNotes | null> {
   try {
-    const notes = await runLightGeneration(lightMessages(run.transcript, run.meta, strict), run, { strict });
-    return notes && normalizeLightData(notes, run.meta);
+    return readRecord(await runLightGeneration(lightMessages(run.transcript, run.meta, strict), run, { strict }), run);
   } catch (error) {
     console.warn('tavlo: light summary attempt failed', { strict, ...failureOf(error) });
     return null;
   }
 }
 
+export async function jsonNotes(run: LightRun): Promise<LightNotes | null> {
+  if (!lightFitsOneCall(run.transcript, run.profile)) return summariseInPieces(run);
+  return (await attempt(run, false)) ?? attempt(run, true);
+}
+
 /** A transcript in pieces; rules or the model put their notes together. */
-export function summariseInPieces(run: LightRun): Promise<LightNotes | null> {
+function summariseInPieces(run: LightRun): Promise<LightNotes | null> {
   const mergesByRules = run.profile.programmaticMerge || process.env.TAVLO_LITE_SCRATCHPAD === '1';
   return mergesByRules ? mergedByRules(run) : mergedByModel(run);
 }
@@ -67,30 +85,30 @@ const chunksOf = ({ transcript, profile }: LightRun) =>
   chunkWords(transcript, { size: profile.chunkWords, overlap: profile.overlapWords });
 
 async function mergedByModel(run: LightRun): Promise<LightNotes | null> {
-  const { meta, profile } = run;
+  const { meta, fullMeta, profile } = run;
+  const written = (draft: NotesDraft) => JSON.stringify({ ...draft, ...notesOfDraft(draft, fullMeta) });
   const chunks = chunksOf(run);
   let layer: string[] = [];
   for (const [index, chunk] of chunks.entries()) {
     const messages = lightChunkMessages({ chunk, index, count: chunks.length }, meta);
     const notes = await runLightGeneration(messages, run, { maxTokens: profile.chunkMaxTokens });
-    if (notes) layer.push(JSON.stringify(normalizeLightData(notes, meta)));
+    if (notes) layer.push(written(notes));
   }
   while (layer.length > MERGED_AT_ONCE) {
     const merged: string[] = [];
     for (let i = 0; i < layer.length; i += MERGED_AT_ONCE) {
       const group = layer.slice(i, i + MERGED_AT_ONCE);
       const notes = await runLightGeneration(lightMergeMessages(group, meta, false), run);
-      merged.push(notes ? JSON.stringify(normalizeLightData(notes, meta)) : group.join('\n'));
+      merged.push(notes ? written(notes) : group.join('\n'));
     }
     layer = merged;
   }
   if (layer.length === 0) return null;
-  const notes = await runLightGeneration(lightMergeMessages(layer, meta), run, { strict: true });
-  return notes && normalizeLightData(notes, meta);
+  return readRecord(await runLightGeneration(lightMergeMessages(layer, meta), run, { strict: true }), run);
 }
 
 async function mergedByRules(run: LightRun): Promise<LightNotes | null> {
-  const { transcript, meta, checkMeta, profile } = run;
+  const { transcript, meta, fullMeta, profile } = run;
   const hints = profile.programmaticMerge ? analyseTranscript(transcript, meta) : null;
   const chunks = chunksOf(run);
   const partials: ChunkPartial[] = [];
@@ -104,16 +122,20 @@ async function mergedByRules(run: LightRun): Promise<LightNotes | null> {
       maxTokens: profile.chunkMaxTokens,
       schema: LIGHT_CHUNK_PARTIAL_SCHEMA,
     });
-    if (notes) partials.push(normalizeChunkPartial(notes, meta));
+    if (notes) partials.push(notesOfDraft(notes, fullMeta));
   }
   if (partials.length === 0) return null;
-  const merged = mergeChunkPartials(partials, checkMeta, hints);
+  const merged = mergeNotes([...partials, ...(hints ? [soundsOf(hints)] : [])]);
   const closing = await runLightGeneration(lightTldrTitleMessages(merged, meta), run, {
     strict: true,
     maxTokens: profile.tldrMaxTokens,
     schema: LIGHT_TLDR_SCHEMA,
   });
-  if (!closing) return null;
-  const tags = closing.tags?.length ? closing.tags : merged.tags;
-  return normalizeLightData({ ...merged, tldr: closing.tldr, title: closing.title, tags }, meta, settleActionDue);
+  return closing && { ...merged, ...closingOf(closing, merged, fullMeta) };
 }
+
+/** What sounded like a decision or a question joins the lists. */
+const soundsOf = ({ decisionCues, questions }: RuleHints) => ({
+  decisions: decisionCues.map(({ text }) => text.replace(/^decision:\s*/i, '')),
+  openQuestions: questions.map(({ text }) => text),
+});

@@ -1,23 +1,16 @@
 /** What the notes of the small model are made of. */
 
+import { type ActionItem, isUnassigned } from '../action-items';
 import type { SpokenAction } from './action-due';
 
-export const UNASSIGNED = 'Unassigned';
+export type { ActionItem };
 
 /** Owners that are no single person. */
-const GROUP_OWNER = /^(?:the team|everyone|we|us|all|team|both|people)$/i;
+const GROUP_OWNER =
+  /^(?:(?:the )?(?:whole |entire )?(?:team|group)|every(?:one|body)|we|us|all(?: of (?:us|them))?|both|people|participants|attendees)$/i;
 
-export const isUnassigned = (owner: string) => owner.trim().toLowerCase() === 'unassigned';
 export const isGroup = (owner: string) => GROUP_OWNER.test(owner.trim());
 export const belongsToNobody = (owner: string) => !owner.trim() || isUnassigned(owner) || isGroup(owner);
-
-export type ActionItem = {
-  what: string;
-  /** Somebody of the meeting, or "Unassigned". */
-  owner: string;
-  /** "2025-12-15" or "no date given". */
-  due: string;
-};
 
 /** The notes of one piece of a transcript, and the lists of all notes. */
 export type ChunkPartial = {

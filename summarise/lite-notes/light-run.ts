@@ -20,8 +20,6 @@ export type LightRun = {
   meta: SummaryMeta;
   /** With the transcript, for what is found out from it. */
   fullMeta: SummaryMeta;
-  /** Also with everybody who may own a task, for the checks. */
-  checkMeta: SummaryMeta;
   runner: LightRunner;
   /** Hears how far the work is, from 0 to 1. */
   onProgress?: (share: number) => void;

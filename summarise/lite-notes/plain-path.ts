@@ -2,21 +2,16 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { chunkWords } from '../chunk-words';
-import { settleActionDue } from './action-due';
 import { tldrMessages } from './extract-prompts';
 import { type ChunkPartial, extractIsEmpty, type LightNotes } from './light-notes';
 import { failureOf, type LightRun, previewOf } from './light-run';
 import { lightFitsOneCall } from './lite-chunking';
-import { mergeChunkPartials } from './lite-merge-programmatic';
-import { isBabble, isChatty, isExampleEcho, stripChatter } from './model-chatter';
-import { normalizeChunkPartial, normalizeLightData } from './normalise-notes';
-import { extractChunk, isTooLong, withoutEchoes } from './plain-extract';
+import { mergeNotes } from './merge-notes';
+import { extractChunk, isTooLong } from './plain-extract';
 import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
-import { refineExtractNotes } from './refine-notes';
 import { analyseTranscript, isFillerOnlyChunk } from './rules-transcript';
-import { onlySaid } from './said-words';
-import { mergeSpokenActions } from './spoken-actions';
-import { parseTldrPlain, programmaticTitle, programmaticTldr } from './title-and-tldr';
+import { actionsFromTranscript } from './spoken-actions';
+import { closingOf, parseTldrPlain } from './title-and-tldr';
 
 const TLDR_TOKENS = 220;
 
@@ -33,8 +28,7 @@ function withoutFiller(chunks: string[]): string[] {
   return chunks;
 }
 
-/** Null when neither the model nor the rules find anything. */
-export async function summariseLightPlain(run: LightRun): Promise<LightNotes | null> {
+export async function summariseLightPlain(run: LightRun): Promise<LightNotes> {
   const hints = analyseTranscript(run.transcript, run.fullMeta);
   await nextTurn();
   const partials: ChunkPartial[] = [];
@@ -47,44 +41,13 @@ export async function summariseLightPlain(run: LightRun): Promise<LightNotes | n
     // The title comes last.
     run.onProgress?.((i + 1) / (chunks.length + 1));
   }
-  if (!partials.length && !hints.decisionCues.length && !hints.questions.length) return null;
-
-  const lists = await mergeLists(partials, run);
-  const { title, tldr, tags } = await titleAndTldr(lists, run);
-  return normalizeLightData({ ...lists, title, tldr, tags }, run.fullMeta, settleActionDue);
-}
-
-/** A capture may be running: between the steps everything else has its turn. */
-async function mergeLists(
-  partials: ChunkPartial[],
-  { transcript, fullMeta, checkMeta }: LightRun,
-): Promise<ChunkPartial> {
-  const merged = mergeChunkPartials(partials, checkMeta);
+  const lists = mergeNotes(partials);
   await nextTurn();
-  const actions = await mergeSpokenActions(merged.actions, transcript, fullMeta);
-  await nextTurn();
-  const lists = normalizeChunkPartial({ ...merged, actions }, fullMeta, settleActionDue);
-  return onlySaid(refineExtractNotes(withoutEchoes(lists), fullMeta), fullMeta);
-}
-
-/** The sentence above a task must not give it another day than its line does. */
-function namesAnotherDate(tldr: string | undefined, lists: ChunkPartial): boolean {
-  const listed = JSON.stringify(lists);
-  return (tldr?.match(/\b\d{4}-\d\d-\d\d\b/g) ?? []).some((date) => !listed.includes(date));
-}
-
-async function titleAndTldr(lists: ChunkPartial, run: LightRun) {
+  // What people promise in so many words stands in for tasks that the model has overlooked altogether.
+  if (!lists.actions.length) lists.actions = await actionsFromTranscript(run.transcript, run.fullMeta);
   const reply = await closingReply(lists, run);
   // As plain lines, JSON would become a summary of braces and quotes.
-  const read = parseLightNotes(reply) ?? parseTldrPlain(reply);
-  const isUseless = isBabble(read.tldr) || namesAnotherDate(read.tldr, lists);
-  const { title = '', tldr = '', tags = [] } = isUseless ? {} : read;
-  const summary = stripChatter(tldr);
-  return {
-    title: title && !isExampleEcho(title) ? title : programmaticTitle(lists, run.fullMeta),
-    tldr: summary && !isExampleEcho(summary) && !isChatty(summary) ? summary : programmaticTldr(lists),
-    tags,
-  };
+  return { ...lists, ...closingOf(parseLightNotes(reply) ?? parseTldrPlain(reply), lists, run.fullMeta) };
 }
 
 /** The notes of a long meeting may not fit the model's context. Then every second one tells enough, or every fourth. */

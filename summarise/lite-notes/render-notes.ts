@@ -1,5 +1,5 @@
-import type { ActionItem, LightNotes } from './light-notes';
-import { isNoDate } from './resolve-relative-due';
+import { writeActionItem } from '../action-items';
+import type { LightNotes } from './light-notes';
 
 const NONE = '- None recorded.';
 
@@ -8,18 +8,13 @@ function bullet(item: string): string {
   return /[?!]$/.test(text) ? `- ${text}` : `- ${text}.`;
 }
 
-function actionLine({ what, owner, due }: ActionItem): string {
-  const dueBy = due && !isNoDate(due) ? ` (due ${due})` : '';
-  return `- ${what.trim()}${owner && ` — ${owner}`}${dueBy}`;
-}
-
 /** The notes as the user reads them. */
 export function renderLightMarkdown({ tldr, decisions, actions, highlights, openQuestions }: LightNotes): string {
   const bullets = (items: readonly string[]) => items.filter((item) => item.trim()).map(bullet);
   const sections: [string, string[]][] = [
     ['Executive Summary', tldr.trim() ? [tldr.trim()] : []],
     ['Key Decisions Made', bullets(decisions)],
-    ['Action Items', actions.filter(({ what }) => what.trim()).map(actionLine)],
+    ['Action Items', actions.map((action) => `- ${writeActionItem(action)}`)],
     ['Discussion Highlights & Context', bullets(highlights)],
     ['Open Questions / Blockers', bullets(openQuestions)],
   ];

@@ -2,7 +2,6 @@
 
 import { oncePerMeta, type SummaryMeta } from '../summary-meta';
 import { normalisedWords } from '../text-similarity';
-import { belongsToNobody, type ChunkPartial } from './light-notes';
 
 /** Words that stand in any notes, so that they say nothing about where a note comes from. */
 const COMMON = new Set(
@@ -32,16 +31,5 @@ const LEAST_TELLING_WORDS = 3;
 export function wasSaid(text: string, meta: SummaryMeta): boolean {
   const words = tellingWords(text);
   const said = beginningsSaid(meta);
-  return words.length < LEAST_TELLING_WORDS || words.some((word) => said.has(beginningOf(word)));
+  return !meta.transcript || words.length < LEAST_TELLING_WORDS || words.some((word) => said.has(beginningOf(word)));
 }
-
-export const onlySaid = ({ decisions, actions, highlights, openQuestions }: ChunkPartial, meta: SummaryMeta) => {
-  const isSaid = (text: string) => wasSaid(text, meta);
-  return {
-    decisions: decisions.filter(isSaid),
-    // A task of somebody who was there is often worded freely: "Ring the shop" becomes "Contact the supplier".
-    actions: actions.filter(({ what, owner }) => !belongsToNobody(owner) || isSaid(what)),
-    highlights: highlights.filter(isSaid),
-    openQuestions: openQuestions.filter(isSaid),
-  };
-};

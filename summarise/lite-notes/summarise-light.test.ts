@@ -80,12 +80,12 @@ test.each([
 });
 
 test.each([
-  ['the model says nothing', ['I am ready to help with your meeting.'], 'invalid JSON'],
-  ['it repeats what it was told', ['POINT: Never invent dates'], 'prompt leak'],
-  ['it only asks', ['POINT: We need more context from the people'], 'summary asks a question'],
-])('notes are refused when %s', async (_, pieces, reason) => {
+  ['the model says nothing', ['I am ready to help with your meeting.']],
+  ['it repeats what it was told', ['POINT: Never invent dates']],
+  ['it only asks', ['POINT: We need more context from the people']],
+])('notes are refused when %s', async (_, pieces) => {
   const refused = summarise(writtenModel({ pieces }), 'So these are the dates.');
-  await expect(refused).rejects.toMatchObject({ code: 'LIGHT_SUMMARY_REJECTED', reason });
+  await expect(refused).rejects.toMatchObject({ code: 'LIGHT_SUMMARY_REJECTED', reason: 'summary too short' });
 });
 
 test('an empty transcript is not sent to the model', async () => {
@@ -119,12 +119,14 @@ test.each([
   expect(notes.actions.map(({ owner, what }) => `${owner} | ${what}`)).toEqual([task]);
 });
 
-test('what is copied from the transcript makes way for notes', async () => {
+test('a summary that is copied from the transcript makes way for one of the notes, and no other does', async () => {
   const said = 'the old warehouse in the harbour closes at the end of the year for good';
-  const closing = `TITLE: Warehouse\nTLDR: ${said}`;
-  const model = writtenModel({ pieces: [`DECISION: ${said}\nDECISION: The lease is not renewed`], closing });
-  const { notes } = await summarise(model, `Dana: ${said}.`);
-  expect(notes).toMatchObject({ decisions: ['The lease is not renewed'] });
+  const tldrAfter = async (tldr: string) => {
+    const model = writtenModel({ pieces: [`DECISION: The lease ends\nDECISION: ${said}`], closing: `TLDR: ${tldr}` });
+    return (await summarise(model, `Dana: ${said}.`)).notes.tldr;
+  };
+  expect(await tldrAfter(said)).toBe(`The lease ends; ${said}.`);
+  expect(await tldrAfter('The warehouse closes.')).toBe('The warehouse closes.');
 });
 
 /** Each of so many lines has its own words. */

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
-import { isGenericLabel } from '../../speech/transcript-labels';
+import { isGenericLabel } from '../../core/person-names';
 import { EditableTitle } from '../kit/editable-title';
 import { useLocale } from '../locale';
 import { replaceSelfSpeaker, selfLabelToName } from '../people/person-names';

@@ -3,7 +3,7 @@ import { Slice } from '@tiptap/pm/model';
 import StarterKit from '@tiptap/starter-kit';
 import { expect, test } from 'vitest';
 import { contentFromMarkdown, sliceMarkdown } from './editor-markdown';
-import { foreignHost, noteTokens, readActionItem, readNoteBlock, withoutRemarks } from './note-text';
+import { foreignHost, noteTokens, readNoteBlock, withoutRemarks } from './note-text';
 
 const schema = getSchema([StarterKit]);
 const written = (content: JSONContent) => sliceMarkdown(new Slice(schema.nodeFromJSON(content).content, 0, 0));
@@ -61,22 +61,6 @@ test('what Tavlo remarks below a quick summary is no part of its last section', 
   const summary = '## Action items\n\n- Dana: Send _it_\n\n__Soon__';
   const remark = 'Summary pending: the AI summary did not finish.';
   expect(withoutRemarks(`${summary}\n\n_${remark}_\n`)).toEqual({ text: summary, remarks: [remark] });
-});
-
-test.each([
-  [
-    'Send the report to Omar — Dana (due 2025-12-15)',
-    { owner: 'Dana', task: 'Send the report to Omar', due: '2025-12-15' },
-  ],
-  ['Call Omar — Speaker 2', { owner: 'Speaker 2', task: 'Call Omar' }],
-  ['Call Omar — Dana', { owner: 'Dana', task: 'Call Omar' }],
-  ['Dana — call Omar', { owner: 'Dana', task: 'call Omar' }],
-  ['Dana — Call Omar', { owner: 'Dana', task: 'Call Omar' }],
-  ['Jean-Luc: send the deck (due 2025-12-15)', { owner: 'Jean-Luc', task: 'send the deck', due: '2025-12-15' }],
-  ['Book a room — Unassigned', { task: 'Book a room' }],
-  ['Book a room (due Friday)', { task: 'Book a room (due Friday)' }],
-])('who does what by when: %s', (item, read) => {
-  expect(readActionItem(item)).toEqual(read);
 });
 
 test.each([

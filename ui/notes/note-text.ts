@@ -1,7 +1,3 @@
-import { splitOwnerTask } from '../../ai/notes-document';
-import { isGenericLabel } from '../../speech/transcript-labels';
-import { isUnassigned } from '../../summarise/lite-notes/light-notes';
-
 /** How the Markdown of notes reads. The pages that show notes and the field that edits them go by the same rules. */
 
 const image = String.raw`!\[[^\]\n]*\]\((?:https?:\/\/|murri:\/\/|data:)[^\s)]*\)`;
@@ -62,22 +58,6 @@ export const noteBlocks = (text: string) =>
     .split(/\n{2,}/)
     .map((block) => block.trim())
     .filter(Boolean);
-
-const DUE = / \(due (\d{4}-\d\d-\d\d)\)$/;
-const NAME = /^[\p{Lu}\p{Lo}][^\s:]*(?: [\p{Lu}\p{Lo}\p{N}][^\s:]*){0,3}$/u;
-
-/** Who does what by when. On-device AI writes the person after the task, everybody else before it. */
-export function readActionItem(item: string): { owner?: string; task: string; due?: string } {
-  const due = item.match(DUE)?.[1];
-  const action = item.replace(DUE, '');
-  const [, task = '', owner = ''] = action.match(/^(.+) — (.+)$/) ?? [];
-  const isName = (text: string) => NAME.test(text);
-  const isLonger = task.split(' ').length > owner.split(' ').length;
-  // "Call Omar — Dana" could be read either way, and a name is the shorter part.
-  const ownerIsLast = isName(owner) && (due || !isName(task) || isLonger || isGenericLabel(owner));
-  const read = ownerIsLast ? { owner, task } : splitOwnerTask(action);
-  return { ...(isUnassigned(read.owner ?? '') ? { task: read.task } : read), ...(due && { due }) };
-}
 
 const REMARK = /^_[^_\s].*_$/;
 

@@ -1,6 +1,7 @@
 import { type FocusEvent, memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { hasSummarySections, type UserNote } from '../../ai/notes-document';
+import { readActionItem } from '../../summarise/action-items';
 import { afterPress } from '../after-press';
 import { formatDateTime, formatDay, withReadableDays } from '../format';
 import { Button, classNames, Icon, IconButton } from '../kit';
@@ -10,7 +11,7 @@ import { useUnsaved } from '../unsaved';
 import { useNow } from '../use-now';
 import { MarkdownEditor } from './markdown-editor';
 import { NoteLine, NoteMarkdown } from './note-markdown';
-import { readActionItem, withoutRemarks } from './note-text';
+import { withoutRemarks } from './note-text';
 import { relativeTime } from './relative-time';
 import { readSections, type SummarySection, withReadHeadings } from './summary-sections';
 

@@ -1,4 +1,5 @@
-import { isGenericLabel, SPEAKER_LABEL } from '../../speech/transcript-labels';
+import { isGenericLabel } from '../../core/person-names';
+import { SPEAKER_LABEL } from '../../speech/transcript-labels';
 import { firstWord, highlightableNames } from '../people/participant-names';
 import { normalizePersonName } from '../people/person-names';
 

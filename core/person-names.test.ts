@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { isGenericLabel, isWrittenAsName } from './person-names';
+
+test('generic labels name nobody', () => {
+  const labels = ['Speaker 12', 'SPK_3', 'spk_2', 'Other 1', 'PARTICIPANTS', ' you ', 'others', 'Guest'];
+  const names = ['Other Person', 'Speaker Three', 'Person', 'Speakerman', 'Ian', 'Mina'];
+  expect([...labels, ...names].filter((label) => !isGenericLabel(label))).toEqual(names);
+});
+
+test('names are told from other words by how they are written', () => {
+  const names = ['Ann', 'Jean-Luc de Vries', 'Ludwig van der Berg', 'J. R. Smith', 'Speaker 2', 'Łukasz', '王芳'];
+  const others = ['ann', 'Fix the label', 'Ann at 10', 'Ann: yes', 'Sales team', ''];
+  expect([...names, ...others].filter(isWrittenAsName)).toEqual(names);
+});

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import { mergeNotes } from './merge-notes';
+import { NO_DATE } from './resolve-relative-due';
+
+const action = (what: string, owner = 'Unassigned', due = NO_DATE) => ({ what, owner, due });
+const merged = (...actions: ReturnType<typeof action>[]) =>
+  mergeNotes(actions.map((one) => ({ actions: [one] }))).actions;
+
+test.each([
+  [
+    'keeps its fuller words, its owner and its date',
+    [action('Send the deck'), action('Send the deck to finance', 'Omar', '2025-12-12'), action('Send deck', 'Omar')],
+    [action('Send the deck to finance', 'Omar', '2025-12-12')],
+  ],
+  [
+    'has the day that was named last, however it was worded',
+    [
+      action('Tell customers that support is hard to reach', 'Dana', '2025-12-12'),
+      action('Write to customers', 'Dana', '2025-12-19'),
+    ],
+    [action('Tell customers that support is hard to reach', 'Dana', '2025-12-19')],
+  ],
+  [
+    'belongs to all who do it',
+    [action('Print labels', 'Dana'), action('Print labels', 'Dana & Omar')],
+    [action('Print labels', 'Dana & Omar')],
+  ],
+])('a task that is noted twice %s', (_, actions, expected) => {
+  expect(merged(...actions)).toEqual(expected);
+});
+
+test('tasks of two people, and two tasks of one, stay two', () => {
+  const tasks = [
+    action('Fix the docs', 'Omar'),
+    action('Fix the docs for the new interface', 'Dana'),
+    action('Review the returns page', 'Dana'),
+    action('Review the checkout page', 'Dana'),
+  ];
+  expect(merged(...tasks)).toEqual(tasks);
+});
+
+test.each([
+  [['The launch is on 9 March', 'The launch is on 16 March'], 1],
+  [['We move on the 10th of July', 'The move is on the 17th of July, not on the 10th'], 1],
+  [['The trial costs £38 a seat', 'The trial costs £36 a seat'], 1],
+  [['Batch 1 ships on Monday', 'Batch 2 ships on Tuesday'], 0],
+  [['The launch is on 9 March', 'The launch party is on 16 March'], 0],
+  [['Prices rise in March', 'Hiring waits until May'], 0],
+])('of %j, so many were corrected later: %i', (decisions, corrected) => {
+  expect(mergeNotes(decisions.map((text) => ({ decisions: [text] }))).decisions).toEqual(decisions.slice(corrected));
+});
+
+test('notes of a long meeting tell of all of it, in its order, and no task or decision is too many', () => {
+  const told = (part: number) => Array.from({ length: 6 }, (_, i) => `part${part} item${i}`);
+  const parts = [0, 1, 2, 3];
+  const { highlights, decisions } = mergeNotes(
+    parts.map((part) => ({ highlights: told(part), decisions: told(part) })),
+  );
+  const first = (count: number, part: number) => told(part).slice(0, count);
+  expect(highlights).toEqual([...first(3, 0), ...first(3, 1), ...first(2, 2), ...first(2, 3)]);
+  expect(decisions).toEqual(parts.flatMap(told));
+});

@@ -1,0 +1,128 @@
+/** Puts the notes of a transcript's pieces together: each thing once, and as it was left at the end of the meeting. */
+
+import { type ActionItem, isUnassigned, NAMES_JOINED_BY } from '../action-items';
+import { setSimilarity, sharedWords, wordSet } from '../text-similarity';
+import { type ChunkPartial, emptyLists } from './light-notes';
+import { isNoDate } from './resolve-relative-due';
+import { tellingWords } from './telling-words';
+
+// --- Notes that correct each other ----------------------------------------------------------------------------------
+
+/** "Room 4" and "Phase 2" are names, and no amounts. */
+const NUMBERED =
+  /\b(?!(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec|buy|by|on|at|to|for|from|is|costs?)\w*\s)(\p{L}+)\s(\d+)\b/giu;
+const AMOUNT =
+  /^(?:\d.*|(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|tomorrow|january|february|march|april|may|june|july|august|september|october|november|december|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|hours?|days?|weeks?|months?|years?|quarters?)$/i;
+/** With these, a note says itself that something was different before. */
+const CHANGE =
+  /\b(?:instead|no longer|than planned|later than|earlier than|(?:move[sd]?|postponed|brought forward|changed|put off) (?:to|from|until)|not on|not the)\b/i;
+const CHANGE_WORDS = tellingWords('later earlier planned instead new');
+
+/** "On the 17th, not on the 10th" */
+const NOT_THAT_DAY = /\bnot (?:on |in |by )?(?:the )?\d+\w*/gi;
+
+function subjectOf(text: string) {
+  const words =
+    text
+      .replace(NOT_THAT_DAY, '')
+      .replace(NUMBERED, '$1$2')
+      .match(/[\p{L}\p{N}]+/gu) ?? [];
+  const subject = tellingWords(words.filter((word) => !AMOUNT.test(word) || /^\p{L}+\d/u.test(word)).join(' '));
+  return {
+    amounts: new Set(words.filter((word) => AMOUNT.test(word)).map((word) => word.toLowerCase())),
+    subject: new Set([...subject].filter((word) => !CHANGE_WORDS.has(word))),
+  };
+}
+
+const isWithin = (some: ReadonlySet<string>, all: ReadonlySet<string>) => sharedWords(some, all) === some.size;
+
+type Note = ReturnType<typeof noteOf>;
+const noteOf = (text: string) => ({ text, words: wordSet(text), ...subjectOf(text) });
+
+/** "The launch is on 16 March" after "The launch is on 9 March". */
+function corrects(later: Note, earlier: Note): boolean {
+  const differ = !isWithin(later.amounts, earlier.amounts) && !isWithin(earlier.amounts, later.amounts);
+  if (!differ || !later.subject.size || !earlier.subject.size) return false;
+  const ways = [isWithin(later.subject, earlier.subject), isWithin(earlier.subject, later.subject)];
+  return ways.every(Boolean) || (ways.some(Boolean) && CHANGE.test(later.text));
+}
+
+/** Both say the same. What differs in a day, a price or a number doesn't. */
+const isRepeated = (a: Note, b: Note, threshold: number) =>
+  setSimilarity(a.words, b.words) >= threshold && (isWithin(a.amounts, b.amounts) || isWithin(b.amounts, a.amounts));
+
+/** In the order of the meeting. Where only some have room, each piece has its say before any has another. */
+function mergeTexts(lists: readonly (readonly string[])[], { threshold = 0.72, most = Infinity } = {}): string[] {
+  let kept: { note: Note; turn: number }[] = [];
+  for (const list of lists) {
+    for (const [turn, text] of list.entries()) {
+      const note = noteOf(text);
+      if (kept.some((other) => isRepeated(note, other.note, threshold))) continue;
+      kept = [...kept.filter((other) => !corrects(note, other.note)), { note, turn }];
+    }
+  }
+  const chosen = new Set(kept.toSorted((a, b) => a.turn - b.turn).slice(0, most));
+  return kept.filter((one) => chosen.has(one)).map(({ note }) => note.text);
+}
+
+// --- Tasks ----------------------------------------------------------------------------------------------------------
+
+const LEAST_SAME_TASK = 0.65;
+/** However somebody is to be told something, it is one task. */
+const TELLING = /\b(?:write to|tell|inform|notify|message|e-?mail|mail|contact|call|ring|phone|update)\b/gi;
+
+type Task = { action: ActionItem; words: ReadonlySet<string>; owners: string[] };
+
+function taskOf(action: ActionItem): Task {
+  const words = tellingWords(action.what.replace(TELLING, 'tell'));
+  const owners = isUnassigned(action.owner) ? [] : action.owner.split(NAMES_JOINED_BY);
+  return { action, words: words.size ? words : wordSet(action.what), owners };
+}
+
+function isSameTask(a: Task, b: Task): boolean {
+  // Two people can have the same task.
+  if (a.owners.length && b.owners.length && !a.owners.some((owner) => b.owners.includes(owner))) return false;
+  return isWithin(a.words, b.words) || isWithin(b.words, a.words) || setSimilarity(a.words, b.words) >= LEAST_SAME_TASK;
+}
+
+/** Of one task stay the fuller words, all who do it, and the day that was named last. */
+function mergeActions(actions: readonly ActionItem[]): ActionItem[] {
+  const kept: Task[] = [];
+  for (const action of actions) {
+    const task = taskOf(action);
+    const i = kept.findIndex((other) => isSameTask(other, task));
+    const twin = kept[i];
+    if (!twin) {
+      kept.push(task);
+      continue;
+    }
+    const isFuller = action.what.length > twin.action.what.length;
+    kept[i] = taskOf({
+      what: isFuller ? action.what : twin.action.what,
+      owner: task.owners.length > twin.owners.length ? action.owner : twin.action.owner,
+      due: isNoDate(action.due) ? twin.action.due : action.due,
+    });
+  }
+  return kept.map(({ action }) => action);
+}
+
+// --- All of them ----------------------------------------------------------------------------------------------------
+
+const MOST_HIGHLIGHTS = 10;
+const MOST_QUESTIONS = 10;
+
+export function mergeNotes(given: readonly Partial<ChunkPartial>[]): ChunkPartial {
+  const pieces = given.map((piece) => ({ ...emptyLists(), ...piece }));
+  return {
+    decisions: mergeTexts(pieces.map(({ decisions }) => decisions)),
+    actions: mergeActions(pieces.flatMap(({ actions }) => actions)),
+    highlights: mergeTexts(
+      pieces.map(({ highlights }) => highlights),
+      { threshold: 0.7, most: MOST_HIGHLIGHTS },
+    ),
+    openQuestions: mergeTexts(
+      pieces.map(({ openQuestions }) => openQuestions),
+      { threshold: 0.68, most: MOST_QUESTIONS },
+    ),
+  };
+}

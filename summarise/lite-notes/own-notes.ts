@@ -1,0 +1,48 @@
+/**
+ * Tells notes from what a model writes beside them: what it was told, an empty form, or what nobody has said. All that is
+ * wrong with a line costs that line alone.
+ */
+
+import type { SummaryMeta } from '../summary-meta';
+import { participantNames, withoutSpeaker } from './clean-transcript';
+import { copiesPassage } from './copy-guard';
+import { belongsToNobody, type ChunkPartial } from './light-notes';
+import { isExampleEcho, stripChatter } from './model-chatter';
+import { isNonSubstantiveExtract } from './row-substance';
+import { wasSaid } from './said-words';
+
+const ASKS_USER =
+  /\b(?:could you|can you please|please provide|more context|let me know|please clarify|what would you like|would you like|do you want me|how can i help|continue the scenario)\b/i;
+
+/** Whether a summary talks to whoever reads it. */
+export const asksUser = (text: string) => ASKS_USER.test(text);
+
+const PROMPT =
+  /2-3 sentences covering|single most important takeaway|concrete deliverable|never invent dates|no headings.? descriptions|schema hints|reply with json matching the schema only/gi;
+
+/** Words of the prompt that somebody has said are theirs. */
+export function repeatsPrompt(text: string, { transcript = '' }: SummaryMeta): boolean {
+  const said = transcript.toLowerCase();
+  return isExampleEcho(text) || [...text.matchAll(PROMPT)].some(([phrase]) => !said.includes(phrase.toLowerCase()));
+}
+
+/** A task of somebody who was there is often worded freely: "Ring the shop" becomes "Contact the supplier". */
+const isOwn = (text: string, meta: SummaryMeta, owner = '') =>
+  !isNonSubstantiveExtract(text) &&
+  !repeatsPrompt(`${owner} ${text}`, meta) &&
+  !copiesPassage(text, meta) &&
+  (!belongsToNobody(owner) || wasSaid(text, meta));
+
+export function ownNotes(
+  { decisions, actions, highlights, openQuestions }: ChunkPartial,
+  meta: SummaryMeta,
+): ChunkPartial {
+  const tidied = (texts: readonly string[]) =>
+    texts.map((text) => stripChatter(withoutSpeaker(text, participantNames(meta)))).filter((text) => isOwn(text, meta));
+  return {
+    decisions: tidied(decisions),
+    actions: actions.filter(({ what, owner }) => isOwn(what, meta, owner)),
+    highlights: tidied(highlights).filter((text) => !asksUser(text)),
+    openQuestions: tidied(openQuestions),
+  };
+}

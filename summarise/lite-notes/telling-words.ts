@@ -1,0 +1,23 @@
+/** The words that tell what a sentence is about. */
+
+import { normalisedWords } from '../text-similarity';
+
+/** Words that stand in any sentence. */
+const COMMON = new Set(
+  `a about after again all also am an and any are as at back be because been before but by can could did do does for from
+  get gets go goes going had has have he her here him his how i if in into is it its just let ll make me more my need needs no
+  not now of off on one only or other our out over please re s shall she should so some still t than that the their them then
+  there these they this those to too up us ve want was we were what when where which who will with would you your`.split(
+    /\s+/,
+  ),
+);
+
+/** The same word in another form: "labels", "label". */
+export const stemOf = (word: string) => (word.length > 3 ? word.replace(/(?:ies|es|s|ing|ed|e|y)$/, '') : word);
+
+export const tellingWords = (text: string): ReadonlySet<string> =>
+  new Set(
+    normalisedWords(text)
+      .filter((word) => !COMMON.has(word))
+      .map(stemOf),
+  );
