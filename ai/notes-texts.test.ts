@@ -137,8 +137,9 @@ test('tags that the library knows are suggested first', () => {
 });
 
 test('people who get a task are found, other words that begin a sentence are not', () => {
-  const transcript = 'Speaker 1: We will ship. Dana will send it. Everyone should come.\nOmar: Priya, could you call?';
-  expect(peopleWithTasks(transcript)).toEqual(['Dana']);
+  const transcript =
+    'Speaker 1: We will ship. Dana will send it. Everyone should come.\nOmar: Priya, could you call? Okay, could you?';
+  expect(peopleWithTasks(transcript)).toEqual(['Dana', 'Priya']);
   const alike = 'Noah will call. Anya can you come? Nobody will. Anyone should. Nothing must.';
   expect(peopleWithTasks(alike)).toEqual(['Noah', 'Anya']);
 });

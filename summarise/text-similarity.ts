@@ -30,18 +30,3 @@ export function setSimilarity(a: ReadonlySet<string>, b: ReadonlySet<string>): n
   const all = a.size + b.size - shared;
   return all === 0 ? 1 : shared / all;
 }
-
-export const jaccard = (a: string, b: string) => setSimilarity(wordSet(a), wordSet(b));
-
-const MOST_TEXTS = 12;
-
-/** The first texts that differ from each other; of similar ones the first stays. */
-export function dedupeStrings(texts: readonly string[], { threshold = 0.72 } = {}): string[] {
-  const kept: { text: string; words: Set<string> }[] = [];
-  for (const text of texts.map((text) => text.trim()).filter(Boolean)) {
-    const words = wordSet(text);
-    if (kept.some((other) => setSimilarity(other.words, words) >= threshold)) continue;
-    if (kept.push({ text, words }) === MOST_TEXTS) break;
-  }
-  return kept.map(({ text }) => text);
-}

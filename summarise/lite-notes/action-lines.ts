@@ -2,7 +2,7 @@
 
 import { isGenericLabel, isWrittenAsName } from '../../core/person-names';
 import { isUnassigned, NAMES_JOINED_BY, opensWithVerb, UNASSIGNED } from '../action-items';
-import { distinctNames, oncePerMeta, type SummaryMeta } from '../summary-meta';
+import { distinctNames, oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { resolveActionDue, type SpokenAction } from './action-due';
 import { spokenLines } from './clean-transcript';
 import { stripInlineMarkdown } from './inline-markdown';
@@ -76,17 +76,22 @@ export function ownersMeant(text: string, meta: SummaryMeta): string | null {
 
 const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-const LAST_DAY =
-  /^(.+?)[\s,]+((?:(?:by|until|till|before|due)\s+\S.*)|(?:on\s+(?:the\s+)?\S+(?:\s+\S+){0,3})|(?:(?:first thing |early |late )?(?:today|tomorrow|tonight|this \S+|next \S+|at the weekend)(?:\s+\S+)?))$/i;
+const OPENS_DAY =
+  /(?<=\S[\s,]+)(?:by|until|till|before|due|on|at|over|today|tomorrow|tonight|this|next|first thing|early|late|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/gi;
 /** "Book a room for the workshop on Friday": the day is not that of the task. */
-const OF_SOMETHING = /\b(?:for|about|of|from|regarding)\b(?!.*(?:,|\b(?:which|that|before|because)\b))/i;
+const OF_SOMETHING = /\b(?:for|about|of|from|regarding)\b/i;
+const CLAUSE = /^.*(?:,|\b(?:which|that|who|before|because|when)\b)/i;
 
-/** "Order the line by Wednesday" without its day, where that can be told. */
+/** The day with which a task ends, as in "Order the line by Wednesday", and the task without it. */
 function withoutDay(what: string, meta: SummaryMeta): { what: string; due?: string } {
-  const [, task = '', day = ''] = what.match(LAST_DAY) ?? [];
-  if (!task || !saysOnlyWhen(day) || (/^on\b/i.test(day) && OF_SOMETHING.test(task))) return { what };
-  const due = resolveRelativeDue(day, meta.startedAt ?? meta.recordedAt ?? meta.when);
-  return isDueDate(due) ? { what: task, due } : { what };
+  const opening = [...what.matchAll(OPENS_DAY)].find(({ index }) => saysOnlyWhen(what.slice(index)));
+  if (!opening) return { what };
+  const [task, day] = [what.slice(0, opening.index).replace(/[\s,]+$/, ''), what.slice(opening.index)];
+  const due = resolveRelativeDue(day, startTimeOf(meta));
+  const isOfSomething = /^(?:on|at|over)\b/i.test(day) && OF_SOMETHING.test(task.replace(CLAUSE, ''));
+  if (!isDueDate(due) || isOfSomething) return { what };
+  // "Renew the certificate, which runs out on the 16th" can't do without its end.
+  return { what: CLAUSE.test(task) ? what : task, due };
 }
 
 /** Puts a task into its final form; null without one. */

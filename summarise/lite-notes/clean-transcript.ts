@@ -33,7 +33,7 @@ export function participantNames(meta: SummaryMeta, transcript = meta.transcript
 }
 
 /** "Dana: " is a speaker, "Budget: " a topic. */
-export const startsWithSpeaker = (text: string, names: ReadonlySet<string>) =>
+const startsWithSpeaker = (text: string, names: ReadonlySet<string>) =>
   names.has(text.match(SPEAKER_LABEL)?.[1]?.toLowerCase() ?? '');
 
 export const withoutSpeaker = (text: string, names: ReadonlySet<string>) =>

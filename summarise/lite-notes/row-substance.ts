@@ -36,13 +36,13 @@ const PLACEHOLDER = new RegExp(
   'i',
 );
 
-export const isHeadingOnlyRow = (text: string) => {
+const isHeadingOnlyRow = (text: string) => {
   const heading = coreOf(text);
   return !heading || BARE_HEADING.test(heading) || KIND_HEADING.test(heading);
 };
 
 /** "No decision has been made." fills a place in which nothing belongs. */
-export const isPlaceholderRow = (text: string) => isHeadingOnlyRow(text) || PLACEHOLDER.test(coreOf(text));
+const isPlaceholderRow = (text: string) => isHeadingOnlyRow(text) || PLACEHOLDER.test(coreOf(text));
 
 export const isNonSubstantiveExtract = (text: string) => SAYS_NOTHING.test(coreOf(text)) || isPlaceholderRow(text);
 

@@ -7,7 +7,6 @@ import {
   guestNameFromTitle,
   isMe,
   namesLikelyMatch,
-  peopleList,
   recordingOwnerName,
   tokensLikelyMatch,
 } from './meeting-people';
@@ -102,7 +101,3 @@ export function buildSpeakerMap(transcript: string, meta: SummaryMeta): SpeakerM
 }
 
 export const speakerMapOf = oncePerMeta((meta) => buildSpeakerMap(meta.transcript ?? '', meta));
-
-/** All whom notes may name as owners: who is known and who is found out. */
-export const everybodyIn = (meta: SummaryMeta) =>
-  distinctNames([...peopleList(meta), ...Object.values(speakerMapOf(meta)), recordingOwnerName(meta)]);

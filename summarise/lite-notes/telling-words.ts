@@ -13,7 +13,7 @@ const COMMON = new Set(
 );
 
 /** The same word in another form: "labels", "label". */
-export const stemOf = (word: string) => (word.length > 3 ? word.replace(/(?:ies|es|s|ing|ed|e|y)$/, '') : word);
+const stemOf = (word: string) => (word.length > 3 ? word.replace(/(?:ies|es|s|ing|ed|e|y)$/, '') : word);
 
 export const tellingWords = (text: string): ReadonlySet<string> =>
   new Set(
