@@ -29,6 +29,7 @@ test.each([
   ['Owner: Priya | Task: Call the bank | Due: tomorrow', 'Priya', 'Call the bank', '2025-12-11'],
   ['Dana, Omar | Run the migration | Friday', 'Dana Reyes & Omar Haddad', 'Run the migration', '2025-12-12'],
   ['Marta | Hand over the account', 'Marta', 'Hand over the account', NO_DATE],
+  ['Dana | Buy chairs (20) | before the fair', 'Dana Reyes', 'Buy chairs (20) – before the fair', NO_DATE],
   ['Order the line by the end of next week', 'Unassigned', 'Order the line', '2025-12-19'],
   ['Book a room for the workshop on Friday', 'Unassigned', 'Book a room for the workshop on Friday', NO_DATE],
 ])('%s', (line, owner, what, due) => {

@@ -108,6 +108,10 @@ export function settledAction(action: SpokenAction, meta: SummaryMeta): ActionIt
 const COMMITMENT =
   /^(.+?)\s+(?:will|shall|to|should|must|is going to|agreed to|is offering to|is providing|wants to)\s+(.+)$/i;
 
+/** Whether a decision about somebody can be their task: "Acme will get a discount" is none of anybody there. */
+export const areThere = (owner: string, meta: SummaryMeta) =>
+  owner.split(NAMES_JOINED_BY).every((name) => isUnassigned(name) || knownPerson(name, meta) !== null);
+
 /** "Dana will send the budget by Friday"; null when nobody of the meeting promises anything. */
 export function parseWillAction(sentence: string, meta: SummaryMeta): SpokenAction | null {
   const [, who = '', what = ''] = sentence.trim().match(COMMITMENT) ?? [];
@@ -145,7 +149,7 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
   for (const [i, field] of fields.entries()) {
     const isLastHope = texts.length === 0 && i === fields.length - 1;
     if (!owner && !isLastHope && ownersMeant(field, meta)) owner = field;
-    else if (!due && !isLastHope && ((isTable && i > 1) || saysOnlyWhen(field))) due = field;
+    else if (!due && !isLastHope && (saysOnlyWhen(field) || isUnassigned(field))) due = field;
     else texts.push(field);
   }
   // Whoever stands first was not there: the task must not be lost with the name.

@@ -2,7 +2,7 @@
 
 import { opensWithVerb } from '../action-items';
 import type { SummaryMeta } from '../summary-meta';
-import { ownersMeant, parseActionLine, parseWillAction, settledAction } from './action-lines';
+import { areThere, ownersMeant, parseActionLine, parseWillAction, settledAction } from './action-lines';
 import { stripInlineMarkdown, stripPrefixDecor, tidyNote } from './inline-markdown';
 import { type ChunkPartial, emptyLists } from './light-notes';
 import { isChatty, isDateEcho, isExampleEcho, stripChatter } from './model-chatter';
@@ -71,7 +71,8 @@ function notesOf(items: readonly Item[], meta: SummaryMeta): ChunkPartial {
     }
     // "Dana will share the slides" is a task, whatever it is called. "Dana will be away" is none.
     const promise = kind === 'decision' ? parseWillAction(note, meta) : null;
-    const action = promise && opensWithVerb(promise.what ?? '') ? settledAction(promise, meta) : null;
+    const isTask = promise && areThere(promise.owner ?? '', meta) && opensWithVerb(promise.what ?? '');
+    const action = isTask ? settledAction(promise, meta) : null;
     if (action) notes.actions.push(action);
     else texts[isNarrativeDescription(note) && kind === 'decision' ? 'point' : kind].push(note);
   }

@@ -261,11 +261,16 @@ const WHEN_WORDS = new RegExp(
   'i',
 );
 
+/** "In two" and "20" count other things than days. */
+const TIME =
+  /day|week|month|quarter|year|today|to(?:morrow|night)|morning|noon|evening|term|\d(?:[./:-]\d|st|nd|rd|th|\s*[ap]m)|asap|soon|possible|later|now|immediately|away|business|play|date|specified|not?\b|n\/?a|none|tb/i;
+
 /** Whether a text says when and nothing else: "by the end of next week", "ASAP", "no date given". */
-export const saysOnlyWhen = (text: string) => {
+export function saysOnlyWhen(text: string): boolean {
   const words = text.split(/[\s,]+/).filter(Boolean);
-  return words.every((word) => WHEN_WORDS.test(word.replace(/[.;!?]+$/, '')));
-};
+  const isTime = TIME.test(text) || MONTHS.some((month) => text.includes(month.slice(0, 3)));
+  return isTime && words.every((word) => WHEN_WORDS.test(word.replace(/[.;!?]+$/, '')));
+}
 
 /** Whether a time is named that no rule can read: "after the new year", "the day before the fair". */
 export const namesPassingTime = (text: string) => PASSING_TIME.test(text);
