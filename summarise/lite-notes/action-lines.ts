@@ -120,8 +120,12 @@ export function parseWillAction(sentence: string, meta: SummaryMeta): SpokenActi
   return owner && what ? { what, owner } : null;
 }
 
-const FIELD_LABEL =
-  /^(?:owner|assignee|assigned to|who|responsible|task|action(?: item)?|what|due(?: date)?|deadline|when)\s*:\s*/i;
+const FIELD_NAMES =
+  'owner|assignee|assigned to|person|who|responsible|task|action(?: item)?|what|due(?: date)?|date|deadline|by when|when|status|priority';
+const FIELD_LABEL = new RegExp(String.raw`^(?:${FIELD_NAMES})\s*:\s*`, 'i');
+/** The head of a table's column. */
+const IS_FIELD_NAME = new RegExp(`^(?:${FIELD_NAMES})$`, 'i');
+
 const IN_BRACKETS = /^(.+?)\s*[([]([^()[\]]+)[)\]]$/;
 
 /** The fields of a line: "Dana | Send it | Friday", "Dana: Send it (Friday)", "Send it — Dana — Friday". */
@@ -142,6 +146,7 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
   const fields = fieldsOf(raw, meta)
     .map((field) => stripInlineMarkdown(field.trim().replace(FIELD_LABEL, '')))
     .filter(Boolean);
+  if (isTable && fields.every((field) => IS_FIELD_NAME.test(field))) return null;
   if (uniqueSpeakerMentions(raw).length > 1) return settledAction({ what: raw }, meta);
 
   let [owner, due] = ['', ''];
