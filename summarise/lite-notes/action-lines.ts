@@ -6,7 +6,7 @@ import { distinctNames, oncePerMeta, type SummaryMeta, startTimeOf } from '../su
 import { resolveActionDue, type SpokenAction } from './action-due';
 import { spokenLines } from './clean-transcript';
 import { stripInlineMarkdown } from './inline-markdown';
-import { type ActionItem, belongsToNobody, isGroup } from './light-notes';
+import { type ActionItem, belongsToNobody, isEverybody } from './light-notes';
 import { guestNameFromTitle, isMe, namesLikelyMatch, peopleList, recordingOwnerName } from './meeting-people';
 import { isDueDate, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
 import { speakerId, speakerMapOf, uniqueSpeakerMentions } from './speaker-map';
@@ -54,7 +54,7 @@ function wasNamed(name: string, { transcript = '', revisionRequest = '' }: Summa
 /** Whom the model means by one name: who was there, or was named there. Null for a text that is no name of theirs. */
 function personMeant(text: string, meta: SummaryMeta): string | null {
   const name = text.replace(/^@|\s*\(.*\)$/g, '').trim();
-  if (isUnassigned(name) || isGroup(name)) return UNASSIGNED;
+  if (isUnassigned(name) || isEverybody(name)) return UNASSIGNED;
   const known = knownPerson(name, meta);
   if (known) return known;
   if (isGenericLabel(name)) return UNASSIGNED;

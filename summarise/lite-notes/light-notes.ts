@@ -9,8 +9,8 @@ export type { ActionItem };
 const GROUP_OWNER =
   /^(?:(?:the )?(?:whole |entire )?(?:team|group)|every(?:one|body)|we|us|all(?: of (?:us|them))?|both|people|participants|attendees)$/i;
 
-export const isGroup = (owner: string) => GROUP_OWNER.test(owner.trim());
-export const belongsToNobody = (owner: string) => !owner.trim() || isUnassigned(owner) || isGroup(owner);
+export const isEverybody = (owner: string) => GROUP_OWNER.test(owner.trim());
+export const belongsToNobody = (owner: string) => !owner.trim() || isUnassigned(owner) || isEverybody(owner);
 
 /** The notes of one piece of a transcript, and the lists of all notes. */
 export type ChunkPartial = {
