@@ -8,7 +8,16 @@ test('generic labels name nobody', () => {
 });
 
 test('names are told from other words by how they are written', () => {
-  const names = ['Ann', 'Jean-Luc de Vries', 'Ludwig van der Berg', 'J. R. Smith', 'Speaker 2', 'Łukasz', '王芳'];
+  const names = [
+    'Ann',
+    'Jean-Luc de Vries',
+    'Ludwig van der Berg',
+    'Nuria Sala i Puig',
+    'J. R. Smith',
+    'Speaker 2',
+    'Łukasz',
+    '王芳',
+  ];
   const others = ['ann', 'Fix the label', 'Ann at 10', 'Ann: yes', 'Sales team', ''];
   expect([...names, ...others].filter(isWrittenAsName)).toEqual(names);
 });

@@ -107,7 +107,7 @@ export function canTakePart(name: string): boolean {
   return canBePerson(name) || (isFullName && ownWords.every((word) => NAME_WORD.test(word)) && !NO_PERSON.test(name));
 }
 
-const PARTICLE = 'al|af|av|bin|da|das|de|del|della|den|der|di|do|dos|du|el|ibn|la|le|ten|ter|van|von|y|zu';
+const PARTICLE = 'al|af|av|bin|da|das|de|del|della|den|der|di|do|dos|du|e|el|i|ibn|la|le|ten|ter|van|von|y|zu';
 const WRITTEN_NAME = new RegExp(
   String.raw`^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*)(?: (?:(?:${PARTICLE}) )*[\p{Lu}\p{Lo}\p{N}][\p{L}\p{M}\p{N}.'’-]*){0,3}$`,
   'u',

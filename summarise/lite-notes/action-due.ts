@@ -1,5 +1,6 @@
 /** Decides when a task is due: when the model says so, if somebody has named that day in the meeting. */
 
+import { isGenericLabel } from '../../core/person-names';
 import { isUnassigned } from '../action-items';
 import { oncePerMeta, type StartTime, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { spokenLines } from './clean-transcript';
@@ -56,13 +57,17 @@ function createDueFinder(transcript: string, start: StartTime) {
   const firstNameOf = ({ owner = '' }: SpokenAction) =>
     isUnassigned(owner) ? '' : (owner.split(' ')[0]?.toLowerCase() ?? '');
 
-  /** The day of the meeting is meant when the owner speaks of it. */
-  const isOfToday = (action: SpokenAction) =>
-    firstNameOf(action) !== '' &&
-    sentences.some(
-      ({ speaker, text }) =>
-        speaker.startsWith(firstNameOf(action)) && daysNamedIn(text, start).some((day) => day === today),
+  /** The day of the meeting is meant when the owner speaks of it, or somebody whom nobody could name. */
+  function isOfToday(action: SpokenAction): boolean {
+    const firstName = firstNameOf(action);
+    const isSpeaker = sentences.some(({ speaker }) => speaker.startsWith(firstName));
+    const isOwners = (speaker: string) =>
+      isSpeaker ? speaker.startsWith(firstName) : !speaker || isGenericLabel(speaker);
+    return (
+      firstName !== '' &&
+      sentences.some(({ speaker, text }) => isOwners(speaker) && daysNamedIn(text, start).includes(today ?? ''))
     );
+  }
 
   /** Where the task was spoken of: the sentences with most of its words, by its owner or with their name. */
   function placesOf(action: SpokenAction, leastShare = 0.5): number[] {

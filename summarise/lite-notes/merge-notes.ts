@@ -27,10 +27,13 @@ function subjectOf(text: string) {
       .replace(NOT_THAT_DAY, '')
       .replace(NUMBERED, '$1$2')
       .match(/[\p{L}\p{N}]+/gu) ?? [];
-  const subject = tellingWords(words.filter((word) => !AMOUNT.test(word) || /^\p{L}+\d/u.test(word)).join(' '));
+  const isAmount = (word: string) => AMOUNT.test(word);
+  const subject = tellingWords(words.filter((word) => !isAmount(word)).join(' '));
   return {
-    amounts: new Set(words.filter((word) => AMOUNT.test(word)).map((word) => word.toLowerCase())),
+    amounts: new Set(words.filter(isAmount).map((word) => word.toLowerCase())),
     subject: new Set([...subject].filter((word) => !CHANGE_WORDS.has(word))),
+    /** "The yearly fee is", before its first amount. */
+    opening: [...tellingWords(words.slice(0, words.findIndex(isAmount)).join(' '))].join(' '),
   };
 }
 
@@ -44,7 +47,8 @@ function corrects(later: Note, earlier: Note): boolean {
   const differ = !isWithin(later.amounts, earlier.amounts) && !isWithin(earlier.amounts, later.amounts);
   if (!differ || !later.subject.size || !earlier.subject.size) return false;
   const ways = [isWithin(later.subject, earlier.subject), isWithin(earlier.subject, later.subject)];
-  return ways.every(Boolean) || (ways.some(Boolean) && CHANGE.test(later.text));
+  const isOfSame = later.opening !== '' && later.opening === earlier.opening;
+  return ways.every(Boolean) || (ways.some(Boolean) && (isOfSame || CHANGE.test(later.text)));
 }
 
 /** Both say the same. What differs in a day, a price or a number doesn't. */
