@@ -24,7 +24,11 @@ export type SpokenAction = {
   due?: string;
 };
 
-type Sentence = { text: string; speaker: string; turn: number; words: ReadonlySet<string> };
+type Sentence = { text: string; speaker: string; words: ReadonlySet<string> };
+
+/** "Dr. Farid Rahmani" is called Farid. */
+const firstNameOf = (name: string) =>
+  isUnassigned(name) ? '' : (name.split(' ').find((word) => !word.endsWith('.')) ?? '').toLowerCase();
 
 /** "It is due Friday", "Yes, by Friday": goes on about what was said before. Any other sentence has a task of its own. */
 const GOES_ON =
@@ -32,51 +36,43 @@ const GOES_ON =
 
 /** Reads the transcript once, to be asked about many tasks. */
 function createDueFinder(transcript: string, start: StartTime) {
-  const sentences: Sentence[] = spokenLines(transcript).flatMap(({ speaker, text }, turn) =>
+  const today = meetingIso(start);
+  const sentences: Sentence[] = spokenLines(transcript).flatMap(({ speaker, text }) =>
     text
       .split(/(?<=[.!?])\s+/)
       .filter(Boolean)
-      .map((text) => ({ text, speaker: speaker.toLowerCase(), turn, words: tellingWords(text) })),
+      .map((text) => ({ text, speaker: firstNameOf(speaker), words: tellingWords(text) })),
   );
-  let named: { days: Set<string>; datesOfMonth: Set<number> } | undefined;
-  const namedInAll = () => {
-    named ??= {
-      days: new Set(sentences.flatMap(({ text }) => daysNamedIn(text, start))),
-      datesOfMonth: new Set([...transcript.matchAll(/\b(\d{1,2})(?:st|nd|rd|th)\b/g)].map(([, date]) => Number(date))),
-    };
-    return named;
+  /** Reading days takes longest, and most models name none that have to be looked for. */
+  let read: string[][] | undefined;
+  const daysIn = (i: number) => {
+    read ??= sentences.map(({ text }) => daysNamedIn(text, start).filter((day) => !today || day >= today));
+    return read[i] ?? [];
   };
+  const datesOfMonth = new Set(
+    [...transcript.matchAll(/\b(\d{1,2})(?:st|nd|rd|th)\b/g)].map(([, date]) => Number(date)),
+  );
 
   /** "The 11th" may be one of any month: in which they are is told by the talk. */
-  function isNamed(due: string): boolean {
-    const { days, datesOfMonth } = namedInAll();
-    return days.has(due) || datesOfMonth.has(Number(due.slice(-2)));
-  }
-
-  const today = meetingIso(start);
-  const firstNameOf = ({ owner = '' }: SpokenAction) =>
-    isUnassigned(owner) ? '' : (owner.split(' ')[0]?.toLowerCase() ?? '');
+  const isNamed = (due: string) =>
+    (!today || due > today) &&
+    (datesOfMonth.has(Number(due.slice(-2))) || sentences.some((_, i) => daysIn(i).includes(due)));
 
   /** The day of the meeting is meant when the owner speaks of it, or somebody whom nobody could name. */
-  function isOfToday(action: SpokenAction): boolean {
-    const firstName = firstNameOf(action);
-    const isSpeaker = sentences.some(({ speaker }) => speaker.startsWith(firstName));
-    const isOwners = (speaker: string) =>
-      isSpeaker ? speaker.startsWith(firstName) : !speaker || isGenericLabel(speaker);
-    return (
-      firstName !== '' &&
-      sentences.some(({ speaker, text }) => isOwners(speaker) && daysNamedIn(text, start).includes(today ?? ''))
-    );
+  function isOfToday({ owner = '' }: SpokenAction): boolean {
+    const name = firstNameOf(owner);
+    const isSpeaker = sentences.some(({ speaker }) => speaker === name);
+    const isOwners = (speaker: string) => (isSpeaker ? speaker === name : !speaker || isGenericLabel(speaker));
+    return name !== '' && sentences.some(({ speaker }, i) => isOwners(speaker) && daysIn(i).includes(today ?? ''));
   }
 
   /** Where the task was spoken of: the sentences with most of its words, by its owner or with their name. */
   function placesOf(action: SpokenAction, leastShare = 0.5): number[] {
     const words = [...tellingWords(action.what ?? '')];
-    const firstName = firstNameOf(action);
+    const name = firstNameOf(action.owner ?? '');
     const scores = sentences.map((sentence) => {
       const shared = words.filter((word) => sentence.words.has(word)).length;
-      const isOwners =
-        !firstName || sentence.speaker.startsWith(firstName) || sentence.text.toLowerCase().includes(firstName);
+      const isOwners = !name || sentence.speaker === name || sentence.text.toLowerCase().includes(name);
       return isOwners && shared >= leastShare * words.length ? shared : 0;
     });
     const best = Math.max(1, ...scores);
@@ -84,21 +80,19 @@ function createDueFinder(transcript: string, start: StartTime) {
   }
 
   /** What is said in one breath with the task. */
-  const around = (i: number) => {
-    const next = sentences[i + 1];
-    return [sentences[i]?.text ?? '', next && GOES_ON.test(next.text) ? next.text : ''];
-  };
+  const placesNear = (action: SpokenAction, leastShare?: number) =>
+    placesOf(action, leastShare).flatMap((i) => (GOES_ON.test(sentences[i + 1]?.text ?? '') ? [i, i + 1] : [i]));
 
   return {
     isNamed,
     isOfToday,
     /** The one day that was named together with the task. */
     dayNamedWith(action: SpokenAction): string | null {
-      const days = new Set(placesOf(action).flatMap((i) => around(i).flatMap((text) => daysNamedIn(text, start))));
-      return days.size === 1 ? ([...days][0] ?? null) : null;
+      const days = [...new Set(placesNear(action).flatMap(daysIn))];
+      return days.length === 1 ? (days[0] ?? null) : null;
     },
     /** Whether it is to happen at a time that no rule can read: "after the new year". */
-    isTimed: (action: SpokenAction) => placesOf(action, 0).some((i) => around(i).some(namesPassingTime)),
+    isTimed: (action: SpokenAction) => placesNear(action, 0).some((i) => namesPassingTime(sentences[i]?.text ?? '')),
   };
 }
 

@@ -25,6 +25,7 @@ test.each([
   ['The team | Send the deck', 'Unassigned', 'Send the deck', NO_DATE],
   ['Speaker 1 to brief Speaker 2', 'Unassigned', 'Speaker 1 to brief Speaker 2', NO_DATE],
   ['Dana: Send the budget (by Friday)', 'Dana Reyes', 'Send the budget', '2025-12-12'],
+  ['Mr Haddad: Call the bank', 'Omar Haddad', 'Call the bank', NO_DATE],
   ['Priya – call the bank – ASAP', 'Priya', 'Call the bank', NO_DATE],
   ['Owner: Priya | Task: Call the bank | Due: tomorrow', 'Priya', 'Call the bank', '2025-12-11'],
   ['Dana, Omar | Run the migration | Friday', 'Dana Reyes & Omar Haddad', 'Run the migration', '2025-12-12'],

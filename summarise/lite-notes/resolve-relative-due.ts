@@ -249,27 +249,30 @@ export function resolveRelativeDue(due: string, start: StartTime): string {
   return date && date !== meetingIso(start) ? date : NO_DATE;
 }
 
-const WHEN_WORDS = new RegExp(
-  `^(?:${`a after afternoon am an and as asap at before business by call close couple day days deadline due early end evening
-  few first fortnight given immediately in instead its late later latest meeting mid middle month months monthly morning next
-  no noon none not now o'clock of on once or play pm possible quarter right set soon specified straight thing this the tba
-  tbc tbd term till today tomorrow tonight two unspecified until away week weekend weeks weekly year`
-    .split(/\s+/)
-    .join(
-      '|',
-    )}|${COUNTS.join('|')}|(?:${WEEKDAYS.join('|')})s?|${MONTH}|date|na|n/a|\\d[\\d.:/-]*(?:st|nd|rd|th|am|pm)?)$`,
-  'i',
+const anyWordOf = (words: string, ...more: string[]) =>
+  new RegExp(`^(?:${[...words.trim().split(/\s+/), ...more].join('|')})$`, 'i');
+const TIME_WORD = anyWordOf(
+  `afternoon asap available away christmas date day days easter evening immediately later midnight month months morning n/a na
+  none noon now possible quarter soon tba tbc tbd term today tomorrow tonight unspecified week weekend weeks year`,
+  `(?:${WEEKDAYS.join('|')})s?`,
+  MONTH,
+  String.raw`\d+(?:st|nd|rd|th|[ap]m)`,
+  String.raw`\d+[./:-]\d[\d./:-]*`,
 );
-
-/** "In two" and "20" count other things than days. */
-const TIME =
-  /day|week|month|quarter|year|today|to(?:morrow|night)|morning|noon|evening|term|\d(?:[./:-]\d|st|nd|rd|th|\s*[ap]m)|asap|soon|possible|later|now|immediately|away|business|play|date|specified|not?\b|n\/?a|none|tb/i;
+/** Stand between these. */
+const TIME_JOINT = anyWordOf(
+  `a after am an and as at before business by close call couple due early end few first given in its late latest meeting mid
+  middle next no not of on once or play pm right set specified straight the thing this till until`,
+  ...COUNTS,
+  String.raw`\d+`,
+);
 
 /** Whether a text says when and nothing else: "by the end of next week", "ASAP", "no date given". */
 export function saysOnlyWhen(text: string): boolean {
-  const words = text.split(/[\s,]+/).filter(Boolean);
-  const isTime = TIME.test(text) || MONTHS.some((month) => text.includes(month.slice(0, 3)));
-  return isTime && words.every((word) => WHEN_WORDS.test(word.replace(/[.;!?]+$/, '')));
+  const words = text.split(/[\s,]+/).flatMap((word) => word.replace(/[.;!?]+$/, '') || []);
+  return (
+    words.some((word) => TIME_WORD.test(word)) && words.every((word) => TIME_WORD.test(word) || TIME_JOINT.test(word))
+  );
 }
 
 /** Whether a time is named that no rule can read: "after the new year", "the day before the fair". */
