@@ -1,5 +1,6 @@
-import { isStillThere, type MeetingSignal, type Suppression } from './meeting-signals';
+import { isIdentified, isStillThere, type MeetingSignal, type Suppression } from './meeting-signals';
 import { CALL_OVER_AFTER_MS, lostAfterMs, PRESENT, type Presence, trackPresence } from './prompt-rules';
+import { cleanMeetingName } from './prompt-texts';
 
 type Answered = { record: Suppression; presence: Presence; lostAfterMs: number; end: (since: number) => void };
 
@@ -8,27 +9,33 @@ export function createAnsweredCalls(now: () => number) {
   let calls: Answered[] = [];
 
   return {
-    /** Once it has gone, the next call in its program is asked about. */
-    wasRecorded(record: Suppression) {
+    /** Once it has gone, the next call in its program is asked about, also when that is the next half of its event. */
+    wasRecorded({ inBrowser }: MeetingSignal, record: Suppression) {
       const end = () => {
-        record.until = now();
+        if (!isIdentified(record)) record.until = now();
+        // One in a browser may only be out of sight.
+        else if (!inBrowser) record.callIsOver = true;
       };
       calls.push({ record, presence: PRESENT, lostAfterMs: CALL_OVER_AFTER_MS, end });
     },
 
-    /** Once it has gone, it can't have been what is planned for later. */
+    /** Once it has gone, it can't have been what is planned for later, nor what else is called in its program. */
     wasDeclined(signal: MeetingSignal, record: Suppression) {
-      const { startsBy } = record;
-      if (!signal.windowKey || startsBy == null) return;
       const end = (since: number) => {
-        record.startsBy = Math.min(since, startsBy);
+        if (record.startsBy != null) record.startsBy = Math.min(since, record.startsBy);
+        if (record.until !== null) return;
+        record.app = '';
+        if (!cleanMeetingName(signal.title)) record.key = record.windowKey = '';
       };
       calls.push({ record, presence: PRESENT, lostAfterMs: lostAfterMs(signal, now()), end });
     },
 
     look(signals: MeetingSignal[]) {
       calls = calls.filter((call) => {
-        const present = signals.some((signal) => isStillThere(signal, call.record));
+        const { record } = call;
+        // An event stands in the calendar until its hour is over, whether anybody is in its call or not.
+        const counting = record.windowKey ? signals.filter(({ windowKey }) => windowKey) : signals;
+        const present = counting.some((signal) => isStillThere(signal, record));
         const { lost, ...presence } = trackPresence(call.presence, present, now(), call.lostAfterMs);
         call.presence = presence;
         if (lost) call.end(presence.missingSince);

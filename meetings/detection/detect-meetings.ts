@@ -91,7 +91,10 @@ export function createMeetingDetection(outside: Outside) {
     recorded = null;
     const { meetings, startsBy } = until(now());
     for (const signal of meetings) {
-      answeredCalls.wasRecorded(mine.add(signal, restUntil(signal, now()), signal.start ? undefined : startsBy));
+      answeredCalls.wasRecorded(
+        signal,
+        mine.add(signal, restUntil(signal, now()), signal.start ? undefined : startsBy),
+      );
     }
   }
 

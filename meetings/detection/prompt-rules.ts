@@ -19,8 +19,12 @@ export const shouldPrompt = (signal: MeetingSignal, suppressions: readonly Suppr
   !(signal.needsCall && signal.source === 'calendar') &&
   !suppressions.some((record) => (record.until === null || record.until > now) && sameMeeting(signal, record));
 
-/** Until when "Not now" holds. Nobody goes on asking about a meeting in a room. */
-export const snoozeUntil = ({ physical }: MeetingSignal, now: number) => (physical ? null : now + SNOOZE_MS);
+/** Until when "Not now" holds. Nobody goes on asking about a meeting in a room, or about the last minutes of another. */
+export function snoozeUntil({ physical, end }: MeetingSignal, now: number): number | null {
+  if (physical) return null;
+  const [until, endsAt] = [now + SNOOZE_MS, timeOf(end)];
+  return Math.abs(endsAt - until) <= EARLY_MS ? endsAt + EARLY_MS : until;
+}
 
 /**
  * The user has answered about this meeting. An event that begins later is another one; until then it can be the same,

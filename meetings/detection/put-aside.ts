@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { readJsonRecord, writeStateFileSync } from '../../core/state-file';
-import { type MeetingSignal, type Suppression, suppressionFrom } from './meeting-signals';
+import { isIdentified, type MeetingSignal, type Suppression, suppressionFrom } from './meeting-signals';
 import { latestStart } from './prompt-rules';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -13,20 +13,20 @@ type Outside = { accountHome: () => string; now: () => number };
  * well, by their links and ids alone; a call of which only the program is known must not silence it for so long.
  */
 function putAsideIn(home: string, now: () => number) {
-  let ofThisRun: Suppression[] = [];
   const path = join(home, 'meetings-put-aside.json');
   const isCurrent = ({ until }: Suppression) => until === null || until > now();
   const stored = () => ((readJsonRecord(path)?.meetings ?? []) as Suppression[]).filter(isCurrent);
+  let known = stored();
 
   return {
     all(): Suppression[] {
-      ofThisRun = ofThisRun.filter(isCurrent);
-      return [...ofThisRun, ...stored()];
+      known = known.filter(isCurrent);
+      return known;
     },
     /** "Not now": the next start may ask again. Both answer what counts in this run, until it is changed. */
     snooze(signal: MeetingSignal, until: number | null): Suppression {
       const record = suppressionFrom(signal, until, latestStart(signal, now()));
-      ofThisRun.push(record);
+      known.push(record);
       return record;
     },
     add(
@@ -35,9 +35,9 @@ function putAsideIn(home: string, now: () => number) {
       startsBy: number | null = latestStart(signal, now()),
     ): Suppression {
       const record = suppressionFrom(signal, until, startsBy);
-      ofThisRun.push(record);
+      known.push(record);
+      if (!isIdentified(record)) return record;
       const { calendarKey, meetCode, joinUrl } = record;
-      if (!calendarKey && !meetCode && !joinUrl) return record;
       const names = { calendarKey, meetCode, joinUrl, app: '', windowKey: '', key: '', startsBy: record.startsBy };
       const meetings = [...stored(), { ...names, until: until ?? now() + DAY_MS }];
       try {
