@@ -53,8 +53,8 @@ type Prompt = {
 };
 
 /**
- * Looks for meetings, and asks about one at a time. While one is recorded, only the call of another event counts: it
- * would go into the same recording.
+ * Looks for meetings, and asks about one at a time. While one is recorded, only the call of another one counts: it would
+ * go into the same recording.
  */
 export function createMeetingDetection(outside: Outside) {
   const { settings, recorderIsUp, isUnlocked, findSignals, putAside, now } = outside;
@@ -78,10 +78,11 @@ export function createMeetingDetection(outside: Outside) {
   async function learnRecorded(running: RecorderOptions): Promise<FoundSignals | undefined> {
     const at = now();
     recorded ??= { ...recordedSince(at), mine: putAside(), running };
-    const { mayStillShow, learn } = recorded;
-    if (!mayStillShow(at)) return;
+    const { mayStillShow, learn, follow } = recorded;
+    if (!mayStillShow(at) && !mayAsk()) return;
     const found = await findSignals();
-    learn(found.signals, at);
+    if (mayStillShow(at)) learn(found.signals, at);
+    if (found.windowsKnown) follow(found.signals, now());
     return found;
   }
 
@@ -105,7 +106,7 @@ export function createMeetingDetection(outside: Outside) {
     const open = signals
       .flatMap((signal) => (signal.call ? [signal, signal.call] : [signal]))
       .filter((signal) => shouldPrompt(signal, suppressions, now()))
-      .filter((signal) => !running || recorded?.isOther(signal, running));
+      .filter((signal) => !running || recorded?.isLater(signal) || recorded?.isOther(signal, running));
     return open.find(({ windowKey }) => windowKey) ?? open[0];
   }
 

@@ -1,6 +1,6 @@
 import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import { isCalledAlike, type MeetingSignal, signalOfRecorder, timeOf } from './meeting-signals';
-import { EARLY_MS } from './prompt-rules';
+import { CALL_OVER_AFTER_MS, EARLY_MS, PRESENT, trackPresence } from './prompt-rules';
 
 /** Somebody who forgets "Stop" has the first minutes of the next meeting in the recording. It is asked about all the same. */
 const TOO_LITTLE_MS = 5 * 60_000;
@@ -12,6 +12,8 @@ export function recordedSince(from: number, chosen?: MeetingSignal) {
   const begun = new Map<string, Begun>();
   /** The calls that were there first. What comes after them is something else. */
   let firstCalls: MeetingSignal[] = [];
+  let presence = PRESENT;
+  let isOver = false;
 
   /** A user who has recorded the meeting they were asked about has said nothing about others. */
   const isOfIt = ({ key, windowKey }: MeetingSignal) =>
@@ -27,8 +29,35 @@ export function recordedSince(from: number, chosen?: MeetingSignal) {
   }
   if (chosen) learn([chosen], from);
 
+  /** One behind another tab comes back as it was. Once a program has closed its window, the next one is another call. */
+  const isFirst = (signal: MeetingSignal) =>
+    signal.windowKey !== undefined &&
+    !(isOver && !signal.inBrowser) &&
+    firstCalls.some((call) => call.windowKey === signal.windowKey || isCalledAlike(call, signal.ownCall ?? signal));
+
+  /** A program that closes its window and opens it for another event needn't have been away for long. */
+  const isNext = ({ key, start, inBrowser }: MeetingSignal) =>
+    start !== '' && !inBrowser && presence.misses > 1 && firstCalls.every((call) => call.start && call.key !== key);
+
   return {
     learn,
+
+    /** Notices when the recorded meeting has ended: with its call, and in a room with its hour. */
+    follow(signals: MeetingSignal[], now: number) {
+      if (firstCalls.length === 0) {
+        const ends = [...begun.values()].map(({ signal }) => timeOf(signal.end)).filter(Boolean);
+        isOver = ends.length > 0 && now - Math.max(...ends) > CALL_OVER_AFTER_MS;
+        return;
+      }
+      const present = signals.some((signal) => isFirst(signal) && !isNext(signal));
+      const { lost, ...next } = trackPresence(presence, present, now, CALL_OVER_AFTER_MS);
+      presence = next;
+      isOver = !present && (isOver || lost || signals.some(isFirst));
+    },
+
+    /** Whether this call was opened after the recorded meeting was over: somebody has forgotten "Stop". */
+    isLater: (signal: MeetingSignal) => isOver && signal.windowKey !== undefined && !isFirst(signal),
+
     mayStillShow: (now: number) => now - from <= EARLY_MS,
 
     /**
