@@ -228,15 +228,27 @@ test('each account is asked about its own calls, whoever has recorded or decline
   expect(titles()).toHaveLength(3);
 });
 
+async function restart() {
+  // That sets the clock back.
+  const now = Date.now();
+  vi.clearAllTimers();
+  vi.setSystemTime(now);
+  startDetection();
+  await pass(60);
+}
+
+test('who ends the program in the middle of a recorded meeting is asked about the rest of it', async () => {
+  windows = ['Meet - abc-defg-hij - Google Chrome'];
+  [recorderIsUp, recordsMeeting] = [true, true];
+  const { closeMeetingPrompt } = startDetection();
+  await pass(60);
+  closeMeetingPrompt();
+  [recorderIsUp, recordsMeeting] = [false, false];
+  await restart();
+  expect(titles()).toEqual(windows);
+});
+
 test('the next start does not ask about a meeting that was recorded or declined, and on the next day it does', async () => {
-  const restart = async () => {
-    // That sets the clock back.
-    const now = Date.now();
-    vi.clearAllTimers();
-    vi.setSystemTime(now);
-    startDetection();
-    await pass(60);
-  };
   windows = ['Meet - abc-defg-hij - Google Chrome'];
   // By the user's own button, without a question.
   [recorderIsUp, recordsMeeting] = [true, true];

@@ -247,7 +247,8 @@ export function createMeetingDetection(outside: Outside) {
     /** The program is locked or quits: the question goes, which counts as "Not now". */
     closeMeetingPrompt() {
       prompt?.close();
-      putRecordedAside();
+      // What is cut off here goes on outside, and the next start asks about the rest.
+      if (!recorderIsUp()) putRecordedAside();
     },
   };
 }
