@@ -1,3 +1,4 @@
+import type { RecorderOptions } from '../capture/recorder/recorder-messages';
 import { message, request, subscription } from '../core/operation';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
 import type { AttachedFile, AttachmentTarget } from './attach-file';
@@ -37,6 +38,8 @@ export const meetingsOperations = {
     'meeting-participant-rename',
   ),
   meetingParticipants: request<[id: string, folder?: string], Participant[]>('meeting-participants'),
+  /** What is known of the meeting that the user is in; nothing where that could be one of several. */
+  meetingUnderWay: request<[], RecorderOptions>('meeting-under-way'),
   openMeetingJoin: request<[link: string], boolean>('open-meeting-join'),
   /** Warms the speech tools up while the countdown runs; answers whether they are ready. */
   prepareMeetingTranscribe: request<[], boolean>('prepare-meeting-transcribe'),

@@ -80,6 +80,11 @@ test('meetings of the calendar and open calls are offered, and only a yes record
   expect(notifications.shown.map(({ title, body }) => [title, body])).toEqual([
     ['On your calendar now', 'Start recording Design review?'],
   ]);
+  // So does whoever presses "Record meeting" instead.
+  expect(await pc.evaluate('murri.meetingUnderWay()')).toMatchObject({
+    title: 'Design review',
+    attendees: ['Ann', 'Noa Adler', 'Omar Haddad'],
+  });
   await pc.click('Not for this meeting', 'meeting-prompt');
   await eventually(() => notifications.closed.length);
   expect(await isAsked()).toBe(false);

@@ -14,12 +14,13 @@ import { createCallNames } from './call-names';
 import { createMeetingDetection } from './detect-meetings';
 import { createFindSignals } from './find-signals';
 import { createKnownEvents } from './known-events';
+import { meetingUnderWay } from './meeting-signals';
 import { createPromptPanel } from './prompt-panel';
 import { promptTexts } from './prompt-texts';
 import { createPutAside } from './put-aside';
-import { createRecordFromPrompt } from './record-from-prompt';
+import { aboutMeeting, createRecordFromPrompt } from './record-from-prompt';
 
-/** A calendar that doesn't answer keeps nobody from their notes. */
+/** A calendar that doesn't answer keeps nobody from their notes, or from recording. */
 const PLANNED_LIMIT_MS = 2_000;
 
 type DetectionParts = {
@@ -50,6 +51,7 @@ export function createDetection(parts: DetectionParts) {
     pass: (told) => parts.push(parts.mainWindow(), 'onCalendarEvents', told),
     now,
   });
+  const findSignals = createFindSignals({ platform, knownEvents, now });
   const openPanel = createPromptPanel({ ...platform, iconPath, listenChannel: parts.listenChannel });
   const detection = createMeetingDetection({
     settings,
@@ -59,7 +61,7 @@ export function createDetection(parts: DetectionParts) {
     mayAsk: () => !state.quitting && !inFirstSteps,
     isUnlocked: () => state.appUnlocked,
     refreshUnlock: parts.refreshUnlock,
-    findSignals: createFindSignals({ platform, knownEvents, now }),
+    findSignals,
     ask(signal, answers, running) {
       const texts = promptTexts(signal, Intl.DateTimeFormat().resolvedOptions().locale, running);
       return askAboutMeeting(texts, answers, { notifications, iconPath, openPanel });
@@ -102,6 +104,11 @@ export function createDetection(parts: DetectionParts) {
       }),
     },
     requests: {
+      async meetingUnderWay() {
+        const found = await withTimeout(findSignals(), PLANNED_LIMIT_MS);
+        const meeting = meetingUnderWay(found?.signals ?? []);
+        return meeting ? aboutMeeting(meeting) : {};
+      },
       openMeetingJoin,
     } satisfies RequestHandlers<typeof meetingsOperations, PlatformWindow>,
     listeners: {

@@ -251,6 +251,13 @@ export function buildSignals(events: CalendarEvent[], windows: ListedWindow[], n
   return [...meetings.map((event) => joined.get(event) ?? event), ...calls.values()];
 }
 
+/** The meeting that somebody is in who records without saying which; undefined where that could be one of several. */
+export function meetingUnderWay(signals: MeetingSignal[]): MeetingSignal | undefined {
+  const calls = signals.filter(({ windowKey }) => windowKey).map((signal) => signal.call ?? signal);
+  const [meeting, ...others] = calls.length > 0 ? calls : signals.filter(({ needsCall }) => !needsCall);
+  return others.length > 0 ? undefined : meeting;
+}
+
 /** The link without what differs from one invitation to the next. */
 function canonicalJoinUrl(value: string): string {
   const address = readAddress(value);

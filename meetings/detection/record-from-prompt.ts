@@ -1,3 +1,4 @@
+import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { RecorderOpener } from '../../capture/recorder/recorder-open';
 import { mergeNames } from '../../core/person-names';
 import type { Settings } from '../../core/settings-values';
@@ -10,6 +11,19 @@ import { cleanMeetingName } from './prompt-texts';
 /** The user records or signs out by themselves, and knows why nothing opens. */
 const NO_NEWS = ['RECORDER_BUSY', 'SIGN_IN_REQUIRED'];
 
+/** What a recorder is told of a meeting. */
+export function aboutMeeting(signal: MeetingSignal): RecorderOptions {
+  const { title, calendarProvider, calendarEventId, joinUrl, selfName } = signal;
+  const known = { calendarEventId, joinUrl, joinKind: signal.joinKind || signal.app, selfName };
+  if (calendarEventId) return { ...known, title, calendarProvider, attendees: signal.attendees };
+  return {
+    ...known,
+    title: cleanMeetingName(title) || title,
+    calendarProvider: 'manual',
+    attendees: mergeNames(signal.attendees, peopleInWindowTitle(title)),
+  };
+}
+
 type Outside = {
   settings: () => Pick<Settings, 'meetingAutoRecord'>;
   openRecorder: RecorderOpener;
@@ -20,24 +34,15 @@ type Outside = {
 /** Opens the recorder for a meeting that was found, with what is known of it. */
 export function createRecordFromPrompt({ settings, openRecorder, notifications, iconPath }: Outside) {
   /** The meeting is under way, and nothing is looked up first: the final transcript asks the calendar for its people. */
-  const open = (signal: MeetingSignal) => {
-    // What an event is called is for its people to say.
-    const isEvent = signal.calendarEventId !== '';
-    return openRecorder({
+  const open = (signal: MeetingSignal) =>
+    openRecorder({
       systemAudio: true,
       mic: true,
       webcam: false,
       meeting: true,
       meetingVideo: settings().meetingAutoRecord === 'video',
-      title: isEvent ? signal.title : cleanMeetingName(signal.title) || signal.title,
-      calendarProvider: signal.calendarProvider || 'manual',
-      calendarEventId: signal.calendarEventId,
-      joinUrl: signal.joinUrl,
-      joinKind: signal.joinKind || signal.app,
-      attendees: mergeNames(signal.attendees, isEvent ? [] : peopleInWindowTitle(signal.title)),
-      selfName: signal.selfName,
+      ...aboutMeeting(signal),
     });
-  };
 
   return async function recordFromPrompt(signal: MeetingSignal): Promise<boolean> {
     try {

@@ -1,16 +1,22 @@
+import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { CalendarEvent } from '../../meetings/calendar-event';
 import { bridge } from '../bridge';
 import { autoRecordMode } from './meetings-data';
 
-/** Records a meeting from the first screen, with the names and the link of its calendar event where there is one. */
-export const startMeetingRecording = (event: CalendarEvent | null, withVideo: boolean) =>
+const recordMeeting = (meeting: RecorderOptions, withVideo: boolean) =>
   bridge().openRecorder({
     systemAudio: true,
     mic: true,
     webcam: false,
     meeting: true,
     meetingVideo: withVideo,
-    ...(event && {
+    ...meeting,
+  });
+
+/** Records a meeting from the first screen, with the names and the link of its calendar event. */
+export const startMeetingRecording = (event: CalendarEvent, withVideo: boolean) =>
+  recordMeeting(
+    {
       title: event.title,
       calendarProvider: event.provider,
       calendarEventId: event.id,
@@ -18,10 +24,13 @@ export const startMeetingRecording = (event: CalendarEvent | null, withVideo: bo
       joinKind: event.joinKind,
       attendees: event.attendees,
       selfName: event.selfName,
-    }),
-  });
+    },
+    withVideo,
+  );
 
-/** A meeting that no calendar knows of. */
+/** The meeting that is under way, whatever it is. */
 export async function startMeetingNow() {
-  return startMeetingRecording(null, autoRecordMode(await bridge().getSettings()) === 'video');
+  const murri = bridge();
+  const [settings, meeting] = await Promise.all([murri.getSettings(), murri.meetingUnderWay().catch(() => ({}))]);
+  return recordMeeting(meeting, autoRecordMode(settings) === 'video');
 }
