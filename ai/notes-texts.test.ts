@@ -121,6 +121,13 @@ test.each([
   ['', []],
 ])('the tags in %j are %j', (answer, tags) => expect(parseSuggestedTags(answer)).toEqual(tags));
 
+test('names in tags are spelt as in what was said', async () => {
+  const transcript = 'Ann: Pricing first. The pricing of the Leeds depot, and of Hartley Ltd.';
+  const request = { title: '', transcript, knownTags: [], appliedTags: [] };
+  const tags = await tagIdeas.suggestTags(request, async () => 'Leeds Depot, Pricing, Hartley pilot');
+  expect(tags).toEqual(['Hartley pilot', 'Leeds depot', 'pricing']);
+});
+
 test('an excuse is no tag', async () => {
   const request = { title: '', transcript: 'We ship.', knownTags: [], appliedTags: [] };
   for (const answer of ['I cannot suggest any tags for this transcript.', 'None'])

@@ -53,9 +53,20 @@ export function rankSuggestions(names: string[], known: string[] = [], applied: 
     .sort((a, b) => place(a) - place(b) || a.localeCompare(b));
 }
 
+/** Only names have their capitals wherever they stand: "leeds depot" as "Leeds depot". */
+export function spelledAsSaid(tags: string[], text: string): string[] {
+  const said = new Map<string, string>();
+  for (const [word] of text.matchAll(/[\p{L}\p{N}]+/gu)) {
+    const key = word.toLowerCase();
+    if (word === key || !said.has(key)) said.set(key, word);
+  }
+  return tags.map((tag) =>
+    tag.replace(/[\p{L}\p{N}]+/gu, (word) => (word === word.toLowerCase() && said.get(word)) || word),
+  );
+}
+
 export const tagIdeas: TagIdeas = {
   rankSuggestions,
-  topicTags,
   typedWords: (row) =>
     plainWords(captureSummaryWriter(row) === 'user' ? row.ai_notes : splitCaptureNotes(row.ai_notes).tail),
   async suggestTags({ title, transcript, knownTags, appliedTags }, tavlo) {
@@ -63,7 +74,8 @@ export const tagIdeas: TagIdeas = {
     if (!text || text === NO_SPEECH.trim()) return [];
     try {
       const answer = await tavlo('tags', { title, transcript: text, knownTags });
-      return topicTags(rankSuggestions(parseSuggestedTags(answer), knownTags, appliedTags), knownTags);
+      const names = rankSuggestions(parseSuggestedTags(answer), knownTags, appliedTags);
+      return spelledAsSaid(topicTags(names, knownTags), `${title}\n${text}`);
     } catch (error) {
       console.warn('tavlo: no tags from Tavlo AI', error);
       return [];

@@ -13,6 +13,7 @@ import { withoutLocalTag } from './local-tag';
 import type { NotesMeta } from './notes-meta';
 import { peopleWithTasks } from './people-in-transcript';
 import { type NotesKind, quickSummary } from './quick-summary';
+import { spelledAsSaid } from './recording-tags';
 import { isQuickOrLess, writerOf } from './replace-summary';
 import { askForNotes, reviseSummary } from './service-notes';
 import type { SummaryRequest, SummaryRouter } from './summary-router';
@@ -123,7 +124,12 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
         // Where only the one of this computer was asked, that alone has failed.
         parts.tellWindow(localFailedNotice(ai.isPrivate ? told : { ...told, reason: 'both-failed' }));
       }
-      return { summary: { text, by, ...(isQuickOrLess(by) && { triedBy }) }, title, tags: ideas, isLocal };
+      return {
+        summary: { text, by, ...(isQuickOrLess(by) && { triedBy }) },
+        title,
+        tags: spelledAsSaid(ideas, transcript),
+        isLocal,
+      };
     },
 
     /**

@@ -57,7 +57,6 @@ type TagRequest = { title: string; transcript: string; knownTags: string[]; appl
 export type TagIdeas = {
   suggestTags: (request: TagRequest, tavlo: TavloCall) => Promise<string[]>;
   rankSuggestions: (names: string[], knownTags: string[], appliedTags: string[]) => string[];
-  topicTags: (names: string[], knownTags: string[]) => string[];
   /** What people have typed into the notes of a recording. */
   typedWords: (row: RecordingRow) => string;
 };
@@ -122,23 +121,16 @@ export function createTags({ catalogue, write, catalogueAll, ideas }: Outside) {
     },
 
     tagSuggestionsFor(suggested: string[], applied: string[]): string[] {
-      if (!ideas) return [];
-      return ideas.topicTags(ideas.rankSuggestions(suggested, [], applied), []).slice(0, MAX_SUGGESTIONS);
+      return (ideas?.rankSuggestions(suggested, [], applied) ?? []).slice(0, MAX_SUGGESTIONS);
     },
 
-    /** Tags for a recording's topics, in view of those that it has. Nothing is stored. */
+    /** Tags for the topics of a recording or meeting, in view of those that it has. Nothing is stored. */
     async suggestFor(title: string, transcript: string, appliedTags: string[], tavlo: TavloCall | null | undefined) {
       if (!ideas || !tavlo || transcript.trim() === '') return [];
       // They go along, and can say all that a private meeting was about.
       const knownTags = inOrder(await appliedNames(IN_THE_OPEN));
       const names = await ideas.suggestTags({ title, transcript, knownTags, appliedTags }, tavlo);
       return names.slice(0, MAX_SUGGESTIONS);
-    },
-
-    /** For finished meetings: topics only, and nothing is stored. */
-    async meetingTagIdeas(title: string, transcript: string, tavlo: TavloCall | null | undefined): Promise<string[]> {
-      const names = await tags.suggestFor(title, transcript, [], tavlo);
-      return ideas && names.length > 0 ? ideas.topicTags(names, await tags.knownTagNames()) : [];
     },
   };
   return tags;

@@ -35,7 +35,7 @@ type Outside = {
   priority: Pick<SpeechPriority, 'whenNoCapture' | 'isCapturing'>;
   aiCall: (about: AiSubject) => Promise<AiCallHandle>;
   writeNotes: NotesWriter['writeNotes'];
-  tags: Pick<Tags, 'meetingTagIdeas'>;
+  tags: Pick<Tags, 'suggestFor'>;
   notifyMeetingUpdated: (meeting: MeetingView) => void;
   broadcastRecorderStatus: (status: RecorderStatus) => void;
 };
@@ -153,7 +153,7 @@ export function createWriteUpMeeting({ records, settings, aiCall, tags, ...parts
     const written = await summarise(job, { segments: heard.segments, transcript }, meta, handle);
     await retitle(job, transcript, written.title);
     const { title } = await storedMeeting(job);
-    const ideas = written.tags.length > 0 ? written.tags : await tags.meetingTagIdeas(title, transcript, handle.tavlo);
+    const ideas = written.tags.length > 0 ? written.tags : await tags.suggestFor(title, transcript, [], handle.tavlo);
 
     await copyBeside(session, folder);
     await records.changeMeeting(context, id, folder, (now) => {

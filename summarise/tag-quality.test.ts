@@ -14,8 +14,8 @@ test('topics are told from filler, and spelt like those that the user knows, els
   ];
   expect(
     topicTags([...filler, 'iOS release', '["Pricing  Page"]', 'API', '#APIs', 'pricing page', 'notes'], ['Notes']),
-  ).toEqual(['iOS release', 'Pricing Page', 'API', 'APIs', 'Notes']);
-  const topics = ['supply', 'assembly', 'Italy', 'Leeds depot', 'Great Barrier Reef'];
+  ).toEqual(['iOS release', 'pricing page', 'API', 'APIs', 'Notes']);
+  const topics = ['supply', 'assembly', 'family', 'great barrier reef'];
   expect(topicTags(topics)).toEqual(topics);
   expect(topicTags(['a1', 'b1', 'c1', 'd1', 'e1', 'f1'])).toHaveLength(5);
 });

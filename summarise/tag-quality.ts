@@ -1,4 +1,4 @@
-/** Tells topics from the filler that models offer as tags. What is not clearly filler is a topic, as the model wrote it. */
+/** Tells topics from the filler that models offer as tags. What is not clearly filler is a topic. */
 
 /** A new tag made only of these words is none. */
 const FILLER: ReadonlySet<string> = new Set(
@@ -14,6 +14,8 @@ const FILLER: ReadonlySet<string> = new Set(
 
 const MOST_TAGS = 5;
 const MOST_WORDS = 3;
+/** "API", "APIs" or "iOS". */
+const OWN_SPELLING = /^[A-Z\d]{2,5}s?$|[a-z][A-Z]/;
 
 /** A suggestion as a model writes it, without its wrapping: `["Pricing"]`, `#pricing` or `Pricing.` */
 export const normalizeTag = (tag: string) =>
@@ -29,13 +31,19 @@ function isTopic(tag: string): boolean {
   return words.length <= MOST_WORDS && !words.every((word) => FILLER.has(word.toLowerCase())) && !/^\d+$/.test(tag);
 }
 
+const inLowerCase = (tag: string) =>
+  tag
+    .split(' ')
+    .map((word) => (OWN_SPELLING.test(word) ? word : word.toLowerCase()))
+    .join(' ');
+
 /** At most five topics. One that the user knows already is spelt as they spell it, whatever it is. */
 export function topicTags(tags: readonly string[], known: readonly string[] = []): string[] {
   const knownSpelling = new Map(known.map((tag) => [tag.trim().toLowerCase(), tag.trim()]));
   const taken = new Map<string, string>();
   for (const tag of tags.map(normalizeTag)) {
     const key = tag.toLowerCase();
-    const spelling = knownSpelling.get(key) ?? (isTopic(tag) ? tag : '');
+    const spelling = knownSpelling.get(key) ?? (isTopic(tag) ? inLowerCase(tag) : '');
     if (spelling && !taken.has(key)) taken.set(key, spelling);
   }
   return [...taken.values()].slice(0, MOST_TAGS);

@@ -50,7 +50,7 @@ test('who does what by when', async () => {
   expect(summary).toContain('- The beta ships on Friday.\n');
   expect(summary).toContain('- Send the budget report to Priya — Omar (due 2025-12-15)\n');
   expect(notes.openQuestions).toEqual(['Should the lawyers be told?']);
-  expect(facts).toMatchObject({ title: 'Beta launch', tags: ['Beta'], via: 'light-plain-c', chunks: 1, modelCalls: 2 });
+  expect(facts).toMatchObject({ title: 'Beta launch', tags: ['beta'], via: 'light-plain-c', chunks: 1, modelCalls: 2 });
 });
 
 test.each([
