@@ -46,7 +46,7 @@ describe('a summary', () => {
     expect(parseSummarySections(text)).toEqual({
       intro: 'Intro',
       summary: ['Shipped'],
-      decisions: ['Camera optional', '### Note'],
+      decisions: ['Camera optional', '**Note**'],
       actions: [],
       highlights: [],
       openQuestions: ['When?'],
@@ -74,7 +74,8 @@ describe('a summary', () => {
   });
 
   test('has items without their bullets and numbers', () => {
-    expect(cleanSummaryItems(['- 2. a', '* b', 'None noted', ''])).toEqual(['a', 'b']);
+    const nothing = ['None noted', '', '- None.', 'N/A', '---'];
+    expect(cleanSummaryItems(['- 2. a', '* b', '• c', ...nothing])).toEqual(['a', 'b', 'c']);
   });
 
   test('is replaced below its header, and the notes of a capture stay', () => {

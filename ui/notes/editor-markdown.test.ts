@@ -3,7 +3,7 @@ import { Slice } from '@tiptap/pm/model';
 import StarterKit from '@tiptap/starter-kit';
 import { expect, test } from 'vitest';
 import { contentFromMarkdown, sliceMarkdown } from './editor-markdown';
-import { foreignHost, noteTokens, readNoteBlock, withoutRemarks } from './note-text';
+import { foreignHost, noteBlocks, noteTokens, readNoteBlock, withoutRemarks } from './note-text';
 
 const schema = getSchema([StarterKit]);
 const written = (content: JSONContent) => sliceMarkdown(new Slice(schema.nodeFromJSON(content).content, 0, 0));
@@ -55,6 +55,11 @@ test.each([
   ['## a\nb', { kind: 'paragraph', lines: ['## a', 'b'] }],
 ])('a block of a note: %s', (block, expected) => {
   expect(readNoteBlock(block)).toMatchObject(expected);
+});
+
+test('a heading is one without a blank line below it, as models write it', () => {
+  const blocks = noteBlocks('## Zusammenfassung\nWir liefern.\n### Offen\n- Preis\n- Ort').map(readNoteBlock);
+  expect(blocks.map(({ kind }) => kind)).toEqual(['heading', 'paragraph', 'heading', 'bullets']);
 });
 
 test('what Tavlo remarks below a quick summary is no part of its last section', () => {

@@ -51,10 +51,11 @@ const LONE_IMAGE = /^!\[([^\]]*)\]\(([^\s)]+)\)$/;
 const BULLET = /^[-*]\s+(.+)$/;
 const NUMBERED = /^\d+\.\s+(.+)$/;
 
-/** The blocks of a note, as blank lines part them. */
+/** The blocks of a note, as blank lines part them. A heading needs none. */
 export const noteBlocks = (text: string) =>
   text
     .replaceAll('\r\n', '\n')
+    .replace(/^#{1,3}\s.*$/gm, '\n$&\n')
     .split(/\n{2,}/)
     .map((block) => block.trim())
     .filter(Boolean);

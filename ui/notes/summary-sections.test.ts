@@ -27,9 +27,13 @@ test('a summary shows what matters most, and one that somebody has changed all t
     ['Action items', 'Dana writes.'],
   ];
   expect(titles(written, false)).toEqual(matters);
-  const changed = `${withReadHeadings(written).replace(/None recorded\.$/, 'Who pays?')}\n\n## Risks\n- Rain`;
+  const own = '## Before we begin\n- Bring cake';
+  const changed = withReadHeadings(written)
+    .replace(/None recorded\.$/, 'Who pays?\n\n## Risks\n- Rain')
+    .replace('## Summary', `${own}\n\n$&`);
   expect(changed).not.toMatch(/Executive|Key|Blockers/);
   expect(titles(changed, true)).toEqual([
+    ['Before we begin', 'Bring cake'],
     ...matters,
     ['Discussion highlights', 'Omar was late.'],
     ['Open questions', 'Who pays?'],

@@ -9,6 +9,7 @@ const TITLES = {
   openQuestions: 'Open questions',
 };
 
+type ReadSummary = { intro: string; sections: SummarySection[] };
 export type SummarySection = { kind: keyof typeof TITLES | ''; title: string; items: string[] };
 
 /** A summary as somebody edits it: with the headings under which they have read it. */
@@ -22,20 +23,26 @@ export const withReadHeadings = (summary: string) =>
     .join('\n');
 
 /** The sections that hold something. Of a summary that nobody has changed, the three that matter most. */
-export function readSections(summary: string, isEdited: boolean): { intro: string; sections: SummarySection[] } {
+export function readSections(summary: string, isEdited: boolean): ReadSummary {
+  if (isEdited) return everySection(summary);
   const { intro, ...known } = parseSummarySections(summary);
-  const sections = isEdited
-    ? everySection(summary)
-    : (['summary', 'decisions', 'actions'] as const).map((kind) => ({ kind, title: TITLES[kind], items: known[kind] }));
-  return { intro, sections: sections.filter(({ items }) => items.length > 0) };
+  const sections = (['summary', 'decisions', 'actions'] as const).map((kind) => ({
+    kind,
+    title: TITLES[kind],
+    items: known[kind],
+  }));
+  return { intro, sections: sections.filter(hasItems) };
 }
 
+const hasItems = ({ items }: SummarySection) => items.length > 0;
+
 /** Also those that have a heading of the user's own. */
-function everySection(summary: string): SummarySection[] {
-  const [, ...parts] = `\n${summary}`.split(/\n(?=\s*##\s)/);
-  return parts.map((part) => {
+function everySection(summary: string): ReadSummary {
+  const [intro = '', ...parts] = `\n${summary}`.split(/\n(?=\s*##\s)/);
+  const sections = parts.map((part): SummarySection => {
     const [heading = '', ...lines] = part.trim().split('\n');
     const kind = sectionOpenedBy(heading) ?? '';
     return { kind, title: kind ? TITLES[kind] : heading.replace(/^##\s+/, ''), items: cleanSummaryItems(lines) };
   });
+  return { intro: intro.trim(), sections: sections.filter(hasItems) };
 }
