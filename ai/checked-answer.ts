@@ -19,7 +19,7 @@ function longestAnswer(task: string, sent: Record<string, unknown>): number {
 /** What the hosted AI has answered, if it can be an answer to that: one that runs into a loop writes megabytes. */
 export function checkedAnswer(task: string, sent: Record<string, unknown>, answer: unknown): string {
   if (typeof answer !== 'string') return '';
-  const text = answer.trim();
+  const text = answer.trim().replace(/^```\w*\n([\s\S]*)\n```$/, '$1');
   if (text.length > longestAnswer(task, sent)) {
     console.warn(`tavlo: the answer to ${task} has ${text.length} characters`);
     throw userError('ANSWER_REFUSED', 'Tavlo AI gave no usable answer. Try again in a moment.');

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { userError } from '../core/user-error';
 import type { RecordingRow } from '../library/recording-view';
 import { withLocalFailedNote } from './ai-privacy';
+import { checkedAnswer } from './checked-answer';
 import { createOrgInstructions, enforceCaps, normalise } from './org-instructions';
 import { peopleWithTasks } from './people-in-transcript';
 import { classify, reportIfNeeded } from './processing-failure';
@@ -92,6 +93,41 @@ test.each([
   expect([title, summary]).toEqual(
     isTaken ? ['Friday', '## Summary\n\n- We ship.\n'] : [null, expect.stringMatching(/^# Meeting\n\n## Highlights/)],
   );
+});
+
+const inAgreedForm = `## Summary
+
+The pilot starts in March.
+
+## Action items
+
+- Omar Haddad: Mend the import
+- Dana: Send the contract – Monday
+`;
+test.each([
+  [
+    '```markdown\n',
+    '### Summary:',
+    '**Action items**',
+    '- **Omar Haddad**\n  - [ ] Mend the import\n- Dana:\n  - Send the contract – Monday\n```',
+  ],
+  [
+    'Here are your notes!\n\n',
+    '**Summary**',
+    '## ✅ Action items',
+    '| Task | Owner | Due |\n|---|:-:|---|\n| Mend the import | Omar Haddad | - |\n| Send the contract | Dana | Monday |\n\nLet me know if you need more.',
+  ],
+  [
+    '',
+    '# Summary',
+    '## 2. Action items',
+    '#### Omar Haddad\n- Mend the import\n**Dana:**\n- Send the contract – Monday',
+  ],
+])('notes are read in whatever manner a model writes them: %j', async (opening, summary, heading, tasks) => {
+  const answer = `${opening}**Title:** The pilot\n\n${summary}\n\nThe pilot starts in March.\n\n${heading}\n\n${tasks}`;
+  const tavlo = async (task: string, sent: object) => checkedAnswer(task, { ...sent }, answer);
+  const notes = await askForNotes('meeting', { transcript: 'Omar: We start.', segments: [], meta: {}, tavlo });
+  expect(notes).toEqual({ title: 'The pilot', summary: inAgreedForm });
 });
 
 test.each([

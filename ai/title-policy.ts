@@ -57,12 +57,3 @@ export function resolveAutoTitle(titles: Titles): { title: string; changed: bool
   const title = tidyTitle(titles.generated) ?? fallbackTitle(titles.transcript) ?? chosen.title;
   return { title, changed: titleKey(title) !== titleKey(chosen.title) };
 }
-
-const TITLE_LINE = /^\s*(?:\*\*title:\*\*|(?:\*\*title\*\*|title)[^\S\n]*:)([^\n]*)\n+/i;
-
-/** The hosted AI's notes begin with a title. */
-export function splitTitleLine(text: string): { title: string | null; body: string } {
-  const [line, title] = text.replaceAll('\r\n', '\n').match(TITLE_LINE) ?? [];
-  if (line === undefined) return { title: null, body: text };
-  return { title: tidyTitle(title), body: text.replaceAll('\r\n', '\n').slice(line.length) };
-}

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { AvailableRunner } from '../summarise/runner/local-runner';
+import { splitTitleLine } from './answered-notes';
 import { fallbackTitle, polishTitle, suggestTitle } from './recording-title';
-import { chooseTitle, resolveAutoTitle, splitTitleLine } from './title-policy';
+import { chooseTitle, resolveAutoTitle } from './title-policy';
 
 test.each([
   ["[0:05] Host: Let's go through the Q3 budget. Then hiring.", "Let's go through the Q3 budget"],

@@ -34,14 +34,17 @@ export const isGenericTitle = (title: string | null | undefined) => GENERIC.test
 /** The text without what some file system refuses in a name. */
 export const withoutRefusedSigns = (text: string) => text.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '');
 
-/** What models write in front of a title, in the languages of the interface: "Title:", "Here is one:". */
+/** In the languages of the interface. */
+const TITLE = 'title|titel|titre|título|titolo|tytuł|název|başlık|заголовок|标题|العنوان';
+const TITLE_LINE = new RegExp(`^[#*\\s]*(?:${TITLE})[*\\s]*[:：]`, 'iu');
+/** What models write in front of a title: "Title:", "Here is one:". */
 const LABEL = new RegExp(
-  `^(?:[#*\\s]*(?:${[
-    'title|titel|titre|título|titolo|tytuł|název|başlık|заголовок|标题|العنوان',
-    'meeting (?:notes|summary|title)',
-  ].join('|')})[*\\s]*(?:[:：]|\\s[-–—]\\s)|[^"“„«]*:\\s*(?=["“„«][^"“”»]+["“”»]$))+`,
+  `^(?:[#*\\s]*(?:${TITLE}|meeting (?:notes|summary|title))[*\\s]*(?:[:：]|\\s[-–—]\\s)|[^"“„«]*:\\s*(?=["“„«][^"“”»]+["“”»]$))+`,
   'iu',
 );
+
+/** Whether a line of an answer says that it is the title. */
+export const isTitleLine = (line = '') => TITLE_LINE.test(line);
 
 /** A title as a model writes it, without what it wraps around. Null for one that names no topic. */
 export function tidyTitle(written: string | null | undefined): string | null {
