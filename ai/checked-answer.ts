@@ -1,5 +1,4 @@
 import { userError } from '../core/user-error';
-import { hasSections } from './notes-document';
 
 /** A page stands still for seconds when it shows much more. */
 const LONGEST = 100_000;
@@ -27,13 +26,3 @@ export function checkedAnswer(task: string, sent: Record<string, unknown>, answe
   // Patterns that look for the end of a line go through a long run of blanks again and again.
   return text.replace(/[^\S\n]{100,}/g, ' ');
 }
-
-/** A change asks for a part of a summary. One that is much shorter has lost the rest. */
-const LEAST_SHARE_CHANGED = 1 / 3;
-
-/**
- * Whether an answer can take the place of a summary: of the one that was sent to be changed, or of whatever stands there
- * when the notes are written anew. "Done." or "I can't help with that." would cost the user all of it.
- */
-export const isSummary = (answer: string, sent = '') =>
-  answer.length >= sent.length * LEAST_SHARE_CHANGED && (hasSections(answer) || (sent !== '' && !hasSections(sent)));

@@ -11,6 +11,7 @@ import { peopleWithTasks } from './people-in-transcript';
 import { classify, reportIfNeeded } from './processing-failure';
 import { quickCaptureSummary, quickMeetingSummary } from './quick-summary';
 import { parseSuggestedTags, rankSuggestions, tagIdeas } from './recording-tags';
+import { revisedSummary } from './revised-summary';
 import { askForNotes, enrichTranscript, reviseSummary } from './service-notes';
 
 const said = (...texts: string[]) => texts.map((text, i) => ({ text, startMs: i * 7000 }));
@@ -80,8 +81,37 @@ test.each([
   ['## Summary\n\n- The page is ready.\n- Omar is away.', true],
 ])('an answer to one more note costs no summary: %j is taken: %s', async (answer, isTaken) => {
   const summary = '## Summary\n\n- The page is ready.\n- It ships on Friday.';
-  const revised = await reviseSummary({ tavlo: async () => answer, summary, instruction: 'Omar is away.' });
-  expect(revised).toBe(isTaken ? answer : summary);
+  const revised = reviseSummary({ tavlo: async () => answer, summary, instruction: 'Omar is away.' });
+  if (isTaken) expect(await revised).toBe(answer);
+  else await expect(revised).rejects.toMatchObject({ code: 'SUMMARY_UNCHANGED' });
+});
+
+const SECTIONS = {
+  summary: '## Summary\n\n- The pilot starts in March with 20 users, after the import works.\n- Staging moves before.',
+  decisions: '## Decisions\n\n- The pilot starts with 20 users',
+  actions: '## Action items\n\n- Omar: Mend the import\n- Dana: Send the contract',
+};
+const { summary, decisions, actions } = SECTIONS;
+const [more, later] = [decisions.replace('20', '25'), actions.replace('contract', 'contract on Monday')];
+test.each([
+  ['Dana sends it on Monday', later, [summary, decisions, later]],
+  ['There will be 25 users', more, [summary, more, actions]],
+  ['What are the risks?', '## Risks\n\n- Rain', [summary, decisions, actions, '## Risks\n\n- Rain']],
+  ['Leave out the decisions', `${summary}\n\n${actions}`, [summary, actions]],
+  ['Make it much shorter', '## Summary\n\nThe pilot starts in March.', ['## Summary\n\nThe pilot starts in March.']],
+  ['Omar is away', '## Summary\n\n- Omar is away.', null],
+  [
+    'Auf Deutsch',
+    '## Kurz\n\nIm März.\n\n## Beschlossen\n\n20 Nutzer dürfen den Pilot ausprobieren, sobald der Import läuft.\n\n## Offen\n\nNichts.',
+    [
+      '## Kurz\n\nIm März.',
+      '## Beschlossen\n\n20 Nutzer dürfen den Pilot ausprobieren, sobald der Import läuft.',
+      '## Offen\n\nNichts.',
+    ],
+  ],
+])('a note changes what it is about, and costs nothing else: %s', (note, answer, parts) => {
+  const before = Object.values(SECTIONS).join('\n\n');
+  expect(revisedSummary(before, answer, note)).toBe(parts === null ? null : parts.join('\n\n'));
 });
 
 test.each([

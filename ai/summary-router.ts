@@ -161,7 +161,7 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
         // Switched off in the middle, it has got a part, and nobody may say that nothing was sent.
         const wasAsked = (error as { wasAsked?: boolean }).wasAsked === true;
         if (codeOf(error) === 'TAVLO_AI_OFF') return quickly(request, wasAsked ? 'both-failed' : 'disabled');
-        if (codeOf(error) === 'ACCOUNT_CHANGED') throw error;
+        if (['ACCOUNT_CHANGED', 'SUMMARY_UNCHANGED'].includes(codeOf(error) ?? '')) throw error;
       }
       // On-device AI begins only now, so the time that the service was silent doesn't count against it.
       request.job?.stillAtWork();

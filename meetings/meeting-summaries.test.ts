@@ -133,6 +133,18 @@ test.each<[which: string, given: Partial<Meeting>, choices: KeepChoices, then: s
   await catalogue.close();
 });
 
+test('a summary that the user has had cut down to a sentence stays so when they name somebody', async () => {
+  const transcript = 'Dana: We ship on Friday, and the budget goes to Omar. '.repeat(20);
+  const summary =
+    '## Summary\n\n- We ship on Friday, once all is tested.\n- The budget goes to Omar, and Priya is told.';
+  const short = '## Summary\n\nWe ship on Friday.';
+  const { summaries, catalogue } = await openReview('short', answering(short), { transcript, summary });
+  expect((await summaries.reviseMeetingSummary('review', 'Much shorter, please')).summary).toBe(short);
+  const renamed = await summaries.generateMeetingSummary('review', { attendees: ['Dana Levy'] });
+  expect(renamed).toMatchObject({ summary: short, summary_edited: true });
+  await catalogue.close();
+});
+
 test('a transcript that waits for its summary goes for none that tells nothing of it', async () => {
   let answer = '## Summary\n\nI am sorry, I can';
   const transcript = 'Dana: We ship on Friday, and the budget goes to Omar. '.repeat(100);

@@ -6,7 +6,7 @@ import { markLocal } from '../ai/local-tag';
 import { hostNotesFromFile } from '../ai/notes-document';
 import type { NotesMeta } from '../ai/notes-meta';
 import { quicklySummarised } from '../ai/quickly-summarised';
-import { isQuickOrLess, mayReplaceSummary } from '../ai/replace-summary';
+import { isQuickOrLess, mayReplaceSummary, writerOf } from '../ai/replace-summary';
 import { chooseTitle } from '../ai/title-policy';
 import type { NotesWriter } from '../ai/write-notes';
 import { createTurns } from '../core/one-after-another';
@@ -167,9 +167,11 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
       meta: await metaOf(before, attendees),
       ai,
     });
+    // One that is very short, as the user wanted it, would pass for a mere remark, and be written anew.
+    const by = isEdited || writerOf(revised, before.transcript) !== 'ai' ? 'user' : 'ai';
     const edit = (now: Meeting): MeetingChange | null =>
       isUnchanged(now, summary, people) && revised !== summary
-        ? { summary: { text: revised, by: isEdited ? 'user' : 'ai', people }, keep_summary: 1 }
+        ? { summary: { text: revised, by, people }, keep_summary: 1 }
         : null;
     await records.changeMeeting(context, before.id, before.folder_path, edit);
     return found(before.id, before.folder_path);

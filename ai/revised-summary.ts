@@ -1,0 +1,61 @@
+import { userError } from '../core/user-error';
+import { normKey, sharedWords, wordSet } from '../summarise/text-similarity';
+import { hasSections, sectionOpenedBy } from './notes-document';
+
+export const summaryUnchanged = () =>
+  userError('SUMMARY_UNCHANGED', 'The note is saved, but AI could not change the summary for it.');
+
+/** What stands above the first heading has no name. */
+type Section = { name: string; text: string };
+
+const sectionsOf = (summary: string): Section[] =>
+  summary
+    .split(/\n(?=##\s)/)
+    .map((text) => text.trim())
+    .filter(Boolean)
+    .map((text) => {
+      const [heading = ''] = text.split('\n', 1);
+      return { name: /^##\s/.test(heading) ? (sectionOpenedBy(heading) ?? normKey(heading)) : '', text };
+    });
+
+/** Whether AI has answered only what changes. It may also have left out the rest as it was told. */
+function isPart(answer: Section[], summary: Section[]): boolean {
+  const [answered, sections] = [answer, summary].map((all) => all.filter(({ name }) => name)) as [Section[], Section[]];
+  const before = new Map(sections.map(({ name, text }) => [name, text]));
+  const isKnown = answered.length === 1 || answered.every(({ name }) => before.has(name));
+  const isChanged = answered.some(({ name, text }) => normKey(text) !== normKey(before.get(name) ?? ''));
+  const [opening, openingBefore] = [answered[0], sections[0]];
+  const isCutDown =
+    opening?.name === openingBefore?.name && (opening?.text.length ?? 0) < (openingBefore?.text.length ?? 0) / 2;
+  return answered.length < sections.length && isKnown && isChanged && !isCutDown;
+}
+
+/** A summary that is much shorter has lost the rest, unless it says the same in fewer words. */
+const LEAST_SHARE_LEFT = 1 / 3;
+
+const longWords = (text: string) =>
+  new Set([...wordSet(text.replace(/^#.*$/gm, ''))].filter((word) => word.length > 3));
+
+/** "Omar is away", said back below a heading, is no shorter form of anything. */
+function saysTheSame(answer: string, summary: string, note: string): boolean {
+  const said = longWords(answer);
+  const isMostlyIn = (text: string) => sharedWords(said, longWords(text)) > said.size / 2;
+  return isMostlyIn(summary) && !isMostlyIn(note);
+}
+
+/**
+ * What a summary becomes when AI has changed it for a note of the user; null when the answer is no summary. "Done." or "I
+ * can't help with that." would cost the user all of it.
+ */
+export function revisedSummary(summary: string, answer: string, note: string): string | null {
+  if (!answer || (hasSections(summary) && !hasSections(answer))) return null;
+  const [sections, answered] = [sectionsOf(summary), sectionsOf(answer)];
+  const sameIn = (others: Section[], { name }: Section) => others.find((other) => other.name === name);
+  const merged = [
+    ...sections.map((section) => sameIn(answered, section) ?? section),
+    ...answered.filter((section) => !sameIn(sections, section)),
+  ];
+  const revised = isPart(answered, sections) ? merged.map(({ text }) => text).join('\n\n') : answer;
+  const isWhole = revised.length >= summary.length * LEAST_SHARE_LEFT || saysTheSame(revised, summary, note);
+  return isWhole ? revised : null;
+}
