@@ -1,6 +1,7 @@
 /** Decides which titles may be replaced: those that say nothing, never one that the user typed. */
 
 import { isGenericTitle, isPlaceholderTitle, isUnnamed, tidyTitle } from '../core/titles';
+import { normKey } from '../summarise/text-similarity';
 import { fallbackTitle } from './recording-title';
 
 type Attendee = string | { name?: string; displayName?: string };
@@ -47,7 +48,8 @@ export function chooseTitle({ generated, ...titles }: Titles): { title: string; 
   const current = titles.current ?? '';
   const tidied = tidyTitle(generated);
   if (!tidied || !isAutoTitle(titles)) return { title: current, changed: false };
-  return { title: tidied, changed: titleKey(tidied) !== titleKey(current) };
+  // On-device AI gives back what the window was called, without the signs that no file name may have.
+  return { title: tidied, changed: normKey(tidied) !== normKey(current) };
 }
 
 /** For a finished meeting: "Meeting" goes even when the user has typed it. */

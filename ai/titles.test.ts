@@ -46,6 +46,11 @@ test.each([
   expect(chooseTitle({ generated: 'Title: Hiring plan.', transcript, ...given }).title).toBe(title);
 });
 
+test('a title that is given back has not changed', () => {
+  const current = 'Weekly: hiring | Microsoft Teams';
+  expect(chooseTitle({ current, generated: current, transcript, meta: { autoTitle: current } }).changed).toBe(false);
+});
+
 test('a finished meeting loses a title that says nothing, and of those that were typed only "Meeting"', () => {
   const ofWindow = { current: 'Standup – 3 May', generated: null, meta: { autoTitle: 'Standup – 3 May' } };
   expect(resolveAutoTitle({ ...ofWindow, transcript }).title).toBe('Good morning all');
