@@ -25,7 +25,7 @@ import type { ListedMeeting, MeetingView } from '../library/meeting-view';
 import { mergeLocalRows, newestFirst } from '../library/merge-rows';
 import { isOfAnotherAccount } from '../library/other-accounts';
 import { asMark } from '../library/private-mark';
-import { textOr } from '../library/scanned-names';
+import { numberOr0, textOr } from '../library/scanned-names';
 import { type MeetingRecord, readMeetingMeta, writeMeetingMeta } from '../library/sidecar';
 import { requireLibraryFolder } from '../library/storage';
 import { parseTags, type Tags } from '../library/tags';
@@ -263,6 +263,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     const isEdited = summary.trim() !== '' && folders.metaOf(row.folder_path)?.summaryEdited === true;
     return {
       ...row,
+      ...recordedSince(row, folders.metaOf(row.folder_path)),
       transcript,
       transcript_draft: !final && draft !== '',
       transcript_original: final && draft,
@@ -287,6 +288,17 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     const known = found && (await storedRow(found.id));
     const row = known ?? found ?? (place ? folders.meetingFromFolder(place, id, { texts: false }) : null);
     return row ? hydrateMeeting(row) : null;
+  }
+
+  /**
+   * What a recording has become, also where the catalogue is older than that. Notes that it completes keep their id: then
+   * only the moment in which it began tells.
+   */
+  async function findRecorded(id: string, startedAt: string | undefined): Promise<Meeting | null> {
+    const known = await findMeeting(id);
+    if (known?.id === id) return known;
+    const begun = (await scanFolders()).find((row) => row.started_at === startedAt && !isMeetingNotes(row));
+    return begun ? findMeeting(begun.id, begun.folder_path) : null;
   }
 
   /** One that was recorded rather than one that only has notes. */
@@ -445,6 +457,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
       keep_notes: row.keep_notes !== 0,
       keep_summary: row.keep_summary !== 0,
       tags: row.tags,
+      ...recordedSince(row, meta),
       suggested_tags: tags.tagSuggestionsFor(parseTags(meta?.suggestedTags), row.tags),
       ...shownState(stateIn(meta)),
     };
@@ -527,6 +540,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     isPrivate: (row: MeetingRow, summary: string) => markOf(row, summary) === 1,
     findMeeting,
     requireTextsHere,
+    findRecorded,
     meetingForCalendarEvent,
     listRows,
     createMeeting,
@@ -537,6 +551,12 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     listMeetings,
   };
 }
+
+/** A catalogue from a backup can know only the notes of a meeting that was recorded since. */
+const recordedSince = (row: MeetingRow, meta: Readonly<MeetingRecord> | null) =>
+  isMeetingNotes(row) && meta?.notes_only === false
+    ? { mime_type: 'murri/meeting', duration_ms: numberOr0(meta.duration_ms) }
+    : {};
 
 const textByNow = ({ text, ...given }: MeetingSummary, folder: string) =>
   'people' in given ? withDecisionsSince(text, given.people, readDecisions(folder)) : text;

@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { makeMedia } from '../tests/media';
 import { startMeetings } from '../tests/meetings';
+import { markFailed } from './meeting-processing-state';
 
 /** The program ends as soon as it wants to note in the staging folder what the meeting has become. */
 const killed = vi.hoisted(() => ({ reached: null as (() => void) | null }));
@@ -46,3 +47,60 @@ test('a meeting whose saving was cut off has one folder, whatever its notes say,
   await close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }, 60_000);
+
+test('a backup that was made during a meeting never cuts it in half', async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const folder = mkdtempSync(join(tmpdir(), 'tavlo-backup-'));
+  const inFolder = (name: string) => join(folder, name);
+  const [library, data, backup, older] = [inFolder('library'), inFolder('data'), inFolder('backup'), inFolder('older')];
+  for (const path of [library, data]) mkdirSync(path);
+  const spoken = [
+    { text: 'The budget is approved.', pauseSeconds: 1 },
+    { text: 'Dana will send the report on Friday.' },
+  ];
+  const talk = readFileSync(makeMedia(join(folder, 'talk.webm'), { picture: false, streamed: true, spoken }));
+  const half = talk.length / 2;
+  /** The meetings, once all is processed and nothing is left of their recording. */
+  const processed = async (settings: string, { ask }: Awaited<ReturnType<typeof startMeetings>>) => {
+    await vi.waitFor(async () => {
+      const states = (await ask.listMeetings()).map(({ processing_status }) => processing_status);
+      expect([states, readdirSync(join(settings, 'staging'))]).toEqual([['ready', 'ready'], []]);
+    }, 60_000);
+    return Promise.all(
+      (await ask.listMeetings()).map(async ({ id, folder_path, mime_type, duration_ms }) => {
+        const { transcript } = await ask.getMeeting(id);
+        return { id, mime_type, duration_ms, transcript, bytes: statSync(join(folder_path, 'audio.webm')).size };
+      }),
+    );
+  };
+
+  const first = await startMeetings({ folder: data, library });
+  // The catalogue in the backup knows neither meeting, only the notes that the second one completes.
+  await first.ask.createMeetingNotes({ title: 'Planned', calendarEventId: 'event' });
+  cpSync(data, backup, { recursive: true });
+  for (const calendarEventId of ['', 'event']) {
+    const { id } = await first.ask.beginMeetingRecording({ title: 'Weekly', calendarEventId });
+    await first.store.running.appendChunk(id, talk.subarray(0, half));
+    const staged = join('staging', `meeting-${id}`);
+    cpSync(join(data, staged), join(backup, staged), { recursive: true });
+    await first.store.running.appendChunk(id, talk.subarray(half));
+    await first.ask.finishMeetingRecording({ id, durationMs: 6_000 });
+  }
+  const whole = await processed(data, first);
+  await first.close();
+  cpSync(join(backup, 'staging'), join(data, 'staging'), { recursive: true });
+  cpSync(backup, older, { recursive: true });
+
+  for (const settings of [data, backup, older]) {
+    // Or the computer has died before they were processed.
+    const unfinished = settings === older ? readdirSync(join(library, 'Meetings')) : [];
+    for (const name of unfinished) markFailed(join(library, 'Meetings', name));
+    const later = await startMeetings({ folder: settings, library });
+    await later.meetings.recoverLeft();
+    later.recordings.work.resume();
+    expect(await processed(settings, later)).toEqual(whole);
+    await later.close();
+  }
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+}, 240_000);

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type LibraryContext, stillBound } from '../account/library-context';
+import { isMeetingNotes } from '../ai/notes-document';
 import { mayRecover } from '../capture/running/capture-fate';
 import type { CapturesSettled } from '../capture/running/captures-settled';
 import type { MeetingSession, SessionMap } from '../capture/running/running-capture';
@@ -16,8 +17,10 @@ import { isAbandoned, isSomebodyElses, type Staging, wasStagedInPrivate } from '
 import { noteShotsIn } from '../capture/saving/capture-notes';
 import { oneAfterAnother } from '../core/one-after-another';
 import { statOf } from '../library/folders';
+import { isFilledFile } from '../library/media/ffmpeg';
 import { probeDurationMs } from '../library/media/media-tools';
 import { meetingMediaIn } from '../library/meeting-folders';
+import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import type { FinishMeetingRequest } from './finish-request';
 import type { PendingFinishes } from './meeting-finish-pending';
@@ -50,18 +53,20 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
   let underWay: { id: string; session: MeetingSession } | null = null;
 
   /** What the recorder has just left is known better than its files tell. */
-  async function sessionOf({ id, dir, meta, media }: StagedMeeting, context: LibraryContext): Promise<MeetingSession> {
+  async function sessionOf(
+    { id, dir, meta, media }: StagedMeeting,
+    context: LibraryContext,
+    listed: Meeting | null,
+  ): Promise<MeetingSession> {
     const left = openMeeting(sessions, id);
     if (left) return left;
-    // The program can have ended between the record of the meeting and the note of it here.
-    const stillListed = await records.findMeeting(meta.listed?.id ?? id, meta.listed?.folder);
     const startedAt = Date.parse(meta.startedAt ?? '') || statOf(dir)?.birthtimeMs || Date.now();
     return {
       kind: 'meeting',
       context,
       closing: true,
       dir,
-      media,
+      media: inFolder(listed, media) || media,
       writes: Promise.resolve(),
       unwritten: [],
       screenshots: Promise.resolve(),
@@ -75,7 +80,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       joinKind: meta.joinKind ?? '',
       attendees: meta.attendees ?? [],
       localName: meta.localName ?? '',
-      ...(stillListed && { completes: { id: stillListed.id, folder: stillListed.folder_path } }),
+      ...(listed && { completes: { id: listed.id, folder: listed.folder_path } }),
       micSpeech: micSpeechIn(dir),
       userNotes: await readFile(liveNotesPath(dir), 'utf8').catch(() => ''),
       noteShots: await noteShotsIn(dir, id),
@@ -83,12 +88,12 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     };
   }
 
-  async function recover(entry: StagedMeeting, context: LibraryContext) {
+  async function recover(entry: StagedMeeting, context: LibraryContext, listed: Meeting | null) {
     const { id, media } = entry;
-    const session = await sessionOf(entry, context);
+    const session = await sessionOf(entry, context, listed);
     underWay = { id, session };
     const timing = session.timing ?? entry.timing;
-    const reportedMs = reportedLiveMs(timing);
+    const reportedMs = (session.media !== media && listed?.duration_ms) || reportedLiveMs(timing);
     const audioMs = reportedMs ? 0 : await probeDurationMs(media);
     const durationMs = resolveRecoveredDuration({ reportedMs, audioMs, pausedMs: timing?.pausedMs });
     session.endedAt = new Date(Date.parse(session.startedAt) + durationMs).toISOString();
@@ -112,7 +117,13 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       if (media && meetingMediaIn(folder)) await rm(media, { force: true });
       return;
     }
-    if (media) return recover(entry, context);
+    if (media) {
+      const meeting = await records.findRecorded(meta.listed?.id ?? entry.id, meta.startedAt);
+      if (!meeting || !isFinished(meeting)) return recover(entry, context, meeting);
+      // The drive with the whole of it may be away.
+      if (existsSync(meeting.folder_path)) await staging.remove(dir);
+      return;
+    }
     if (isAbandoned(dir) && !existsSync(join(dir, 'live-transcript.txt'))) await staging.remove(dir);
   }
 
@@ -141,4 +152,16 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     isRecovering: (meetingId: string) =>
       underWay !== null && [underWay.id, underWay.session.listed?.id].includes(meetingId),
   };
+}
+
+/** A recording gets into its folder whole or not at all, and what is staged beside it can be the half from a backup. */
+function inFolder(meeting: Meeting | null, staged: string): string {
+  const path = meeting && !isMeetingNotes(meeting) ? join(meeting.folder_path, basename(staged)) : '';
+  return isFilledFile(path) ? path : '';
+}
+
+/** Earlier versions, and phones, note no state of it. */
+function isFinished({ folder_path: folder, transcript }: Meeting): boolean {
+  const state = readState(folder);
+  return state ? state.status === 'ready' : transcript !== '' || meetingMediaIn(folder) !== '';
 }
