@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { copyFile, link, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { LibraryContext } from '../../account/library-context';
@@ -12,7 +13,7 @@ import type { CaptureSession } from '../running/running-capture';
 import { readJson, writeJson } from '../running/screen-staging';
 import type { Staging } from '../running/staging-folder';
 import { writeAiJob } from './ai-job';
-import { writeTimeline } from './ai-timeline';
+import { nameRecording, writeTimeline } from './ai-timeline';
 import type { CaptureNotes } from './capture-notes';
 import type { LibraryMoves } from './move-into-library';
 import type { AfterCapture } from './save-capture';
@@ -75,8 +76,8 @@ export function createAiFolders(parts: Outside) {
   async function removeLastAttempt(dir: string) {
     const { folder } = readJson<{ folder: string }>(attemptPath(dir)) ?? {};
     if (!folder || dirname(folder) !== aiRecordingsFolder(settings())) return;
-    // It may be gone, and another recording have its name.
-    if (!(await moves.isTaken(folder))) await rm(folder, { recursive: true, force: true });
+    // One with sound was more than that. Else it may be gone, and another recording have its name.
+    if (!audioUsable(folder) && !(await moves.isTaken(folder))) await rm(folder, { recursive: true, force: true });
   }
 
   async function tagsOf(context: LibraryContext, mime_type: string) {
@@ -88,6 +89,9 @@ export function createAiFolders(parts: Outside) {
   }
 
   return {
+    /** Whether a capture had begun to come into the library. */
+    isBegun: (dir: string): boolean => existsSync(attemptPath(dir)),
+
     /** Answers the folder. What the capture has staged stays where it is. */
     async addAiFolder(capture: StagedAiCapture): Promise<string> {
       const { id, dir, context, durationMs, width, height, quality, shots, isPrivate, recovered } = capture;
@@ -139,6 +143,7 @@ export function createAiFolders(parts: Outside) {
     async completeAiFolder(capture: CompletedAiCapture, folder: string): Promise<void> {
       const { id, dir, micSpeech, recovered } = capture;
       try {
+        await nameRecording(folder, id);
         if (audioUsable(dir) && !audioUsable(folder)) await addSound(capture, folder);
         await writeAiJob(folder, { id, micSpeech, ...(recovered && { recovered }) });
         await notes.moveNotes(id, capture, folder, capture.typedNotes);

@@ -9,6 +9,7 @@ import type { Recordings } from '../../library/recordings';
 import type { CapturePush, RecorderState } from '../recorder/recorder-state';
 import {
   type AiStagingEntry,
+  audioUsable,
   audioWebmPath,
   classifyOrphan,
   listAiStagingDirs,
@@ -32,7 +33,7 @@ type Outside = {
   settled: Pick<CapturesSettled, 'recovering'>;
   folders: AiFolders;
   moves: Pick<LibraryMoves, 'storedRow'>;
-  recordings: Pick<Recordings, 'mapRecording' | 'recordingFile'>;
+  recordings: Pick<Recordings, 'mapRecording' | 'recordingFile' | 'rowToChange'>;
   /** Whose library is in use. */
   libraryContext: () => LibraryContext;
   worksInPrivate: () => boolean;
@@ -86,12 +87,14 @@ export function createAiRecovery(parts: Outside) {
   async function finishStored(entry: LeftAiCapture, stored: RecordingRow) {
     const folder = recordings.recordingFile(stored);
     if (!folder) return;
+    // A half that a backup has brought back: the recording has its sound, and never got it from here.
+    if (!folders.isBegun(entry.dir) && audioUsable(folder)) return staging.remove(entry.dir);
     await folders.completeAiFolder({ ...(await stagedBeside(entry)), durationMs: stored.duration_ms ?? 0 }, folder);
   }
 
   async function settle(entry: LeftAiCapture, { quietly }: How) {
     const { id, dir } = entry;
-    const stored = await moves.storedRow(id);
+    const stored = await recordings.rowToChange(id, entry.context);
     const fate = classifyOrphan(entry, { hasRow: stored !== null });
     if (stored) await finishStored(entry, stored);
     else if (fate === 'keep') console.log('tavlo: leaving young empty AI staging', dir);

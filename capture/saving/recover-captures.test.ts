@@ -1,10 +1,12 @@
 import { execFileSync, type StdioOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   utimesSync,
@@ -187,3 +189,45 @@ test('a database that stores a row and is gone before it says so costs no video'
   expect(await sizes()).toEqual([64]);
   await catalogue.close();
 });
+
+test.each(['older settings', 'the settings of today'])(
+  'a half that a backup has kept takes the place of no whole capture (%s)',
+  async (settings) => {
+    const [folder, backup, library] = [newFolder(), newFolder(), newFolder()];
+    const { store, recordings, catalogue, asking } = await startCaptures({ folder, library });
+    const { running } = store;
+    const [half, rest] = [Buffer.alloc(64, 'half'), Buffer.from(' and the rest')];
+    const film = await running.beginRecording(asking());
+    await running.appendChunk(film.id, half);
+    cpSync(folder, backup, { recursive: true });
+    await running.appendChunk(film.id, rest);
+    await store.finishRecording({ id: film.id, durationMs: 4_000 });
+    const forAi = await store.aiCaptures.createAiCaptureSession(asking());
+    await running.appendChunk(forAi.id, half);
+    cpSync(join(folder, 'staging'), join(backup, 'staging'), { recursive: true });
+    await running.appendChunk(forAi.id, rest);
+    await store.finishAiRecording({ id: forAi.id, durationMs: 5_000 });
+    const list = async ({ listRecordings }: typeof recordings) =>
+      (await listRecordings()).map(({ id, duration_ms, video_path: path }) => {
+        const media = path.endsWith('.webm') ? path : join(path, 'audio.webm');
+        return [id, duration_ms, readFileSync(media, 'utf8')];
+      });
+    const whole = (await list(recordings)).sort();
+    expect(whole.map(([, , content]) => content)).toEqual([`${half}${rest}`, `${half}${rest}`]);
+    await catalogue.close();
+
+    const isOlder = settings === 'older settings';
+    if (!isOlder) cpSync(join(backup, 'staging'), join(folder, 'staging'), { recursive: true });
+    // On another drive, it lies elsewhere than the catalogue says.
+    const moved = join(newFolder(), 'library');
+    renameSync(library, moved);
+    const settleAiFolder = vi.fn();
+    const places = { folder: isOlder ? backup : folder, library: moved };
+    const later = await startCaptures(places, { after: { settleAiFolder } });
+    await later.store.recovery.recoverOrphanScreenStagingDirs();
+    await later.store.aiRecovery.recoverOrphanAiStagingDirs();
+    expect((await list(later.recordings)).sort()).toEqual(whole);
+    expect(settleAiFolder).not.toHaveBeenCalled();
+    await later.catalogue.close();
+  },
+);

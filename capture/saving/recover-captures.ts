@@ -43,7 +43,7 @@ type Outside = {
   settled: Pick<CapturesSettled, 'recovering'>;
   moves: LibraryMoves;
   notes: Pick<CaptureNotes, 'moveNotes'>;
-  recordings: Pick<Recordings, 'mapRecording' | 'addRecording'>;
+  recordings: Pick<Recordings, 'mapRecording' | 'addRecording' | 'rowToChange'>;
   /** Whose library is in use. */
   libraryContext: () => LibraryContext;
   worksInPrivate: () => boolean;
@@ -162,7 +162,8 @@ export function createCaptureRecovery(parts: Outside) {
 
   async function settle(entry: LeftCapture, { quietly }: How) {
     const { id } = entry;
-    const stored = await moves.storedRow(id);
+    // A backup that was made during a capture brings a half of it back, and a catalogue that doesn't know the whole one.
+    const stored = await recordings.rowToChange(id, entry.context);
     if (stored) return finishStored(entry, stored);
     const view = await recoverScreenStagingDir(entry);
     if (!view) return;
