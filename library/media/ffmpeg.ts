@@ -20,10 +20,16 @@ export function ffmpegBin(shipped = resourcesFolder, path = process.env.PATH ?? 
 const FILM_FORMATS = 'mov,matroska,mp3,wav,aac,ogg,flac,avi,mpegts,mpeg,flv,asf';
 
 /**
+ * How far FFmpeg looks before it begins, in microseconds and bytes. It tells the order of pictures from the first eight,
+ * and a busy computer records fewer in the five seconds that are usual. Such a film could not be copied.
+ */
+const LONG_LOOK = ['-analyzeduration', '30M', '-probesize', '30M'];
+
+/**
  * The parameters that open a recording. FFmpeg goes by what a file holds: a playlist that somebody has called a film
  * would show other files of this computer.
  */
-export const inputFile = (path: string) => ['-format_whitelist', FILM_FORMATS, '-i', path];
+export const inputFile = (path: string) => [...LONG_LOOK, '-format_whitelist', FILM_FORMATS, '-i', path];
 
 /**
  * The same for work whose result stands in for the recording. Where a drive fails in the middle of it, FFmpeg would

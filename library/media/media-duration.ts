@@ -21,14 +21,7 @@ const SLOWEST_BYTES_PER_MS = 5_000;
 /** How long it may take to read a film to its end. */
 export const readingLimitMs = (file: string) => (statOf(file)?.size ?? 0) / SLOWEST_BYTES_PER_MS;
 
-const headerProbe = (file: string) => [
-  '-hide_banner',
-  '-analyzeduration',
-  '30M',
-  '-probesize',
-  '30M',
-  ...inputFile(file),
-];
+const headerProbe = (file: string) => ['-hide_banner', ...inputFile(file)];
 const fullPass = (file: string) => ['-hide_banner', ...wholeFile(file), '-c', 'copy', '-f', 'null', '-'];
 
 /** The duration that the header gives, in milliseconds; 0 when it gives none. */

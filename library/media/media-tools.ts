@@ -99,8 +99,8 @@ export async function transcodeToMp4(source: string, destination: string, making
   const { hasAudio } = await probeMedia(program, source);
   const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-pix_fmt', 'yuv420p'];
   const audio = hasAudio ? AAC_SOUND : ['-an'];
-  const parametersWith = (crop: string[]) => [
-    ...['-y', ...wholeFile(source), ...crop, ...video],
+  const parametersWith = (added: string[]) => [
+    ...['-y', ...wholeFile(source), ...added, ...video],
     ...['-movflags', '+faststart', ...audio, working],
   ];
   const sourceMs = making.sourceMs ?? (await probeDurationMs(source));
@@ -111,18 +111,26 @@ export async function transcodeToMp4(source: string, destination: string, making
 }
 
 /**
- * Runs an encode, and once more with the picture cropped by a pixel when libx264 refuses an odd width or height, which
- * captured windows often have. `parametersWith` places the crop before the encoder's parameters.
+ * Runs an encode in which each picture keeps its time: else a film whose pictures come irregularly gets up to a thousand
+ * a second. It runs once more with the picture cropped by a pixel when libx264 refuses an odd width or height, which
+ * captured windows often have. `parametersWith` places what is added before the encoder's parameters.
  */
 export async function encodeH264(
   program: string,
-  parametersWith: (crop: string[]) => string[],
+  parametersWith: (added: string[]) => string[],
   signal?: AbortSignal,
 ): Promise<FfmpegRun> {
-  const encode = (crop: string[]) => spawnFfmpegAsync(program, parametersWith(crop), ENCODE_LIMIT_MS, signal);
-  const run = await encode([]);
+  let added = ['-fps_mode', 'vfr'];
+  const encode = () => spawnFfmpegAsync(program, parametersWith(added), ENCODE_LIMIT_MS, signal);
+  let run = await encode();
+  // No name of it is known both before FFmpeg 5.1 and from 9 on.
+  if (diagnosticText(run).includes("Unrecognized option 'fps_mode'")) {
+    added = ['-vsync', 'vfr'];
+    run = await encode();
+  }
   if (run.status === 0 || !diagnosticText(run).includes('not divisible by 2')) return run;
-  return encode(['-vf', 'crop=trunc(iw/2)*2:trunc(ih/2)*2']);
+  added.push('-vf', 'crop=trunc(iw/2)*2:trunc(ih/2)*2');
+  return encode();
 }
 
 /** An MP4 for the library: the same streams when that gives a file with a duration, else an encode. */

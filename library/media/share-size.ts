@@ -130,8 +130,8 @@ async function tryRemuxMp4(plan: Plan, range: TimeRange, output: string): Promis
 async function runWhatsappEncode(plan: Plan, range: TimeRange, output: string): Promise<boolean> {
   const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt', 'yuv420p'];
   const audio = plan.probe.hasAudio ? AAC_SOUND : ['-an'];
-  const parametersWith = (crop: string[]) => [
-    ...[...inputOf(plan, range), ...crop, ...video],
+  const parametersWith = (added: string[]) => [
+    ...[...inputOf(plan, range), ...added, ...video],
     ...['-movflags', '+faststart', ...audio, output],
   ];
   const run = await encodeH264(plan.program, parametersWith, plan.signal);
