@@ -31,6 +31,8 @@ let links: ShareLinks;
 let settings: Settings;
 let meeting: MeetingView | null = null;
 let accountId = 'ann';
+/** Whether somebody else has signed in, who waits for the end of a recording. */
+let isNextWaiting = () => false;
 
 beforeAll(async () => {
   // Others make copies for sharing at the same time.
@@ -59,7 +61,7 @@ const startLinks = (run = library.catalogue.run) =>
     findMeeting: async () => meeting,
     ledger: createShareLedger(library),
     libraryContext: () => ({ ...library.library.libraryContext(), accountId }),
-    isBound: () => accountId === 'ann',
+    isBound: () => accountId === 'ann' && !isNextWaiting(),
     leftPagesFile: LEFT_PAGES,
   });
 afterAll(async () => {
@@ -69,6 +71,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 beforeEach(() => {
+  isNextWaiting = () => false;
   settings = { ...NO_BUCKET } as Settings;
 });
 
@@ -298,6 +301,22 @@ test('a page that goes online while somebody else signs in is taken back when it
   expect([await status(watchUrl), revoked.mock.calls.length]).toEqual([404, 1]);
   await links.keepRevoking();
   expect(revoked.mock.calls).toHaveLength(1);
+});
+
+test('who signs in while a recording runs gets no page of what is just being uploaded', async () => {
+  const bucket = await startBucket();
+  settings = {
+    ...settings,
+    s3Endpoint: bucket.address,
+    s3Bucket: 'films',
+    s3AccessKey: 'access-key',
+    s3Secret: 'secret',
+  };
+  isNextWaiting = () => (bucket.buckets.get('films')?.size ?? 0) > 0;
+  const registered = vi.spyOn(account, 'registerShareAsset').mockClear();
+  await expect(links.createShareLinks('film_1', CONSENT)).rejects.toThrow('Sign in');
+  expect([registered.mock.calls, bucket.buckets.get('films')?.size]).toEqual([[], 0]);
+  await bucket.stop();
 });
 
 test('a page whose link was never stored, because the program was killed, goes after the next start', async () => {

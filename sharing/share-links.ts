@@ -177,7 +177,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     const shared = whatToShare(row, options.includeTranscript);
     const requireWanted = () => {
       signal?.throwIfAborted();
-      if (!stillBound(libraryContext, began)) throw signedOut();
+      // While a recording runs, its user's library stays in use, whoever has signed in.
+      if (!stillBound(libraryContext, began) || !parts.isBound(userId)) throw signedOut();
     };
     const endEarlier = async () => {
       requireWanted();
