@@ -66,7 +66,7 @@ import { userFullName } from '../platform/macos/user-full-name';
 import { followTimeZone } from '../platform/time-zone';
 import { createPhone } from '../sharing/phone/phone';
 import { createSharing } from '../sharing/sharing';
-import { DEFAULT_CLIENT_ID } from '../sharing/slack/slack-app';
+import { OWN_APP } from '../sharing/slack/slack-app';
 import { createSpeech } from '../speech/speech';
 import type { ToolEvent } from '../speech/tools/first-models';
 import { testModelAddress } from '../summarise/models/checkout-models';
@@ -124,7 +124,7 @@ const applyLoginItem = (openAtLogin: boolean) =>
 
 const settings = createSettingsStore({
   userData,
-  builtInSlackClientId: DEFAULT_CLIENT_ID,
+  builtInSlackClientId: OWN_APP.clientId,
   secrets,
   ...files,
   accountHome: files.accountDataRoot,

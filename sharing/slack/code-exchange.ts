@@ -20,7 +20,7 @@ type Outside = {
   settings: () => Pick<Settings, 'supabaseUrl' | 'supabaseAnonKey'>;
   environment: Record<string, string | undefined>;
   /** Where Slack sends the browser back to. */
-  redirect: string;
+  redirect: (app: SlackApp) => string;
 };
 
 /** Trades the code of a sign-in for tokens: with Slack itself, or through the services that hold the app's secret. */
@@ -59,10 +59,10 @@ export function createCodeExchange({ slackApi, settings, environment, redirect }
     return functions && key ? { functions: functions.replace(/\/$/, ''), key } : null;
   }
 
-  async function throughServices(code: string): Promise<SlackTokens> {
+  async function throughServices(app: SlackApp, code: string): Promise<SlackTokens> {
     try {
       const address = `${adminApiBase(environment)}/public/desktop-slack-oauth`;
-      return await throughService(address, {}, { code, redirectUri: redirect });
+      return await throughService(address, {}, { code, redirectUri: redirect(app) });
     } catch (error) {
       const hosted = slackHostConfig();
       if (hosted) {
@@ -76,12 +76,12 @@ export function createCodeExchange({ slackApi, settings, environment, redirect }
     }
   }
 
-  function withVerifier({ clientId }: SlackApp, { code, verifier }: SignInCode): Promise<SlackTokens> {
+  function withVerifier(app: SlackApp, { code, verifier }: SignInCode): Promise<SlackTokens> {
     return withSlack('oauth.v2.user.access', {
-      client_id: clientId,
+      client_id: app.clientId,
       code,
       code_verifier: verifier,
-      redirect_uri: redirect,
+      redirect_uri: redirect(app),
       grant_type: 'authorization_code',
     }).catch((error: UserError) => {
       if (!/pkce_not_allowed|bad_client_secret/i.test(error.message)) throw error;
@@ -99,8 +99,8 @@ export function createCodeExchange({ slackApi, settings, environment, redirect }
     const tokens = await (verifier
       ? withVerifier(app, { code, verifier })
       : client_secret
-        ? withSlack('oauth.v2.access', { client_id, client_secret, code, redirect_uri: redirect })
-        : throughServices(code));
+        ? withSlack('oauth.v2.access', { client_id, client_secret, code, redirect_uri: redirect(app) })
+        : throughServices(app, code));
     if (isUserToken(tokens.userToken)) return tokens;
     throw userError('NO_USER_TOKEN', 'Slack did not issue a user token. Reinstall the app, then sign in again.');
   };

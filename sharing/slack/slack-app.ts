@@ -1,5 +1,5 @@
 import type { Settings } from '../../core/settings-values';
-import { slackClientId as builtIn } from '../../resources/public-config.json';
+import { slackClientId, slackReturnPage } from '../../resources/public-config.json';
 
 /** The program as Slack knows it: its own app, or one that the user or their workspace has registered. */
 export type SlackApp = {
@@ -10,26 +10,36 @@ export type SlackApp = {
   hostExchange: boolean;
   ready: boolean;
   canSignIn: boolean;
+  /** What sends the browser on to this computer; empty where Slack itself does. */
+  returnPage: string;
 };
 
-/** Of the product's own app. A build may be without one. */
-export const DEFAULT_CLIENT_ID = builtIn;
+/** The product's own app. A build may be without one. */
+export const OWN_APP = { clientId: slackClientId, returnPage: slackReturnPage };
 
 const CLIENT_ID = /^\d+\.\d+$/;
-
-export const soundClientId = (given: string, otherwise = DEFAULT_CLIENT_ID) =>
-  CLIENT_ID.test(given) ? given : otherwise;
 
 type Given = Pick<Settings, 'slackClientId' | 'slackClientSecret'>;
 
 export function resolveSlackApp(
   { slackClientId, slackClientSecret }: Given,
   environment: Record<string, string | undefined>,
-  own = DEFAULT_CLIENT_ID,
+  own = OWN_APP,
 ): SlackApp {
-  const clientId = soundClientId((slackClientId || environment.SLACK_CLIENT_ID || '').trim(), own);
-  const officialApp = clientId === own;
+  const given = (slackClientId || environment.SLACK_CLIENT_ID || '').trim();
+  const clientId = CLIENT_ID.test(given) ? given : own.clientId;
+  const officialApp = clientId === own.clientId;
   const clientSecret = officialApp ? '' : (slackClientSecret || environment.SLACK_CLIENT_SECRET || '').trim();
   const ready = clientId !== '';
-  return { clientId, officialApp, clientSecret, hostExchange: clientSecret === '', ready, canSignIn: ready };
+  // Others have registered the address of this computer, which Settings tells them.
+  const returnPage = officialApp ? own.returnPage : '';
+  return {
+    clientId,
+    officialApp,
+    clientSecret,
+    hostExchange: clientSecret === '',
+    ready,
+    canSignIn: ready,
+    returnPage,
+  };
 }

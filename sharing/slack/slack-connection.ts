@@ -11,7 +11,7 @@ import { userError } from '../../core/user-error';
 import { createCodeExchange, isUserToken, type SignInCode, type SlackTokens } from './code-exchange';
 import type { PendingSignIn } from './pending-sign-in';
 import { isRejectedAuthError, type SlackApi } from './slack-api';
-import { resolveSlackApp } from './slack-app';
+import { type OWN_APP, resolveSlackApp } from './slack-app';
 import { parseCallbackCode, redirectTo, type SlackSignIn } from './slack-sign-in';
 
 const IDENTITY_FILE = 'slack-identity.json';
@@ -50,6 +50,7 @@ type Outside = {
   /** Starts the program anew, unless that disturbs something. */
   restartIfQuiet: () => void;
   port?: number;
+  ownApp?: typeof OWN_APP;
 };
 
 export type SlackConnection = ReturnType<typeof createSlackConnection>;
@@ -61,9 +62,9 @@ export function createSlackConnection(outside: Outside) {
     slackApi,
     settings,
     environment,
-    redirect: redirectTo(outside.port),
+    redirect: (app) => redirectTo(app, outside.port),
   });
-  const slackApp = () => resolveSlackApp(settings(), environment);
+  const slackApp = () => resolveSlackApp(settings(), environment, outside.ownApp);
 
   const userToken = () => (isUserToken(tokens.slackUserToken) ? tokens.slackUserToken : '');
   /** For development, one can come with the environment. */
@@ -121,7 +122,7 @@ export function createSlackConnection(outside: Outside) {
   /** Through the browser, unless the user has approved already. */
   async function signInForCode(restarts = false): Promise<SignInCode> {
     if (!hasApproval()) pending.clear();
-    return signIn.connect(slackApp().clientId, restarts);
+    return signIn.connect(slackApp(), restarts);
   }
 
   async function finishSignIn(began: LibraryContext, given: SignInCode) {

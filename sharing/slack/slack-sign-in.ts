@@ -9,7 +9,7 @@ import { createOwnServer, isTakenByOthers } from '../../platform/own-connection'
 import { sendPage } from '../../platform/start-page';
 import { noCode, type SignInCode } from './code-exchange';
 import type { PendingSignIn } from './pending-sign-in';
-import { soundClientId } from './slack-app';
+import type { SlackApp } from './slack-app';
 
 const PORT = 4345;
 const RETURN_PATH = '/slack/callback';
@@ -17,7 +17,9 @@ const SCOPES = 'users:read,users:read.email,im:write,files:write,files:read,chat
 const WAIT_MS = 10 * 60_000;
 const LOOK_EVERY_MS = 400;
 
-export const redirectTo = (port = PORT) => `http://127.0.0.1:${port}${RETURN_PATH}`;
+const receiverAt = (port = PORT) => `http://127.0.0.1:${port}${RETURN_PATH}`;
+/** Where Slack sends the browser. It wants the same address once more for the code. */
+export const redirectTo = ({ returnPage }: SlackApp, port?: number) => returnPage || receiverAt(port);
 
 const RESTARTS = 'You can close this window now. The app is restarting.';
 
@@ -78,7 +80,7 @@ export function createSlackSignIn(outside: Outside) {
     });
 
   function answer(request: IncomingMessage, response: ServerResponse) {
-    const [target = '', base] = [request.url, redirectTo(port)];
+    const [target = '', base] = [request.url, receiverAt(port)];
     const address = URL.canParse(target, base) ? new URL(target, base) : null;
     // Pages of other sites can point an image or a frame here.
     const isNavigation = (request.headers['sec-fetch-dest'] ?? 'document') === 'document';
@@ -126,11 +128,11 @@ export function createSlackSignIn(outside: Outside) {
 
   // --- A sign-in ----------------------------------------------------------------------------------------------------
 
-  function open(clientId: string, challenge: string, state: string) {
+  function open(app: SlackApp, challenge: string, state: string) {
     const values = new URLSearchParams({
-      client_id: soundClientId(clientId),
+      client_id: app.clientId,
       scope: SCOPES,
-      redirect_uri: redirectTo(port),
+      redirect_uri: redirectTo(app, port),
       code_challenge: challenge,
       code_challenge_method: 'S256',
       state,
@@ -181,7 +183,7 @@ export function createSlackSignIn(outside: Outside) {
   }
 
   /** The page at the end says whether the program starts anew. */
-  async function connect(clientId: string, restarts: boolean): Promise<SignInCode> {
+  async function connect(app: SlackApp, restarts: boolean): Promise<SignInCode> {
     const approved = pending.read();
     if (approved?.code) {
       pending.clear();
@@ -198,13 +200,13 @@ export function createSlackSignIn(outside: Outside) {
       },
     );
     if (!isHeard) {
-      await open(clientId, challenge, state);
+      await open(app, challenge, state);
       if (await isTakenByOthers(port)) throw notHeard();
       return lookForCode(verifier);
     }
     const code = hear(state, restarts);
     const waiter = waiting;
-    open(clientId, challenge, state).catch((error) => waiter?.fail(error));
+    open(app, challenge, state).catch((error) => waiter?.fail(error));
     return { code: await code, verifier };
   }
 
@@ -230,7 +232,7 @@ export function createSlackSignIn(outside: Outside) {
 /** The code in an address that the user has copied from the browser, or only its last part; empty without one. */
 export function parseCallbackCode(pasted: string): string {
   const text = pasted.trim();
-  const base = redirectTo();
+  const base = receiverAt();
   if (!text || !URL.canParse(text, base)) return '';
   return new URL(text, base).searchParams.get('code') ?? '';
 }

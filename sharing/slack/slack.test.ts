@@ -13,6 +13,7 @@ import { openRecordings } from '../../tests/captures';
 import { freePort } from '../../tests/free-port';
 import { standInStorage } from '../../tests/secure-storage';
 import { environmentFor, type LocalServices, startLocalServices } from '../../tools/services';
+import { LOCAL_SLACK_CLIENT } from '../../tools/services/slack-host';
 import { createShareLedger } from '../share-ledger';
 import { createSharesUnderWay } from '../shares-under-way';
 import { createSlack } from './slack';
@@ -57,7 +58,7 @@ beforeEach(() => {
 const ledger = () => createShareLedger(library);
 
 /** One running copy of the program. Several may share a user-data folder, but not the port. */
-async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port = 0 } = {}) {
+async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port = 0, returnPage = '' } = {}) {
   const tokens = { slackToken: '', slackUserToken: '' };
   const accountHome = () => join(userData, 'accounts', accountId);
   const underWay = createSharesUnderWay(createLostAtEnd());
@@ -77,6 +78,7 @@ async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port =
     restartIfQuiet,
     environment: environmentFor(services),
     port: port || (await freePort()),
+    ...(returnPage && { ownApp: { clientId: LOCAL_SLACK_CLIENT, returnPage } }),
   });
   const { requests } = slack;
   return {
@@ -180,6 +182,16 @@ test('an approval that no sign-in of ours began connects nothing', async () => {
   expect((await slack.status()).connected).toBe(true);
   browser = approvingBrowser('ann@tavlo.test', { decision: 'deny' });
   await expect(slack.connect()).rejects.toThrow('access_denied');
+});
+
+test('the program’s own app can return by a page of its maker', async () => {
+  const [port, returnPage] = [await freePort(), 'https://tavlo.example/slack/'];
+  browser = approvingBrowser('ann@tavlo.test', { returns: false });
+  const slack = await openSlack({ port, returnPage });
+  const connecting = slack.connect();
+  await vi.waitFor(() => expect(browser.back().split('?')[0]).toBe(returnPage));
+  await fetch(`http://127.0.0.1:${port}/slack/callback${new URL(browser.back()).search}`);
+  expect(await connecting).toMatchObject({ user: 'ann' });
 });
 
 test('a sign-in finishes where another copy of the program hears the browser, or after nobody waited for it', async () => {

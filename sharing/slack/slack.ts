@@ -10,6 +10,7 @@ import type { ShareLedger } from '../share-ledger';
 import type { SharesUnderWay } from '../shares-under-way';
 import { createPendingSignIn } from './pending-sign-in';
 import { createSlackApi, slackHost } from './slack-api';
+import type { OWN_APP } from './slack-app';
 import { createSlackConnection } from './slack-connection';
 import { createSlackPeople } from './slack-people';
 import { createSlackShare } from './slack-share';
@@ -32,6 +33,8 @@ export type SlackParts = {
   environment?: Record<string, string | undefined>;
   /** Where the browser comes back to; Slack knows the usual one. */
   port?: number;
+  /** The program as its maker has registered it with Slack. */
+  ownApp?: typeof OWN_APP;
 };
 
 /** The user's account at Slack, the people there, and what is sent to them. */

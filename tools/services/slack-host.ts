@@ -1,5 +1,5 @@
 /**
- * Slack in small, after Slack's pages "Using PKCE", "Pagination" and "Working with files", and its reference of the methods
+ * Slack in small, after Slack's pages "Using PKCE", "App distribution", "Pagination" and "Working with files", and its reference of the methods
  * below. What they don't have is refused.
  */
 
@@ -44,7 +44,8 @@ export function slackRoutes({ records, folder, address }: Outside): Route[] {
   function readWish(values: URLSearchParams) {
     const given = (name: string) => values.get(name) ?? '';
     if (given('client_id') !== LOCAL_SLACK_CLIENT) throw new Refusal(400, 'This program is not known here.');
-    if (!/^http:\/\/127\.0\.0\.1:\d+\/slack\/callback$/.test(given('redirect_uri'))) {
+    // A program for other companies as well may have only pages here that begin with `https`.
+    if (!/^(https:\/\/[^/]+\/.+|http:\/\/127\.0\.0\.1:\d+\/slack\/callback)$/.test(given('redirect_uri'))) {
       throw new Refusal(400, 'The sign-in would end at an address that does not belong to the program.');
     }
     if (!given('code_challenge') || given('code_challenge_method') !== 'S256') {
