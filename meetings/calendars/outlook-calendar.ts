@@ -63,6 +63,8 @@ export function createOutlookCalendar({ clientId, environment, port }: Outside) 
           response_type: 'code',
           response_mode: 'query',
           scope: SCOPES,
+          // Otherwise whoever is signed in there with one account can't take another one.
+          prompt: 'select_account',
         },
         denied: deniedByMicrosoft,
         noCode: 'Microsoft did not return an auth code.',
