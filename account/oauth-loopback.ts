@@ -12,7 +12,7 @@ import { createStartPage, sendPage } from '../platform/start-page';
  * the provider's page, and the provider sends the browser back to it. One sign-in waits on each port.
  *
  * Any page of any site can send a browser here, and so can every program on this computer. What counts is what comes
- * back in the tab that we have opened.
+ * back in the tab that we have opened, or with a secret that only the provider's page there was given.
  */
 
 const DEFAULT_WAIT_MS = 3 * 60_000;
@@ -44,6 +44,11 @@ type ListenOptions = {
   pathName: string;
   /** The provider's page. It opens in the user's browser as soon as its return would be heard. */
   authorizeUrl: string;
+  /**
+   * A secret that only this page gets, and sends back. A return that has it counts in whatever tab it comes: Firefox opens
+   * pages that belong to a container in a new one.
+   */
+  state?: string;
   successHtml?: string;
   timeoutMs?: number;
   timeoutMessage?: string;
@@ -86,6 +91,7 @@ export function listenForCode({
   port,
   pathName,
   authorizeUrl,
+  state,
   successHtml = doneHtml(),
   timeoutMs = DEFAULT_WAIT_MS,
   timeoutMessage = 'Sign-in was not finished. Try again.',
@@ -133,7 +139,7 @@ export function listenForCode({
       const values = address.searchParams;
       const mark = values.get(TAB_MARK);
       if (mark === null) return sendPage(response, hashBridgeHtml());
-      if (mark === startPage.mark) takeReturn(values, response);
+      if (mark === startPage.mark || (state && values.get('state') === state)) takeReturn(values, response);
       else takeReturnFromElsewhere(values, response);
     }
 

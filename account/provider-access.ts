@@ -149,6 +149,7 @@ export async function signInForCode(signIn: CodeSignIn): Promise<{ code: string;
     denied: () => userError(...told.signInCancelled),
     ...listening,
     authorizeUrl: `${authorizeUrl}?${new URLSearchParams({ ...values, ...pkce, state })}`,
+    state,
   });
   if (!returned.code) throw userError('SIGN_IN_FAILED', noCode);
   const isOurs = returned.state === state || (stateOptional && returned.state === null);

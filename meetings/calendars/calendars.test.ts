@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { AccountTokens } from '../../account/account-state';
 import * as loopback from '../../account/oauth-loopback';
+import { TAB_MARK } from '../../platform/loopback-pages';
 import { approvingBrowser } from '../../tests/approving-browser';
 import { freePort } from '../../tests/free-port';
 import { environmentFor, type LocalServices, startLocalServices } from '../../tools/services';
@@ -340,6 +341,20 @@ test('without its secret, a client of the user’s own gives way to the one of t
   expect(resolveGoogleCalendarClient(own)).toEqual({ ...baked, source: 'baked' });
   expect(resolveGoogleCalendarClient({ ...own, envSecret: 's' })).toMatchObject({ clientId: 'own', clientSecret: 's' });
   expect(resolveGoogleCalendarClient({ ...own, baked: null })).toMatchObject({ clientId: 'own', clientSecret: '' });
+});
+
+test('the page of a provider can be in a tab of its own, as Firefox has them for its containers', async () => {
+  const calendars = await openCalendars();
+  const browser = signInAs('zoe@tavlo.test', { returns: false });
+  const connecting = calendars.requests.calendarConnect('google');
+  await vi.waitFor(() => expect(browser.back()).not.toBe(''));
+  const [planted, back] = [new URL(browser.back()), new URL(browser.back())];
+  planted.searchParams.set('state', 'guessed');
+  for (const address of [planted, back]) {
+    address.searchParams.set(TAB_MARK, '');
+    await fetch(address);
+  }
+  expect(await connecting).toEqual({ provider: 'google', email: 'zoe@tavlo.test' });
 });
 
 test('whoever needs an administrator at Microsoft reads so, also in the browser', async () => {
