@@ -120,9 +120,12 @@ function parts() {
     (path) => /\.(ts|json)$/.test(path) && !isTest(path),
   );
   const resources = filesBelow(join(root, 'resources'));
-  const pageSources = [...filesBelow(join(root, 'ui')), ...mainSources, join(root, 'vite.config.mts')].filter(
-    (path) => !isTest(path),
-  );
+  const pageSources = [
+    ...filesBelow(join(root, 'ui')),
+    ...mainSources,
+    ...resources,
+    join(root, 'vite.config.mts'),
+  ].filter((path) => !isTest(path));
   return [
     {
       name: 'main-built',
