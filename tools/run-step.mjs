@@ -5,6 +5,10 @@ import { fileURLToPath } from 'node:url';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
+const ROOM_FOR_TIME = 9;
+const USUAL_COLUMNS = 80;
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+
 /**
  * Says what is being done, and for how long by now: the programs that do it are silent for minutes. What they complain
  * of is shown at their end.
@@ -12,10 +16,12 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export async function runStep(what, program, words, environment = {}) {
   const began = Date.now();
   const isTerminal = process.stdout.isTTY;
+  // The way back to the start of the line doesn't lead to the row above.
+  const fitting = () => what.slice(0, Math.max(0, (process.stdout.columns || USUAL_COLUMNS) - ROOM_FOR_TIME));
   const tell = () => {
     const seconds = Math.round((Date.now() - began) / 1000);
     const time = seconds ? ` ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}` : '';
-    process.stdout.write(`${isTerminal ? '\r' : ''}${what} …${time}${isTerminal ? '' : '\n'}`);
+    process.stdout.write(`${isTerminal ? `\r${fitting()}` : what} …${time}${isTerminal ? '' : '\n'}`);
   };
   tell();
   const telling = setInterval(tell, isTerminal ? 1000 : 30_000);
@@ -25,11 +31,19 @@ export async function runStep(what, program, words, environment = {}) {
     env: { ...process.env, ...environment },
   });
   const complaints = child.stderr.toArray();
+  // npm takes Ctrl+C for a wish: it would go on for minutes, and then delete the packages of the next start as well. apt
+  // has to come to an end by itself.
+  const leave = () => {
+    child.kill('SIGKILL');
+    process.exit(130);
+  };
+  if (program === 'npm') for (const signal of SIGNALS) process.once(signal, leave);
   try {
     const [code] = await once(child, 'close');
     if (code !== 0) throw Object.assign(new Error(`${program} ${words.join(' ')}`), { status: code });
   } finally {
     clearInterval(telling);
+    for (const signal of SIGNALS) process.off(signal, leave);
     if (isTerminal) console.log();
     process.stderr.write(Buffer.concat(await complaints));
   }
