@@ -62,3 +62,9 @@ NODE_ENV=production exec "$here/node" "$here/program/main/app/entry.js" "$@"
 );
 chmodSync(join(target, 'tavlo'), 0o755);
 console.log(relative(process.cwd(), target) || target);
+const { glibcVersionRuntime: glibc } = process.report.getReport().header;
+console.log(
+  process.config.variables.node_shared
+    ? 'This folder runs only where Node is installed as it is here. To give it to others, make it with a Node from nodejs.org.'
+    : `This folder runs on systems as new as this one${glibc ? `, with glibc ${glibc} or newer` : ''}.`,
+);
