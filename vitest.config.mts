@@ -5,6 +5,8 @@ import { defineConfig } from 'vitest/config';
 for (const name of Object.keys(process.env)) {
   if (/^(XDG_.*|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS)$/.test(name)) delete process.env[name];
 }
+// Without UTF-8, as in containers, a browser takes no file called “é.png”, and never says so.
+process.env.LC_ALL = 'C.UTF-8';
 process.env.PULSE_SERVER = 'unix:/nowhere';
 // Without a server, browsers look for microphones by themselves.
 process.env.ALSA_CONFIG_PATH = '/dev/null';
