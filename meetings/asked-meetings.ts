@@ -2,7 +2,7 @@ import type { AskMeeting } from '../ai/ask/ask-meeting';
 import { inSlices } from '../core/in-slices';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { CatalogueReads } from '../library/catalogue/catalogue-reads';
-import { SUMMARY } from '../library/meeting-files';
+import { DRAFT, SUMMARY, TRANSCRIPT } from '../library/meeting-files';
 import type { MeetingFolders } from '../library/meeting-folders';
 import { textOr } from '../library/scanned-names';
 import type { MeetingRecords } from './meeting-records';
@@ -43,7 +43,10 @@ export async function askedMeetings({ catalogue, reads, folders, records }: Outs
       summary,
       orgId: textOr(folders.metaOf(folder)?.org_id),
       isPrivate: records.isPrivate(row, summary),
-      readTranscript: async () => (await records.findMeeting(id, folder))?.transcript ?? '',
+      readTranscript: async () =>
+        records.readMeetingFile(folder, TRANSCRIPT) ||
+        (row.holds.transcript && (await records.findMeeting(id, folder))?.transcript) ||
+        records.readMeetingFile(folder, DRAFT),
     });
   });
   return meetings;

@@ -26,11 +26,24 @@ export const isVisible = ({ orgId }: AskMeeting, activeOrgId: string) => !orgId 
 
 const STOP_WORDS = new Set(
   `a an and are as at be but by did do does for from had has have how i in is it its of on or our so that the their them
-  then there they this to was we were what when where which who why will with you your about into than been`.split(
-    /\s+/,
-  ),
+  then there they this to was we were what when where which who why will with you your about into than been me my us he
+  him his she her any all can could should would if no not more much many please tell say says said mention mentioned
+  anybody anyone anything everybody everyone everything nobody nothing somebody someone something meeting meetings today
+  yesterday week last`.split(/\s+/),
 );
 
-/** The words of a text that say what it is about. */
+/** What the forms of a word have in common: "launches" and "launched" are about a launch. */
+const stem = (word: string) =>
+  word
+    .replace(/(?<=\p{L}{3})(?:ing|e[sd]?|(?<![isu])s)$/u, '')
+    .replace(/(\p{L})\1$/u, '$1')
+    .replace(/y$/, 'i');
+
+/** Chinese has no blanks, and most of its words two signs. */
+const pairsIn = (signs: string) => [...signs].flatMap((sign, i, all) => (i ? `${all[i - 1]}${sign}` : []));
+
+/** The words of a text that say what it is about, in a form to compare them by. */
 export const terms = (text: string): string[] =>
-  (searchKey(text).match(/[\p{L}\p{N}]{2,}/gu) ?? []).filter((word) => !STOP_WORDS.has(word));
+  (searchKey(text).match(/[\p{L}\p{N}]{2,}/gu) ?? [])
+    .filter((word) => !STOP_WORDS.has(word))
+    .flatMap((word) => (/\p{Script=Han}/u.test(word) ? pairsIn(word) : stem(word)));

@@ -128,7 +128,7 @@ test("what was read of one user's meetings goes nowhere once another has come", 
 
 test('a small model gets as much as it can read, and only that counts as a source', async () => {
   handle = { tavlo: null };
-  const long = (title: string) => meeting(title, `Omar ${'and on '.repeat(300)}`);
+  const long = (title: string) => meeting(title, `Omar ${'and on '.repeat(280)}`);
   const { sources } = await askAbout(long('One'), long('Two'), long('Three')).ask('Omar?');
   expect(sources.map(({ title }) => title)).toEqual(['One', 'Two']);
   // The notes of the open meeting come whole.

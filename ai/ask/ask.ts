@@ -15,11 +15,10 @@ import type { AskExcerpt, AskMeeting, AskSource } from './ask-meeting';
 import { excerptBody, sourcesOf } from './excerpts';
 import { type AskQuestion, retrieve } from './retrieve';
 import type { SearchModel } from './search-model';
-import { selectContext } from './select-context';
 
 export type AskResult = {
   answer: string;
-  /** The meetings that the answer was made from, whether it names them or not. */
+  /** The meetings that the answer was made from. */
   sources: AskSource[];
   /** Who has answered: the hosted service, or on-device AI. */
   via: 'tavlo' | 'local';
@@ -77,11 +76,6 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
   }
 
   async function excerptsFor(meetings: AskMeeting[], question: AskQuestion): Promise<AskExcerpt[]> {
-    const found = await findExcerpts(meetings, question);
-    return found.length ? found : selectContext(meetings, { ...question, budgetTokens: CONTEXT_TOKENS });
-  }
-
-  async function findExcerpts(meetings: AskMeeting[], question: AskQuestion): Promise<AskExcerpt[]> {
     const signal = AbortSignal.timeout(SEARCH_LIMIT_MS);
     const similarities = searchModel.similaritiesUntil(signal);
     if (similarities) {

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import { quickMeetingSummary } from '../quick-summary';
 import type { AskMeeting } from './ask-meeting';
-import { actionItems, retrieve, snippet } from './retrieve';
-import { selectContext } from './select-context';
+import { actionItems, retrieve } from './retrieve';
 
 const meeting = (id: string, summary: string, more: Partial<AskMeeting> = {}): AskMeeting => ({
   id,
@@ -39,10 +38,53 @@ test.each([
   expect(actionItems(summary)).toEqual(tasks);
 });
 
-test('what was said is read from a little before the first word of the question', () => {
-  const talk = `${'well '.repeat(20)}planning, ${'so '.repeat(100)}`;
-  expect(snippet(talk, 'What is the plan?').split(' ').indexOf('planning,')).toBe(12);
-  expect(snippet(talk, 'Who?').split(' ')).toHaveLength(80);
+test('what was said is read from a little before the words of the question, else from the beginning', async () => {
+  const readTranscript = async () => `${'well '.repeat(20)}planning, ${'so '.repeat(100)}`;
+  const near = async () => new Map([['Talk', 0.4]]);
+  async function heard(question: string) {
+    const found = await retrieve([meeting('Talk', 'We talked.', { readTranscript })], asked(question), near);
+    return found.find(({ kind }) => kind === 'transcript')?.text.split(' ') ?? [];
+  }
+  expect((await heard('What is the plan?')).indexOf('planning,')).toBe(12);
+  expect((await heard('Who?')).slice(0, 20)).toEqual(Array(20).fill('well'));
+  expect(await heard('Who?')).toHaveLength(80);
+});
+
+const minutes = (count: number) => '[0:00] Ben: It takes as long as it takes, they said.\n\n'.repeat(count);
+const talkOf = (said: string) => ({
+  readTranscript: async () => `Participants: Ann, Ben\n\n${minutes(20)}${said}\n\n${minutes(20)}`,
+});
+const YEAR = [
+  meeting('App sync', 'The release moves to 16 March.', talkOf('Ann: The launch is late.')),
+  meeting('Design review', 'The round logo stays.', talkOf('Ben: The price of the print doubles.')),
+  meeting(
+    'Party',
+    'Lucy books a boat. It takes all day, and all that it takes.',
+    talkOf('Ann: Cats make Lucy sneeze.'),
+  ),
+  meeting('Planning', 'The launch is on 9 March.', talkOf('Ann: Who paints the fence?')),
+  meeting('预算', '我们讨论了新的预算。', talkOf('Ben: 发布日期是三月。')),
+  meeting('Lunch', '', talkOf('Ann: The soup was cold.')),
+];
+
+test('of the meeting that is open also what was said comes first', async () => {
+  const found = await retrieve(YEAR, asked('When do we launch?', { currentId: 'Planning' }));
+  expect(shown(found).slice(0, 3)).toEqual(['Planning summary', 'Planning transcript', 'App sync summary']);
+});
+
+test.each([
+  ['What did I miss in the design review?', 'Design review', 'The round logo stays.'],
+  ['Did Ben say anything about prices?', 'Design review', 'The price of the print doubles.'],
+  ['Who takes care of painting the fences?', 'Planning', 'Who paints the fence?'],
+  ['When do we launch?', 'App sync', 'The release moves to 16 March.'],
+  ['How was the soup?', 'Lunch', 'The soup was cold.'],
+  ['什么时候发布?', '预算', '发布日期是三月'],
+])('%j finds "%s", where it says: %s', async (question, title, answer) => {
+  const found = await retrieve(YEAR, asked(question));
+  expect(found[0]?.title).toBe(title);
+  expect(found.filter((one) => one.title === title).map(({ text }) => text)).toContainEqual(
+    expect.stringContaining(answer),
+  );
 });
 
 test('the meeting that is open comes first, then what fits the question, and nothing of another workspace', async () => {
@@ -62,11 +104,15 @@ test('an excerpt that is too long keeps no shorter one out', async () => {
   const long = meeting('Long', `beta beta beta ${'x'.repeat(2000)}`, { readTranscript: async () => '' });
   const found = await retrieve([long, BETA], asked('beta', { budgetTokens: 200 }));
   expect(shown(found).slice(0, 2)).toEqual(['Beta summary', 'Beta transcript']);
+  // Of the meeting that is open, at least the beginning is read.
+  const endless = meeting('Endless', 'x'.repeat(20_000));
+  expect(shown(await retrieve([endless], asked('What?', { currentId: 'Endless' })))).toEqual(['Endless summary']);
 });
 
 test('without a word in common, meetings are found by their meaning, or by the days that they name', async () => {
   const near = async () => new Map([['Lunch', 0.4]]);
   expect(shown(await retrieve([BETA, LUNCH], asked('Food?'), near))).toContain('Lunch summary');
   const friday = meeting('Friday', 'Everything is to be ready on Friday.');
-  expect(shown(await selectContext([LUNCH, friday], asked('When?')))).toEqual(['Friday summary']);
+  const found = await retrieve([LUNCH, friday], asked('When?'));
+  expect([...new Set(found.map(({ id }) => id))]).toEqual(['Friday']);
 });

@@ -5,8 +5,8 @@ import type { Settings } from '../../core/settings-values';
 import { type ModelProcess, startModelProcess } from '../../summarise/runner/model-process';
 import type { SearchModelPlace } from '../search-model-files';
 import type { AskMeeting } from './ask-meeting';
+import type { Similarities } from './find-meetings';
 import { createMeanings, MOST_MEANINGS } from './meanings';
-import type { Similarities } from './retrieve';
 
 /** What the process of the search model is asked. */
 export type SearchQuestions = {
