@@ -71,6 +71,8 @@ test('the hosted service answers, with the meetings that it read', async () => {
 
 test.each([
   ['I could not find it in the meetings.', []],
+  ['The meeting excerpts do not mention a wifi password.', []],
+  ['Omar sends the report **[Budget, 2025-12-10]**. The excerpts do not mention a day.', ['Budget']],
   ["I couldn't find a date, but Omar sends the report [Budget, 2025-12-10].", ['Budget']],
   ['Omar sends the report.', ['Budget']],
 ])('%j has the sources %j', async (answer, titles) => {

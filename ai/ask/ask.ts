@@ -60,6 +60,12 @@ type Outside = {
 
 const aboutAll = (excerpts: AskExcerpt[]): AiSubject => ({ meetings: [...new Set(excerpts.map(({ id }) => id))] });
 
+function resultOf(written: string, read: AskExcerpt[], via: AskResult['via']): AskResult {
+  // Models mark names in bold, and the window shows plain text.
+  const answer = written.trim().replace(/\*\*([^*\n]+)\*\*/g, '$1');
+  return { answer, sources: sourcesOf(answer, read), via };
+}
+
 /** How much a question brings along depends on the model that the user has chosen, whoever answers it. */
 function contextBudget({ localModelId }: Settings): number {
   if (localModelId === 'rapid') return rapid.contextTokens;
@@ -121,9 +127,8 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
   async function answerHosted(tavlo: TavloCall, question: string, excerpts: AskExcerpt[]): Promise<AskResult | null> {
     const body = { hostNotes: orgPrompt().trim(), transcript: excerptBody(excerpts), instruction: question };
     try {
-      const given = await promiseWithTimeout(tavlo('meeting_ask', body), HOSTED_LIMIT_MS, HOSTED_SLOW);
-      const answer = given.trim();
-      return answer ? { answer, sources: sourcesOf(answer, excerpts), via: 'tavlo' } : null;
+      const answer = await promiseWithTimeout(tavlo('meeting_ask', body), HOSTED_LIMIT_MS, HOSTED_SLOW);
+      return answer.trim() ? resultOf(answer, excerpts, 'tavlo') : null;
     } catch (error) {
       if (codeOf(error) === 'TIMEOUT') throw error;
       console.warn('tavlo: Tavlo AI gave no answer:', (error as Error).message);
@@ -139,7 +144,7 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
       excerpts,
       orgInstructions: orgPrompt(),
     });
-    return { answer, sources: sourcesOf(answer, read), via: 'local' };
+    return resultOf(answer, read, 'local');
   }
 
   return {
