@@ -67,10 +67,20 @@ test('what was recorded offline stays private when the user is back online, unti
   await pc.photograph('build/photos/private.png');
   expect(tasks()).toEqual([]);
 
+  // Who has changed a word of the quick summary gets one all the same.
+  await pc.click('Edit');
+  await pc.until(() =>
+    pc.evaluate(`(() => {
+      document.querySelector('[contenteditable=true]')?.focus();
+      return document.execCommand('insertText', false, 'Hm. ');
+    })()`),
+  );
+  await pc.click('Done');
+  await pc.until(async () => (await pc.evaluate<string>(`murri.loadAiNotes('${id}')`)).includes('Hm.'));
   await pc.click('Summarise with Tavlo AI');
   await pc.until(async () => asked() && !(await newest())?.summary_pending, 60_000);
   await pc.until(() => pc.evaluate(`!document.body.innerText.includes('recorded in private')`));
-  expect(await pc.evaluate(`murri.loadAiNotes('${id}')`)).not.toContain('Review the transcript');
+  expect(await pc.evaluate(`murri.loadAiNotes('${id}')`)).not.toMatch(/Review the transcript|Hm\./);
 }, 240_000);
 
 test('the program is killed while Tavlo AI writes, and the notes are there after the next start', async () => {
