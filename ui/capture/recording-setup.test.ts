@@ -213,14 +213,19 @@ test('Enter starts a recording as soon as the dialog is there', async () => {
   await expect.poll(() => requests('openRecorder')).toMatchObject([[{ sourceId: 'screen:0:0' }]]);
 });
 
-test('whoever closes the dialog wants no recorder that is still on its way', async () => {
+test('nothing moves under the pointer, and whoever closes the dialog wants no recorder that is still on its way', async () => {
   const { page, push, requests } = await pages.open();
   await page.evaluate(() => {
     standIn.answers.openRecorder = () => new Promise(() => {});
   });
   await page.getByRole('button', { name: 'Capture', exact: true }).click();
+  const start = page.getByRole('button', { name: 'Start recording' });
+  await page.getByRole('button', { name: 'Built-in Display' }).waitFor();
+  await page.getByRole('dialog').evaluate((box) => Promise.all(box.getAnimations().map(({ finished }) => finished)));
+  const before = await start.boundingBox();
   await page.getByRole('group', { name: 'Record for AI' }).getByRole('button', { name: 'On' }).click();
-  await page.getByRole('button', { name: 'Start recording' }).click();
+  expect(await start.boundingBox()).toEqual(before);
+  await start.click();
   await expect.poll(() => requests('openRecorder')).toHaveLength(1);
   await push('onWhisperProgress', { percent: 42 });
   await page.getByText('Downloading Tavlo AI: 42%').waitFor();

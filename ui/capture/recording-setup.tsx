@@ -90,7 +90,7 @@ export function RecordingSetupDialog({ guided, onClose }: ScreenProps['recording
           onChange={(value) => dialog.chooseSystemAudio(value === 'on')}
         />
       </div>
-      <RecordForAi on={setup.ai} onChange={dialog.chooseAi} />
+      <RecordForAi on={setup.ai} isExplained={guided} onChange={dialog.chooseAi} />
       {setup.ai && setup.starting && <ToolsOnTheirWay />}
       <div className="row">
         <Button
@@ -211,7 +211,14 @@ function Sources({ setup, onChoose }: { setup: RecordingSetup; onChoose: (id: st
   );
 }
 
-function RecordForAi({ on, onChange }: { on: boolean; onChange: (on: boolean) => void }) {
+type RecordForAiProps = {
+  on: boolean;
+  /** The tour tells what it is, and there is little room beside it. */
+  isExplained: boolean;
+  onChange: (on: boolean) => void;
+};
+
+function RecordForAi({ on, isExplained, onChange }: RecordForAiProps) {
   const { t } = useLocale();
   return (
     <div className="stack">
@@ -227,7 +234,12 @@ function RecordForAi({ on, onChange }: { on: boolean; onChange: (on: boolean) =>
           { value: true, label: t('on') },
         ]}
       />
-      {on && <p className="quiet">{t('recordForAiHelp')}</p>}
+      {/* It keeps its place, or "Start recording" would move away from under the pointer. */}
+      {!isExplained && (
+        <p className="quiet" style={{ visibility: on ? undefined : 'hidden' }}>
+          {t('recordForAiHelp')}
+        </p>
+      )}
     </div>
   );
 }
