@@ -16,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-/** What a user could not see or hear: empty drawings, controls without a name, text that runs out of the window. */
+/** What a user could not see or hear: empty drawings, controls without a name, text that has no room. */
 function flaws(page: Page) {
   return page.evaluate(() => {
     const flaws: string[] = [];
@@ -35,6 +35,9 @@ function flaws(page: Page) {
       const { left, right } = control.getBoundingClientRect();
       if (control.checkVisibility() && (left < 0 || right > innerWidth)) tell('outside the window', control);
     }
+    for (const text of document.querySelectorAll('.editor-panel > :is(.note-thread, .panel-body)')) {
+      if (text.clientHeight < Math.min(100, text.scrollHeight)) tell('no room for its text', text);
+    }
     if (document.documentElement.scrollWidth > innerWidth) tell('wider than the window', document.documentElement);
     return flaws;
   });
@@ -50,6 +53,8 @@ type Scene = {
   shows: string;
 };
 
+const picture = (colour: string) =>
+  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="16" height="10" style="background:${colour}"/>`)}`;
 const openFirst = (page: Page) => page.locator('.cover').first().click();
 const record = async (page: Page, about: object) => {
   await page.evaluate((given) => {
@@ -71,6 +76,11 @@ const SCENES = {
   'nothing-recorded': { answers: { listRecordings: [] }, shows: '.empty' },
   'others-recordings': { answers: { listRecordings: [], hasOthersRecordings: true }, shows: '.empty h2' },
   notes: { go: openFirst, shows: '.note-thread' },
+  screenshots: {
+    answers: { recordingShots: ['red', 'green', 'blue', 'navy', 'teal'].map((name) => ({ name, url: picture(name) })) },
+    go: openFirst,
+    shows: '.shots img',
+  },
   transcript: {
     go: (page) => openFirst(page).then(() => page.getByRole('button', { name: 'Transcription' }).click()),
     shows: '.panel-body .time, .panel-body .stamp',
