@@ -209,12 +209,20 @@ test.each([
 
 test('who has to sign in again is told why, and who has logged out is not', async () => {
   await start({ accessTokenSeconds: 4 });
-  await services.addPerson(person('ann'));
-  const { account } = open();
+  for (const name of ['ann', 'bob']) await services.addPerson(person(name));
+  let daysAhead = 0;
+  const now = () => Date.now() + daysAhead * 24 * 60 * 60_000;
+  const { account, file } = open(undefined, { now });
   await account.signInWithPassword('ann@tavlo.test', PASSWORD);
   services.disturb({ path: '/auth/refresh', status: 401, times: 1 });
   await account.refreshAccessToken();
   expect((await account.status()).error).toContain('Your sign-in has ended.');
+
+  await account.signInWithPassword('bob@tavlo.test', PASSWORD);
+  daysAhead = 91;
+  for (const run of [account, open(file, { now }).account]) {
+    expect((await run.status()).error).toContain('Your sign-in has ended.');
+  }
   await account.signInWithPassword('ann@tavlo.test', PASSWORD);
   await account.signOut();
   expect((await account.status()).error).toBeUndefined();

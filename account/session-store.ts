@@ -7,6 +7,7 @@ import {
   type AccountBag,
   activeSession,
   emptyBag,
+  isPastLifetime,
   isUsable,
   type PackedSession,
   readStoredSessions,
@@ -210,7 +211,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
     activeUserId: () => bag.activeUserId,
     secretStorageError: () => secretStorageError,
     /** Whether nobody is signed in because their time was over or the service wanted it, and not by their own wish. */
-    hasEnded: () => !session && (wasEnded || bag.accounts.size > 0),
+    hasEnded: () => (session ? isPastLifetime(session, now()) : wasEnded),
 
     /** The remembered accounts are in memory, and every change asked for so far is done. */
     hydrateBag: () => inOrder(load),
