@@ -42,7 +42,8 @@ const withoutFormerAccount = (state: MainWindowState): Change => ({
   tourSpot: null,
   localSaveNotice: null,
   recoveryDismissed: false,
-  page: state.page === 'editor' || state.page === 'meeting-editor' ? 'library' : state.page,
+  // There, somebody has just switched accounts.
+  page: state.page === 'settings' ? 'settings' : 'library',
 });
 
 function accountApplied(state: MainWindowState, account: AccountView, named?: string): Change {

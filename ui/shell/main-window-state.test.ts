@@ -363,5 +363,9 @@ describe('the account', () => {
     const next = stateAfter(out, (state) => accountStatusArrived(state, { ...AMIRA, userId: 'tom' }));
     expect(next).toMatchObject({ openRecording: null, latestRecordingViews: {}, processing: null, page: 'library' });
     expect(next.localSaveNotice).toBeNull();
+
+    const arrive = (page: MainWindowState['page']) =>
+      stateAfter({ ...IN, page }, (state) => accountStatusArrived(state, { ...AMIRA, userId: 'tom' })).page;
+    expect([arrive('meetings'), arrive('settings')]).toEqual(['library', 'settings']);
   });
 });
