@@ -6,6 +6,7 @@ import {
   earlierWorkingFolders,
   lendingFolder,
   removeEarlierWork,
+  removeLent,
   removeWork,
   workIn,
   workingFolder,
@@ -66,6 +67,15 @@ test('what others are to fetch can be seen, but only by this user, and nothing o
   rmSync(join(downloads, 'Tavlo to share', 'of another copy'), { recursive: true });
   lendingFolder('whatsapp');
   removeWork();
+  expect(readdirSync(downloads)).toEqual([]);
+
+  // With the next account, what is lent to one program goes, and not a file of another.
+  const shown = join(lendingFolder('to-ai'), '1.jpg');
+  writeWorkingFile(shown, 'plain');
+  lendingFolder('whatsapp');
+  removeLent('whatsapp');
+  expect([existsSync(shown), readdirSync(join(shown, '..', '..'))]).toEqual([true, ['to-ai']]);
+  for (let time = 0; time < 2; time += 1) removeLent('to-ai');
   expect(readdirSync(downloads)).toEqual([]);
 });
 

@@ -52,6 +52,17 @@ export function lendingFolder(...names: string[]): string {
   return workingFolder(...names);
 }
 
+/** Removes all that was lent under a name: no recording in plain form waits for the next account. */
+export function removeLent(name: string): void {
+  try {
+    for (const folder of [runs, lent]) rmSync(join(folder, RUN, name), { recursive: true, force: true });
+  } catch (error) {
+    // Windows keeps a file that another program has open. The next start finds it again.
+    console.error('tavlo: files for other programs', error);
+  }
+  removeEmptyLent();
+}
+
 /** At the end, which waits for nobody. */
 export function removeWork(): void {
   for (const folder of [runs, lent]) rmSync(join(folder, RUN), { recursive: true, force: true });
@@ -61,11 +72,12 @@ export function removeWork(): void {
 /** Nothing of ours is left to be seen. */
 function removeEmptyLent(): void {
   if (lent === runs) return;
-  try {
-    rmdirSync(lent);
-    rmdirSync(dirname(lent));
-  } catch {
-    // Never there, or another copy has something in it.
+  for (const folder of [join(lent, RUN), lent, dirname(lent)]) {
+    try {
+      rmdirSync(folder);
+    } catch {
+      // Never there, or it holds something, perhaps of another copy.
+    }
   }
 }
 

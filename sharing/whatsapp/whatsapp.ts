@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -9,7 +8,7 @@ import type { RequestHandlers } from '../../core/operation';
 import type { PlatformName } from '../../core/platform-name';
 import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
-import { lendingFolder } from '../../core/working-folder';
+import { lendingFolder, removeLent } from '../../core/working-folder';
 import type { RowToShare } from '../../library/current-export';
 import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
 import type { Recordings } from '../../library/recordings';
@@ -158,15 +157,10 @@ export function createWhatsApp(parts: WhatsAppParts) {
   }
 
   return {
-    /** No recording in plain form waits for the next account. */
+    /** When another account comes into use. */
     removeLeftovers() {
       handedOver = [];
-      try {
-        rmSync(lendingFolder('whatsapp'), { recursive: true, force: true });
-      } catch (error) {
-        // Windows keeps a file that WhatsApp has open. The next start finds it again.
-        console.error('tavlo: files for WhatsApp', error);
-      }
+      removeLent('whatsapp');
     },
 
     requests: {
