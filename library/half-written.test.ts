@@ -12,6 +12,7 @@ test('what a killed run had begun to write goes, and nothing else', async () => 
     ...['library/videos/a.json.tmp', 'library/videos/.a.mp4.tavlo-part', 'library/videos/a.mp4.tmp'],
     ...['library/thumbs/a.jpg.tmp', 'library/keys/0123.tmp', 'data/deks/4567.bin.new'],
     ...['library/exports/.a.mp4.tavlo-part', 'library/videos/.a-library.mp4'],
+    ...['library/videos/.b-library.mp4.copy.mp4', 'library/videos/.b-library.mp4.part.mp4'],
   ];
   const kept = [
     'library/videos/a.mp4',

@@ -24,7 +24,7 @@ export async function removeHalfWritten(library: string, userData: string): Prom
 }
 
 /** Beside names of their own, the film that a recording was becoming (`media/mp4-jobs.ts`). */
-const HALF = /\.(tmp|new|tavlo-part)$|^\..+-library\.mp4$/;
+const HALF = /\.(tmp|new|tavlo-part)$|^\..+-library\.mp4(\.(copy|part)\.mp4)?$/;
 
 /** Where people keep films of their own, a download can end in `.tmp` as well. */
-const isOurs = (path: string) => /\.json\.(tmp|new)$|\.tavlo-part$|-library\.mp4$/.test(path) || isEncryptedFile(path);
+const isOurs = (path: string) => /\.json\.(tmp|new)$|\.tavlo-part$|\.mp4$/.test(path) || isEncryptedFile(path);
