@@ -114,7 +114,7 @@ export const isFresh = ({ accessToken, expiresAt }: OAuthTokens, now: number) =>
 const SIGN_IN_AGAIN = /expired or revoked|invalid_grant|invalid_client|unauthorized_client|needs reconnecting|aadsts/i;
 const TRY_LATER = ['temporarily_unavailable', 'server_error'];
 
-/** Whether the access is gone for good. A provider that has trouble of its own says similar things. */
+/** Whether the user has to sign in again. A provider that has trouble of its own says similar things. */
 export function accessRevoked(error: unknown): boolean {
   const { code = '', status = 0, message = String(error) } = (error ?? {}) as Partial<UserError>;
   if (status === 429 || status >= 500 || TRY_LATER.includes(code)) return false;
