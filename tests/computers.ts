@@ -109,6 +109,24 @@ export async function openComputers() {
           await program.click('Start recording');
           await program.until(() => program.evaluate('!!document.querySelector(".console-line")', 'overlay'), 30_000);
         },
+        /**
+         * A copy of what the window plays, for library files are encrypted. Asked for anew while it is replaced, as each
+         * capture is by its MP4.
+         */
+        async copyOf(id: string, kind: 'video' | 'export') {
+          const bytes = await program.until(() =>
+            program.evaluate<string>(`(async () => {
+              const address = await murri.playbackUrl('${id}', '${kind}');
+              const answer = await fetch(address.replace('murri://media/', '/media'));
+              if (!answer.ok) throw new Error(address + ': ' + answer.status);
+              const bytes = new Uint8Array(await answer.arrayBuffer());
+              return Array.from(bytes, (byte) => String.fromCharCode(byte)).join('');
+            })()`),
+          );
+          const file = join(home, `${kind}.mp4`);
+          writeFileSync(file, Buffer.from(bytes, 'latin1'));
+          return file;
+        },
         /** Types into the field with this label. */
         type: (label: string, text: string) =>
           program.evaluate(`(() => {

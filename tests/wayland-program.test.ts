@@ -1,5 +1,4 @@
-import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { RecordingView } from '../library/recording-view';
@@ -27,7 +26,6 @@ afterAll(async () => {
 test('on a Wayland desktop an ordinary user is asked for a screen first, draws over Wayland programs and records them', async () => {
   const scene = ['-v', 'quiet', '-fs', '-exitonmousedown', '-f', 'lavfi', 'color=red:size=1280x800'];
   const player = desktop.start('env', ['SDL_VIDEODRIVER=wayland', 'ffplay', ...scene]);
-  const clicked = once(player, 'exit');
   await computers.services.addPerson(ANN);
   const pc = await computers.add('pc', {}, desktop);
   pc.start();
@@ -45,28 +43,38 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
   await pc.click('Expand', 'overlay');
   await pc.click('Draw', 'overlay');
   await pc.until(() => pc.evaluate('!!document.querySelector(".takes-pen")', 'overlay'));
-  await desktop.pointTo(300, 200);
+  // The page shows its pen before the mouse is the window's.
+  await pc.evaluate(`void addEventListener('pointermove', () => { isUnderPen = true; }, { once: true })`, 'overlay');
+  await pc.until(async () => {
+    await desktop.pointTo(299, 200);
+    await desktop.pointTo(300, 200);
+    return pc.evaluate('!!window.isUnderPen', 'overlay');
+  });
   await desktop.press(true);
   for (let step = 0; step < 10; step += 1) await desktop.slide(40, 10);
   await desktop.press(false);
+  const staging = join(pc.home, 'data', 'staging');
+  const [staged = ''] = readdirSync(staging, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('.webm'),
+  );
+  const isInFilm = async () => coloursAt(join(staging, staged), ON_THE_LINE).some((colour) => BLUE.test(colour));
+  await pc.until(isInFilm, 30_000);
   await pc.evaluate(`murri.sendRecorderControl('draw', { on: false })`, 'overlay');
   await pc.until(() => pc.evaluate('!document.querySelector(".takes-pen")', 'overlay'));
-  // What lies beside the recording bar belongs to other programs again.
-  await desktop.pointTo(640, 600);
-  await desktop.press(true);
-  await desktop.press(false);
-  await clicked;
+  // What lies beside the recording bar belongs to other programs again, a moment after the page has put its pen away.
+  await pc.until(async () => {
+    await desktop.pointTo(640, 600);
+    await desktop.press(true);
+    await desktop.press(false);
+    return player.exitCode !== null;
+  });
   await desktop.stopSharing();
-  const recording = await pc.until(async () => (await recordings())[0], 30_000);
-  expect(recording?.duration_ms).toBeGreaterThan(1_000);
-  const film = join(desktop.session.folder, 'film.webm');
-  const bytes = await pc.evaluate<string>(`(async () => {
-    const address = await murri.playbackUrl('${recording?.id}', 'video');
-    const bytes = new Uint8Array(await (await fetch(address.replace('murri://media/', '/media'))).arrayBuffer());
-    return Array.from(bytes, (byte) => String.fromCharCode(byte)).join('');
-  })()`);
-  writeFileSync(film, Buffer.from(bytes, 'latin1'));
-  const colours = coloursAt(film, ON_THE_LINE);
+  // Its film is in the library before its length is.
+  const recording = await pc.until(
+    async () => (await recordings()).find(({ duration_ms }) => duration_ms > 1_000),
+    30_000,
+  );
+  const colours = coloursAt(await pc.copyOf(recording?.id ?? '', 'video'), ON_THE_LINE);
   expect(colours[0]).toBe('f00');
   // Nothing can lie there without taking the mouse, and what has left the screen has left the film.
   expect(colours).toContainEqual(expect.stringMatching(BLUE));
@@ -76,8 +84,6 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
   await pc.until(async () => !(await pc.isVisible()));
   await asked();
   await pc.shows('Your desktop asks which screen to share');
-  // Nobody reads the question in less time: an answer that comes at once is taken for a desktop that cannot ask.
-  await new Promise((later) => setTimeout(later, 1000));
   desktop.cancel();
   await pc.until(() => pc.isVisible());
   expect(await recordings()).toHaveLength(1);
