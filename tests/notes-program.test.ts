@@ -15,13 +15,14 @@ afterAll(() => here?.close());
 
 const newest = async () => (await pc.evaluate<RecordingView[]>('murri.listRecordings()'))[0];
 
-/** Has voices talk in front of a recording, and answers its notes as they are stored. */
+/** Has voices talk in front of a recording, and answers its notes once its title and tags are written as well. */
 async function notesOf(...spoken: SpokenLine[]) {
   const before = (await newest())?.id;
   await here.recordTalk(spoken);
   const id = await pc.until(async () => {
     const recording = await newest();
-    return recording && recording.id !== before && recording.has_ai_notes ? recording.id : '';
+    const isWritten = recording?.has_ai_notes && !recording.summary_pending;
+    return isWritten && recording.id !== before ? recording.id : '';
   }, 90_000);
   return pc.evaluate<string>(`murri.loadAiNotes('${id}')`);
 }
@@ -51,7 +52,7 @@ test('what two people agree on is in the notes and the title, written on the own
   // Where there is nothing that the model could note, the words themselves are better than nothing.
   const quick = await notesOf({ text: 'Hello hello. Good morning.' });
   expect(quick).toMatch(/^- Hello hello. Good morning.$/m);
-  await pc.until(async () => (await newest())?.title !== 'Recording');
+  expect((await newest())?.title).not.toBe('Recording');
   expect(here.services.calls.filter(({ path }) => path.startsWith('/v1/tasks'))).toEqual([]);
 }, 240_000);
 
