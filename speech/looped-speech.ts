@@ -51,10 +51,11 @@ export function collapseLine(line: string): string {
     .join(' ');
 }
 
+/** "Yes? Yes." is a question and its answer. */
 const sentenceKey = (sentence: string) =>
   sentence
     .toLowerCase()
-    .replace(/[^a-z0-9]+/g, ' ')
+    .replace(/[^a-z0-9?]+/g, ' ')
     .trim();
 
 /** A line that is one phrase of 5 to 24 words, said end to end at least three times, becomes that phrase. */

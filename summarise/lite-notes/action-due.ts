@@ -30,6 +30,11 @@ type Sentence = { text: string; speaker: string; words: ReadonlySet<string> };
 const firstNameOf = (name: string) =>
   isUnassigned(name) ? '' : (name.split(' ').find((word) => !word.endsWith('.')) ?? '').toLowerCase();
 
+const YEAR_MS = 366 * 86_400_000;
+
+const monthNamed = (date: string) =>
+  new RegExp(String.raw`\b${new Date(date).toLocaleDateString('en', { month: 'long', timeZone: 'UTC' })}\b`);
+
 /** "It is due Friday", "Yes, by Friday": goes on about what was said before. Any other sentence has a task of its own. */
 const GOES_ON =
   /^(?:(?:and|but|so|yes|yeah|ok|okay|sure|good|then)\b[, ]*)*(?:it|that|this|they|by|until|till|before|on|due|next|tomorrow|today|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i;
@@ -49,14 +54,14 @@ function createDueFinder(transcript: string, start: StartTime) {
     read ??= sentences.map(({ text }) => daysNamedIn(text, start).filter((day) => !today || day >= today));
     return read[i] ?? [];
   };
+  /** "The 11th" may be one of any month that is spoken of. */
   const datesOfMonth = new Set(
     [...transcript.matchAll(/\b(\d{1,2})(?:st|nd|rd|th)\b/g)].map(([, date]) => Number(date)),
   );
-
-  /** "The 11th" may be one of any month: in which they are is told by the talk. */
   const isNamed = (due: string) =>
     (!today || due > today) &&
-    (datesOfMonth.has(Number(due.slice(-2))) || sentences.some((_, i) => daysIn(i).includes(due)));
+    (sentences.some((_, i) => daysIn(i).includes(due)) ||
+      (datesOfMonth.has(Number(due.slice(-2))) && monthNamed(due).test(transcript)));
 
   /** The day of the meeting is meant when the owner speaks of it, or somebody whom nobody could name. */
   function isOfToday({ owner = '' }: SpokenAction): boolean {
@@ -92,7 +97,9 @@ function createDueFinder(transcript: string, start: StartTime) {
       return days.length === 1 ? (days[0] ?? null) : null;
     },
     /** Whether it is to happen at a time that no rule can read: "after the new year". */
-    isTimed: (action: SpokenAction) => placesNear(action, 0).some((i) => namesPassingTime(sentences[i]?.text ?? '')),
+    isTimed: (action: SpokenAction, due: string) =>
+      (!today || (due > today && Date.parse(due) < Date.parse(today) + YEAR_MS)) &&
+      placesNear(action, 0).some((i) => namesPassingTime(sentences[i]?.text ?? '')),
   };
 }
 
@@ -111,5 +118,8 @@ export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): strin
   const { isNamed, isOfToday, dayNamedWith, isTimed } = dueFinderOf(meta);
   const isToday = date === meetingIso(start);
   if (date && (!meta.transcript || (isToday ? isOfToday(action) : isNamed(date)))) return date;
-  return dayNamedWith(action) ?? (date && !isToday && isTimed(action) ? date : NO_DATE);
+  // Said in December, the 6th of January is one of the next year.
+  const yearOn = date?.replace(/^\d+/, (year) => String(Number(year) + 1));
+  if (yearOn && isNamed(yearOn)) return yearOn;
+  return dayNamedWith(action) ?? (date && !isToday && isTimed(action, date) ? date : NO_DATE);
 }

@@ -3,11 +3,19 @@
 import { isGenericLabel, isWrittenAsName } from '../../core/person-names';
 import { isUnassigned, NAMES_JOINED_BY, opensWithVerb, UNASSIGNED } from '../action-items';
 import { distinctNames, oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
+import { normKey } from '../text-similarity';
 import { resolveActionDue, type SpokenAction } from './action-due';
 import { spokenLines } from './clean-transcript';
 import { stripInlineMarkdown } from './inline-markdown';
 import { type ActionItem, belongsToNobody, isEverybody } from './light-notes';
-import { guestNameFromTitle, isMe, namesLikelyMatch, peopleList, recordingOwnerName } from './meeting-people';
+import {
+  guestNameFromTitle,
+  isMe,
+  namesLikelyMatch,
+  peopleList,
+  peopleThere,
+  recordingOwnerName,
+} from './meeting-people';
 import { isDueDate, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
 import { speakerId, speakerMapOf, uniqueSpeakerMentions } from './speaker-map';
 
@@ -41,7 +49,11 @@ function knownPerson(text: string, meta: SummaryMeta): string | null {
   const speaker = speakerId(text);
   if (speaker) return speakerMapOf(meta)[speaker] ?? null;
   if (isMe(text)) return recordingOwnerName(meta);
-  return looksLikePerson(text, peopleList(meta)) ?? looksLikePerson(text, speakersOf(meta));
+  return (
+    looksLikePerson(text, peopleThere(meta)) ??
+    looksLikePerson(text, speakersOf(meta)) ??
+    looksLikePerson(text, meta.mentioned ?? [])
+  );
 }
 
 /** The owner or the guest under a name that the recogniser has misheard, when it can't be anybody else's. */
@@ -59,6 +71,8 @@ function wasNamed(name: string, { transcript = '', revisionRequest = '' }: Summa
   return first !== '' && isSaid(first) && !isSaid(first.toLowerCase());
 }
 
+const wasSaid = (text: string, { transcript = '' }: SummaryMeta) => normKey(transcript).includes(` ${normKey(text)} `);
+
 /** Whom the model means by one name: who was there, or was named there. Null for a text that is no name of theirs. */
 function personMeant(text: string, meta: SummaryMeta): string | null {
   const name = text.replace(/^@|\s*\(.*\)$/g, '').trim();
@@ -66,7 +80,8 @@ function personMeant(text: string, meta: SummaryMeta): string | null {
   const known = knownPerson(name, meta);
   if (known) return known;
   if (isGenericLabel(name)) return UNASSIGNED;
-  if (!isWrittenAsName(name) || opensWithVerb(name)) return null;
+  // "Wednesday" is written as a name, too.
+  if (saysOnlyWhen(name) || !isWrittenAsName(name) || opensWithVerb(name)) return null;
   return misheardPerson(name, meta) ?? (wasNamed(name, meta) ? name : null);
 }
 
@@ -114,7 +129,7 @@ export function settledAction(action: SpokenAction, meta: SummaryMeta): ActionIt
 }
 
 const COMMITMENT =
-  /^(.+?)\s+(?:will|shall|to|should|must|is going to|agreed to|is offering to|is providing|wants to)\s+(.+)$/i;
+  /^(.+?)\s+(?:will|shall|to|should|must|has to|have to|needs to|is going to|agreed to|is offering to|is providing|wants to)\s+(.+)$/i;
 
 /** Whether a decision about somebody can be their task: "Acme will get a discount" is none of anybody there. */
 export const areThere = (owner: string, meta: SummaryMeta) =>
@@ -134,16 +149,28 @@ const FIELD_LABEL = new RegExp(String.raw`^(?:${FIELD_NAMES})\s*:\s*`, 'i');
 /** The head of a table's column. */
 const IS_FIELD_NAME = new RegExp(`^(?:${FIELD_NAMES})$`, 'i');
 
+/** "Owner: Dana", wherever a model puts it. */
+export const OWN_FIELD = /^(?:owner|assignee|assigned to|responsible|who|due(?: date)?|deadline|by when|when)\s*:/i;
+const BEFORE_OWN_FIELD = /[\s.;,–—-]+(?=(?:owner|assignee|assigned to|responsible|due(?: date)?|deadline)\s*:)/i;
 const IN_BRACKETS = /^(.+?)\s*[([]([^()[\]]+)[)\]]$/;
+
+/** "(Dana, Monday)": who does it, and when. Empty for any other text. */
+function fieldsInBrackets(text: string, meta: SummaryMeta): string[] {
+  const parts = text.split(/\s*[,;]\s*/).map((part) => part.replace(FIELD_LABEL, ''));
+  const owners = parts.filter((part) => !saysOnlyWhen(part)).join(', ');
+  return !owners || ownersMeant(owners, meta) ? [owners, ...parts.filter(saysOnlyWhen)].filter(Boolean) : [];
+}
 
 /** The fields of a line: "Dana | Send it | Friday", "Dana: Send it (Friday)", "Send it — Dana — Friday". */
 function fieldsOf(line: string, meta: SummaryMeta): string[] {
-  if (line.includes('|')) return line.split('|');
+  if (line.includes('|')) return line.split('|').flatMap((field) => field.split(BEFORE_OWN_FIELD));
+  const [whole = '', ...own] = line.split(BEFORE_OWN_FIELD);
+  if (own.length) return [...fieldsOf(whole.replace(FIELD_LABEL, ''), meta), ...own];
   const [, label = '', labelled = ''] = line.match(/^([^:]{1,60}):\s+(.+)$/) ?? [];
   if (label && ownersMeant(label, meta)) return [label, ...fieldsOf(labelled, meta)];
   const [, before = '', bracketed = ''] = line.match(IN_BRACKETS) ?? [];
-  const isField = saysOnlyWhen(bracketed) || ownersMeant(bracketed, meta);
-  if (before && isField) return [...fieldsOf(before, meta), bracketed];
+  const fields = fieldsInBrackets(bracketed, meta);
+  if (before && fields.length) return [...fieldsOf(before, meta), ...fields];
   return line.split(/\s+[—–-]\s+/);
 }
 
@@ -157,7 +184,7 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
   if (isTable && fields.every((field) => IS_FIELD_NAME.test(field))) return null;
   if (uniqueSpeakerMentions(raw).length > 1) return settledAction({ what: raw }, meta);
 
-  let [owner, due] = ['', ''];
+  let [owner, due, group] = ['', '', ''];
   const texts: string[] = [];
   for (const [i, field] of fields.entries()) {
     const isLastHope = texts.length === 0 && i === fields.length - 1;
@@ -165,11 +192,14 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
     else if (!due && !isLastHope && (saysOnlyWhen(field) || isUnassigned(field))) due = field;
     else texts.push(field);
   }
-  // Whoever stands first was not there: the task must not be lost with the name.
   const [first = '', second] = texts;
-  if (isTable && !owner && second && !opensWithVerb(first) && (isWrittenAsName(first) || opensWithVerb(second)))
+  if (isTable && !owner && second && !opensWithVerb(first) && (isWrittenAsName(first) || opensWithVerb(second))) {
+    // "Parents" and "Finance" can have a task, too. Who was never named has none, but it must not be lost with them.
     texts.shift();
+    group = wasSaid(first, meta) ? first : '';
+  }
   const what = texts.join(' – ');
   const promise = owner ? null : parseWillAction(what, meta);
-  return settledAction({ what, owner: owner || ownerAbove, due, ...promise }, meta);
+  const action = settledAction({ what, owner: owner || ownerAbove, due, ...promise }, meta);
+  return action && group ? { ...action, owner: group } : action;
 }

@@ -2,12 +2,18 @@
 
 import { opensWithVerb } from '../action-items';
 import type { SummaryMeta } from '../summary-meta';
-import { areThere, ownersMeant, parseActionLine, parseWillAction, settledAction } from './action-lines';
+import { areThere, OWN_FIELD, ownersMeant, parseActionLine, parseWillAction, settledAction } from './action-lines';
 import { stripInlineMarkdown, stripPrefixDecor, tidyNote } from './inline-markdown';
 import { type ChunkPartial, emptyLists } from './light-notes';
 import { isChatty, isDateEcho, isExampleEcho, stripChatter } from './model-chatter';
 import { ownNotes } from './own-notes';
-import { isNarrativeDescription, isNonSubstantiveExtract, isStatement, KIND_HEADING } from './row-substance';
+import {
+  isNarrativeDescription,
+  isNonSubstantiveExtract,
+  isStatement,
+  KIND_HEADING,
+  KIND_WITHIN,
+} from './row-substance';
 
 type Kind = 'decision' | 'action' | 'question' | 'point';
 type Item = { kind: Kind; text: string; ownerAbove?: string };
@@ -17,8 +23,8 @@ const PREFIXED_LINE =
 
 function kindOf(keyword: string): Kind {
   if (/^(?:decision|agreement)/i.test(keyword)) return 'decision';
-  if (/^(?:action|task|to-?do|next step|follow)/i.test(keyword)) return 'action';
-  return /^(?:open|question|blocker)/i.test(keyword) ? 'question' : 'point';
+  if (/^(?:action|task|to-?do|next step|follow|homework)/i.test(keyword)) return 'action';
+  return /^(?:open|question|blocker|unresolved)/i.test(keyword) ? 'question' : 'point';
 }
 
 /** "DECISION: We ship on Friday". Of a line that says nothing only the kind remains. */
@@ -29,10 +35,14 @@ export function matchPrefix(line: string): Item | null {
   return { kind: kindOf(keyword), text: isNonSubstantiveExtract(text) ? '' : text };
 }
 
-/** The kind of the lines below "## Open questions". */
+const MARKED_AS_HEADING = /^\s*(?:#{1,6}\s|\*\*[^*]+\*\*\W*$|[^-*•\d\s].{0,50}:\s*$)/;
+
+/** The kind of the lines below "## Open questions". A heading of any other kind ends the lines above it, too. */
 function headingKind(line: string): Kind | null {
-  const [, keyword] = stripInlineMarkdown(stripPrefixDecor(line)).match(KIND_HEADING) ?? [];
-  return keyword ? kindOf(keyword) : null;
+  const text = stripInlineMarkdown(stripPrefixDecor(line));
+  const [, whole] = text.match(KIND_HEADING) ?? [];
+  const [, within] = (MARKED_AS_HEADING.test(line) && text.match(KIND_WITHIN)) || [];
+  return whole || within ? kindOf(whole ?? within ?? '') : null;
 }
 
 const NO_NOTE = /^(?:here are|notes|json|\{|[|\s:-]+$)/i;
@@ -50,8 +60,11 @@ function readItems(reply: string, meta: SummaryMeta): Item[] {
     if (!kind || heading) continue;
     const text = prefixed ? prefixed.text : stripInlineMarkdown(stripPrefixDecor(line));
     if (!text || (!prefixed && (NO_NOTE.test(text) || !stripChatter(text)))) continue;
-    // Below a name stand the tasks of that person.
+    const above = items.at(-1);
+    // Below a name stand the tasks of that person, and below a task may stand who does it by when.
     if (kind === 'action' && !prefixed && ownersMeant(text, meta)) ownerAbove = text;
+    else if (above?.kind === 'action' && !prefixed && OWN_FIELD.test(text)) above.text += ` | ${text}`;
+    else if (/^\s*#/.test(line) && !prefixed) kind = 'point';
     else items.push({ kind, text, ownerAbove });
   }
   return items;

@@ -21,6 +21,19 @@ test.each([
     [action('Tell customers that support is hard to reach', 'Dana', '2025-12-19')],
   ],
   [
+    'may be worded anew',
+    [
+      action('Redesign the page where the amount is chosen', 'Dana', '2025-12-12'),
+      action('Finish the amount page', 'Dana', '2025-12-19'),
+    ],
+    [action('Redesign the page where the amount is chosen', 'Dana', '2025-12-19')],
+  ],
+  [
+    'goes to whoever takes it over',
+    [action('Cook on Friday', 'Dana', '2025-12-12'), action('Cook instead of Dana', 'Omar', '2025-12-12')],
+    [action('Cook instead of Dana', 'Omar', '2025-12-12')],
+  ],
+  [
     'belongs to all who do it',
     [action('Print labels', 'Dana'), action('Print labels', 'Dana & Omar')],
     [action('Print labels', 'Dana & Omar')],
@@ -35,6 +48,9 @@ test('tasks of two people, and two tasks of one, stay two', () => {
     action('Fix the docs for the new interface', 'Dana'),
     action('Review the returns page', 'Dana'),
     action('Review the checkout page', 'Dana'),
+    action('Cook lunch', 'Dana', '2026-03-07'),
+    action('Cook lunch', 'Omar', '2026-03-14'),
+    action('Cook lunch', 'Dana', '2026-03-28'),
   ];
   expect(merged(...tasks)).toEqual(tasks);
 });

@@ -72,28 +72,55 @@ function mergeTexts(lists: readonly (readonly string[])[], { threshold = 0.72, m
 // --- Tasks ----------------------------------------------------------------------------------------------------------
 
 const LEAST_SAME_TASK = 0.65;
-/** However somebody is to be told something, it is one task. */
+/** However somebody is to be told something, or to bring something about, it is one task. */
 const TELLING = /\b(?:write to|tell|inform|notify|message|e-?mail|mail|contact|call|ring|phone|update)\b/gi;
+const DOING = /^(?:finish|complete|do|redo|make|redesign|build|write|prepare|create|fix|mend|repair|finali[sz]e)\b/i;
 
-type Task = { action: ActionItem; words: ReadonlySet<string>; owners: string[] };
+type Task = { action: ActionItem; words: ReadonlySet<string>; owners: string[]; isOfMany: boolean };
 
-function taskOf(action: ActionItem): Task {
-  const words = tellingWords(action.what.replace(TELLING, 'tell'));
+function taskOf(action: ActionItem, isOfMany: boolean): Task {
+  const words = tellingWords(action.what.replace(TELLING, 'tell').replace(DOING, 'do'));
   const owners = isUnassigned(action.owner) ? [] : action.owner.split(NAMES_JOINED_BY);
-  return { action, words: words.size ? words : wordSet(action.what), owners };
+  return { action, words: words.size ? words : wordSet(action.what), owners, isOfMany };
 }
+
+/** "Lead" is within "leadwork". */
+const isMeantBy = (some: ReadonlySet<string>, all: ReadonlySet<string>) => {
+  const isAlike = (word: string) =>
+    word.length > 3 && [...all].some((other) => other.startsWith(word) || (other.length > 3 && word.startsWith(other)));
+  return [...some].every((word) => all.has(word) || isAlike(word));
+};
 
 function isSameTask(a: Task, b: Task): boolean {
   // Two people can have the same task.
   if (a.owners.length && b.owners.length && !a.owners.some((owner) => b.owners.includes(owner))) return false;
-  return isWithin(a.words, b.words) || isWithin(b.words, a.words) || setSimilarity(a.words, b.words) >= LEAST_SAME_TASK;
+  // What several people do on days of their own, as in a rota, is a task for each day.
+  const isForAnotherDay = !isNoDate(a.action.due) && !isNoDate(b.action.due) && a.action.due !== b.action.due;
+  if (a.isOfMany && b.isOfMany && isForAnotherDay) return false;
+  return (
+    isMeantBy(a.words, b.words) || isMeantBy(b.words, a.words) || setSimilarity(a.words, b.words) >= LEAST_SAME_TASK
+  );
+}
+
+/** "Colin cooks instead of Jean" takes the task from her. */
+function takenFrom({ action, words }: Task, other: Task): boolean {
+  const [, name] = action.what.match(/\binstead of (\p{Lu}[\p{L}'’-]*)/u) ?? [];
+  const isSameDay = action.due === other.action.due && !isNoDate(action.due);
+  return (
+    name !== undefined &&
+    other.owners.some((owner) => owner.split(' ').includes(name)) &&
+    (isSameDay || isMeantBy(other.words, words))
+  );
 }
 
 /** Of one task stay the fuller words, all who do it, and the day that was named last. */
 function mergeActions(actions: readonly ActionItem[]): ActionItem[] {
-  const kept: Task[] = [];
+  const isOfMany = ({ what, owner }: ActionItem) =>
+    actions.some((other) => other.what === what && other.owner !== owner);
+  let kept: Task[] = [];
   for (const action of actions) {
-    const task = taskOf(action);
+    const task = taskOf(action, isOfMany(action));
+    kept = kept.filter((other) => !takenFrom(task, other));
     const i = kept.findIndex((other) => isSameTask(other, task));
     const twin = kept[i];
     if (!twin) {
@@ -101,11 +128,12 @@ function mergeActions(actions: readonly ActionItem[]): ActionItem[] {
       continue;
     }
     const isFuller = action.what.length > twin.action.what.length;
-    kept[i] = taskOf({
+    const merged = {
       what: isFuller ? action.what : twin.action.what,
       owner: task.owners.length > twin.owners.length ? action.owner : twin.action.owner,
       due: isNoDate(action.due) ? twin.action.due : action.due,
-    });
+    };
+    kept[i] = taskOf(merged, task.isOfMany);
   }
   return kept.map(({ action }) => action);
 }

@@ -117,7 +117,10 @@ const PERIOD_RANGE = new RegExp(`${OPENER}${COUNT.replace('(', '(?:')}(?:\\s*-\\
 const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 const WEEKDAY = `(?:${WEEKDAYS.join('|')})`;
 /** "The numbers from last Friday" are due at another time. */
-const FIRST_WEEKDAY = new RegExp(String.raw`(?<!\b(?:last|past|since)\s+)(\bnext\s+)?(${WEEKDAYS.join('|')})`, 'i');
+const FIRST_WEEKDAY = new RegExp(
+  String.raw`(?<!\b(?:last|past|since)\s+)(\bnext\s+)?(${WEEKDAYS.join('|')})(?!s\b)`,
+  'i',
+);
 const DAY_OF_NEXT_WEEK = new RegExp(
   String.raw`(${WEEKDAYS.join('|')})\s+(?:of\s+)?next\s+week\b|\bnext\s+week,?(?:\s+on)?\s+(${WEEKDAYS.join('|')})`,
   'i',
@@ -172,11 +175,18 @@ function parseWeekday(text: string, today: Date): string | null {
 }
 
 const END = new RegExp(
-  String.raw`\bend\s+of\s+(?:(?:the|this|(next))\s+)?(?:(day|week|month|quarter|year)\b|(${MONTH})\b)`,
+  String.raw`\b(?:end\s+of\s+(?:(?:the|this|(next))\s+)?(?:(day|week|month|quarter|year)\b|(${MONTH})\b)|this\s+(week)\b)`,
   'i',
 );
 const MIDDLE = new RegExp(String.raw`\b(?:middle\s+of|mid[\s-])\s*(${MONTH})\b`, 'i');
 const WEEKEND = /\b(?:at|on|over|this|by)\s+(?:the\s+)?weekend\b/i;
+
+const FEASTS: [RegExp, number, number][] = [
+  [/\bnew year['’]?s eve\b/i, 11, 31],
+  [/\bchristmas eve\b/i, 11, 24],
+  [/\bchristmas(?: day)?\b(?! \p{Ll})/iu, 11, 25],
+  [/\bboxing day\b/i, 11, 26],
+];
 
 /** "The end of the month", "the middle of May" or "at the weekend". Working weeks end on a Friday. */
 function parsePartOfPeriod(text: string, today: Date): string | null {
@@ -185,9 +195,12 @@ function parsePartOfPeriod(text: string, today: Date): string | null {
   const monthNamed = (name: string) => MONTHS.findIndex((whole) => whole.toLowerCase().startsWith(name.slice(0, 3)));
   const lastDayBefore = (year: number, month: number) => written(new Date(Date.UTC(year, month, 0)));
 
+  const feast = FEASTS.find(([name]) => name.test(text));
+  if (feast) return existingDay(comingYear(feast[1]), feast[1], feast[2]);
   const [, middle] = text.toLowerCase().match(MIDDLE) ?? [];
   if (middle) return existingDay(comingYear(monthNamed(middle)), monthNamed(middle), 15);
-  const [, next, unit, name] = text.toLowerCase().match(END) ?? [];
+  const [, next, end, name, thisWeek] = text.toLowerCase().match(END) ?? [];
+  const unit = end ?? thisWeek;
   const [more, sinceFirst] = [Number(next !== undefined), sinceMonday(today.getUTCDay())];
   if (name) return lastDayBefore(comingYear(monthNamed(name)), monthNamed(name) + 1);
   if (unit === 'day') return written(today);
@@ -252,8 +265,8 @@ export function resolveRelativeDue(due: string, start: StartTime): string {
 const anyWordOf = (words: string, ...more: string[]) =>
   new RegExp(`^(?:${[...words.trim().split(/\s+/), ...more].join('|')})$`, 'i');
 const TIME_WORD = anyWordOf(
-  `afternoon asap available away christmas date day days easter evening immediately later midnight month months morning n/a na
-  none noon now possible quarter soon tba tbc tbd term today tomorrow tonight unspecified week weekend weeks year`,
+  `afternoon asap available away christmas date day days easter eve evening immediately later midnight month months morning n/a na
+  night none noon now possible quarter soon tba tbc tbd term today tomorrow tonight unspecified week weekend weeks year`,
   `(?:${WEEKDAYS.join('|')})s?`,
   MONTH,
   String.raw`\d+(?:st|nd|rd|th|[ap]m)`,
@@ -262,7 +275,7 @@ const TIME_WORD = anyWordOf(
 /** Stand between these. */
 const TIME_JOINT = anyWordOf(
   `a after am an and as at before business by close call couple due early end few first given in its late latest meeting mid
-  middle next no not of on once or play pm right set specified straight the thing this till until`,
+  middle new next no not of on once or play pm right set specified straight the thing this till until year's year’s`,
   ...COUNTS,
   String.raw`\d+`,
 );
@@ -281,7 +294,8 @@ const PASSING_TIME =
   /\b(?:(?:after|before|until|by|during|over|in)\b.*\b(?:days?|weeks?|months?|quarter|year|spring|summer|autumn|fall|winter|term|easter|christmas|holidays?)|(?:days?|weeks?|months?) (?:after|before|earlier|later)|fortnight)\b/i;
 
 /** No date can do without one of these. */
-const HINT_OF_A_DATE = /\d|day|tomorrow|tonight|morning|afternoon|evening|week|month|\b(?:end|mid|middle)\b/i;
+const HINT_OF_A_DATE =
+  /\d|day|tomorrow|tonight|morning|afternoon|evening|week|month|eve\b|christmas|\b(?:end|mid|middle)\b/i;
 
 /** Finds a due date in what somebody says. "Every Friday" is none. */
 export function spokenDueInText(text: string, start: StartTime): string | null {

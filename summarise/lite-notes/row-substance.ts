@@ -14,6 +14,8 @@ export const KIND_HEADING = new RegExp(
   String.raw`^(?:(?:${AROUND})\s+)*?(${KIND_WORDS})(?:[\s/]+(?:${KIND_WORDS}|${AROUND}))*$`,
   'i',
 );
+/** Names a kind within a heading that has words of its own: "Questions still open", "Actions by person". */
+export const KIND_WITHIN = new RegExp(String.raw`\b(${KIND_WORDS}|unresolved|homework)\b`, 'i');
 const BARE_HEADING = /^(?:tl;?dr|(?:executive |meeting )?summary|topics?|participants|attendees)$/i;
 
 const EDGES = /^["'“”‘’\s.!,;:*_—–-]+|["'“”‘’\s.!,;:*_—–-]+$/g;
@@ -32,7 +34,7 @@ const PLACEHOLDER = new RegExp(
     String.raw`^(?:there (?:are|were|is|was) )?no (?:\w+ )?${KINDS}\b(?: (?:ha(?:s|ve) been|was|were|are|is) .*| in this .*)?$`,
     String.raw`^(?:the )?(?:due date|date|owner|${KINDS}) (?:is|are|was|were) not\b`,
     `^(?:unclear|unknown|not sure|none|nothing)(?: (?:noted|recorded|stated|given|mentioned|specified|discussed|yet))*$`,
-    String.raw`^tbd\b`,
+    String.raw`^tbd\b[^|]*$`,
   ].join('|'),
   'i',
 );
@@ -66,7 +68,7 @@ export function isNarrativeDescription(text: string): boolean {
 }
 
 /** "Prices are rising" and "The budget is tight" leave nothing to do. */
-const STATEMENT = /^(?:\S+\s+){1,2}(?:is|are|was|were|has|have|had)\b/i;
+const STATEMENT = /^(?:\S+\s+){1,2}(?:is|are|was|were|has|have|had)\b(?! to\b)/i;
 
 export const isStatement = (text: string) =>
   isNarrativeDescription(text) || (!opensWithVerb(text) && STATEMENT.test(text));

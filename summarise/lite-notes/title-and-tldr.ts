@@ -31,7 +31,8 @@ const unlessChatty = (text: string) => (isChatty(text) ? '' : text);
 function labelledLines(reply: string) {
   const found: Record<Label | 'none', string[]> = { title: [], tldr: [], tag: [], none: [] };
   let current: Label | 'none' = 'none';
-  for (const line of reply.replaceAll('**', '').split(/\r?\n/).map(stripPrefixDecor).filter(Boolean)) {
+  const plain = reply.replaceAll('**', '').replace(/^\W*(TITLE|TL;?DR|TAGS?)(?=\s+[^\s:—-])/gm, '$1:');
+  for (const line of plain.split(/\r?\n/).map(stripPrefixDecor).filter(Boolean)) {
     const label = (Object.keys(LABELS) as Label[]).find((name) => LABELS[name].test(line));
     // A title has one line.
     if (!label && current === 'title' && found.title.length) current = 'none';
