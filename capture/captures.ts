@@ -167,6 +167,7 @@ export function createCaptures(parts: CapturesParts) {
 
   const recorderPresence = createRecorderPresence({
     displayAwake: createDisplayAwake({ keepDisplayAwake: platform.power.keepDisplayAwake }),
+    keepAwake: platform.power.keepAwake,
     hotkeys,
     syncMainRecorderUi: mainWindow.syncMainRecorderUi,
     updateTrayMenu,

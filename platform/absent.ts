@@ -75,7 +75,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       onAvailable: subscribe,
       askToOpen: async () => false,
     },
-    power: { on: subscribe, keepDisplayAwake: subscribe, batteryFraction: () => null },
+    power: { on: subscribe, keepDisplayAwake: subscribe, keepAwake: subscribe, batteryFraction: () => null },
     displays: {
       all: () => [],
       primary: fail,

@@ -294,6 +294,8 @@ export type Power = {
   on(event: 'suspend' | 'resume' | 'lock' | 'unlock', listener: () => void): Unsubscribe;
   /** Keeps the display awake until the returned function is called. */
   keepDisplayAwake(reason: string): () => void;
+  /** Keeps the computer awake, whose display may sleep and lock itself. */
+  keepAwake(reason: string): () => void;
   /** How full the battery is that the machine runs on, from 0 to 1; null when it needs none, or can't tell. */
   batteryFraction(): number | null;
 };

@@ -113,6 +113,8 @@ test('meetings of the calendar and open calls are offered, and only a yes record
   await pc.until(async () => (await title()) === 'Standup', 60_000);
   const meetings = await pc.evaluate<ListedMeeting[]>('murri.listMeetings()');
   expect(meetings.map((meeting) => meeting.title)).toEqual(['Weekly sync']);
+  // Of these meetings only the sound was recorded.
+  expect(pc.output()).not.toContain('display-awake on');
   expect(pc.output()).not.toMatch(/refresh_token|access_token|local-google-secret/);
   desktop.close();
 }, 180_000);

@@ -81,6 +81,8 @@ function motionOf({ mouseZoom, mouseZoomSpeed, clickBounce, clickCircleColor }: 
   } satisfies MotionSettings;
 }
 
+const wantsPicture = ({ meeting, meetingVideo }: RecorderOptions) => !meeting || meetingVideo === true;
+
 /** A desktop that lets nobody see its screens does not tell where the pointer is either. */
 const POINTER_UNKNOWN = { mouseZoom: false, clickBounce: false };
 
@@ -97,11 +99,10 @@ export function createOpenRecorder(parts: Outside) {
   }
 
   async function grantSource(options: RecorderOptions, blocked: boolean) {
-    const { sourceId = '', sourceName = '', displayId, meeting, meetingVideo } = options;
+    const { sourceId = '', sourceName = '', displayId } = options;
     const match = blocked ? null : await grant.refreshCaptureGrant(sourceId, sourceName);
     if (!match && !blocked) throw grant.unavailable(sourceName, sourceId);
-    const wantsPicture = !meeting || meetingVideo;
-    if (match?.obstacle && wantsPicture) throw userError('NO_SCREEN_SHARING', match.obstacle);
+    if (match?.obstacle && wantsPicture(options)) throw userError('NO_SCREEN_SHARING', match.obstacle);
     state.selectedDisplayId = displayId || match?.displayId || '';
     return match;
   }
@@ -137,7 +138,7 @@ export function createOpenRecorder(parts: Outside) {
       throw userError('RECORDER_NOT_LOADED', 'The recorder window did not open. Quit Tavlo and try again.');
     }
     recorder.isLive = true;
-    parts.recorderPresence.recorderIsUp();
+    parts.recorderPresence.recorderIsUp(wantsPicture(options));
     if (meeting) parts.meetingToolbar.startPinning();
     else if (!ai && (motion.mouseZoom || motion.clickBounce)) parts.pointerWatch.startPointerWatch();
     // A cancel that was pressed while the windows were opening.

@@ -1,3 +1,4 @@
+import type { Power } from '../../platform';
 import type { SpeechPriority } from '../../speech/speech-priority';
 import type { Neighbours } from '../neighbours';
 import type { RecorderHotkeys } from './capture-hotkey';
@@ -5,6 +6,7 @@ import type { DisplayAwake } from './display-awake';
 
 type Outside = {
   displayAwake: Pick<DisplayAwake, 'start' | 'stop'>;
+  keepAwake: Power['keepAwake'];
   hotkeys: () => RecorderHotkeys;
   /** Tells the main window what runs and whether the bar is shown. */
   syncMainRecorderUi: () => void;
@@ -17,8 +19,9 @@ type Outside = {
 export type RecorderPresence = ReturnType<typeof createRecorderPresence>;
 
 /** Tells the whole program that a recorder's windows are up, or gone. */
-export function createRecorderPresence({ displayAwake, hotkeys, priority, neighbours, ...tell }: Outside) {
+export function createRecorderPresence({ displayAwake, keepAwake, hotkeys, priority, neighbours, ...tell }: Outside) {
   let endCapture = () => {};
+  let maySleep = () => {};
 
   function tellOfRecorder() {
     tell.syncMainRecorderUi();
@@ -27,15 +30,19 @@ export function createRecorderPresence({ displayAwake, hotkeys, priority, neighb
   }
 
   return {
-    recorderIsUp() {
+    /** Whoever forgets a recording of mere sound must not leave an open computer behind. */
+    recorderIsUp(hasPicture: boolean) {
       endCapture();
       endCapture = priority.captureBegins();
-      displayAwake.start();
+      maySleep();
+      if (hasPicture) displayAwake.start();
+      else maySleep = keepAwake('Recording');
       neighbours.recorderHasOpened();
       tellOfRecorder();
     },
     recorderIsGone() {
       endCapture();
+      maySleep();
       displayAwake.stop();
       hotkeys().captureHotkey.reset();
       tellOfRecorder();

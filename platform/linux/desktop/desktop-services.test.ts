@@ -140,6 +140,35 @@ test('sleep and the lock screen are told once each', async () => {
   power.close();
 });
 
+test('a computer that is kept awake may lock itself, and each desktop is asked in its own way', async () => {
+  const inhibited: unknown[] = [];
+  const note = (name: string) => ({
+    run: (...values: unknown[]) => {
+      inhibited.push([name, ...values]);
+      return name === 'Inhibit' ? [7] : [];
+    },
+  });
+  const SESSION = 'org.gnome.SessionManager';
+  await play(SESSION, '/org/gnome/SessionManager', {
+    [SESSION]: {
+      methods: {
+        Inhibit: { takes: 'susu', gives: 'u', ...note('Inhibit') },
+        Uninhibit: { takes: 'u', ...note('Uninhibit') },
+      },
+    },
+  });
+  const power = createPower({ sessionBus: own, systemBus: own, x: createXLink('') });
+  const release = power.keepAwake('Recording');
+  release();
+  release();
+  const suspension = 4;
+  const expected = [
+    ['Inhibit', 'Tavlo', 0, 'Recording', suspension],
+    ['Uninhibit', 7],
+  ];
+  expect(await eventually(() => inhibited.length > 1 && inhibited)).toEqual(expected);
+});
+
 test.each([
   ['Discharging', undefined, 0.15],
   ['Charging', undefined, null],

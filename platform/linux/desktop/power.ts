@@ -18,7 +18,23 @@ const SCREEN_SAVER = {
   to: 'org.freedesktop.ScreenSaver',
   path: '/org/freedesktop/ScreenSaver',
   interface: 'org.freedesktop.ScreenSaver',
+  end: 'UnInhibit',
 };
+/** KDE and Xfce. */
+const POWER_MANAGEMENT = {
+  to: 'org.freedesktop.PowerManagement',
+  path: '/org/freedesktop/PowerManagement/Inhibit',
+  interface: 'org.freedesktop.PowerManagement.Inhibit',
+  end: 'UnInhibit',
+};
+/** The sessions of GNOME, Cinnamon and MATE are asked for one thing out of several. */
+const SESSIONS = ['gnome', 'mate'].map((desktop) => ({
+  to: `org.${desktop}.SessionManager`,
+  path: `/org/${desktop}/SessionManager`,
+  interface: `org.${desktop}.SessionManager`,
+  end: 'Uninhibit',
+}));
+const SUSPENSION = 4;
 
 export function createPower({
   sessionBus,
@@ -38,6 +54,15 @@ export function createPower({
   const tell = (event: PowerEvent) => {
     for (const one of [...listeners]) if (one.event === event) one.listener();
   };
+
+  /** Asks a service to hold something back. Each desktop has others of them. */
+  function inhibit({ end, ...service }: typeof SCREEN_SAVER, signature: string, body: unknown[]) {
+    const inhibited = sessionBus.call({ ...service, member: 'Inhibit', signature, body }).catch(() => null);
+    return async () => {
+      const cookie = await inhibited;
+      if (cookie) await sessionBus.call({ ...service, member: end, signature: 'u', body: cookie }).catch(() => {});
+    };
+  }
 
   /** Lock screen and login session often tell the same thing twice. */
   const tellLocked = (now: boolean) => {
@@ -96,9 +121,7 @@ export function createPower({
 
     keepDisplayAwake(reason) {
       // The desktop and the X server each blank the display by a clock of their own.
-      const inhibited = sessionBus
-        .call({ ...SCREEN_SAVER, member: 'Inhibit', signature: 'ss', body: ['Tavlo', reason] })
-        .catch(() => null);
+      const release = inhibit(SCREEN_SAVER, 'ss', ['Tavlo', reason]);
       const suspended = x
         .open()
         .then(
@@ -114,10 +137,17 @@ export function createPower({
         if (!held) return;
         held = false;
         void suspended.then((saver) => saver?.Suspend(false));
-        void inhibited.then((cookie) => {
-          if (!cookie) return;
-          sessionBus.call({ ...SCREEN_SAVER, member: 'UnInhibit', signature: 'u', body: cookie }).catch(() => {});
-        });
+        void release();
+      };
+    },
+
+    keepAwake(reason) {
+      const releases = [
+        inhibit(POWER_MANAGEMENT, 'ss', ['Tavlo', reason]),
+        ...SESSIONS.map((session) => inhibit(session, 'susu', ['Tavlo', 0, reason, SUSPENSION])),
+      ];
+      return () => {
+        for (const release of releases.splice(0)) void release();
       };
     },
 
