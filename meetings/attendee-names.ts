@@ -1,6 +1,6 @@
 /** Who takes part in a meeting, as calendar events and the titles of call windows tell. */
 
-import { canTakePart, nameAsSaid, uniqueNames } from '../core/person-names';
+import { canTakePart, nameAsSaid, nameKey, uniqueNames } from '../core/person-names';
 import { nameFromEmail } from './member-name';
 
 type Person = { displayName?: string; name?: string; email?: string; address?: string };
@@ -62,22 +62,20 @@ type OutlookPerson = {
   status?: { response?: string };
 };
 
-export const fromOutlookEvent = ({
-  organizer,
-  attendees = [],
-}: {
-  organizer?: OutlookPerson;
-  attendees?: OutlookPerson[];
-}) =>
-  namesOfPresent(
-    peopleAmong(
-      [organizer ?? {}, ...attendees].map(({ emailAddress, type, status }) => ({
-        ...emailAddress,
-        isRoom: type === 'resource',
-        hasDeclined: status?.response === 'declined',
-      })),
-    ),
+type OutlookEvent = { organizer?: OutlookPerson; attendees?: OutlookPerson[] };
+
+/** The user is known by the address. The company's name for them needn't be the one that they have here. */
+export function fromOutlookEvent({ organizer, attendees = [] }: OutlookEvent, ownAddress = '', ownName = '') {
+  const people = peopleAmong(
+    [organizer ?? {}, ...attendees].map(({ emailAddress, type, status }) => ({
+      ...emailAddress,
+      isRoom: type === 'resource',
+      hasDeclined: status?.response === 'declined',
+    })),
   );
+  const isSelf = ({ address }: Person) => ownAddress !== '' && nameKey(address ?? '') === nameKey(ownAddress);
+  return namesOfPresent(people.map((person) => (isSelf(person) ? { ...person, displayName: ownName } : person)));
+}
 
 const HEADS = [
   /^(.*?)\s*\|\s*Microsoft Teams/i,

@@ -156,7 +156,7 @@ test.each(['google', 'microsoft'] as const)('people who came have the names that
     { name: 'Lisbon', email: 'lisbon@northwind.example', isRoom: true },
   ];
   const { account, calendars } = await connected(host);
-  const self = { ...(host === 'microsoft' && { name: 'Lee, Ann' }), email: account.email, self: true };
+  const self = { ...(host === 'microsoft' && { name: 'Lee, Ann M.' }), email: account.email, self: true };
   const madeBy = 'assistant@northwind.example';
   account.events.push({ ...event('review'), madeBy, attendees: [self, ...invited] });
   const [{ attendees = [], selfName = '' } = {}] = (await calendars.listCalendarEvents()).events;

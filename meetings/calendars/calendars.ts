@@ -73,6 +73,8 @@ export function createCalendars(outside: Outside) {
   });
   const outlook = createOutlookCalendar({
     clientId: () => settings().outlookClientId,
+    ownAddress: () => heldBy('outlook')?.email ?? '',
+    ownName: outside.ownName,
     environment,
     port: ports.outlook,
   });

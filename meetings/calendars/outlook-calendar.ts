@@ -31,13 +31,17 @@ type OutlookEvent = Parameters<typeof fromOutlookEvent>[0] & {
 
 type Outside = {
   clientId: () => string;
+  /** The address of the connected calendar. */
+  ownAddress: () => string;
+  /** What the user is called here. */
+  ownName: () => Promise<string>;
   environment: Record<string, string | undefined>;
   /** Where the browser comes back to. */
   port: number;
 };
 
 /** The user's main calendar at Microsoft. */
-export function createOutlookCalendar({ clientId, environment, port }: Outside) {
+export function createOutlookCalendar({ clientId, ownAddress, ownName, environment, port }: Outside) {
   const redirect = `http://127.0.0.1:${port}${RETURN_PATH}`;
 
   const tokensFor = (grant: Record<string, string>, failed: string) =>
@@ -105,7 +109,8 @@ export function createOutlookCalendar({ clientId, environment, port }: Outside) 
         const isOurs = next && URL.canParse(next) && new URL(next).origin === new URL(host).origin;
         return { items: answer.value, next: isOurs ? next : undefined };
       });
-      return { events: readEvents(items, (event) => (event.isCancelled ? null : mapEvent(event))), failure };
+      const own: Own = [ownAddress(), await ownName()];
+      return { events: readEvents(items, (event) => (event.isCancelled ? null : mapEvent(event, own))), failure };
     },
   } satisfies CalendarProvider;
 }
@@ -119,7 +124,9 @@ function timeOf({ dateTime = '' }: { dateTime?: string } = {}, isAllDay = false)
   return dateTime && !dateTime.endsWith('Z') ? `${dateTime}Z` : dateTime;
 }
 
-function mapEvent(event: OutlookEvent): CalendarEvent {
+type Own = [address: string, name: string];
+
+function mapEvent(event: OutlookEvent, own: Own): CalendarEvent {
   const { id = '', subject, start, end, isAllDay, body, onlineMeeting } = event;
   const location = event.location?.displayName ?? '';
   const onlineMeetingUrl = onlineMeeting?.joinUrl || event.onlineMeetingUrl || '';
@@ -133,7 +140,7 @@ function mapEvent(event: OutlookEvent): CalendarEvent {
     joinUrl: link.url,
     joinKind: link.kind,
     location,
-    attendees: fromOutlookEvent(event),
+    attendees: fromOutlookEvent(event, ...own),
     absent: event.responseStatus?.response === 'declined' || event.showAs === 'oof',
   };
 }
