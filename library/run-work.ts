@@ -47,6 +47,8 @@ type Kind<J extends Job, Row> = {
   /** Null when the open catalogue does not know it. */
   find: (job: J) => Promise<Row | null>;
   run: (job: J, hold: Hold<Row>) => Promise<unknown>;
+  /** Where a tool is missing it goes on when that has come, and nobody is told before. */
+  waitsForTools?: true;
   /** What listings say of its recordings until it has ended. */
   news?: News;
   /** Tells those who wait for it how it has ended. Without this, a job that fails is tried again with the next one. */
@@ -64,7 +66,7 @@ export const GONE = 'RECORDING_NOT_FOUND';
 const gone = () => userError(GONE, 'Recording not found.');
 
 /** Say nothing about the recording: the job goes on when they have passed. */
-const PASSING = ['ACCOUNT_CHANGED', 'LIBRARY_AWAY', 'CATALOGUE_AWAY', 'TOOL_MISSING'];
+const PASSING = ['ACCOUNT_CHANGED', 'LIBRARY_AWAY', 'CATALOGUE_AWAY'];
 
 export type Work = ReturnType<typeof createWork>;
 
@@ -164,7 +166,8 @@ function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libr
     const { job, leaving } = entry;
     const code = codeOf(error) ?? '';
     const isGone = code === GONE;
-    const isOver = !error || isGone || (kind.ended !== undefined && !PASSING.includes(code));
+    const isPassing = PASSING.includes(code) || (code === 'TOOL_MISSING' && kind.waitsForTools);
+    const isOver = !error || isGone || (kind.ended !== undefined && !isPassing);
     // Whatever is told from now on must not say that the job is still under way.
     entry.end = null;
     if (isOver && jobs.get(job.id) === entry) jobs.delete(job.id);

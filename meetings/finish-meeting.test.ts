@@ -99,6 +99,22 @@ test('the sound of a meeting in which nobody has spoken is encrypted as well', a
   expect(isSafe(failed)).toBe(true);
 }, 90_000);
 
+test('a meeting that no transcriber can hear says so, and is tried again only by its user', async () => {
+  const missing = vi.spyOn(here.tools.whisper, 'cliPath').mockReturnValue('');
+  const id = await record();
+  await finish(id);
+  const { processing_status, processing_error } = await settled(id);
+  expect([processing_status, processing_error]).toEqual(['failed', here.tools.whisper.missingMessage()]);
+  missing.mockClear();
+  expect(await here.ask.listMeetings()).toMatchObject([{ id, processing_status: 'failed' }]);
+  await here.meetings.whenProcessed();
+  expect(missing).not.toHaveBeenCalled();
+
+  missing.mockRestore();
+  await here.ask.retryMeetingProcessing(id);
+  expect(await settled(id)).toMatchObject({ processing_status: 'ready' });
+}, 90_000);
+
 test('what the user does while a meeting is processed stays as it is', async () => {
   const id = await record({ title: 'Zoom', attendees: ['Bo Berg', 'Cleo Cruz', 'Dana Day'] });
   const goOn = await untilSummary(() => finish(id));

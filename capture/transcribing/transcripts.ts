@@ -80,6 +80,7 @@ export function createTranscripts(parts: Outside) {
         // A download that the user has asked for can fail as well, and the next one comes by itself.
         throw parts.whisper.status().ready ? error : userError('TOOL_MISSING', transcriptionFailureText(error), error);
       }),
+    waitsForTools: true,
     news: { transcribe_pending: true },
     ended: tellEnd,
   });
