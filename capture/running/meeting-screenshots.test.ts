@@ -62,12 +62,7 @@ test.each<[what: string, Request, State, message: string]>([
   ['a meeting that waits no more', {}, { screenshotsGivenUp: true }, 'Start recording to save a screenshot.'],
   ['another format', { jpeg: slide.clone().png().toBuffer() }, {}, 'Screenshot is not a valid JPEG.'],
   ['half a picture', { jpeg: Buffer.from([0xff, 0xd8, 1, 2, 3]) }, {}, 'Could not read the screenshot.'],
-  [
-    'a refused screen',
-    { jpeg: nothing.jpeg().toBuffer() },
-    {},
-    'Screenshot looked empty. Check Screen Recording permission.',
-  ],
+  ['a refused screen', { jpeg: nothing.jpeg().toBuffer() }, {}, 'Screenshot looked empty. Try again in a moment.'],
   ['a long caption', { caption: 'a'.repeat(501) }, {}, 'Caption must be 500 characters or fewer.'],
 ])('%s leaves nothing behind', async (_name, request, { paused = false, ...state }, message) => {
   isPaused = paused;

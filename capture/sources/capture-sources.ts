@@ -49,7 +49,6 @@ const NO_PICTURE: Size = { width: 0, height: 0 };
 const JPEG_QUALITY = 80;
 
 const NOTHING_LISTED = 'Could not list screens or windows to record.';
-const NO_SCREEN = 'No screen is available. Allow Screen Recording, quit Tavlo, and reopen the app.';
 
 export const isScreenId = (id = '') => id.startsWith('screen');
 export const isWindowId = (id = '') => id.startsWith('window');
@@ -134,6 +133,10 @@ export function presentSources(sources: CaptureSourcePreview[]): Promise<Capture
 
 // --- Messages -------------------------------------------------------------------------------------------------------
 
+/** Only macOS has its users say which programs may record the screen. Elsewhere the computer may just be too busy. */
+const orAgain = (platform: string, permission: string) =>
+  platform === 'darwin' ? permission : 'Try again in a moment.';
+
 function permissionMessage(platform: PlatformName) {
   return platform === 'darwin'
     ? `Screen Recording permission is required. Open System Settings → Privacy & Security → Screen Recording, enable Tavlo (or ${DEVELOPMENT_RUNTIME} when running from source), then quit and reopen the app.`
@@ -168,10 +171,14 @@ export function sourcesResultFromError(error: unknown, access: MediaAccess, plat
 export const screenPermissionBlock = (access: MediaAccess, platform: PlatformName) =>
   platform === 'darwin' && access === 'denied' ? permissionMessage(platform) : '';
 
-export function notStartedMessage(platform: PlatformName) {
-  const then = platform === 'darwin' ? 'then quit and reopen Tavlo.' : 'then try again.';
-  return `Capture did not start. Check Screen Recording permission for Tavlo (or ${DEVELOPMENT_RUNTIME} when running from source), ${then}`;
-}
+export const notStartedMessage = (platform: PlatformName) =>
+  `Capture did not start. ${orAgain(platform, `Check Screen Recording permission for Tavlo (or ${DEVELOPMENT_RUNTIME} when running from source), then quit and reopen Tavlo.`)}`;
+
+export const noPictureMessage = (platform: PlatformName) =>
+  `Screen capture did not start. ${orAgain(platform, 'Check Screen Recording permission for Tavlo, then try again.')}`;
+
+export const emptyScreenshotMessage = (platform: string) =>
+  `Screenshot looked empty. ${orAgain(platform, 'Check Screen Recording permission.')}`;
 
 export const listingTimeoutMessage = (platform: PlatformName) =>
   platform === 'darwin' ? notStartedMessage(platform) : NOTHING_LISTED;
@@ -182,7 +189,9 @@ export const isAboutScreenPermission = (failure: string) =>
 
 export function unavailableSourceMessage(name: string, access: MediaAccess, platform: PlatformName, id: string) {
   if (access !== 'granted' && access !== 'unknown') return screenCaptureHint([], access, platform).screenMessage;
-  if (!id) return NO_SCREEN;
+  if (!id) {
+    return `No screen is available. ${orAgain(platform, 'Allow Screen Recording, quit Tavlo, and reopen the app.')}`;
+  }
   if (isScreenId(id)) {
     return name
       ? `"${name}" is no longer available. Go back and pick the screen again.`

@@ -1,11 +1,16 @@
 import { userError } from '../../core/user-error';
 import type { Capture, Display, Picture, PlatformName, Size } from '../../platform';
-import { listDesktopSources, pickCaptureStillSource, type StillPick, stillSourceTypes } from './capture-sources';
+import {
+  emptyScreenshotMessage,
+  listDesktopSources,
+  pickCaptureStillSource,
+  type StillPick,
+  stillSourceTypes,
+} from './capture-sources';
 
 /** Still pictures of what is being recorded, taken beside the recording. */
 
-export const noPictureError = () =>
-  userError('BLANK_FRAME', 'Screenshot looked empty. Check Screen Recording permission.');
+export const noPictureError = () => userError('BLANK_FRAME', emptyScreenshotMessage(process.platform));
 
 const SAMPLES = 64;
 const LEAST_CONTRAST = 12;

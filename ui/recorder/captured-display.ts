@@ -1,6 +1,6 @@
 import type { RecordedScreen } from '../../capture/recorder/recorded-screen';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
-import { isScreenId, notStartedMessage } from '../../capture/sources/capture-sources';
+import { isScreenId, noPictureMessage, notStartedMessage } from '../../capture/sources/capture-sources';
 import { promiseWithTimeout } from '../../core/time-limit';
 import type { Size } from '../../platform';
 import type { CaptureHost } from './capture';
@@ -28,7 +28,6 @@ const PREVIEW_EVERY_MS = 50;
 const PREVIEW_EVERY_LOW_END_MS = 200;
 
 const SCREEN_AWAY = 'The screen is gone. The recording ends unless it comes back.';
-const NO_PICTURE = 'Screen capture did not start. Check Screen Recording permission for Tavlo, then try again.';
 
 type CapturedDisplayOptions = {
   host: CaptureHost;
@@ -151,16 +150,17 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
     const opening = opened.stream.getVideoTracks()[0] as MediaStreamTrack;
     follow(opening);
     holdings.atEnd(murri.onRecordedScreen(screenChanged));
+    const noPicture = noPictureMessage(murri.platform);
     const gone = new Promise<never>((_, reject) => {
       const ended = () => {
-        reject(new Error(NO_PICTURE));
+        reject(new Error(noPicture));
         // Whoever takes the screen back while the countdown runs wants no recording.
         if (config.desktopAsks && !attempt.hasBegun()) host.requestStop('queued');
       };
       holdings.atEnd(watchTrackEnd(opening, ended));
     });
     const first = Promise.race([pictures.takenAfter(0), gone]);
-    const { frame } = await promiseWithTimeout(first, FIRST_PICTURE_LIMIT_MS, NO_PICTURE);
+    const { frame } = await promiseWithTimeout(first, FIRST_PICTURE_LIMIT_MS, noPicture);
     return { width: frame.displayWidth, height: frame.displayHeight };
   }
 

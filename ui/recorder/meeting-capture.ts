@@ -1,6 +1,6 @@
 import { fitCaptureSize } from '../../capture/quality-presets';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
-import { notStartedMessage } from '../../capture/sources/capture-sources';
+import { emptyScreenshotMessage, notStartedMessage } from '../../capture/sources/capture-sources';
 import { promiseWithTimeout } from '../../core/time-limit';
 import type { MeetingView } from '../../library/meeting-view';
 import type { CaptureHost } from './capture';
@@ -38,7 +38,6 @@ const NOTHING_TO_HEAR = 'Allow the microphone or system audio to record the meet
 const NO_PICTURE = 'Allow screen capture to record the meeting video.';
 const NOT_SHARED = 'The screen is no longer shared. The sound is still being recorded.';
 const SCREEN_GONE = 'The screen is gone. The sound is still being recorded.';
-const EMPTY_SCREENSHOT = 'Screenshot looked empty. Check Screen Recording permission.';
 
 export type MeetingHost = Pick<
   CaptureHost,
@@ -319,7 +318,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
         const frame = display.latest()?.frame;
         const whole = frame && { width: frame.displayWidth, height: frame.displayHeight };
         const jpeg = await compositor?.snapshot(SCREENSHOT_QUALITY, whole);
-        if (!jpeg) throw new Error(EMPTY_SCREENSHOT);
+        if (!jpeg) throw new Error(emptyScreenshotMessage(murri.platform));
         return murri.appendMeetingScreenshot({ id, elapsedMs, jpeg });
       }),
   };
