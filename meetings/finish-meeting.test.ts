@@ -240,6 +240,7 @@ test.each(['tries again', 'waits'])(
     const id = await record({ title: 'Review' });
     limitFiles('0');
     await expect(finish(id).finally(() => limitFiles('unlimited'))).rejects.toThrow();
+    expect(readdirSync(join(folder, 'library', 'Meetings'))).toEqual([]);
     expect(await here.ask.listMeetings()).toEqual([]);
     if (how === 'waits') await here.meetings.recoverLeft();
     // The window has no name for it.

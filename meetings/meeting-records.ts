@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type LibraryContext, requireBound } from '../account/library-context';
 import { collapseTranscript } from '../ai/collapse-transcript';
@@ -375,7 +375,11 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
     inTurn(given.id, async () => {
       requireBound(libraryContext, context);
       if (given.folder_path) ensureMeetingFolder(given.folder_path);
-      return store(context, { ...NEW_ROW, ...given }, given);
+      return store(context, { ...NEW_ROW, ...given }, given).catch(async (error) => {
+        // On a full disk, each try would leave an empty one.
+        await rmdir(given.folder_path).catch(() => {});
+        throw error;
+      });
     });
 
   /** The texts in its folder count: its own computer would neither show nor keep what another one writes. */
