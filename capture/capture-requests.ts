@@ -10,6 +10,7 @@ import type { RecorderRelay } from './recorder/recorder-relay';
 import type { RecorderReports } from './recorder/recorder-reports';
 import { isBarVisible, isLive, isOver, type RecorderState } from './recorder/recorder-state';
 import type { RecordingBar } from './recorder/recording-bar';
+import { createSeeThrough } from './recorder/see-through';
 import type { RunningCaptures } from './running/running-captures';
 import type { CaptureGrant } from './sources/capture-grant';
 import type { CapturePermissions } from './sources/permissions';
@@ -27,7 +28,7 @@ type Asked = {
   closing: CloseRecorder;
   bar: RecordingBar;
   meetingToolbar: MeetingToolbar;
-  displays: Pick<Displays, 'hidesOtherPrograms'>;
+  displays: Pick<Displays, 'hidesOtherPrograms' | 'all' | 'primary'>;
 };
 
 /** What windows ask of the recorder and of the running capture. */
@@ -62,6 +63,7 @@ export function captureRequests(asked: Asked) {
     setLiveNotes: liveNotes.setLiveNotes,
     appendNoteSnapshot: liveNotes.appendNoteSnapshot,
     appendMeetingScreenshot: store.appendMeetingScreenshot,
+    seeThroughMainWindow: createSeeThrough(asked),
 
     recorderStatus: () => state.recorder?.status ?? {},
     recordingLive: () => isLive(state),

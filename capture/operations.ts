@@ -69,6 +69,8 @@ export const captureOperations = {
   recordingLive: request<[], boolean>('recording-live'),
   resizeOverlay: request<[size: OverlaySize], void>('resize-overlay'),
   resizeToolbar: request<[size: ToolbarSize], void>('resize-toolbar'),
+  /** For a picture of what it covers. Answers whether it was in the way. */
+  seeThroughMainWindow: request<[on: boolean], boolean>('see-through-main-window'),
   setLiveNotes: request<[notes: string], boolean>('set-live-notes'),
   setRecordingBarVisible: request<[visible: boolean], boolean>('set-recording-bar-visible'),
   /** Writes down what is said in a recording, which can take minutes. Whoever asks again gets the same answer. */

@@ -232,7 +232,8 @@ export function createMeetingRecorderControl(outside: Outside) {
       showForAWhile('screenshotNotice', SCREENSHOT_NOTICE, SCREENSHOT_NOTICE_MS);
     }
     try {
-      await capture()?.screenshot();
+      // Only the main window has shown the notice itself.
+      await capture()?.screenshot({ inMainWindow: noticeShown });
       show({ screenshotError: '' });
       publish({ screenshotSavedAt: Date.now() });
     } catch (error) {

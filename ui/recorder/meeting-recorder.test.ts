@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
 import type { BeginMeetingRequest } from '../../meetings/meeting-session';
@@ -38,12 +39,15 @@ let begun: BeginMeetingRequest[] = [];
 let chunks: Uint8Array[] = [];
 let heard: { pcm: Uint8Array; offsetMs: number }[] = [];
 let pictures: { of: string; elapsedMs: number; bytes: number }[] = [];
+let lastPicture: Uint8Array | undefined;
 let told: [name: string, value: unknown][] = [];
 
 const noted =
   (of: string) =>
-  ({ elapsedMs, jpeg }: { elapsedMs: number; jpeg?: Uint8Array }) =>
-    void pictures.push({ of, elapsedMs, bytes: jpeg?.length ?? 0 });
+  ({ elapsedMs, jpeg }: { elapsedMs: number; jpeg?: Uint8Array }) => {
+    lastPicture = jpeg?.slice();
+    pictures.push({ of, elapsedMs, bytes: jpeg?.length ?? 0 });
+  };
 
 const requests: Record<string, (...values: never[]) => unknown> = {
   'get-recorder-config': () => config,
@@ -65,6 +69,11 @@ const requests: Record<string, (...values: never[]) => unknown> = {
     void heard.push({ pcm: pcm.slice(), offsetMs }),
   'append-meeting-screenshot': noted('meeting'),
   'append-note-snapshot': noted('notes'),
+  /** The call below it is green. */
+  async 'see-through-main-window'(on: boolean) {
+    await stage.scene.evaluate(`document.body.style.background = '${on ? '#00ff00' : '#0000ff'}'`);
+    return true;
+  },
   'finish-meeting-recording': (request: object) => {
     told.push(['finish', request]);
     return { id: 'saved' };
@@ -161,6 +170,15 @@ test.each([
   },
   60_000,
 );
+
+test('a screenshot that is asked for beside the captions shows the call below them, however soon the meeting ends', async () => {
+  await openMeeting({ meetingVideo: true });
+  recorder.send('recorder-control', [{ action: 'screenshot', noticeShown: true }]);
+  await stopMeeting();
+  const { dominant } = await sharp(lastPicture).stats();
+  expect(dominant.g).toBeGreaterThan(200);
+  expect(await eventually(() => stage.scene.evaluate('document.body.style.background'))).toContain('0, 0, 255');
+}, 60_000);
 
 test('a meeting in which nothing can be heard says so, and can be tried again', async () => {
   await openMeeting({ mic: false, systemAudio: false });

@@ -1,0 +1,44 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Displays, PlatformWindow, Rectangle } from '../../platform';
+import { isWindowId } from '../sources/capture-sources';
+import type { RecorderState } from './recorder-state';
+import { displayOf } from './recording-bar';
+
+/** Nothing to the eye. It still takes the mouse, or the second click of a double click would go to the call below. */
+const SEE_THROUGH = 0.001;
+const DRAWN_ANEW_WITHIN_MS = 100;
+/** A recorder that ends or hangs meanwhile doesn't give the window back. */
+const LONGEST_MS = 3_000;
+
+type Outside = {
+  state: Pick<RecorderState, 'mainWindow' | 'selectedSourceId' | 'selectedDisplayId'>;
+  displays: Pick<Displays, 'all' | 'primary'>;
+};
+
+const meet = (one: Rectangle, other: Rectangle) =>
+  one.x < other.x + other.width &&
+  other.x < one.x + one.width &&
+  one.y < other.y + other.height &&
+  other.y < one.y + one.height;
+
+/** On the only screen, whoever reads the captions of a call has Tavlo over it, and wants a picture of the call. */
+export function createSeeThrough({ state, displays }: Outside) {
+  let end: NodeJS.Timeout | undefined;
+
+  function isInTheWay(window: PlatformWindow) {
+    if (!window.isVisible() || window.isMinimized() || isWindowId(state.selectedSourceId ?? '')) return false;
+    return meet(window.bounds(), displayOf(displays, state.selectedDisplayId).bounds);
+  }
+
+  /** Answers whether the main window was in the way, once the screen shows what lies below it. */
+  return async function seeThroughMainWindow(on: boolean): Promise<boolean> {
+    const window = state.mainWindow;
+    clearTimeout(end);
+    if (!window || window.isDestroyed() || (on && !isInTheWay(window))) return false;
+    window.setOpacity(on ? SEE_THROUGH : 1);
+    if (!on) return true;
+    end = setTimeout(() => void seeThroughMainWindow(false), LONGEST_MS);
+    await wait(DRAWN_ANEW_WITHIN_MS);
+    return true;
+  };
+}
