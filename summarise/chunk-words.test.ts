@@ -17,6 +17,15 @@ test('a text is cut between its sentences, and each piece begins with the end of
   expect(chunkWords(' \n')).toEqual([]);
 });
 
+test('a piece that begins in the middle of a turn says whose it is', () => {
+  const said = '[0:07] Dana Reyes: I was away. I will send the deck. And then I rest.';
+  expect(chunkWords(said, { size: 8, overlap: 0 })).toEqual([
+    '[0:07] Dana Reyes: I was away.',
+    '[0:07] Dana Reyes: I will send the deck.',
+    '[0:07] Dana Reyes: And then I rest.',
+  ]);
+});
+
 test('a sentence longer than a piece is cut within', () => {
   expect(chunkWords(words(0, 700))).toEqual([words(0, 500), `${words(450, 500)}\n${words(500, 700)}`]);
 });

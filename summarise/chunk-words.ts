@@ -1,10 +1,11 @@
-type Segment = readonly string[];
+/** A sentence, or a part of a very long one, with the time and name at the beginning of its line if it stands further on. */
+type Segment = { words: readonly string[]; speaker: string };
 
-const wordCount = (segments: readonly Segment[]) => segments.reduce((sum, words) => sum + words.length, 0);
+const wordCount = (segments: readonly Segment[]) => segments.reduce((sum, { words }) => sum + words.length, 0);
 
 /**
  * Cuts a text into pieces of about `size` words, at lines and sentences where it can. Each piece begins with the end of
- * the one before, so that what is said across a cut is whole in one of them.
+ * the one before, so that what is said across a cut is whole in one of them, and says who is speaking.
  */
 export function chunkWords(text: string, { size = 500, overlap = 50 } = {}): string[] {
   const carriedWords = Math.max(0, Math.min(overlap, Math.floor(size / 4)));
@@ -13,12 +14,12 @@ export function chunkWords(text: string, { size = 500, overlap = 50 } = {}): str
   let isNew = false;
   const close = () => {
     if (!isNew) return;
-    chunks.push(chunk.map((words) => words.join(' ')).join('\n'));
+    chunks.push((chunk[0]?.speaker ?? '') + chunk.map(({ words }) => words.join(' ')).join('\n'));
     chunk = endOf(chunk, carriedWords);
     isNew = false;
   };
   for (const segment of segmentsOf(text, size)) {
-    if (wordCount(chunk) + segment.length > size) close();
+    if (wordCount(chunk) + segment.words.length > size) close();
     chunk.push(segment);
     isNew = true;
   }
@@ -26,10 +27,16 @@ export function chunkWords(text: string, { size = 500, overlap = 50 } = {}): str
   return chunks;
 }
 
+const SPEAKER = /^\s*(?:\[[\d:]+\]\s*)?\p{Lu}[\p{L}\p{M}\p{N}.'’ -]{0,38}:\s/u;
+
 function segmentsOf(text: string, size: number): Segment[] {
-  return text.split(/[\r\n]+|(?<=[.!?])\s+/).flatMap((sentence) => {
-    const words = sentence.split(/\s+/).filter(Boolean);
-    return Array.from({ length: Math.ceil(words.length / size) }, (_, i) => words.slice(i * size, (i + 1) * size));
+  return text.split(/[\r\n]+/).flatMap((line) => {
+    const [speaker = ''] = line.match(SPEAKER) ?? [];
+    const parts = line.split(/(?<=[.!?])\s+/).flatMap((sentence) => {
+      const words = sentence.split(/\s+/).filter(Boolean);
+      return Array.from({ length: Math.ceil(words.length / size) }, (_, i) => words.slice(i * size, (i + 1) * size));
+    });
+    return parts.map((words, i) => ({ words, speaker: i ? speaker : '' }));
   });
 }
 
@@ -38,5 +45,5 @@ function endOf(segments: readonly Segment[], words: number): Segment[] {
   let first = segments.length;
   while (first > 0 && wordCount(segments.slice(first - 1)) <= words) first -= 1;
   if (first < segments.length || words === 0) return segments.slice(first);
-  return segments.slice(-1).map((last) => last.slice(-words));
+  return segments.slice(-1).map((last) => ({ ...last, words: last.words.slice(-words) }));
 }

@@ -119,7 +119,7 @@ export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): strin
   const isToday = date === meetingIso(start);
   if (date && (!meta.transcript || (isToday ? isOfToday(action) : isNamed(date)))) return date;
   // Said in December, the 6th of January is one of the next year.
-  const yearOn = date?.replace(/^\d+/, (year) => String(Number(year) + 1));
+  const yearOn = !isToday && date?.replace(/^\d+/, (year) => String(Number(year) + 1));
   if (yearOn && isNamed(yearOn)) return yearOn;
   return dayNamedWith(action) ?? (date && !isToday && isTimed(action, date) ? date : NO_DATE);
 }

@@ -34,6 +34,13 @@ test.each([
   ['Marta | Hand over the account', 'Marta', 'Hand over the account', NO_DATE],
   ['Dana | Buy chairs (20) | before the fair', 'Dana Reyes', 'Buy chairs (20) – before the fair', NO_DATE],
   ['Order the line by the end of next week', 'Unassigned', 'Order the line', '2025-12-19'],
+  [
+    'Ring the roofer tomorrow and ask about the gutters',
+    'Unassigned',
+    'Ring the roofer and ask about the gutters',
+    '2025-12-11',
+  ],
+  ['Dana | Choose the extras | Today after dinner', 'Dana Reyes', 'Choose the extras', '2025-12-10'],
   ['Book a room for the workshop on Friday', 'Unassigned', 'Book a room for the workshop on Friday', NO_DATE],
 ])('%s', (line, owner, what, due) => {
   expect(parseActionLine(line, meta)).toEqual({ owner, what, due });

@@ -102,19 +102,33 @@ const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1
 const OPENS_DAY =
   /(?<=\S[\s,]+)(?:by|until|till|before|due|on|at|over|today|tomorrow|tonight|this|next|first thing|early|late|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/gi;
 /** "Book a room for the workshop on Friday": the day is not that of the task. */
-const OF_SOMETHING = /\b(?:for|about|of|from|regarding)\b/i;
+const OF_SOMETHING = /\b(?:for|about|from|regarding)\b/i;
 const CLAUSE = /^.*(?:,|\b(?:which|that|who|before|because|when)\b)/i;
+const GOES_ON = /^(?:and|whether|if|so|then)\b/i;
 
-/** The day with which a task ends, as in "Order the line by Wednesday", and the task without it. */
+/** The task before a day, the day, and what follows: "Ring the roofer", "tomorrow", "and ask about the gutters". */
+function partedByDay(what: string) {
+  for (const { index } of what.matchAll(OPENS_DAY)) {
+    const words = what.slice(index).split(/\s+/);
+    const isDay = (last: number) =>
+      !/^(?:and|or)$/i.test(words[last] ?? '') && saysOnlyWhen(words.slice(0, last + 1).join(' '));
+    const count = words.findLastIndex((_, last) => isDay(last)) + 1;
+    const rest = words.slice(count).join(' ');
+    if (count && (!rest || GOES_ON.test(rest))) {
+      return { task: what.slice(0, index).replace(/[\s,]+$/, ''), day: words.slice(0, count).join(' '), rest };
+    }
+  }
+  return null;
+}
+
+/** When a task is due by its own words, and the task without them: "Order the line by Wednesday". */
 function withoutDay(what: string, meta: SummaryMeta): { what: string; due?: string } {
-  const opening = [...what.matchAll(OPENS_DAY)].find(({ index }) => saysOnlyWhen(what.slice(index)));
-  if (!opening) return { what };
-  const [task, day] = [what.slice(0, opening.index).replace(/[\s,]+$/, ''), what.slice(opening.index)];
-  const due = resolveRelativeDue(day, startTimeOf(meta));
+  const { task, day, rest } = partedByDay(what) ?? { task: '', day: '', rest: '' };
+  const due = day && resolveRelativeDue(day, startTimeOf(meta));
   const isOfSomething = /^(?:on|at|over)\b/i.test(day) && OF_SOMETHING.test(task.replace(CLAUSE, ''));
   if (!isDueDate(due) || isOfSomething) return { what };
   // "Renew the certificate, which runs out on the 16th" can't do without its end.
-  return { what: CLAUSE.test(task) ? what : task, due };
+  return { what: CLAUSE.test(task) ? what : [task, rest].filter(Boolean).join(' '), due };
 }
 
 /** Puts a task into its final form; null without one. */
@@ -184,12 +198,15 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
   if (isTable && fields.every((field) => IS_FIELD_NAME.test(field))) return null;
   if (uniqueSpeakerMentions(raw).length > 1) return settledAction({ what: raw }, meta);
 
+  // The third field of a row is for the day, whatever else it says: "today after dinner".
+  const isDay = (field: string, i: number) =>
+    isTable && i > 1 && isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
   let [owner, due, group] = ['', '', ''];
   const texts: string[] = [];
   for (const [i, field] of fields.entries()) {
     const isLastHope = texts.length === 0 && i === fields.length - 1;
     if (!owner && !isLastHope && ownersMeant(field, meta)) owner = field;
-    else if (!due && !isLastHope && (saysOnlyWhen(field) || isUnassigned(field))) due = field;
+    else if (!due && !isLastHope && (saysOnlyWhen(field) || isUnassigned(field) || isDay(field, i))) due = field;
     else texts.push(field);
   }
   const [first = '', second] = texts;

@@ -84,7 +84,7 @@ test.each([
   ['**Action Items:**\n1. [ ] **Omar:** Clarify the scope', action('Clarify the scope', 'Omar')],
   ['### Next Steps\n**Omar**\n- Clarify the scope', action('Clarify the scope', 'Omar')],
   [
-    '### 📋 Actions by Person\n- Clarify the scope\n  - Owner: Omar\n## Other Points\n- Sales are up',
+    '### 📋 Actions by Person\n- Clarify the scope\n  - Owner: Omar\n**Key takeaways:**\n- Sales are up',
     action('Clarify the scope', 'Omar'),
   ],
   ['ACTION: TBD | Clarify the scope | TBD', action('Clarify the scope')],

@@ -22,7 +22,7 @@ const PREFIXED_LINE =
   /^(decisions?|actions?(?: items?)?|tasks?|to-?dos?|next steps?|(?:open )?questions?|blocker|point|highlights?|notes?)(?:\s*:|\s+[—–-]\s)\s*(.*)$/is;
 
 function kindOf(keyword: string): Kind {
-  if (/^(?:decision|agreement)/i.test(keyword)) return 'decision';
+  if (/^(?:deci|agree)/i.test(keyword)) return 'decision';
   if (/^(?:action|task|to-?do|next step|follow|homework)/i.test(keyword)) return 'action';
   return /^(?:open|question|blocker|unresolved)/i.test(keyword) ? 'question' : 'point';
 }
@@ -45,6 +45,8 @@ function headingKind(line: string): Kind | null {
   return whole || within ? kindOf(whole ?? within ?? '') : null;
 }
 
+/** Whatever it says. */
+const IS_HEADING = /^\s*(?:#|\*\*[^*]+(?::\*\*|\*\*:)\s*$)/;
 const NO_NOTE = /^(?:here are|notes|json|\{|[|\s:-]+$)/i;
 
 function readItems(reply: string, meta: SummaryMeta): Item[] {
@@ -64,7 +66,7 @@ function readItems(reply: string, meta: SummaryMeta): Item[] {
     // Below a name stand the tasks of that person, and below a task may stand who does it by when.
     if (kind === 'action' && !prefixed && ownersMeant(text, meta)) ownerAbove = text;
     else if (above?.kind === 'action' && !prefixed && OWN_FIELD.test(text)) above.text += ` | ${text}`;
-    else if (/^\s*#/.test(line) && !prefixed) kind = 'point';
+    else if (IS_HEADING.test(line) && !prefixed) kind = 'point';
     else items.push({ kind, text, ownerAbove });
   }
   return items;

@@ -58,6 +58,7 @@ test('tasks of two people, and two tasks of one, stay two', () => {
 test.each([
   [['The launch is on 9 March', 'The launch is on 16 March'], 1],
   [['We move on the 10th of July', 'The move is on the 17th of July, not on the 10th'], 1],
+  [['The party takes place at the Swan on 12 December', 'The party moves to 5 December, as the Swan is taken'], 1],
   [['The trial costs £38 a seat', 'The trial costs £36 a seat'], 1],
   [['The yearly fee is 240', 'The yearly fee is 250 for adults, and juniors pay 90'], 1],
   [['We buy 20 desks', 'We buy 4 printers'], 0],

@@ -16,7 +16,8 @@ const AMOUNT =
 /** With these, a note says itself that something was different before. */
 const CHANGE =
   /\b(?:instead|no longer|than planned|later than|earlier than|(?:move[sd]?|postponed|brought forward|changed|put off) (?:to|from|until)|not on|not the)\b/i;
-const CHANGE_WORDS = tellingWords('later earlier planned instead new');
+/** These add nothing to what a note is about. */
+const LIGHT_WORDS = tellingWords('later earlier planned instead new take place takes goes happens held');
 
 /** "On the 17th, not on the 10th" */
 const NOT_THAT_DAY = /\bnot (?:on |in |by )?(?:the )?\d+\w*/gi;
@@ -31,13 +32,20 @@ function subjectOf(text: string) {
   const subject = tellingWords(words.filter((word) => !isAmount(word)).join(' '));
   return {
     amounts: new Set(words.filter(isAmount).map((word) => word.toLowerCase())),
-    subject: new Set([...subject].filter((word) => !CHANGE_WORDS.has(word))),
+    subject: new Set([...subject].filter((word) => !LIGHT_WORDS.has(word))),
     /** "The yearly fee is", before its first amount. */
     opening: [...tellingWords(words.slice(0, words.findIndex(isAmount)).join(' '))].join(' '),
   };
 }
 
 const isWithin = (some: ReadonlySet<string>, all: ReadonlySet<string>) => sharedWords(some, all) === some.size;
+
+/** "Lead" is within "leadwork". */
+const isMeantBy = (some: ReadonlySet<string>, all: ReadonlySet<string>) => {
+  const isAlike = (word: string) =>
+    word.length > 3 && [...all].some((other) => other.startsWith(word) || (other.length > 3 && word.startsWith(other)));
+  return [...some].every((word) => all.has(word) || isAlike(word));
+};
 
 type Note = ReturnType<typeof noteOf>;
 const noteOf = (text: string) => ({ text, words: wordSet(text), ...subjectOf(text) });
@@ -46,9 +54,12 @@ const noteOf = (text: string) => ({ text, words: wordSet(text), ...subjectOf(tex
 function corrects(later: Note, earlier: Note): boolean {
   const differ = !isWithin(later.amounts, earlier.amounts) && !isWithin(earlier.amounts, later.amounts);
   if (!differ || !later.subject.size || !earlier.subject.size) return false;
-  const ways = [isWithin(later.subject, earlier.subject), isWithin(earlier.subject, later.subject)];
+  const ways = [isMeantBy(later.subject, earlier.subject), isMeantBy(earlier.subject, later.subject)];
   const isOfSame = later.opening !== '' && later.opening === earlier.opening;
-  return ways.every(Boolean) || (ways.some(Boolean) && (isOfSame || CHANGE.test(later.text)));
+  if (ways.every(Boolean) || (ways.some(Boolean) && isOfSame)) return true;
+  // A note that tells of a change may be worded otherwise.
+  const shared = [...earlier.subject].filter((word) => isMeantBy(new Set([word]), later.subject)).length;
+  return CHANGE.test(later.text) && shared > 1 && 2 * shared >= earlier.subject.size;
 }
 
 /** Both say the same. What differs in a day, a price or a number doesn't. */
@@ -73,7 +84,8 @@ function mergeTexts(lists: readonly (readonly string[])[], { threshold = 0.72, m
 
 const LEAST_SAME_TASK = 0.65;
 /** However somebody is to be told something, or to bring something about, it is one task. */
-const TELLING = /\b(?:write to|tell|inform|notify|message|e-?mail|mail|contact|call|ring|phone|update)\b/gi;
+const TELLING =
+  /\b(?:write(?= to|.* letter)|send(?=.* (?:letter|e-?mail|message)\b)|tell|inform|notify|message|e-?mail|mail|contact|call|ring|phone|update)\b/gi;
 const DOING = /^(?:finish|complete|do|redo|make|redesign|build|write|prepare|create|fix|mend|repair|finali[sz]e)\b/i;
 
 type Task = { action: ActionItem; words: ReadonlySet<string>; owners: string[]; isOfMany: boolean };
@@ -83,13 +95,6 @@ function taskOf(action: ActionItem, isOfMany: boolean): Task {
   const owners = isUnassigned(action.owner) ? [] : action.owner.split(NAMES_JOINED_BY);
   return { action, words: words.size ? words : wordSet(action.what), owners, isOfMany };
 }
-
-/** "Lead" is within "leadwork". */
-const isMeantBy = (some: ReadonlySet<string>, all: ReadonlySet<string>) => {
-  const isAlike = (word: string) =>
-    word.length > 3 && [...all].some((other) => other.startsWith(word) || (other.length > 3 && word.startsWith(other)));
-  return [...some].every((word) => all.has(word) || isAlike(word));
-};
 
 function isSameTask(a: Task, b: Task): boolean {
   // Two people can have the same task.

@@ -4,7 +4,7 @@ import { opensWithVerb } from '../action-items';
 import { stripInlineMarkdown } from './inline-markdown';
 
 const KIND_WORDS =
-  'decisions?|agreements?|actions?|tasks?|to-?dos?|next steps?|follow-?ups?|questions?|open (?:questions?|points?|issues?|items?)|blockers?|highlights?|points?|notes?';
+  'decisions?|decided|agreed|agreements?|actions?|tasks?|to-?dos?|next steps?|follow-?ups?|questions?|open (?:questions?|points?|issues?|items?)|blockers?|highlights?|points?|notes?';
 /** Words that stand around these in a heading: "Key actions and next steps", "Decisions made". */
 const AROUND =
   'key|main|open|discussion|important|items?|points?|made|taken|agreed|owners?|dates?|deadlines|and|&|context|of|the|meeting';
@@ -26,7 +26,7 @@ const coreOf = (text: string) =>
   stripInlineMarkdown(text).replace(EDGES, '').replace(UNASSIGNED_AT_END, '').replace(EDGES, '');
 
 const SAYS_NOTHING =
-  /^(?:no|no decision|yes|yeah|yep|nope|none|nil|n\/a|na|unknown|tbd|not sure|nothing|ok|okay|(?:the )?team|we|everyone|\d+(?:[.,]\d+)?|[\p{P}\p{S}\s]*)$/iu;
+  /^(?:no|no decision|yes|yeah|yep|nope|none|nil|n\/a|na|unknown|tbd|not sure|nothing|ok|okay|(?:the )?team|we|everyone|\d+(?:[.,]\d+)?|\[[^\]]*\]?|[\p{P}\p{S}\s]*)$/iu;
 const KINDS = '(?:decisions?|actions?|action items?|tasks?|(?:open )?questions?|blockers?|highlights?)';
 const PLACEHOLDER = new RegExp(
   [
