@@ -253,11 +253,12 @@ test('whenever the program is killed while it saves, a whole settings file is th
   const saving = await childModule('tests/save-settings.ts');
   const counts = new Set<number>();
   try {
-    // A busy machine can get through few saves before each kill; then more rounds have to show different ones.
-    for (let round = 0; round < 12 || (counts.size < 4 && round < 100); round += 1) {
+    for (let round = 0; round < 12; round += 1) {
       const child = saving.start(userData);
-      await once(child.stdout as Readable, 'data');
-      await wait(20 + Math.random() * 30);
+      let begun = 0;
+      // Each time somewhere else in a save, and in another one.
+      while (begun < 2 + 3 * round) begun += (await once(child.stdout as Readable, 'data'))[0].length;
+      await wait(Math.random() * 5);
       child.kill('SIGKILL');
       await once(child, 'exit');
       const { aiShotIntervalSec, clickCircleColor } = onDisk();

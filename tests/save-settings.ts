@@ -13,7 +13,7 @@ const secrets = {
 const userData = process.argv[2] ?? '';
 const store = createSettingsStore({ userData, accountHome: () => userData, secrets });
 store.loadSettings();
-process.stdout.write('saving');
 for (let count = 1; ; count += 1) {
+  process.stdout.write('.');
   store.saveSettings({ aiShotIntervalSec: count, clickCircleColor: '#'.repeat((count * 997) % 200_000) });
 }

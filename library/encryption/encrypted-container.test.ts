@@ -122,7 +122,7 @@ test('damage is met only by those who read it, and by nobody else', async () => 
   await expect(through(createDecryptStream(randomBytes(32), onDamage), bytes)).rejects.toThrow();
   // A player skips the place, where it would ask for ever for a stream that breaks off.
   const last = await collected(createPlaintextReadStream(changed, dek, 2 * CHUNK_SIZE, undefined, onDamage));
-  expect(last).toEqual(Buffer.alloc(long.length - 2 * CHUNK_SIZE));
+  expect(last.equals(Buffer.alloc(long.length - 2 * CHUNK_SIZE))).toBe(true);
   expect(() => plaintextSize(cut)).toThrow(expect.objectContaining({ code: 'CORRUPT_STREAM' }));
 });
 

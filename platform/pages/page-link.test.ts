@@ -1,12 +1,10 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import type { PageFrame } from './page-frames';
 import { createPageLink } from './page-link';
 import { decode, encode } from './wire';
-
-afterEach(() => void vi.unstubAllGlobals());
 
 test('a request is answered although the line was cut off while it was being opened', async () => {
   const server = createServer();
@@ -33,6 +31,7 @@ test('a request is answered although the line was cut off while it was being ope
       this.on('error', () => {});
     }
   }
+  // These stay: a link goes on trying, also when its test is over.
   vi.stubGlobal('WebSocket', QuietSocket);
   vi.stubGlobal('location', { host: `127.0.0.1:${(server.address() as AddressInfo).port}` });
 

@@ -78,12 +78,12 @@ test('a download that was cut off goes on; one that is not what it should be is 
 });
 
 test('an install ends when the server falls silent, when its time is up, and where no tool can be had', async () => {
-  disturb({ silent: true });
-  await expect(whisperHere({ silenceLimitMs: 200 }).install()).rejects.toThrow(INSTALL_TIMEOUT_MESSAGE);
-  const speakAgain = disturb({ silent: true });
-  await expect(whisperHere({ limitMs: 200 }).install()).rejects.toThrow(INSTALL_TIMEOUT_MESSAGE);
-  // The time can be up before the download has begun.
-  speakAgain();
+  for (const limit of [{ silenceLimitMs: 200 }, { limitMs: 200 }]) {
+    const speakAgain = disturb({ silent: true });
+    await expect(whisperHere(limit).install()).rejects.toThrow(INSTALL_TIMEOUT_MESSAGE);
+    // The time can be up before the download has begun.
+    speakAgain();
+  }
   disturb({ status: 503 });
   await expect(whisperHere().install()).rejects.toThrow('Download failed (503).');
 
