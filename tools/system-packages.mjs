@@ -79,6 +79,7 @@ const APT_FAILED = 100;
 /** In English, whatever the user's language. */
 const askApt = (program, ...words) =>
   spawnSync(program, words, { encoding: 'utf8', env: { ...process.env, LC_ALL: 'C' } }).stdout;
+const isInstalled = (name) => /^Status: .* installed$/m.test(askApt('dpkg', '--status', name));
 const isOffered = (name) => /Candidate: [^(]/.test(askApt('apt-cache', 'policy', name));
 /** On a new system, apt has yet to ask what there is. */
 const knowsPackages = () => readdirSync('/var/lib/apt/lists').some((name) => name.includes('_Packages'));
@@ -125,9 +126,12 @@ async function installDebianPackages(missing, servers) {
   const mayInstall = (isRoot || maySudo) && (knowsPackages() || updateLists(missing));
   const offered = missing.filter((name) => name !== 'chromium' || isOffered(name));
   const lacksBrowser = offered.length < missing.length;
-  const packages = [...offered, ...servers.flatMap(neededBy)];
+  // Chromium does without it, but not for an ordinary user in a container.
+  const sandbox = offered.includes('chromium') && isOffered('chromium-sandbox') ? ['chromium-sandbox'] : [];
+  const packages = [...offered, ...sandbox, ...servers.flatMap(neededBy)];
+  const command = `apt-get ${[...INSTALL, ...packages].join(' ')}`;
   const byHand = packages.length
-    ? `Tavlo needs these packages first: sudo apt-get ${[...INSTALL, ...packages].join(' ')}`
+    ? `Tavlo needs these packages first: ${present(['sudo']) ? `sudo ${command}` : `su - -c "${command}"`}`
     : NO_BROWSER;
   if (!mayInstall && !packages.length && !lacksBrowser) return;
   if (!mayInstall) throw new Error(byHand);
@@ -171,6 +175,10 @@ export async function installSystemPackages({ forTests }) {
     throw new Error(`Tavlo needs these first, from the packages of your system: ${programs.join(', ')}`);
   }
   await installDebianPackages(missing, servers);
+  // With sudo, Ctrl+C reaches apt alone, which ends as if all were well.
+  if (missing.some((name) => !present(wanted[name]) && !isInstalled(name))) {
+    throw new Error('The installation was interrupted. Start again to go on with it.');
+  }
   for (const name of servers) await unpack(name);
 }
 

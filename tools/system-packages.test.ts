@@ -34,8 +34,10 @@ function setUpWhere(chromium: string) {
 }
 
 test('what is missing is installed by its names, and nothing is removed for it', () => {
-  const { installs } = setUpWhere('156.0');
+  const { said, installs } = setUpWhere('156.0');
   expect(installs).toEqual([expect.stringMatching(/ --no-remove chromium ffmpeg /)]);
+  // This apt says that all went well and has installed nothing, as one does that got a Ctrl+C.
+  expect(said.at(-1)).toBe('The installation was interrupted. Start again to go on with it.');
 });
 
 test('where there is no browser to be had, that is said before anything is installed', () => {
