@@ -32,7 +32,7 @@ let running;
 async function start({ again = false } = {}) {
   const endTurn = takeTurn();
   // The running one shows its window then, as it was built.
-  if (!isRunning()) await setUp().catch(failSetUp);
+  if (!isRunning()) await setUp();
   else if (!(await isSetUp())) console.log('Tavlo is still running. Quit it and start again to use the new version.');
 
   const { findLocalServices, startLocalServices, environmentFor } = require(
@@ -68,7 +68,7 @@ async function start({ again = false } = {}) {
     });
     child.on('exit', async (code) => {
       if (wish === 'restart') return run();
-      if (wish === 'start anew') return start({ again: true });
+      if (wish === 'start anew') return start({ again: true }).catch(failSetUp);
       await services.close();
       // Quitting an unpackaged run answers 1 by design; asked for by the user, that is no failure.
       process.exit(wish === 'quit' ? 0 : (code ?? 1));
@@ -76,7 +76,7 @@ async function start({ again = false } = {}) {
   }
 }
 
-await start();
+await start().catch(failSetUp);
 // Whatever ends this script must end the program first: it needs the services to the last.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => running.kill(signal) || process.exit(1));
