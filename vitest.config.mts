@@ -12,11 +12,9 @@ process.env.PULSE_SERVER = 'unix:/nowhere';
 process.env.ALSA_CONFIG_PATH = '/dev/null';
 
 const common = {
-  testTimeout: 60_000,
+  testTimeout: 120_000,
   hookTimeout: 120_000,
-  // The usual second is not enough for a page on a busy machine. A test goes on as soon as it holds.
-  expect: { poll: { timeout: 15_000 } },
-  setupFiles: 'tests/patience.ts',
+  setupFiles: 'tests/patient-vitest.ts',
   // Otherwise a line that is written just as a test file ends fails the whole run.
   disableConsoleIntercept: true,
 };

@@ -8,13 +8,14 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { type Bus, createBus, variant } from '../platform/linux/desktop/bus';
 import { startServer } from './display';
+import { PATIENCE_MS } from './patience';
 import { startSoundServer } from './sound-server';
 
 const runFile = promisify(execFile);
 
 /** Asks again until the answer is there; a wrong one at the end is for the test to judge. */
-export async function eventually<Value>(ask: () => Value | Promise<Value>, limitMs = 8_000): Promise<Value> {
-  for (const end = Date.now() + limitMs; ; await wait(25)) {
+export async function eventually<Value>(ask: () => Value | Promise<Value>, limitMs = 0): Promise<Value> {
+  for (const end = Date.now() + Math.max(limitMs, PATIENCE_MS); ; await wait(25)) {
     const value = await ask();
     if (value || Date.now() > end) return value;
   }

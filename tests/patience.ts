@@ -1,6 +1,5 @@
-import { vi } from 'vitest';
-
-/** The usual second is not enough on a busy machine. A test goes on as soon as it holds. */
-const PATIENCE_MS = 15_000;
-const { waitFor } = vi;
-vi.waitFor = (look, options = PATIENCE_MS) => waitFor(look, options);
+/**
+ * How long a test waits at least for what is to come. It goes on as soon as that is there: this only ends a test that has
+ * failed. On a busy machine the program alone can take half a minute to start.
+ */
+export const PATIENCE_MS = 45_000;

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestAnswer, TestQuestion } from '../app/test-control';
 import type { TestUser } from './desktop';
+import { PATIENCE_MS } from './patience';
 
 const root = dirname(__dirname);
 
@@ -85,12 +86,15 @@ export function programIn(
     },
 
     /** Tries again until it answers something true; the last failure tells why it never did. */
-    async until<Value>(look: () => Promise<Value>, limitMs = 15_000, wanted = String(look)): Promise<Value> {
-      const end = Date.now() + limitMs;
+    async until<Value>(look: () => Promise<Value>, limitMs = 0, wanted = String(look)): Promise<Value> {
+      const end = Date.now() + Math.max(limitMs, PATIENCE_MS);
       for (;;) {
         const value = await look().catch((error) => (Date.now() < end ? null : Promise.reject(error)));
         if (value) return value;
-        if (Date.now() > end) throw new Error(`This never came: ${wanted}\n${output}`);
+        if (Date.now() > end) {
+          const shown = await program.evaluate('document.body.innerText').catch(String);
+          throw new Error(`This never came: ${wanted}\nIn the window:\n${shown}\n\n${output}`);
+        }
         await new Promise((later) => setTimeout(later, 50));
       }
     },

@@ -15,7 +15,7 @@ declare const standIn: StandIn;
 // The players run in real time, and the machine may have other things to do.
 vi.setConfig({ testTimeout: 90_000 });
 
-const soon = <Value>(look: () => Promise<Value>) => expect.poll(look, { timeout: 10_000 });
+const soon = <Value>(look: () => Promise<Value>) => expect.poll(look);
 
 const FAKE_MICROPHONE = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'];
 const SIZE = { width: 320, height: 180 };
