@@ -225,7 +225,7 @@ test('who has to sign in again is told why, and who has logged out is not', asyn
   }
   await account.signInWithPassword('ann@tavlo.test', PASSWORD);
   await account.signOut();
-  expect((await account.status()).error).toBeUndefined();
+  for (const run of [account, open(file, { now }).account]) expect((await run.status()).error).toBeUndefined();
 });
 
 test('the page of a proxy or filter is no answer of the service, and costs nobody their sign-in', async () => {

@@ -151,7 +151,10 @@ export function createSessionStore({ environment, now }: { environment: Environm
   function remove(copy: AccountBag, userId: string) {
     copy.accounts.delete(userId);
     removed.add(userId);
-    return activateUsable(copy);
+    const next = activateUsable(copy);
+    // The next start would take one whose time is over for whoever was signed in last.
+    if (!next) copy.accounts.clear();
+    return next;
   }
 
   function activateUsable(copy: AccountBag) {
