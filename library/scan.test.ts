@@ -17,7 +17,7 @@ import { isEncryptedFile } from './encryption/encrypted-container';
 import * as ffmpeg from './media/ffmpeg';
 import type { MeetingTexts } from './meeting-folders';
 import { createLibraryScan } from './scan';
-import { createdFromStampName, titleFromStampName } from './scanned-names';
+import { createdFromStampName, localFileId, titleFromStampName } from './scanned-names';
 import { readSidecar, sidecarPath } from './sidecar';
 
 vi.mock('./media/ffmpeg', { spy: true });
@@ -250,6 +250,14 @@ test('lists media and Capture-for-AI folders only, newest first', async () => {
     thumb_path: inLibrary('AI/Plan_2030-01-02-0304/00001.jpg'),
   });
   expect(await newScan().scanLocalRecordings({ localBucket: '' })).toEqual([]);
+});
+
+test('a capture for AI keeps its id without a catalogue, and a copy of its folder has one of its own', async () => {
+  const recording = { id: 'take', folder: 'Plan_2030-01-02-0304' };
+  for (const name of [recording.folder, 'Copy']) write(`AI/${name}/timeline.json`, { recording });
+  write('AI/Other/timeline.json', { recording: { id: localFileId('AI/Copy'), folder: 'Other' } });
+  const ids = (await newScan().scanLocalRecordings(settings)).map(({ id }) => id);
+  expect(ids.sort()).toEqual(['take', localFileId('AI/Copy'), localFileId('AI/Other')].sort());
 });
 
 test('reads meetings from their folders, once each, and their texts only for their owner', async () => {
