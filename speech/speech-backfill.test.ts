@@ -21,13 +21,17 @@ type Said = [startMs: number, endMs: number, text: string];
 const asSegments = (said: Said[]): TranscriptSegment[] =>
   said.map(([startMs, endMs, text]) => ({ startMs, endMs, text }));
 
-/** A recording in which this is said, heard again by a recogniser that hears everything in its window but what is unclear. */
+/**
+ * A recording in which this is said, heard again by a recogniser that hears everything in its window but what is unclear.
+ * In a longer window than it takes, it repeats the first sentence.
+ */
 async function backfilled(
   durationMs: number,
   spoken: Said[],
   pass: Said[],
   captions: Said[] = [],
   unclear: Said[] = [],
+  stuckAfterMs = Number.POSITIVE_INFINITY,
 ) {
   const pcm = new Int16Array(durationMs * 16);
   for (const [startMs, endMs] of [...spoken, ...unclear]) pcm.fill(900, startMs * 16, endMs * 16);
@@ -36,7 +40,9 @@ async function backfilled(
   const transcribeWindow: TranscribeWindow = async (pcm, offsetMs) => {
     const untilMs = offsetMs + pcmDurationMs(pcm);
     windows.push([offsetMs, untilMs]);
-    return asSegments(spoken.filter(([startMs, endMs]) => startMs < untilMs && endMs > offsetMs));
+    const heard = spoken.filter(([startMs, endMs]) => startMs < untilMs && endMs > offsetMs);
+    const isStuck = untilMs - offsetMs > stuckAfterMs;
+    return asSegments(isStuck ? heard.map(([from, to]) => [from, to, heard[0]?.[2] ?? '']) : heard);
   };
   const outside = { transcribeWindow, ensureStarted: async () => true };
   const options = { captions: asSegments(captions) };
@@ -178,6 +184,19 @@ test.each<[string, ModelHabits]>([
   );
   const wordsOf = (segments: Said[]) => toTimedProse(asSegments(segments)).replaceAll(/^\[\d:]+\] /gm, '');
   expect(wordsOf(said)).toBe(wordsOf(talk));
+});
+
+test('who talks without a pause is there whole when the model gets stuck again', async () => {
+  const quick = Array.from(
+    { length: 80 },
+    (_, i): Said => [i * 3000, i * 3000 + 2630, `Now comes question number ${i}.`],
+  );
+  const pass = heardByFullSizedModel(asSegments(quick) as Required<TranscriptSegment>[], 240_000, {
+    loop: [30_000, 210_000],
+  });
+  const looped = pass.map(({ startMs, endMs, text }): Said => [startMs, endMs, text]);
+  const { said } = await backfilled(240_000, quick, looped, [], [], 20_000);
+  expect(said.map(([, , text]) => text)).toEqual(quick.map(([, , text]) => text));
 });
 
 const minute = Array.from({ length: 5 }, (_, i): Said => [i * 15_000, i * 15_000 + 8000, `Here comes topic ${i + 1}.`]);

@@ -40,6 +40,11 @@ const CAPTION_REACH_MS = 5000;
 const SAME_WORDS_SHARE = 0.7;
 
 type Segments = readonly TranscriptSegment[];
+
+const inWords = (heard: Segments) => heard.filter(({ text }) => !isNonSpeech(text) && hasWords(text));
+/** Whether the model repeats itself somewhere. */
+const isStuck = (heard: Segments) => withoutLoops(inWords(heard)).length < inWords(heard).length;
+
 type Outside = { transcribeWindow: TranscribeWindow; ensureStarted: () => Promise<boolean> };
 type Options = Pick<WindowOptions, 'budget' | 'preferCli' | 'signal'> & {
   /** What live captions have heard of the recording. They fill in what is still missing. */
@@ -57,22 +62,30 @@ export async function backfillSpeechWindows(
     const levels = await frameLevels(audio);
     const speech = speechLevels(levels);
     /** What of a hearing somebody has said, and when. */
-    const believed = (heard: Segments) => {
-      const spoken = heard.filter(({ text }) => !isNonSpeech(text) && hasWords(text));
-      return fittedToSound(heardAloud(withoutLoops(spoken), levels), speech);
-    };
+    const believed = (heard: Segments) => fittedToSound(heardAloud(withoutLoops(inWords(heard)), levels), speech);
+    async function ask({ from, to }: SampleRange): Promise<Segments> {
+      const preferCli = options.preferCli || !(await ensureStarted());
+      // Where the server hears nothing, there is nothing: asking the command line as well would mean to stop and start
+      // the server for each noise.
+      const how = { ...options, preferCli, liveCaptions: !preferCli };
+      return transcribeWindow(await audio.read(from, to), Math.round(from / samplesIn(1)), workDir, how);
+    }
     return {
       samples: audio.samples,
       levels,
       speech,
       believed,
-      async hear({ from, to }) {
-        const preferCli = options.preferCli || !(await ensureStarted());
-        // Where the server hears nothing, there is nothing: asking the command line as well would mean to stop and start
-        // the server for each noise.
-        const how = { ...options, preferCli, liveCaptions: !preferCli };
-        const startMs = Math.round(from / samplesIn(1));
-        return believed(await transcribeWindow(await audio.read(from, to), startMs, workDir, how));
+      async hear(window) {
+        const heard = await ask(window);
+        const pieces = cutLongWindow(window, levels, LONGEST_PIECE_MS);
+        if (!isStuck(heard) || pieces.length === 1) return believed(heard);
+        // In a few seconds it seldom gets stuck, unless it is listening to music.
+        const again: TranscriptSegment[] = [];
+        for (const piece of pieces) {
+          const rows = await ask(piece);
+          if (!isStuck(rows)) again.push(...rows);
+        }
+        return believed(again);
       },
     };
   }
