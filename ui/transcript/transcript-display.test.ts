@@ -9,11 +9,13 @@ import {
 } from './transcript-display';
 
 test('a capture reads as paragraphs with their times', () => {
-  const text = '[0:05–0:12] Ann: Hello\nthere: all\r\n\r\n[1:00:05] Bob: late\n\n[12:03]no speaker';
+  const text =
+    '[0:05–0:12] Ann: Hello\nthere: all\r\n\r\n[1:00:05] Bob: late\n\n[12:03]no speaker\n\n[12:05] It is 10:30 now';
   expect(parseTranscriptParagraphs(text)).toEqual([
     { start: '0:05', startSec: 5, endSec: 12, speaker: 'Ann', text: 'Hello\nthere: all' },
     { start: null, startSec: 0, endSec: 0, speaker: null, text: '[1:00:05] Bob: late' },
     { start: '12:03', startSec: 723, endSec: 723, speaker: null, text: 'no speaker' },
+    { start: '12:05', startSec: 725, endSec: 725, speaker: null, text: 'It is 10:30 now' },
   ]);
 });
 
@@ -42,10 +44,11 @@ test('a repeated block has an id of its own', () => {
 test.each([
   [
     'lines with stamps',
-    '[0:05] Ann: Hello\r\n[1:00:05–1:00:09] Zoë O’Neil-Smith: Late\nplain',
+    '[0:05] Ann: Hello\r\n[1:00:05–1:00:09] Zoë O’Neil-Smith: Late\n[100:10] Ann: More\nplain',
     [
       ['[0:05]', 'Ann', 'Hello'],
       ['[1:00:05–1:00:09]', 'Zoë O’Neil-Smith', 'Late'],
+      ['[100:10]', 'Ann', 'More'],
       ['', '', 'plain'],
     ],
   ],

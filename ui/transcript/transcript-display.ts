@@ -18,7 +18,7 @@ export type TranscriptDisplayLine = { stamp: string; speaker: string; body: stri
 
 // --- Transcripts of captures ----------------------------------------------------------------------------------------
 
-const STAMPED = /^\[(\d+:\d\d)(?:[–-](\d+:\d\d))?\]\s*(?:([^:\r\n]+):\s*)?([\s\S]*)$/;
+const STAMPED = /^\[(\d+:\d\d)(?:[–-](\d+:\d\d))?\]\s*(?:([^:\r\n]+):\s+)?([\s\S]*)$/;
 
 const paragraphsOf = (transcript: string) =>
   transcript
@@ -77,7 +77,7 @@ export function parseTranscriptBlocks(transcript: string): TranscriptBlock[] {
 
 // --- Transcripts of meetings ----------------------------------------------------------------------------------------
 
-const TIME = String.raw`\d{1,2}(?::\d\d){1,2}`;
+const TIME = String.raw`\d+(?::\d\d){1,2}`;
 const PLAIN_STAMP = new RegExp(String.raw`^\s*\[${TIME}\]`, 'm');
 const LINE = new RegExp(String.raw`^(\[${TIME}(?:[–-]${TIME})?\])\s*(?:${SPEAKER_LABEL})?([\s\S]*)$`, 'u');
 const PARAGRAPH = new RegExp(String.raw`^(\[[^\]\r\n]*\])?[ \t]*${SPEAKER_LABEL}([\s\S]*)$`, 'u');
