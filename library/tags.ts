@@ -6,6 +6,8 @@ import { isAiFolderMime, type RecordingRow } from './recording-view';
 export const MAX_TAG_LENGTH = 40;
 const MAX_SUGGESTIONS = 5;
 const CAPTURED_FOR_AI = 'Captured for AI';
+/** On what the user has recorded with their phone. */
+export const FROM_PHONE = 'From phone';
 /** On recordings and meetings whose texts were written without the hosted AI. */
 export const LOCAL_TAG = 'local';
 

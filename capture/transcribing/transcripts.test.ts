@@ -157,6 +157,18 @@ test('a recording without speech is a failure only for whoever has asked for its
   expect(news(id)).toBeUndefined();
 });
 
+test('who speaks alone in a film from elsewhere is not the user, and in one from their phone they are', async () => {
+  makeMedia(join(library, 'videos', 'lecture.webm'), { spoken: [{ text: 'The budget is approved.' }] });
+  const { id = '' } = (await recorded.recordings.listRecordings()).find(({ title }) => title === 'lecture') ?? {};
+  const spoken = async () => {
+    await transcripts.transcribe(id);
+    return recorded.recordings.loadTranscript(id);
+  };
+  expect(await spoken()).toBe('[0:00] Other: The budget is approved.');
+  await recorded.recordings.updateRecording(id, { tags: ['From phone'] });
+  expect(await spoken()).toBe('[0:00] Ann: The budget is approved.');
+});
+
 test('a capture starts no download of the speech model, but waits for it, also for one that is under way', async () => {
   await addTalk('early');
   await recorded.recordings.rowToChange('early');

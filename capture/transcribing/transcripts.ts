@@ -12,6 +12,7 @@ import type { Hold, Job } from '../../library/run-work';
 import { safeFileId } from '../../library/safe-file-id';
 import { readSidecar } from '../../library/sidecar';
 import type { StorageSettings } from '../../library/storage';
+import { FROM_PHONE, parseTags } from '../../library/tags';
 import type { SpeechPriority } from '../../speech/speech-priority';
 import type { SpeechRange } from '../../speech/speech-ranges';
 import type { Whisper } from '../../speech/tools/whisper';
@@ -137,7 +138,9 @@ export function createTranscripts(parts: Outside) {
     const row = await hold.current();
     const file = recordings.recordingFile(row);
     if (isAiFolderMime(row.mime_type)) return writeFolderDown(id, file, hold);
-    const micSpeech = readSidecar(file)?.mic_speech;
+    // A phone notes nothing, and has nothing but its user's microphone. In a film from elsewhere others speak.
+    const unknown = parseTags(row.tags).includes(FROM_PHONE) ? undefined : [];
+    const micSpeech = readSidecar(file)?.mic_speech ?? unknown;
 
     const heard = await hear(id, hold, { micSpeech, captions: live });
     const transcript = transcriptOf(nameVoices(heard, { micSpeech, localName: await parts.localName() }));

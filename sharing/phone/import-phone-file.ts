@@ -22,11 +22,10 @@ import {
   writeMeetingMeta,
   writeSidecar,
 } from '../../library/storage';
-import { parseTags } from '../../library/tags';
+import { FROM_PHONE, parseTags } from '../../library/tags';
 import type { ImportedIds } from './imported-ids';
 import {
   captureTitleAndStart,
-  FROM_PHONE,
   isPhoneMeeting,
   isVideoCapture,
   labeledTranscript,

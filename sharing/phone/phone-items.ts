@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import { FROM_PHONE } from '../../library/tags';
 
 /** What a phone tells of its recordings, put into the words of the library. */
 
@@ -16,8 +17,6 @@ export type PhoneFileMeta = {
   /** Turns of speakers, or a text. */
   speakers: unknown;
 };
-
-export const FROM_PHONE = 'From phone';
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
