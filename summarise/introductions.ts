@@ -5,7 +5,15 @@ const INTRODUCTION =
 const NAME = /^\S+(?:\s+\p{Lu}\S*)*/u;
 const AFTER_A_NAME = /^\s*(?:$|-|(?:here|speaking|from)\b)/i;
 /** Nobody goes on like this about themselves. */
-const ABOUT_ANOTHER = /^\W*(?:our|my|his|her|their|he|she|who)\b/i;
+const ABOUT_ANOTHER = /^\W*(?:his|her|their|he|she|who)\b/i;
+/** "Our new colleague" is another one, too; "my camera is off" is the next thing that is said. */
+const OURS = /^[^\w.!?…]*(?:our|my)\b(?<rest>[^.,;:!?…–—]*)/i;
+const SAYS_MORE = /^(?:(?!\bwho\b).)*\b(?:is|are|was|were|has|have|had|will|can|could|do|does|did)(?:n['’]t)?\b/i;
+
+function isAboutAnother(more: string): boolean {
+  const rest = more.match(OURS)?.groups?.rest;
+  return ABOUT_ANOTHER.test(more) || (rest !== undefined && !SAYS_MORE.test(rest));
+}
 
 /**
  * The names with which people introduce themselves, as in "I'm Dana" or "It's Dana Levi from sales". "This is Omar's
@@ -14,7 +22,7 @@ const ABOUT_ANOTHER = /^\W*(?:our|my|his|her|their|he|she|who)\b/i;
 export function introductionsIn(speech: string): string[] {
   return [...speech.matchAll(INTRODUCTION)].flatMap(({ groups: { self, said = '', more = '' } = {} }) => {
     const [name = ''] = said.match(NAME) ?? [];
-    const isOwn = self || (AFTER_A_NAME.test(said.slice(name.length)) && !ABOUT_ANOTHER.test(more));
+    const isOwn = self || (AFTER_A_NAME.test(said.slice(name.length)) && !isAboutAnother(more));
     return name && isOwn && !/['’]s$/i.test(name) ? [name] : [];
   });
 }
