@@ -2,7 +2,7 @@
 
 import { isGenericLabel } from '../../core/person-names';
 import { isUnassigned } from '../action-items';
-import { oncePerMeta, type StartTime, type SummaryMeta, startTimeOf } from '../summary-meta';
+import { oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { spokenLines } from './clean-transcript';
 import {
   daysNamedIn,
@@ -40,9 +40,11 @@ const GOES_ON =
   /^(?:(?:and|but|so|yes|yeah|ok|okay|sure|good|then)\b[, ]*)*(?:it|that|this|they|by|until|till|before|on|due|next|tomorrow|today|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i;
 
 /** Reads the transcript once, to be asked about many tasks. */
-function createDueFinder(transcript: string, start: StartTime) {
+function createDueFinder(meta: SummaryMeta) {
+  const { transcript = '' } = meta;
+  const start = startTimeOf(meta);
   const today = meetingIso(start);
-  const sentences: Sentence[] = spokenLines(transcript).flatMap(({ speaker, text }) =>
+  const sentences: Sentence[] = spokenLines(meta).flatMap(({ speaker, text }) =>
     text
       .split(/(?<=[.!?])\s+/)
       .filter(Boolean)
@@ -103,7 +105,7 @@ function createDueFinder(transcript: string, start: StartTime) {
   };
 }
 
-const dueFinderOf = oncePerMeta((meta) => createDueFinder(meta.transcript ?? '', startTimeOf(meta)));
+const dueFinderOf = oncePerMeta(createDueFinder);
 
 /**
  * Small models copy the day of the meeting, fall back to a year of their training or make a date up. Such a day hardly

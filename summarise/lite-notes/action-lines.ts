@@ -5,7 +5,7 @@ import { isUnassigned, NAMES_JOINED_BY, opensWithVerb, UNASSIGNED } from '../act
 import { distinctNames, oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { normKey } from '../text-similarity';
 import { resolveActionDue, type SpokenAction } from './action-due';
-import { spokenLines } from './clean-transcript';
+import { speakersOf } from './clean-transcript';
 import { stripInlineMarkdown } from './inline-markdown';
 import { type ActionItem, belongsToNobody, isEverybody } from './light-notes';
 import {
@@ -40,10 +40,7 @@ export function looksLikePerson(text: string, names: readonly string[]): string 
   return another ? UNASSIGNED : (person ?? null);
 }
 
-/** Who speaks in the transcript under a name. */
-const speakersOf = oncePerMeta(({ transcript = '' }) =>
-  distinctNames(spokenLines(transcript).map(({ speaker }) => speaker)).filter((name) => !isGenericLabel(name)),
-);
+const namedSpeakersOf = oncePerMeta((meta) => speakersOf(meta).filter((name) => !isGenericLabel(name)));
 
 function knownPerson(text: string, meta: SummaryMeta): string | null {
   const speaker = speakerId(text);
@@ -51,7 +48,7 @@ function knownPerson(text: string, meta: SummaryMeta): string | null {
   if (isMe(text)) return recordingOwnerName(meta);
   return (
     looksLikePerson(text, peopleThere(meta)) ??
-    looksLikePerson(text, speakersOf(meta)) ??
+    looksLikePerson(text, namedSpeakersOf(meta)) ??
     looksLikePerson(text, meta.mentioned ?? [])
   );
 }

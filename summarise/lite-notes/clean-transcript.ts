@@ -2,7 +2,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inSlices } from '../../core/in-slices';
-import type { SummaryMeta } from '../summary-meta';
+import { distinctNames, oncePerMeta } from '../summary-meta';
 import { normalisedWords } from '../text-similarity';
 import { peopleList } from './meeting-people';
 
@@ -23,14 +23,16 @@ function readLine(line: string): Line {
   };
 }
 
-export const spokenLines = (transcript: string) => transcript.split(/\r?\n/).map(readLine);
+export const spokenLines = oncePerMeta(({ transcript = '' }) => transcript.split(/\r?\n/).map(readLine));
+
+/** Who speaks under a name, each once. */
+export const speakersOf = oncePerMeta((meta) => distinctNames(spokenLines(meta).map(({ speaker }) => speaker)));
 
 /** Who was invited and who speaks, by whole and by first name, in lower case. */
-export function participantNames(meta: SummaryMeta, transcript = meta.transcript ?? ''): ReadonlySet<string> {
-  const names = [...peopleList(meta), ...spokenLines(transcript).map(({ speaker }) => speaker)];
-  const withFirstNames = names.flatMap((name) => [name, name.split(/\s+/)[0] ?? '']);
-  return new Set(withFirstNames.filter(Boolean).map((name) => name.toLowerCase()));
-}
+export const participantNames = oncePerMeta((meta): ReadonlySet<string> => {
+  const names = [...peopleList(meta), ...speakersOf(meta)];
+  return new Set(names.flatMap((name) => [name, name.split(/\s+/)[0] ?? '']).map((name) => name.toLowerCase()));
+});
 
 /** "Dana: " is a speaker, "Budget: " a topic. */
 const startsWithSpeaker = (text: string, names: ReadonlySet<string>) =>

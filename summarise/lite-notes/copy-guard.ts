@@ -7,8 +7,8 @@ import { spokenLines } from './clean-transcript';
 type Line = { words: readonly string[]; distinct: ReadonlySet<string> };
 
 /** Read once, for comparing many notes with them. */
-const linesOf = oncePerMeta(({ transcript = '' }): Line[] =>
-  spokenLines(transcript).map(({ text }) => {
+const linesOf = oncePerMeta((meta): Line[] =>
+  spokenLines(meta).map(({ text }) => {
     const words = normalisedWords(text);
     return { words, distinct: new Set(words) };
   }),

@@ -22,8 +22,8 @@ const PROMPT =
 
 /** Words of the prompt that somebody has said are theirs. */
 export function repeatsPrompt(text: string, { transcript = '' }: SummaryMeta): boolean {
-  const said = transcript.toLowerCase();
-  return isExampleEcho(text) || [...text.matchAll(PROMPT)].some(([phrase]) => !said.includes(phrase.toLowerCase()));
+  const isTheirs = (phrase: string) => transcript.toLowerCase().includes(phrase.toLowerCase());
+  return isExampleEcho(text) || [...text.matchAll(PROMPT)].some(([phrase]) => !isTheirs(phrase));
 }
 
 /** A task of somebody who was there is often worded freely: "Ring the shop" becomes "Contact the supplier". */
