@@ -1,13 +1,10 @@
 /** Tells whether two notes say the same, by their words. */
 
-/** Lower case, with one blank for all between words. */
-export const normKey = (text: string) =>
-  text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, ' ')
-    .trim();
+/** In lower case, without the signs between them. */
+export const normalisedWords = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
-export const normalisedWords = (text: string) => normKey(text).split(' ').filter(Boolean);
+/** Lower case, with one blank for all between words. */
+export const normKey = (text: string) => normalisedWords(text).join(' ');
 
 /** Reads a long text only as far as it must. */
 export function hasMoreWordsThan(limit: number, text: string): boolean {

@@ -1,5 +1,6 @@
 /** Decides when a task is due: when the model says so, if somebody has named that day in the meeting. */
 
+import { inSlices } from '../../core/in-slices';
 import { isGenericLabel } from '../../core/person-names';
 import { isUnassigned } from '../action-items';
 import { oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
@@ -24,7 +25,16 @@ export type SpokenAction = {
   due?: string;
 };
 
-type Sentence = { text: string; speaker: string; words: ReadonlySet<string> };
+/** Its words, and the days from that of the meeting on that it names, are read when they are needed. */
+type Sentence = { text: string; speaker: string; words: () => ReadonlySet<string>; days: () => string[] };
+
+function once<Answer>(read: () => Answer): () => Answer {
+  let known: { answer: Answer } | undefined;
+  return () => {
+    known ??= { answer: read() };
+    return known.answer;
+  };
+}
 
 /** "Dr. Farid Rahmani" is called Farid. */
 const firstNameOf = (name: string) =>
@@ -48,21 +58,20 @@ function createDueFinder(meta: SummaryMeta) {
     text
       .split(/(?<=[.!?])\s+/)
       .filter(Boolean)
-      .map((text) => ({ text, speaker: firstNameOf(speaker), words: tellingWords(text) })),
+      .map((text) => ({
+        text,
+        speaker: firstNameOf(speaker),
+        words: once(() => tellingWords(text)),
+        days: once(() => daysNamedIn(text, start).filter((day) => !today || day >= today)),
+      })),
   );
-  /** Reading days takes longest, and most models name none that have to be looked for. */
-  let read: string[][] | undefined;
-  const daysIn = (i: number) => {
-    read ??= sentences.map(({ text }) => daysNamedIn(text, start).filter((day) => !today || day >= today));
-    return read[i] ?? [];
-  };
   /** "The 11th" may be one of any month that is spoken of. */
   const datesOfMonth = new Set(
     [...transcript.matchAll(/\b(\d{1,2})(?:st|nd|rd|th)\b/g)].map(([, date]) => Number(date)),
   );
   const isNamed = (due: string) =>
     (!today || due > today) &&
-    (sentences.some((_, i) => daysIn(i).includes(due)) ||
+    (sentences.some(({ days }) => days().includes(due)) ||
       (datesOfMonth.has(Number(due.slice(-2))) && monthNamed(due).test(transcript)));
 
   /** The day of the meeting is meant when the owner speaks of it, or somebody whom nobody could name. */
@@ -70,7 +79,7 @@ function createDueFinder(meta: SummaryMeta) {
     const name = firstNameOf(owner);
     const isSpeaker = sentences.some(({ speaker }) => speaker === name);
     const isOwners = (speaker: string) => (isSpeaker ? speaker === name : !speaker || isGenericLabel(speaker));
-    return name !== '' && sentences.some(({ speaker }, i) => isOwners(speaker) && daysIn(i).includes(today ?? ''));
+    return name !== '' && sentences.some(({ speaker, days }) => isOwners(speaker) && days().includes(today ?? ''));
   }
 
   /** Where the task was spoken of: the sentences with most of its words, by its owner or with their name. */
@@ -78,9 +87,9 @@ function createDueFinder(meta: SummaryMeta) {
     const words = [...tellingWords(action.what ?? '')];
     const name = firstNameOf(action.owner ?? '');
     const scores = sentences.map((sentence) => {
-      const shared = words.filter((word) => sentence.words.has(word)).length;
       const isOwners = !name || sentence.speaker === name || sentence.text.toLowerCase().includes(name);
-      return isOwners && shared >= leastShare * words.length ? shared : 0;
+      const shared = isOwners ? words.filter((word) => sentence.words().has(word)).length : 0;
+      return shared >= leastShare * words.length ? shared : 0;
     });
     const best = Math.max(1, ...scores);
     return scores.flatMap((score, i) => (score === best ? i : []));
@@ -91,11 +100,13 @@ function createDueFinder(meta: SummaryMeta) {
     placesOf(action, leastShare).flatMap((i) => (GOES_ON.test(sentences[i + 1]?.text ?? '') ? [i, i + 1] : [i]));
 
   return {
+    /** Reads a long transcript without keeping everything else waiting. */
+    readAhead: () => inSlices(sentences, ({ words, days }) => [words(), days()]),
     isNamed,
     isOfToday,
     /** The one day that was named together with the task. */
     dayNamedWith(action: SpokenAction): string | null {
-      const days = [...new Set(placesNear(action).flatMap(daysIn))];
+      const days = [...new Set(placesNear(action).flatMap((i) => sentences[i]?.days() ?? []))];
       return days.length === 1 ? (days[0] ?? null) : null;
     },
     /** Whether it is to happen at a time that no rule can read: "after the new year". */
@@ -105,7 +116,7 @@ function createDueFinder(meta: SummaryMeta) {
   };
 }
 
-const dueFinderOf = oncePerMeta(createDueFinder);
+export const dueFinderOf = oncePerMeta(createDueFinder);
 
 /**
  * Small models copy the day of the meeting, fall back to a year of their training or make a date up. Such a day hardly

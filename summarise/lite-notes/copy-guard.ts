@@ -7,7 +7,7 @@ import { spokenLines } from './clean-transcript';
 type Line = { words: readonly string[]; distinct: ReadonlySet<string> };
 
 /** Read once, for comparing many notes with them. */
-const linesOf = oncePerMeta((meta): Line[] =>
+export const comparableLines = oncePerMeta((meta): Line[] =>
   spokenLines(meta).map(({ text }) => {
     const words = normalisedWords(text);
     return { words, distinct: new Set(words) };
@@ -43,7 +43,7 @@ export function copiesTranscriptLine(fragment: string, meta: SummaryMeta): boole
   const thresholds = thresholdsFor(words.length);
   if (!thresholds || words.length === 0) return false;
   const distinct = new Set(words);
-  return linesOf(meta).some(
+  return comparableLines(meta).some(
     (line) =>
       longestRun(words, line.words) / words.length >= thresholds.inARow ||
       setSimilarity(distinct, line.distinct) >= thresholds.shared,

@@ -125,7 +125,7 @@ async function mergedByRules(run: LightRun): Promise<LightNotes | null> {
     if (notes) partials.push(notesOfDraft(notes, fullMeta));
   }
   if (partials.length === 0) return null;
-  const merged = mergeNotes([...partials, ...(hints ? [soundsOf(hints)] : [])]);
+  const merged = await mergeNotes([...partials, ...(hints ? [soundsOf(hints)] : [])]);
   const closing = await runLightGeneration(lightTldrTitleMessages(merged, meta), run, {
     strict: true,
     maxTokens: profile.tldrMaxTokens,

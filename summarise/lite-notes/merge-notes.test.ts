@@ -3,8 +3,8 @@ import { mergeNotes } from './merge-notes';
 import { NO_DATE } from './resolve-relative-due';
 
 const action = (what: string, owner = 'Unassigned', due = NO_DATE) => ({ what, owner, due });
-const merged = (...actions: ReturnType<typeof action>[]) =>
-  mergeNotes(actions.map((one) => ({ actions: [one] }))).actions;
+const merged = async (...actions: ReturnType<typeof action>[]) =>
+  (await mergeNotes(actions.map((one) => ({ actions: [one] })))).actions;
 
 test.each([
   [
@@ -38,11 +38,11 @@ test.each([
     [action('Print labels', 'Dana'), action('Print labels', 'Dana & Omar')],
     [action('Print labels', 'Dana & Omar')],
   ],
-])('a task that is noted twice %s', (_, actions, expected) => {
-  expect(merged(...actions)).toEqual(expected);
+])('a task that is noted twice %s', async (_, actions, expected) => {
+  expect(await merged(...actions)).toEqual(expected);
 });
 
-test('tasks of two people, and two tasks of one, stay two', () => {
+test('tasks of two people, and two tasks of one, stay two', async () => {
   const tasks = [
     action('Fix the docs', 'Omar'),
     action('Fix the docs for the new interface', 'Dana'),
@@ -52,7 +52,7 @@ test('tasks of two people, and two tasks of one, stay two', () => {
     action('Cook lunch', 'Omar', '2026-03-14'),
     action('Cook lunch', 'Dana', '2026-03-28'),
   ];
-  expect(merged(...tasks)).toEqual(tasks);
+  expect(await merged(...tasks)).toEqual(tasks);
 });
 
 test.each([
@@ -65,14 +65,15 @@ test.each([
   [['Batch 1 ships on Monday', 'Batch 2 ships on Tuesday'], 0],
   [['The launch is on 9 March', 'The launch party is on 16 March'], 0],
   [['Prices rise in March', 'Hiring waits until May'], 0],
-])('of %j, so many were corrected later: %i', (decisions, corrected) => {
-  expect(mergeNotes(decisions.map((text) => ({ decisions: [text] }))).decisions).toEqual(decisions.slice(corrected));
+])('of %j, so many were corrected later: %i', async (decisions, corrected) => {
+  const merged = await mergeNotes(decisions.map((text) => ({ decisions: [text] })));
+  expect(merged.decisions).toEqual(decisions.slice(corrected));
 });
 
-test('notes of a long meeting tell of all of it, in its order, and no task or decision is too many', () => {
+test('notes of a long meeting tell of all of it, in its order, and no task or decision is too many', async () => {
   const told = (part: number) => Array.from({ length: 6 }, (_, i) => `part${part} item${i}`);
   const parts = [0, 1, 2, 3];
-  const { highlights, decisions } = mergeNotes(
+  const { highlights, decisions } = await mergeNotes(
     parts.map((part) => ({ highlights: told(part), decisions: told(part) })),
   );
   const first = (count: number, part: number) => told(part).slice(0, count);

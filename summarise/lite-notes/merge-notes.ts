@@ -1,5 +1,6 @@
 /** Puts the notes of a transcript's pieces together: each thing once, and as it was left at the end of the meeting. */
 
+import { inSlices } from '../../core/in-slices';
 import { type ActionItem, isUnassigned, NAMES_JOINED_BY } from '../action-items';
 import { setSimilarity, sharedWords, wordSet } from '../text-similarity';
 import { type ChunkPartial, emptyLists } from './light-notes';
@@ -67,15 +68,14 @@ const isRepeated = (a: Note, b: Note, threshold: number) =>
   setSimilarity(a.words, b.words) >= threshold && (isWithin(a.amounts, b.amounts) || isWithin(b.amounts, a.amounts));
 
 /** In the order of the meeting. Where only some have room, each piece has its say before any has another. */
-function mergeTexts(lists: readonly (readonly string[])[], { threshold = 0.72, most = Infinity } = {}): string[] {
+async function mergeTexts(lists: readonly (readonly string[])[], { threshold = 0.72, most = Infinity } = {}) {
   let kept: { note: Note; turn: number }[] = [];
-  for (const list of lists) {
-    for (const [turn, text] of list.entries()) {
-      const note = noteOf(text);
-      if (kept.some((other) => isRepeated(note, other.note, threshold))) continue;
-      kept = [...kept.filter((other) => !corrects(note, other.note)), { note, turn }];
-    }
-  }
+  const texts = lists.flatMap((list) => [...list.entries()]);
+  await inSlices(texts, ([turn, text]) => {
+    const note = noteOf(text);
+    if (kept.some((other) => isRepeated(note, other.note, threshold))) return;
+    kept = [...kept.filter((other) => !corrects(note, other.note)), { note, turn }];
+  });
   const chosen = new Set(kept.toSorted((a, b) => a.turn - b.turn).slice(0, most));
   return kept.filter((one) => chosen.has(one)).map(({ note }) => note.text);
 }
@@ -119,18 +119,18 @@ function takenFrom({ action, words }: Task, other: Task): boolean {
 }
 
 /** Of one task stay the fuller words, all who do it, and the day that was named last. */
-function mergeActions(actions: readonly ActionItem[]): ActionItem[] {
+async function mergeActions(actions: readonly ActionItem[]): Promise<ActionItem[]> {
   const isOfMany = ({ what, owner }: ActionItem) =>
     actions.some((other) => other.what === what && other.owner !== owner);
   let kept: Task[] = [];
-  for (const action of actions) {
+  await inSlices(actions, (action) => {
     const task = taskOf(action, isOfMany(action));
     kept = kept.filter((other) => !takenFrom(task, other));
     const i = kept.findIndex((other) => isSameTask(other, task));
     const twin = kept[i];
     if (!twin) {
       kept.push(task);
-      continue;
+      return;
     }
     const isFuller = action.what.length > twin.action.what.length;
     const merged = {
@@ -139,7 +139,7 @@ function mergeActions(actions: readonly ActionItem[]): ActionItem[] {
       due: isNoDate(action.due) ? twin.action.due : action.due,
     };
     kept[i] = taskOf(merged, task.isOfMany);
-  }
+  });
   return kept.map(({ action }) => action);
 }
 
@@ -148,16 +148,17 @@ function mergeActions(actions: readonly ActionItem[]): ActionItem[] {
 const MOST_HIGHLIGHTS = 10;
 const MOST_QUESTIONS = 10;
 
-export function mergeNotes(given: readonly Partial<ChunkPartial>[]): ChunkPartial {
+/** Those of a long meeting are many, and each is compared with all others. */
+export async function mergeNotes(given: readonly Partial<ChunkPartial>[]): Promise<ChunkPartial> {
   const pieces = given.map((piece) => ({ ...emptyLists(), ...piece }));
   return {
-    decisions: mergeTexts(pieces.map(({ decisions }) => decisions)),
-    actions: mergeActions(pieces.flatMap(({ actions }) => actions)),
-    highlights: mergeTexts(
+    decisions: await mergeTexts(pieces.map(({ decisions }) => decisions)),
+    actions: await mergeActions(pieces.flatMap(({ actions }) => actions)),
+    highlights: await mergeTexts(
       pieces.map(({ highlights }) => highlights),
       { threshold: 0.7, most: MOST_HIGHLIGHTS },
     ),
-    openQuestions: mergeTexts(
+    openQuestions: await mergeTexts(
       pieces.map(({ openQuestions }) => openQuestions),
       { threshold: 0.68, most: MOST_QUESTIONS },
     ),

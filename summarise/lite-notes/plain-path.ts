@@ -41,8 +41,7 @@ export async function summariseLightPlain(run: LightRun): Promise<LightNotes> {
     // The title comes last.
     run.onProgress?.((i + 1) / (chunks.length + 1));
   }
-  const lists = mergeNotes(partials);
-  await nextTurn();
+  const lists = await mergeNotes(partials);
   // What people promise in so many words stands in for tasks that the model has overlooked altogether.
   if (!lists.actions.length) lists.actions = await actionsFromTranscript(run.transcript, run.fullMeta);
   const reply = await closingReply(lists, run);

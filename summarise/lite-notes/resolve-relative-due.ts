@@ -305,6 +305,7 @@ export function spokenDueInText(text: string, start: StartTime): string | null {
 
 /** All days that a sentence names: "the 26th to the 30th" are two. "Not today" names none. */
 export function daysNamedIn(sentence: string, start: StartTime): string[] {
+  if (!HINT_OF_A_DATE.test(sentence)) return [];
   const said = /\bnot\s+today\b/i.test(sentence) ? sentence.replace(new RegExp(TODAY, 'gi'), '') : sentence;
   return [...new Set([said, ...said.split(BETWEEN_DAYS)].flatMap((part) => spokenDueInText(part, start) ?? []))];
 }

@@ -19,7 +19,7 @@ const beginningOf = (word: string) => word.slice(0, 4);
 const tellingWords = (text: string) => normalisedWords(text).filter((word) => word.length >= 4 && !COMMON.has(word));
 
 /** What the user wants changed counts like what was said. */
-const beginningsSaid = oncePerMeta(
+export const beginningsSaid = oncePerMeta(
   ({ transcript = '', revisionRequest = '' }) =>
     new Set(normalisedWords(`${transcript} ${revisionRequest}`).map(beginningOf)),
 );

@@ -1,10 +1,13 @@
 /** Writes the notes of a recording or meeting with the small model, and refuses those that can't be trusted. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { inSlices } from '../../core/in-slices';
 import { userError } from '../../core/user-error';
 import type { SummaryMeta } from '../summary-meta';
 import { topicTags } from '../tag-quality';
+import { dueFinderOf } from './action-due';
 import { preCleanTranscript } from './clean-transcript';
+import { comparableLines } from './copy-guard';
 import { jsonNotes } from './json-mode';
 import type { LightNotes } from './light-notes';
 import type { LightRun } from './light-run';
@@ -12,6 +15,8 @@ import { activeProfile, type ChunkingProfile, lightFitsOneCall } from './lite-ch
 import { summariseLightPlain } from './plain-path';
 import { qualityWarnings } from './quality-warnings';
 import { renderLightMarkdown } from './render-notes';
+import { beginningsSaid } from './said-words';
+import { speakerMapOf } from './speaker-map';
 
 type LightRequest = Pick<LightRun, 'transcript' | 'runner' | 'onProgress'> & {
   meta?: SummaryMeta;
@@ -44,6 +49,7 @@ export async function summariseLight(
   const run = startRun({ ...given, meta, transcript: await preCleanTranscript(transcript, collapseLoopedSpeech) });
   if (!run.transcript.trim()) throw userError('EMPTY', 'empty transcript');
   await nextTurn();
+  await readAhead(run.fullMeta);
   const isJson = process.env.TAVLO_LITE_EXTRACT?.trim().toLowerCase() === 'json';
   const notes = isJson ? await jsonNotes(run) : await summariseLightPlain(run);
   if (!notes?.tldr) {
@@ -54,6 +60,12 @@ export async function summariseLight(
   const warnings = qualityWarnings(notes, run.fullMeta);
   if (warnings.length) console.info('tavlo: light quality warn', warnings);
   return { ...summaryOf(notes, run, isJson ? 'light-1b' : 'light-plain'), model: modelId ?? null };
+}
+
+/** Reads what all notes are compared with. A meeting can take all day, and a capture may be running. */
+async function readAhead(meta: SummaryMeta) {
+  await inSlices([speakerMapOf, beginningsSaid, comparableLines, dueFinderOf], (read) => void read(meta));
+  await dueFinderOf(meta).readAhead();
 }
 
 function startRun(given: Pick<LightRun, 'transcript' | 'meta' | 'runner' | 'onProgress'>): LightRun {
