@@ -20,7 +20,6 @@ import { tellingWords } from './telling-words';
 /** An action as a model or a person has worded it. */
 export type SpokenAction = {
   what?: string;
-  task?: string;
   owner?: string;
   due?: string;
 };

@@ -130,9 +130,7 @@ function withoutDay(what: string, meta: SummaryMeta): { what: string; due?: stri
 
 /** Puts a task into its final form; null without one. */
 export function settledAction(action: SpokenAction, meta: SummaryMeta): ActionItem | null {
-  const written = stripInlineMarkdown(action.what ?? '')
-    .replace(/^[—–-]\s*/, '')
-    .replace(/[.\s]+$/, '');
+  const written = stripInlineMarkdown(action.what ?? '').replace(/^[—–-]\s*/, '');
   if (!written) return null;
   const { what, due } = action.due ? { what: written } : { due: undefined, ...withoutDay(written, meta) };
   const owner = ownersMeant(action.owner ?? '', meta) ?? UNASSIGNED;

@@ -3,7 +3,7 @@
 import { opensWithVerb } from '../action-items';
 import type { SummaryMeta } from '../summary-meta';
 import { areThere, OWN_FIELD, ownersMeant, parseActionLine, parseWillAction, settledAction } from './action-lines';
-import { stripInlineMarkdown, stripPrefixDecor, tidyNote } from './inline-markdown';
+import { stripInlineMarkdown, stripPrefixDecor } from './inline-markdown';
 import { type ChunkPartial, emptyLists } from './light-notes';
 import { isChatty, isDateEcho, isExampleEcho, stripChatter } from './model-chatter';
 import { ownNotes } from './own-notes';
@@ -76,8 +76,7 @@ function readItems(reply: string, meta: SummaryMeta): Item[] {
 function notesOf(items: readonly Item[], meta: SummaryMeta): ChunkPartial {
   const notes = emptyLists();
   const texts = { decision: notes.decisions, question: notes.openQuestions, point: notes.highlights };
-  for (const { kind, text, ownerAbove } of items) {
-    const note = tidyNote(text);
+  for (const { kind, text: note, ownerAbove } of items) {
     if (kind === 'action') {
       const action = parseActionLine(note, meta, ownerAbove);
       if (action && isStatement(action.what)) notes.highlights.push(action.what);

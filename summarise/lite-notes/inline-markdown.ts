@@ -13,23 +13,10 @@ export const stripPrefixDecor = (line: string) =>
     .replace(/^\[[ xX]?\]\s+/, '')
     .trim();
 
-/** All marks, also those within, and the punctuation at the end. A question mark stays. */
-export function stripInlineMarkdown(text: string): string {
-  let [before, rest] = ['', text.replace(/\*\*([^*]+)\*\*/g, '$1').trim()];
-  while (rest !== before) {
-    before = rest;
-    rest = rest
-      .replace(/^#{1,6}\s*/, '')
-      .replace(/^\*{1,3}\s*/, '')
-      .replace(/\*{1,3}[\s.!,;:]*$/, '')
-      .replace(/^_+\s*/, '')
-      .replace(/_+[\s.!,;:]*$/, '')
-      .replace(/^\s*[-*•]\s+/, '')
-      .replace(/[\s.!,;:]+$/, '')
-      .trim();
-  }
-  return rest.replace(/^[\s*#_]+/, '').replace(/(?:[\s*_.!,;:]|\s#+)+$/, '');
-}
-
-/** A note as it is kept: without marks and full stops. */
-export const tidyNote = (text: string) => stripInlineMarkdown(text).replace(/[.\s]+$/, '');
+/** A note as it is kept: without marks around and within it, and without its full stop. A question mark stays. */
+export const stripInlineMarkdown = (text: string) =>
+  text
+    .replace(/\*\*([^*]+)\*\*/g, '$1')
+    .trim()
+    .replace(/^(?:[\s*#_]|[-•]\s)+/, '')
+    .replace(/(?:[\s*_.!,;:]|\s#+)+$/, '');

@@ -5,8 +5,6 @@ import { ownNotes } from './own-notes';
 
 /** The lists that a model has written as a record, read like those that it writes as lines. */
 export function notesOfDraft({ actions = [], ...lists }: NotesDraft, meta: SummaryMeta): ChunkPartial {
-  const settled = actions.flatMap(
-    ({ task, ...action }) => settledAction({ ...action, what: action.what || task }, meta) ?? [],
-  );
+  const settled = actions.flatMap((action) => settledAction(action, meta) ?? []);
   return ownNotes({ ...emptyLists(), ...lists, actions: settled }, meta);
 }
