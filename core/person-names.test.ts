@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isGenericLabel, isWrittenAsName } from './person-names';
+import { canTakePart, isGenericLabel, isWrittenAsName } from './person-names';
 
 test('generic labels name nobody', () => {
   const labels = ['Speaker 12', 'SPK_3', 'spk_2', 'Other 1', 'PARTICIPANTS', ' you ', 'others', 'Guest'];
@@ -20,4 +20,10 @@ test('names are told from other words by how they are written', () => {
   ];
   const others = ['ann', 'Fix the label', 'Ann at 10', 'Ann: yes', 'Sales team', ''];
   expect([...names, ...others].filter(isWrittenAsName)).toEqual(names);
+});
+
+test('whoever has a name can speak in a meeting, and no list, room or subject can', () => {
+  const names = ['Dana', 'Bo Berg', 'Jan van der Meer', 'Maria della Rocca', 'Juan de los Santos', 'محمد علي'];
+  const others = ['Sales Team', 'Share', 'Review of Prices', 'Sprint 14', 'Starling Bank'];
+  expect([...names, ...others].filter(canTakePart)).toEqual(names);
 });

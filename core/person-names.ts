@@ -88,26 +88,9 @@ export function likelyPerson(text: string): boolean {
   );
 }
 
-/** Words that stand in the titles of call windows. */
-const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$/i;
-
-/** Whether a name is written as those of people are, be it only a first name. */
-const canBePerson = (name: string) =>
-  !isGroup(name) && (likelyPerson(name) || (isCapitalisedWord(name) && !NO_FIRST_NAME.test(name)));
-
-const NAME_WORD = /^\p{Lu}[\p{L}\p{M}.'’-]*$/u;
-const NAME_PARTICLE = /^\p{Ll}{1,4}$/u;
-
-/** The same for whoever is listed as taking part, whose name needn't be a common one: "Bo Berg", "Jan van der Meer". */
-export function canTakePart(name: string): boolean {
-  if (isGroup(name)) return false;
-  const words = name.trim().split(/\s+/);
-  const ownWords = words.filter((word, i) => i === 0 || i === words.length - 1 || !NAME_PARTICLE.test(word));
-  const isFullName = ownWords.length > 1 && ownWords.length < 5;
-  return canBePerson(name) || (isFullName && ownWords.every((word) => NAME_WORD.test(word)) && !NO_PERSON.test(name));
-}
-
-const PARTICLE = 'al|af|av|bin|da|das|de|del|della|den|der|di|do|dos|du|e|el|i|ibn|la|le|ten|ter|van|von|y|zu';
+/** Stand between the words of a name, in small letters. */
+const PARTICLE =
+  'al|af|av|bin|da|das|de|dei|del|della|den|der|di|do|dos|du|e|el|i|ibn|la|las|le|los|op|ten|ter|van|vom|von|y|zu|zum|zur';
 const WRITTEN_NAME = new RegExp(
   String.raw`^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*)(?: (?:(?:${PARTICLE}) )*[\p{Lu}\p{Lo}\p{N}][\p{L}\p{M}\p{N}.'’-]*){0,3}$`,
   'u',
@@ -115,3 +98,13 @@ const WRITTEN_NAME = new RegExp(
 
 /** Whether a text is written as names are, also those of voices: "Ann", "Ludwig van der Berg", "Speaker 2". */
 export const isWrittenAsName = (text: string) => WRITTEN_NAME.test(text.trim());
+
+/** Words that stand in the titles of call windows. */
+const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$/i;
+
+/** Whether somebody of that name can speak in a meeting: "Dana", "Bo Berg", "Jan van der Meer". */
+export function canTakePart(name: string): boolean {
+  if (isGroup(name)) return false;
+  if (!name.trim().includes(' ')) return isCapitalisedWord(name) && !NO_FIRST_NAME.test(name);
+  return isWrittenAsName(name) && !/\p{N}/u.test(name) && !NO_PERSON.test(name);
+}
