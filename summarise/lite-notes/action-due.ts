@@ -5,6 +5,7 @@ import { isGenericLabel } from '../../core/person-names';
 import { isUnassigned } from '../action-items';
 import { oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { spokenLines } from './clean-transcript';
+import { nameWords } from './meeting-people';
 import {
   daysNamedIn,
   existingDate,
@@ -35,9 +36,9 @@ function once<Answer>(read: () => Answer): () => Answer {
   };
 }
 
-/** "Dr. Farid Rahmani" is called Farid. */
+/** "Dr. Farid Rahmani" is called Farid, and nobody "J." */
 const firstNameOf = (name: string) =>
-  isUnassigned(name) ? '' : (name.split(' ').find((word) => !word.endsWith('.')) ?? '').toLowerCase();
+  isUnassigned(name) ? '' : (nameWords(name).find((word) => word.length > 1) ?? '');
 
 const YEAR_MS = 366 * 86_400_000;
 

@@ -12,6 +12,7 @@ import {
   guestNameFromTitle,
   isMe,
   namesLikelyMatch,
+  nameWords,
   peopleList,
   peopleThere,
   recordingOwnerName,
@@ -21,21 +22,17 @@ import { speakerId, speakerMapOf, uniqueSpeakerMentions } from './speaker-map';
 
 // --- Owners ---------------------------------------------------------------------------------------------------------
 
-/** Without "Dr." and "Mrs". */
-const wordsOf = (name: string) =>
-  (name.toLowerCase().match(/[\p{L}\p{M}'’-]+/gu) ?? []).filter((word) => !/^(?:dr|mrs?|ms|prof)$/.test(word));
-
 /** Finds a person by the whole name, the first or the last one, or as "Tom O.". A name that two share is nobody's. */
 export function looksLikePerson(text: string, names: readonly string[]): string | null {
-  const [first = '', ...others] = wordsOf(text);
+  const [first = '', ...others] = nameWords(text);
   if (!first) return null;
   const people = distinctNames(names);
   const whole = people.find((name) => name.toLowerCase() === text.trim().toLowerCase());
   if (whole) return whole;
   const isIn = (word: string, own: readonly string[]) =>
     own.some((one) => one === word || (word.length === 1 && one.startsWith(word)));
-  const meant = people.filter((name) => [first, ...others].every((word) => isIn(word, wordsOf(name))));
-  const byFirst = meant.filter((name) => wordsOf(name)[0] === first);
+  const meant = people.filter((name) => [first, ...others].every((word) => isIn(word, nameWords(name))));
+  const byFirst = meant.filter((name) => nameWords(name)[0] === first);
   const [person, another] = byFirst.length ? byFirst : meant;
   return another ? UNASSIGNED : (person ?? null);
 }

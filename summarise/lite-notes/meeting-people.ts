@@ -8,6 +8,11 @@ const NO_NAME = /^(?:you|unknown|unassigned)$/i;
 
 export const isMe = (name: string) => name.trim().toLowerCase() === 'me';
 
+/** "jean-luc" and "moreau", without "Dr." and "Mrs". */
+export const nameWords = (name: string) =>
+  (name.toLowerCase().match(/[\p{L}\p{M}'’-]+/gu) ?? []).filter((word) => !/^(?:dr|mrs?|ms|prof)$/.test(word));
+
+/** As people are addressed and misheard: "jean", "luc" and "moreau". */
 const nameTokens = (name: string) =>
   name
     .toLowerCase()
