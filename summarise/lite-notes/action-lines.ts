@@ -1,95 +1,15 @@
 /** Reads who does what by when from a line of the model or from a spoken sentence. */
 
-import { isGenericLabel, isWrittenAsName } from '../../core/person-names';
-import { isUnassigned, NAMES_JOINED_BY, opensWithVerb, UNASSIGNED } from '../action-items';
-import { distinctNames, oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
+import { isWrittenAsName } from '../../core/person-names';
+import { isUnassigned, opensWithVerb, UNASSIGNED } from '../action-items';
+import { oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { normKey } from '../text-similarity';
 import { resolveActionDue, type SpokenAction } from './action-due';
-import { speakersOf } from './clean-transcript';
 import { stripInlineMarkdown } from './inline-markdown';
-import { type ActionItem, belongsToNobody, isEverybody } from './light-notes';
-import {
-  guestNameFromTitle,
-  isMe,
-  namesLikelyMatch,
-  nameWords,
-  peopleList,
-  peopleThere,
-  recordingOwnerName,
-} from './meeting-people';
+import { type ActionItem, belongsToNobody } from './light-notes';
 import { isDueDate, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
-import { speakerId, speakerMapOf, uniqueSpeakerMentions } from './speaker-map';
-
-// --- Owners ---------------------------------------------------------------------------------------------------------
-
-/** Finds a person by the whole name, the first or the last one, or as "Tom O.". A name that two share is nobody's. */
-export function looksLikePerson(text: string, names: readonly string[]): string | null {
-  const [first = '', ...others] = nameWords(text);
-  if (!first) return null;
-  const people = distinctNames(names);
-  const whole = people.find((name) => name.toLowerCase() === text.trim().toLowerCase());
-  if (whole) return whole;
-  const isIn = (word: string, own: readonly string[]) =>
-    own.some((one) => one === word || (word.length === 1 && one.startsWith(word)));
-  const meant = people.filter((name) => [first, ...others].every((word) => isIn(word, nameWords(name))));
-  const byFirst = meant.filter((name) => nameWords(name)[0] === first);
-  const [person, another] = byFirst.length ? byFirst : meant;
-  return another ? UNASSIGNED : (person ?? null);
-}
-
-const namedSpeakersOf = oncePerMeta((meta) => speakersOf(meta).filter((name) => !isGenericLabel(name)));
-
-function knownPerson(text: string, meta: SummaryMeta): string | null {
-  const speaker = speakerId(text);
-  if (speaker) return speakerMapOf(meta)[speaker] ?? null;
-  if (isMe(text)) return recordingOwnerName(meta);
-  return (
-    looksLikePerson(text, peopleThere(meta)) ??
-    looksLikePerson(text, namedSpeakersOf(meta)) ??
-    looksLikePerson(text, meta.mentioned ?? [])
-  );
-}
-
-/** The owner or the guest under a name that the recogniser has misheard, when it can't be anybody else's. */
-function misheardPerson(name: string, meta: SummaryMeta): string | null {
-  const meant = [recordingOwnerName(meta), guestNameFromTitle(meta)].find((person) => namesLikelyMatch(name, person));
-  const couldBeOthers = peopleList(meta).some((person) => person !== meant && namesLikelyMatch(name, person));
-  return meant && !couldBeOthers ? meant : null;
-}
-
-/** Words are written with small letters as well; a name never is. */
-function wasNamed(name: string, { transcript = '', revisionRequest = '' }: SummaryMeta): boolean {
-  const said = `${transcript}\n${revisionRequest}`;
-  const isSaid = (word: string) => new RegExp(String.raw`(?<![\p{L}\p{N}])${word}(?![\p{L}\p{N}])`, 'u').test(said);
-  const [first = ''] = name.match(/[\p{L}'’-]+/u) ?? [];
-  return first !== '' && isSaid(first) && !isSaid(first.toLowerCase());
-}
-
-const wasSaid = (text: string, { transcript = '' }: SummaryMeta) => normKey(transcript).includes(` ${normKey(text)} `);
-
-/** Whom the model means by one name: who was there, or was named there. Null for a text that is no name of theirs. */
-function personMeant(text: string, meta: SummaryMeta): string | null {
-  const name = text.replace(/^@|\s*\(.*\)$/g, '').trim();
-  if (isUnassigned(name) || isEverybody(name)) return UNASSIGNED;
-  const known = knownPerson(name, meta);
-  if (known) return known;
-  if (isGenericLabel(name)) return UNASSIGNED;
-  // "Wednesday" is written as a name, too.
-  if (saysOnlyWhen(name) || !isWrittenAsName(name) || opensWithVerb(name)) return null;
-  return misheardPerson(name, meta) ?? (wasNamed(name, meta) ? name : null);
-}
-
-/** The owners as notes write them: "Dana Reyes & Omar". Null for a text that names nobody of the meeting. */
-export function ownersMeant(text: string, meta: SummaryMeta): string | null {
-  const one = personMeant(text, meta);
-  if (one) return one;
-  const several = text.split(NAMES_JOINED_BY).filter(Boolean);
-  const people = several.map((name) => personMeant(name, meta));
-  if (several.length < 2 || !people.every((person) => person !== null)) return null;
-  return distinctNames(people.filter((person) => person !== UNASSIGNED)).join(' & ') || UNASSIGNED;
-}
-
-// --- Tasks ----------------------------------------------------------------------------------------------------------
+import { speakerId, uniqueSpeakerMentions } from './speaker-map';
+import { knownPerson, ownersMeant } from './task-owners';
 
 const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
@@ -129,17 +49,13 @@ function withoutDay(what: string, meta: SummaryMeta): { what: string; due?: stri
 export function settledAction(action: SpokenAction, meta: SummaryMeta): ActionItem | null {
   const written = stripInlineMarkdown(action.what ?? '').replace(/^[—–-]\s*/, '');
   if (!written) return null;
-  const { what, due } = action.due ? { what: written } : { due: undefined, ...withoutDay(written, meta) };
+  const { what, due = '' } = action.due ? { what: written } : withoutDay(written, meta);
   const owner = ownersMeant(action.owner ?? '', meta) ?? UNASSIGNED;
-  return { what: capitalise(what), owner, due: due ?? resolveActionDue({ what, owner, due: action.due }, meta) };
+  return { what: capitalise(what), owner, due: due || resolveActionDue({ what, owner, due: action.due }, meta) };
 }
 
 const COMMITMENT =
   /^(.+?)\s+(?:will|shall|to|should|must|has to|have to|needs to|is going to|agreed to|is offering to|is providing|wants to)\s+(.+)$/i;
-
-/** Whether a decision about somebody can be their task: "Acme will get a discount" is none of anybody there. */
-export const areThere = (owner: string, meta: SummaryMeta) =>
-  owner.split(NAMES_JOINED_BY).every((name) => isUnassigned(name) || knownPerson(name, meta) !== null);
 
 /** "Dana will send the budget by Friday"; null when nobody of the meeting promises anything. */
 export function parseWillAction(sentence: string, meta: SummaryMeta): SpokenAction | null {
@@ -149,15 +65,16 @@ export function parseWillAction(sentence: string, meta: SummaryMeta): SpokenActi
   return owner && what ? { what, owner } : null;
 }
 
-const FIELD_NAMES =
-  'owner|assignee|assigned to|person|who|responsible|task|action(?: item)?|what|due(?: date)?|date|deadline|by when|when|status|priority';
-const FIELD_LABEL = new RegExp(String.raw`^(?:${FIELD_NAMES})\s*:\s*`, 'i');
+const OWNER_FIELD = 'owner|assignee|assigned to|responsible';
+const DUE_FIELD = 'due(?: date)?|deadline';
+const FIELD = `${OWNER_FIELD}|${DUE_FIELD}|person|who|task|action(?: item)?|what|date|by when|when|status|priority`;
+const FIELD_LABEL = new RegExp(String.raw`^(?:${FIELD})\s*:\s*`, 'i');
 /** The head of a table's column. */
-const IS_FIELD_NAME = new RegExp(`^(?:${FIELD_NAMES})$`, 'i');
+const IS_FIELD_NAME = new RegExp(`^(?:${FIELD})$`, 'i');
 
-/** "Owner: Dana", wherever a model puts it. */
-export const OWN_FIELD = /^(?:owner|assignee|assigned to|responsible|who|due(?: date)?|deadline|by when|when)\s*:/i;
-const BEFORE_OWN_FIELD = /[\s.;,–—-]+(?=(?:owner|assignee|assigned to|responsible|due(?: date)?|deadline)\s*:)/i;
+/** "Owner: Dana" or "When: Friday", on a line of its own below the task. */
+export const OWN_FIELD = new RegExp(String.raw`^(?:${OWNER_FIELD}|${DUE_FIELD}|who|by when|when)\s*:`, 'i');
+const BEFORE_OWN_FIELD = new RegExp(String.raw`[\s.;,–—-]+(?=(?:${OWNER_FIELD}|${DUE_FIELD})\s*:)`, 'i');
 const IN_BRACKETS = /^(.+?)\s*[([]([^()[\]]+)[)\]]$/;
 
 /** "(Dana, Monday)": who does it, and when. Empty for any other text. */
@@ -179,6 +96,9 @@ function fieldsOf(line: string, meta: SummaryMeta): string[] {
   if (before && fields.length) return [...fieldsOf(before, meta), ...fields];
   return line.split(/\s+[—–-]\s+/);
 }
+
+const plainTranscript = oncePerMeta(({ transcript = '' }) => ` ${normKey(transcript)} `);
+const wasSpokenOf = (text: string, meta: SummaryMeta) => plainTranscript(meta).includes(` ${normKey(text)} `);
 
 /** Reads a task with its fields in any order, as small models write them. */
 export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''): ActionItem | null {
@@ -203,9 +123,9 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
   }
   const [first = '', second] = texts;
   if (isTable && !owner && second && !opensWithVerb(first) && (isWrittenAsName(first) || opensWithVerb(second))) {
-    // "Parents" and "Finance" can have a task, too. Who was never named has none, but it must not be lost with them.
+    // "Parents" and "Finance" can have a task, too. That of somebody whom nobody has named is kept without an owner.
     texts.shift();
-    group = wasSaid(first, meta) ? first : '';
+    group = wasSpokenOf(first, meta) ? first : '';
   }
   const what = texts.join(' – ');
   const promise = owner ? null : parseWillAction(what, meta);

@@ -2,7 +2,7 @@
 
 import { opensWithVerb } from '../action-items';
 import type { SummaryMeta } from '../summary-meta';
-import { areThere, OWN_FIELD, ownersMeant, parseActionLine, parseWillAction, settledAction } from './action-lines';
+import { OWN_FIELD, parseActionLine, parseWillAction, settledAction } from './action-lines';
 import { stripInlineMarkdown, stripPrefixDecor } from './inline-markdown';
 import { type ChunkPartial, emptyLists } from './light-notes';
 import { isChatty, isDateEcho, isExampleEcho, stripChatter } from './model-chatter';
@@ -14,6 +14,7 @@ import {
   KIND_HEADING,
   KIND_WITHIN,
 } from './row-substance';
+import { areThere, ownersMeant } from './task-owners';
 
 type Kind = 'decision' | 'action' | 'question' | 'point';
 type Item = { kind: Kind; text: string; ownerAbove?: string };

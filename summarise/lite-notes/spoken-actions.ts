@@ -3,8 +3,9 @@
 import { inSlices } from '../../core/in-slices';
 import { type ActionItem, opensWithVerb } from '../action-items';
 import type { SummaryMeta } from '../summary-meta';
-import { looksLikePerson, parseWillAction, settledAction } from './action-lines';
+import { parseWillAction, settledAction } from './action-lines';
 import { peopleList } from './meeting-people';
+import { looksLikePerson } from './task-owners';
 
 const NAME_WORD = String.raw`([a-z][\w'-]+)`;
 const SPEAKER = new RegExp(String.raw`^${NAME_WORD}:\s*`, 'i');

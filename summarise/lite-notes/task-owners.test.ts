@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { guestNameFromTitle, namesLikelyMatch, peopleList, recordingOwnerName } from './meeting-people';
+import { ownersMeant } from './task-owners';
+
+test('a misheard name is the owner’s or the guest’s when it can be nobody else’s', () => {
+  const ownerOf = (text: string, attendees: string[]) => ownersMeant(text, { ownerName: 'Dana Reyes', attendees });
+  expect(ownerOf('Dena', ['Omar'])).toBe('Dana Reyes');
+  expect(ownerOf('Dena', ['Dena Cole'])).toBe('Dena Cole');
+  expect(ownerOf('Dena', ['Denas Cole'])).toBeNull();
+  expect(ownerOf('dena', ['Omar'])).toBeNull();
+  expect(ownerOf('Omer', ['Omar'])).toBe('Omar');
+  expect(ownerOf('Order', ['Orden'])).toBeNull();
+  expect(ownerOf('me', [])).toBe('Dana Reyes');
+});
+
+test.each([
+  ['Jon', 'John', true],
+  ['Kat', 'Kate Moss', true],
+  ['Al', 'Alan', false],
+  ['Chris', 'Christopher', false],
+  ['', '', false],
+])('%j and %j may be one person: %s', (a, b, same) => {
+  expect([namesLikelyMatch(a, b), namesLikelyMatch(b, a)]).toEqual([same, same]);
+});
+
+test('the record tells whose recording it is and who else is there', () => {
+  expect(recordingOwnerName({ ownerName: 'You', profile: { fullName: 'Dana Reyes' } })).toBe('Dana Reyes');
+  expect(peopleList({ attendees: [' Omar ', 'Omar'] })).toEqual(['Omar']);
+  expect(guestNameFromTitle({ title: 'Meeting_with__Omar' })).toBe('Omar');
+  const guestOf = (ownerName: string, ...attendees: string[]) => guestNameFromTitle({ ownerName, attendees });
+  expect(guestOf('Dana', 'Dana Reyes', 'Omar')).toBe('Omar');
+  expect(guestOf('Dana', 'Dana Reyes', 'Omar', 'Priya')).toBe('');
+  expect(guestOf('Jon', 'John', 'Jon')).toBe('John');
+});

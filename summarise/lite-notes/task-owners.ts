@@ -1,0 +1,87 @@
+/** Finds out who of a meeting is meant by the owner of a task. */
+
+import { isGenericLabel, isWrittenAsName } from '../../core/person-names';
+import { isUnassigned, NAMES_JOINED_BY, opensWithVerb, UNASSIGNED } from '../action-items';
+import { distinctNames, oncePerMeta, type SummaryMeta } from '../summary-meta';
+import { speakersOf } from './clean-transcript';
+import { isEverybody } from './light-notes';
+import {
+  guestNameFromTitle,
+  isMe,
+  namesLikelyMatch,
+  nameWords,
+  peopleList,
+  peopleThere,
+  recordingOwnerName,
+} from './meeting-people';
+import { saysOnlyWhen } from './resolve-relative-due';
+import { speakerId, speakerMapOf } from './speaker-map';
+
+/** Finds a person by the whole name, the first or the last one, or as "Tom O.". A name that two share is nobody's. */
+export function looksLikePerson(text: string, names: readonly string[]): string | null {
+  const [first = '', ...others] = nameWords(text);
+  if (!first) return null;
+  const people = distinctNames(names);
+  const whole = people.find((name) => name.toLowerCase() === text.trim().toLowerCase());
+  if (whole) return whole;
+  const isIn = (word: string, own: readonly string[]) =>
+    own.some((one) => one === word || (word.length === 1 && one.startsWith(word)));
+  const meant = people.filter((name) => [first, ...others].every((word) => isIn(word, nameWords(name))));
+  const byFirst = meant.filter((name) => nameWords(name)[0] === first);
+  const [person, another] = byFirst.length ? byFirst : meant;
+  return another ? UNASSIGNED : (person ?? null);
+}
+
+const namedSpeakersOf = oncePerMeta((meta) => speakersOf(meta).filter((name) => !isGenericLabel(name)));
+
+export function knownPerson(text: string, meta: SummaryMeta): string | null {
+  const speaker = speakerId(text);
+  if (speaker) return speakerMapOf(meta)[speaker] ?? null;
+  if (isMe(text)) return recordingOwnerName(meta);
+  return (
+    looksLikePerson(text, peopleThere(meta)) ??
+    looksLikePerson(text, namedSpeakersOf(meta)) ??
+    looksLikePerson(text, meta.mentioned ?? [])
+  );
+}
+
+/** The owner or the guest under a name that the recogniser has misheard, when it can't be anybody else's. */
+function misheardPerson(name: string, meta: SummaryMeta): string | null {
+  const meant = [recordingOwnerName(meta), guestNameFromTitle(meta)].find((person) => namesLikelyMatch(name, person));
+  const couldBeOthers = peopleList(meta).some((person) => person !== meant && namesLikelyMatch(name, person));
+  return meant && !couldBeOthers ? meant : null;
+}
+
+/** Words are written with small letters as well; a name never is. */
+function wasNamed(name: string, { transcript = '', revisionRequest = '' }: SummaryMeta): boolean {
+  const said = `${transcript}\n${revisionRequest}`;
+  const isSaid = (word: string) => new RegExp(String.raw`(?<![\p{L}\p{N}])${word}(?![\p{L}\p{N}])`, 'u').test(said);
+  const [first = ''] = name.match(/[\p{L}'’-]+/u) ?? [];
+  return first !== '' && isSaid(first) && !isSaid(first.toLowerCase());
+}
+
+/** Whom the model means by one name: who was there, or was named there. Null for a text that is no name of theirs. */
+function personMeant(text: string, meta: SummaryMeta): string | null {
+  const name = text.replace(/^@|\s*\(.*\)$/g, '').trim();
+  if (isUnassigned(name) || isEverybody(name)) return UNASSIGNED;
+  const known = knownPerson(name, meta);
+  if (known) return known;
+  if (isGenericLabel(name)) return UNASSIGNED;
+  // "Wednesday" is written as a name, too.
+  if (saysOnlyWhen(name) || !isWrittenAsName(name) || opensWithVerb(name)) return null;
+  return misheardPerson(name, meta) ?? (wasNamed(name, meta) ? name : null);
+}
+
+/** The owners as notes write them: "Dana Reyes & Omar". Null for a text that names nobody of the meeting. */
+export function ownersMeant(text: string, meta: SummaryMeta): string | null {
+  const one = personMeant(text, meta);
+  if (one) return one;
+  const several = text.split(NAMES_JOINED_BY).filter(Boolean);
+  const people = several.map((name) => personMeant(name, meta));
+  if (several.length < 2 || !people.every((person) => person !== null)) return null;
+  return distinctNames(people.filter((person) => person !== UNASSIGNED)).join(' & ') || UNASSIGNED;
+}
+
+/** Whether a decision about somebody can be their task: "Acme will get a discount" is none of anybody there. */
+export const areThere = (owner: string, meta: SummaryMeta) =>
+  owner.split(NAMES_JOINED_BY).every((name) => isUnassigned(name) || knownPerson(name, meta) !== null);
