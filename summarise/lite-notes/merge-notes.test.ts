@@ -63,6 +63,7 @@ test.each([
   [['The yearly fee is 240', 'The yearly fee is 250 for adults, and juniors pay 90'], 1],
   [['We buy 20 desks', 'We buy 4 printers'], 0],
   [['Batch 1 ships on Monday', 'Batch 2 ships on Tuesday'], 0],
+  [['Issue 12 is mended first', 'Issue 13 is mended first'], 0],
   [['The launch is on 9 March', 'The launch party is on 16 March'], 0],
   [['Prices rise in March', 'Hiring waits until May'], 0],
 ])('of %j, so many were corrected later: %i', async (decisions, corrected) => {

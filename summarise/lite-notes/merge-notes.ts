@@ -4,16 +4,18 @@ import { inSlices } from '../../core/in-slices';
 import { type ActionItem, isUnassigned, NAMES_JOINED_BY } from '../action-items';
 import { setSimilarity, sharedWords, wordSet } from '../text-similarity';
 import { type ChunkPartial, emptyLists } from './light-notes';
-import { isNoDate } from './resolve-relative-due';
+import { COUNTS, isNoDate, MONTH, MONTHS, WEEKDAYS } from './resolve-relative-due';
 import { tellingWords } from './telling-words';
 
 // --- Notes that correct each other ----------------------------------------------------------------------------------
 
-/** "Room 4" and "Phase 2" are names, and no amounts. */
-const NUMBERED =
-  /\b(?!(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec|buy|by|on|at|to|for|from|is|costs?)\w*\s)(\p{L}+)\s(\d+)\b/giu;
-const AMOUNT =
-  /^(?:\d.*|(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|tomorrow|january|february|march|april|may|june|july|august|september|october|november|december|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|hours?|days?|weeks?|months?|years?|quarters?)$/i;
+/** "Room 4" and "Phase 2" are names. Behind a month or one of these words, a number is an amount. */
+const BEFORE_AMOUNT = 'buy|by|on|at|to|for|from|is|costs?';
+const NUMBERED = new RegExp(String.raw`\b(?!(?:${MONTH}|${BEFORE_AMOUNT})\s)(\p{L}+)\s(\d+)\b`, 'giu');
+const AMOUNT = new RegExp(
+  String.raw`^(?:\d.*|today|tomorrow|${[...WEEKDAYS, ...MONTHS, ...COUNTS].join('|')}|(?:hour|day|week|month|quarter|year)s?)$`,
+  'i',
+);
 /** With these, a note says itself that something was different before. */
 const CHANGE =
   /\b(?:instead|no longer|than planned|later than|earlier than|(?:move[sd]?|postponed|brought forward|changed|put off) (?:to|from|until)|not on|not the)\b/i;
