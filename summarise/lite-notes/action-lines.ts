@@ -1,12 +1,12 @@
 /** Reads who does what by when from a line of the model or from a spoken sentence. */
 
 import { isWrittenAsName } from '../../core/person-names';
-import { isUnassigned, opensWithVerb, UNASSIGNED } from '../action-items';
+import { type ActionItem, isUnassigned, opensWithVerb, UNASSIGNED } from '../action-items';
 import { oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { normKey } from '../text-similarity';
 import { resolveActionDue, type SpokenAction } from './action-due';
 import { stripInlineMarkdown } from './inline-markdown';
-import { type ActionItem, belongsToNobody } from './light-notes';
+import { belongsToNobody } from './light-notes';
 import { isDueDate, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
 import { speakerId, uniqueSpeakerMentions } from './speaker-map';
 import { knownPerson, ownersMeant } from './task-owners';

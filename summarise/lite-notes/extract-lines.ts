@@ -19,8 +19,9 @@ import { areThere, ownersMeant } from './task-owners';
 type Kind = 'decision' | 'action' | 'question' | 'point';
 type Item = { kind: Kind; text: string; ownerAbove?: string };
 
-const PREFIXED_LINE =
-  /^(decisions?|actions?(?: items?)?|tasks?|to-?dos?|next steps?|(?:open )?questions?|blocker|point|highlights?|notes?)(?:\s*:|\s+[—–-]\s)\s*(.*)$/is;
+const LINE_KINDS =
+  'decisions?|actions?(?: items?)?|tasks?|to-?dos?|next steps?|(?:open )?questions?|blocker|point|highlights?|notes?';
+const PREFIXED_LINE = new RegExp(String.raw`^(${LINE_KINDS})(?:\s*:|\s+[—–-]\s)\s*(.*)$`, 'is');
 
 function kindOf(keyword: string): Kind {
   if (/^(?:deci|agree)/i.test(keyword)) return 'decision';
@@ -36,9 +37,10 @@ export function matchPrefix(line: string): Item | null {
   return { kind: kindOf(keyword), text: isNonSubstantiveExtract(text) ? '' : text };
 }
 
+/** "## Actions by person", "**Actions by person**" or "Actions by person:" */
 const MARKED_AS_HEADING = /^\s*(?:#{1,6}\s|\*\*[^*]+\*\*\W*$|[^-*•\d\s].{0,50}:\s*$)/;
 
-/** The kind of the lines below "## Open questions". A heading of any other kind ends the lines above it, too. */
+/** The kind of the lines below "## Open questions"; null for any other line. */
 function headingKind(line: string): Kind | null {
   const text = stripInlineMarkdown(stripPrefixDecor(line));
   const [, whole] = text.match(KIND_HEADING) ?? [];
@@ -46,8 +48,8 @@ function headingKind(line: string): Kind | null {
   return whole || within ? kindOf(whole ?? within ?? '') : null;
 }
 
-/** Whatever it says. */
-const IS_HEADING = /^\s*(?:#|\*\*[^*]+(?::\*\*|\*\*:)\s*$)/;
+/** "**Background:**" ends the tasks above it. Without its colon, a line in bold can be one of them. */
+const OPENS_OTHER_PART = /^\s*(?:#|\*\*[^*]+(?::\*\*|\*\*:)\s*$)/;
 const NO_NOTE = /^(?:here are|notes|json|\{|[|\s:-]+$)/i;
 
 function readItems(reply: string, meta: SummaryMeta): Item[] {
@@ -67,7 +69,7 @@ function readItems(reply: string, meta: SummaryMeta): Item[] {
     // Below a name stand the tasks of that person, and below a task may stand who does it by when.
     if (kind === 'action' && !prefixed && ownersMeant(text, meta)) ownerAbove = text;
     else if (above?.kind === 'action' && !prefixed && OWN_FIELD.test(text)) above.text += ` | ${text}`;
-    else if (IS_HEADING.test(line) && !prefixed) kind = 'point';
+    else if (OPENS_OTHER_PART.test(line) && !prefixed) kind = 'point';
     else items.push({ kind, text, ownerAbove });
   }
   return items;

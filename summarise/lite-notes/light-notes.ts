@@ -3,8 +3,6 @@
 import { type ActionItem, isUnassigned } from '../action-items';
 import type { SpokenAction } from './action-due';
 
-export type { ActionItem };
-
 /** Owners that are no single person. */
 const GROUP_OWNER =
   /^(?:(?:the )?(?:whole |entire )?(?:team|group)|every(?:one|body)|we|us|all(?: of (?:us|them))?|both|people|participants|attendees)$/i;

@@ -49,16 +49,13 @@ const isPlaceholderRow = (text: string) => isHeadingOnlyRow(text) || PLACEHOLDER
 
 export const isNonSubstantiveExtract = (text: string) => SAYS_NOTHING.test(coreOf(text)) || isPlaceholderRow(text);
 
-const DESCRIBING = '(?:discussing|considering|exploring|comparing|reviewing';
+const DISCUSSING = 'discussing|considering|exploring|comparing|reviewing|talking about';
 const NARRATIVE = [
   /^(?:the\s+)?speakers?\s+are\b/i,
   /^(?:the\s+)?conversation\s+(?:revolves|centres|centers|is\s+about|is\s+around|includes|focuses)\b/i,
   /^(?:there['’]?s|there\s+is|this\s+is)\s+(?:a\s+)?discussion\b/i,
-  new RegExp(String.raw`^(?:they|the\s+team)\s+are\s+${DESCRIBING}|talking)\b`, 'i'),
-  new RegExp(
-    String.raw`^(?:(?:the\s+)?speakers?|they)\b.*\b(?:is|are|was|were)\s+${DESCRIBING}|talking\s+about)\b`,
-    'is',
-  ),
+  new RegExp(String.raw`^(?:they|the\s+team)\s+are\s+(?:${DISCUSSING}|talking)\b`, 'i'),
+  new RegExp(String.raw`^(?:(?:the\s+)?speakers?|they)\b.*\b(?:is|are|was|were)\s+(?:${DISCUSSING})\b`, 'is'),
 ];
 
 /** "They are discussing pricing" tells about the talk, not what came out of it. */

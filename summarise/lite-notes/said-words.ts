@@ -16,8 +16,6 @@ const COMMON = new Set(
 /** "Approve" and "approval" begin alike. */
 const beginningOf = (word: string) => word.slice(0, 4);
 
-const tellingWords = (text: string) => normalisedWords(text).filter((word) => word.length >= 4 && !COMMON.has(word));
-
 /** What the user wants changed counts like what was said. */
 export const beginningsSaid = oncePerMeta(
   ({ transcript = '', revisionRequest = '' }) =>
@@ -25,11 +23,11 @@ export const beginningsSaid = oncePerMeta(
 );
 
 /** "Book a venue" may well be about the hall that somebody wants to rent. */
-const LEAST_TELLING_WORDS = 3;
+const LEAST_WORDS = 3;
 
 /** However freely a note is worded, it keeps at least one of the words that were said. */
 export function wasSaid(text: string, meta: SummaryMeta): boolean {
-  const words = tellingWords(text);
+  const words = normalisedWords(text).filter((word) => word.length >= 4 && !COMMON.has(word));
   const said = beginningsSaid(meta);
-  return !meta.transcript || words.length < LEAST_TELLING_WORDS || words.some((word) => said.has(beginningOf(word)));
+  return !meta.transcript || words.length < LEAST_WORDS || words.some((word) => said.has(beginningOf(word)));
 }
