@@ -1,4 +1,5 @@
 import { searchKey } from '../../core/search-key';
+import { stemOf } from '../../core/word-stem';
 
 /** A meeting as questions see it. */
 export type AskMeeting = {
@@ -32,13 +33,6 @@ const STOP_WORDS = new Set(
   yesterday week last`.split(/\s+/),
 );
 
-/** What the forms of a word have in common: "launches" and "launched" are about a launch. */
-const stem = (word: string) =>
-  word
-    .replace(/(?<=\p{L}{3})(?:ing|e[sd]?|(?<![isu])s)$/u, '')
-    .replace(/(\p{L})\1$/u, '$1')
-    .replace(/y$/, 'i');
-
 /** Chinese has no blanks, and most of its words two signs. */
 const pairsIn = (signs: string) => [...signs].flatMap((sign, i, all) => (i ? `${all[i - 1]}${sign}` : []));
 
@@ -46,4 +40,4 @@ const pairsIn = (signs: string) => [...signs].flatMap((sign, i, all) => (i ? `${
 export const terms = (text: string): string[] =>
   (searchKey(text).match(/[\p{L}\p{N}]{2,}/gu) ?? [])
     .filter((word) => !STOP_WORDS.has(word))
-    .flatMap((word) => (/\p{Script=Han}/u.test(word) ? pairsIn(word) : stem(word)));
+    .flatMap((word) => (/\p{Script=Han}/u.test(word) ? pairsIn(word) : stemOf(word)));

@@ -1,5 +1,6 @@
 /** The words that tell what a sentence is about. */
 
+import { stemOf } from '../../core/word-stem';
 import { normalisedWords } from '../text-similarity';
 
 /** Words that stand in any sentence. */
@@ -11,9 +12,6 @@ const COMMON = new Set(
     /\s+/,
   ),
 );
-
-/** The same word in another form: "labels", "label". */
-const stemOf = (word: string) => (word.length > 3 ? word.replace(/(?:ies|es|s|ing|ed|e|y)$/, '') : word);
 
 export const tellingWords = (text: string): ReadonlySet<string> =>
   new Set(
