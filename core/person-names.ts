@@ -57,16 +57,20 @@ export function nameAsSaid(written: string, address = ''): string {
     .replace(CAPITALS, (word) => word.charAt(0) + word.slice(1).toLowerCase());
 }
 
-/** In their order and first spelling, without repeats, rooms and words for meetings. */
-export function uniqueNames(names: readonly string[]): string[] {
+/** Each name once, in its first spelling. */
+export function withoutRepeats(names: readonly string[]): string[] {
   const found = new Map<string, string>();
-  for (const written of names) {
-    const name = written.replace(/\s+/g, ' ').trim();
-    const isPerson = name && !MEETING_WORD.test(name) && !ROOM.test(name);
-    if (isPerson && !found.has(nameKey(name))) found.set(nameKey(name), name);
-  }
+  for (const name of names) if (!found.has(nameKey(name))) found.set(nameKey(name), name);
   return [...found.values()];
 }
+
+/** The same without rooms and words for meetings. */
+export const uniqueNames = (names: readonly string[]) =>
+  withoutRepeats(
+    names
+      .map((name) => name.replace(/\s+/g, ' ').trim())
+      .filter((name) => name && !MEETING_WORD.test(name) && !ROOM.test(name)),
+  );
 
 export const mergeNames = (...lists: (readonly string[])[]) => uniqueNames(lists.flat());
 

@@ -1,15 +1,9 @@
-import { isMereWord, namePattern } from '../../core/person-names';
+import { isMereWord, namePattern, withoutRepeats } from '../../core/person-names';
 import { normalizePersonName } from './person-names';
 
 type NameSegment = { kind: 'text' | 'name'; value: string };
 
 export const firstWord = (name: string) => name.split(' ', 1)[0] ?? '';
-
-function withoutRepeats(names: readonly string[]) {
-  const kept = new Map<string, string>();
-  for (const name of names) if (!kept.has(name.toLowerCase())) kept.set(name.toLowerCase(), name);
-  return [...kept.values()];
-}
 
 /** The names to look for in a text, longest first; also a first name alone as long as only one person has it. */
 export function highlightableNames(names: readonly string[]): string[] {
