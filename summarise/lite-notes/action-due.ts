@@ -42,6 +42,8 @@ const firstNameOf = (name: string) =>
 
 const YEAR_MS = 366 * 86_400_000;
 
+const dayAfter = (date: string) => new Date(Date.parse(date) + 86_400_000).toISOString().slice(0, 10);
+
 const monthNamed = (date: string) =>
   new RegExp(String.raw`\b${new Date(date).toLocaleDateString('en', { month: 'long', timeZone: 'UTC' })}\b`);
 
@@ -72,14 +74,24 @@ function createDueFinder(meta: SummaryMeta) {
   const isNamed = (due: string) =>
     (!today || due > today) &&
     (sentences.some(({ days }) => days().includes(due)) ||
+      // "Before the 14th"
+      sentences.some(({ text, days }) => /\bbefore\b/i.test(text) && days().includes(dayAfter(due))) ||
       (datesOfMonth.has(Number(due.slice(-2))) && monthNamed(due).test(transcript)));
 
-  /** The day of the meeting is meant when the owner speaks of it, or somebody whom nobody could name. */
+  /** The day of the meeting is meant when the owner speaks of it or is asked to, or somebody whom nobody could name. */
   function isOfToday({ owner = '' }: SpokenAction): boolean {
     const name = firstNameOf(owner);
     const isSpeaker = sentences.some(({ speaker }) => speaker === name);
     const isOwners = (speaker: string) => (isSpeaker ? speaker === name : !speaker || isGenericLabel(speaker));
-    return name !== '' && sentences.some(({ speaker, days }) => isOwners(speaker) && days().includes(today ?? ''));
+    const isAsked = (text: string) =>
+      text
+        .toLowerCase()
+        .split(/[^\p{L}\p{M}]+/u)
+        .includes(name);
+    return (
+      name !== '' &&
+      sentences.some(({ speaker, text, days }) => (isOwners(speaker) || isAsked(text)) && days().includes(today ?? ''))
+    );
   }
 
   /** Where the task was spoken of: the sentences with most of its words, by its owner or with their name. */
@@ -126,13 +138,15 @@ export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): strin
   const due = action.due?.trim() ?? '';
   if (!due || isNoDate(due)) return NO_DATE;
   const start = startTimeOf(meta);
-  const date = isDueDate(due) ? existingDate(due, start) : resolveRelativeDue(due, start);
-  if (date && isDueDate(date) && !isDueDate(due)) return date;
+  const inWords = isDueDate(due) ? NO_DATE : resolveRelativeDue(due, start);
+  if (isDueDate(inWords)) return inWords;
   const { isNamed, isOfToday, dayNamedWith, isTimed } = dueFinderOf(meta);
-  const isToday = date === meetingIso(start);
-  if (date && (!meta.transcript || (isToday ? isOfToday(action) : isNamed(date)))) return date;
+  const date = isDueDate(due) ? existingDate(due, start) : null;
+  if (date === null) return dayNamedWith(action) ?? NO_DATE;
+  if (!meta.transcript) return date;
+  if (date === meetingIso(start)) return isOfToday(action) ? date : (dayNamedWith(action) ?? NO_DATE);
   // Said in December, the 6th of January is one of the next year.
-  const yearOn = !isToday && date?.replace(/^\d+/, (year) => String(Number(year) + 1));
-  if (yearOn && isNamed(yearOn)) return yearOn;
-  return dayNamedWith(action) ?? (date && !isToday && isTimed(action, date) ? date : NO_DATE);
+  const yearOn = date.replace(/^\d+/, (year) => String(Number(year) + 1));
+  const named = [date, yearOn].find(isNamed) ?? dayNamedWith(action);
+  return named ?? (isTimed(action, date) ? date : NO_DATE);
 }

@@ -40,6 +40,14 @@ test.each([
     '2025-12-11',
   ],
   ['Dana | Choose the extras | Today after dinner', 'Dana Reyes', 'Choose the extras', '2025-12-10'],
+  ['June | Call April | 2026-06-30', 'June', 'Call April', '2026-06-30'],
+  [
+    'Priya | Write the news | Thursday, the day before the demo',
+    'Priya',
+    'Write the news – Thursday, the day before the demo',
+    NO_DATE,
+  ],
+  ['Draw a picture for episode 31 on Friday', 'Unassigned', 'Draw a picture for episode 31', '2025-12-12'],
   ['Book a room for the workshop on Friday', 'Unassigned', 'Book a room for the workshop on Friday', NO_DATE],
 ])('%s', (line, owner, what, due) => {
   expect(parseActionLine(line, meta)).toEqual({ owner, what, due });

@@ -7,7 +7,7 @@ import { normKey } from '../text-similarity';
 import { resolveActionDue, type SpokenAction } from './action-due';
 import { stripInlineMarkdown } from './inline-markdown';
 import { belongsToNobody } from './light-notes';
-import { isDueDate, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
+import { isDueDate, namesPassingTime, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
 import { speakerId, uniqueSpeakerMentions } from './speaker-map';
 import { knownPerson, ownersMeant } from './task-owners';
 
@@ -16,7 +16,7 @@ const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1
 const OPENS_DAY =
   /(?<=\S[\s,]+)(?:by|until|till|before|due|on|at|over|today|tomorrow|tonight|this|next|first thing|early|late|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/gi;
 /** "Book a room for the workshop on Friday": the day is not that of the task. */
-const OF_SOMETHING = /\b(?:for|about|from|regarding)\b/i;
+const OF_SOMETHING = /\b(?:for|about|from|regarding)(?: \p{L}+){1,3}$/iu;
 const CLAUSE = /^.*(?:,|\b(?:which|that|who|before|because|when)\b)/i;
 const GOES_ON = /^(?:and|whether|if|so|then)\b/i;
 
@@ -39,7 +39,8 @@ function partedByDay(what: string) {
 function withoutDay(what: string, meta: SummaryMeta): { what: string; due?: string } {
   const { task, day, rest } = partedByDay(what) ?? { task: '', day: '', rest: '' };
   const due = day && resolveRelativeDue(day, startTimeOf(meta));
-  const isOfSomething = /^(?:on|at|over)\b/i.test(day) && OF_SOMETHING.test(task.replace(CLAUSE, ''));
+  const isOfSomething =
+    /^(?:on|at|over)\b/i.test(day) && OF_SOMETHING.test(task.replace(CLAUSE, '').replace(/^.*\band\b/, ''));
   if (!isDueDate(due) || isOfSomething) return { what };
   // "Renew the certificate, which runs out on the 16th" can't do without its end.
   return { what: CLAUSE.test(task) ? what : [task, rest].filter(Boolean).join(' '), due };
@@ -50,7 +51,7 @@ export function settledAction(action: SpokenAction, meta: SummaryMeta): ActionIt
   const written = stripInlineMarkdown(action.what ?? '').replace(/^[—–-]\s*/, '');
   if (!written) return null;
   const { what, due = '' } = action.due ? { what: written } : withoutDay(written, meta);
-  const owner = ownersMeant(action.owner ?? '', meta) ?? UNASSIGNED;
+  const owner = ownersMeant(action.owner ?? '', meta, { isInFront: true }) ?? UNASSIGNED;
   return { what: capitalise(what), owner, due: due || resolveActionDue({ what, owner, due: action.due }, meta) };
 }
 
@@ -90,7 +91,7 @@ function fieldsOf(line: string, meta: SummaryMeta): string[] {
   const [whole = '', ...own] = line.split(BEFORE_OWN_FIELD);
   if (own.length) return [...fieldsOf(whole.replace(FIELD_LABEL, ''), meta), ...own];
   const [, label = '', labelled = ''] = line.match(/^([^:]{1,60}):\s+(.+)$/) ?? [];
-  if (label && ownersMeant(label, meta)) return [label, ...fieldsOf(labelled, meta)];
+  if (label && ownersMeant(label, meta, { isInFront: true })) return [label, ...fieldsOf(labelled, meta)];
   const [, before = '', bracketed = ''] = line.match(IN_BRACKETS) ?? [];
   const fields = fieldsInBrackets(bracketed, meta);
   if (before && fields.length) return [...fieldsOf(before, meta), ...fields];
@@ -112,12 +113,12 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
 
   // The third field of a row is for the day, whatever else it says: "today after dinner".
   const isDay = (field: string, i: number) =>
-    isTable && i > 1 && isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
+    isTable && i > 1 && !namesPassingTime(field) && isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
   let [owner, due, group] = ['', '', ''];
   const texts: string[] = [];
   for (const [i, field] of fields.entries()) {
     const isLastHope = texts.length === 0 && i === fields.length - 1;
-    if (!owner && !isLastHope && ownersMeant(field, meta)) owner = field;
+    if (!owner && !isLastHope && ownersMeant(field, meta, { isInFront: i === 0 })) owner = field;
     else if (!due && !isLastHope && (saysOnlyWhen(field) || isUnassigned(field) || isDay(field, i))) due = field;
     else texts.push(field);
   }

@@ -4,14 +4,18 @@ import { inSlices } from '../../core/in-slices';
 import { type ActionItem, isUnassigned, NAMES_JOINED_BY } from '../action-items';
 import { setSimilarity, sharedWords, wordSet } from '../text-similarity';
 import { type ChunkPartial, emptyLists } from './light-notes';
-import { COUNTS, isNoDate, MONTH, MONTHS, WEEKDAYS } from './resolve-relative-due';
+import { COUNTS, isNoDate, MONTHS, WEEKDAYS } from './resolve-relative-due';
 import { tellingWords } from './telling-words';
 
 // --- Notes that correct each other ----------------------------------------------------------------------------------
 
-/** "Room 4" and "Phase 2" are names. Behind a month or one of these words, a number is an amount. */
-const BEFORE_AMOUNT = 'buy|by|on|at|to|for|from|is|costs?';
-const NUMBERED = new RegExp(String.raw`\b(?!(?:${MONTH}|${BEFORE_AMOUNT})\s)(\p{L}+)\s(\d+)\b`, 'giu');
+/** "Room 4" and "Phase 2" are names, and no amounts. */
+const NUMBERED = new RegExp(
+  String.raw`\b(${`batch building chapter class episode flat floor gate group house issue item lesson level line lot model module
+  number option page part phase plan platform question room round season section sprint stage step team ticket tier track
+  unit version volume ward zone`.replace(/\s+/g, '|')})s?\s(\d+)\b`,
+  'giu',
+);
 const AMOUNT = new RegExp(
   String.raw`^(?:\d.*|today|tomorrow|${[...WEEKDAYS, ...MONTHS, ...COUNTS].join('|')}|(?:hour|day|week|month|quarter|year)s?)$`,
   'i',
@@ -23,7 +27,7 @@ const CHANGE =
 const LIGHT_WORDS = tellingWords('later earlier planned instead new take place takes goes happens held');
 
 /** "On the 17th, not on the 10th" */
-const NOT_THAT_DAY = /\bnot (?:on |in |by )?(?:the )?\d+\w*/gi;
+const NOT_THAT_DAY = /\b(?:not|instead of|rather than) (?:on |in |by )?(?:the )?\d+\w*/gi;
 
 function subjectOf(text: string) {
   const words =
@@ -43,11 +47,12 @@ function subjectOf(text: string) {
 
 const isWithin = (some: ReadonlySet<string>, all: ReadonlySet<string>) => sharedWords(some, all) === some.size;
 
-/** "Lead" is within "leadwork". */
+/** "Lead" is within "leadwork". What is left of a task but its verb is within any other. */
 const isMeantBy = (some: ReadonlySet<string>, all: ReadonlySet<string>) => {
   const isAlike = (word: string) =>
     word.length > 3 && [...all].some((other) => other.startsWith(word) || (other.length > 3 && word.startsWith(other)));
-  return [...some].every((word) => all.has(word) || isAlike(word));
+  const isVerbAlone = some.size === 1 && /^(?:tell|do)$/.test([...some][0] ?? '');
+  return !isVerbAlone && [...some].every((word) => all.has(word) || isAlike(word));
 };
 
 type Note = ReturnType<typeof noteOf>;

@@ -289,7 +289,7 @@ const TIME_WORD = anyWordOf(
 );
 /** Stand between these. */
 const TIME_JOINT = anyWordOf(
-  `a after am an and as at before business by close call couple due early end few first given in its late latest meeting mid
+  `a after am an and as at before business by close couple due early end few first given in its late latest meeting mid
   middle new next no not of on once or play pm right set specified straight the thing this till until year's year’s`,
   ...COUNTS,
   String.raw`\d+`,

@@ -26,7 +26,7 @@ const coreOf = (text: string) =>
   stripInlineMarkdown(text).replace(EDGES, '').replace(UNASSIGNED_AT_END, '').replace(EDGES, '');
 
 const SAYS_NOTHING =
-  /^(?:no|no decision|yes|yeah|yep|nope|none|nil|n\/a|na|unknown|tbd|not sure|nothing|ok|okay|(?:the )?team|we|everyone|\d+(?:[.,]\d+)?|\[[^\]]*\]?|[\p{P}\p{S}\s]*)$/iu;
+  /^(?:no|no decision|yes|yeah|yep|nope|none|nil|n\/a|na|unknown|tbd|not sure|nothing|ok|okay|(?:the )?team|we|everyone|\d+(?:[.,]\d+)?|name|owner|date|[\p{P}\p{S}\s]*)$/iu;
 const KINDS = '(?:decisions?|actions?|action items?|tasks?|(?:open )?questions?|blockers?|highlights?)';
 const PLACEHOLDER = new RegExp(
   [

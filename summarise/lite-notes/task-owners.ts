@@ -14,7 +14,7 @@ import {
   peopleThere,
   recordingOwnerName,
 } from './meeting-people';
-import { saysOnlyWhen } from './resolve-relative-due';
+import { MONTH, saysOnlyWhen } from './resolve-relative-due';
 import { speakerId, speakerMapOf } from './speaker-map';
 
 /** Finds a person by the whole name, the first or the last one, or as "Tom O.". A name that two share is nobody's. */
@@ -60,24 +60,27 @@ function wasNamed(name: string, { transcript = '', revisionRequest = '' }: Summa
   return first !== '' && isSaid(first) && !isSaid(first.toLowerCase());
 }
 
+const MONTH_ALONE = new RegExp(`^${MONTH}$`, 'i');
+
 /** Whom the model means by one name: who was there, or was named there. Null for a text that is no name of theirs. */
-function personMeant(text: string, meta: SummaryMeta): string | null {
+function personMeant(text: string, meta: SummaryMeta, isInFront: boolean): string | null {
   const name = text.replace(/^@|\s*\(.*\)$/g, '').trim();
   if (isUnassigned(name) || isEverybody(name)) return UNASSIGNED;
   const known = knownPerson(name, meta);
   if (known) return known;
   if (isGenericLabel(name)) return UNASSIGNED;
-  // "Wednesday" is written as a name, too.
-  if (saysOnlyWhen(name) || !isWrittenAsName(name) || opensWithVerb(name)) return null;
+  // "Wednesday" is written as a name, too. June and April are people in front of a task, and months behind it.
+  const isDay = saysOnlyWhen(name) && !(isInFront && MONTH_ALONE.test(name));
+  if (isDay || !isWrittenAsName(name) || opensWithVerb(name)) return null;
   return misheardPerson(name, meta) ?? (wasNamed(name, meta) ? name : null);
 }
 
 /** The owners as notes write them: "Dana Reyes & Omar". Null for a text that names nobody of the meeting. */
-export function ownersMeant(text: string, meta: SummaryMeta): string | null {
-  const one = personMeant(text, meta);
+export function ownersMeant(text: string, meta: SummaryMeta, { isInFront = false } = {}): string | null {
+  const one = personMeant(text, meta, isInFront);
   if (one) return one;
   const several = text.split(NAMES_JOINED_BY).filter(Boolean);
-  const people = several.map((name) => personMeant(name, meta));
+  const people = several.map((name) => personMeant(name, meta, isInFront));
   if (several.length < 2 || !people.every((person) => person !== null)) return null;
   return distinctNames(people.filter((person) => person !== UNASSIGNED)).join(' & ') || UNASSIGNED;
 }
