@@ -84,7 +84,14 @@ const HEADS = [
 ];
 /** "Haddad, Omar (IT)" is one person, as "Dana Levi, Noa Adler" are not. */
 const LAST_NAME_FIRST = /^[^,;&]+, [^ ,;&]+(?: [([].*)?$/;
-const NO_NAMES = /^(?:whatsapp|(?:voice|video) call)$/i;
+const NO_NAMES = /^(?:whatsapp(?: call)?|(?:voice|video) call)$/i;
+
+/** The people of a list as windows write it. */
+export function peopleListed(list: string): string[] {
+  if (NO_NAMES.test(list.trim())) return [];
+  const names = LAST_NAME_FIRST.test(list) ? [list] : list.split(/\s*[,;&]\s*| and /i);
+  return uniqueNames(names.map((name) => nameAsSaid(name)));
+}
 
 /** A window titled with the subject of a meeting yields that subject; it is no likely name of a person. */
 export function namesFromWindowTitle(title: string): string[] {
@@ -93,9 +100,7 @@ export function namesFromWindowTitle(title: string): string[] {
     .trim()
     .replace(/^(?:meeting|call) with /i, '')
     .replace(/ and \d+ others$/i, '');
-  if (NO_NAMES.test(people)) return [];
-  const names = LAST_NAME_FIRST.test(people) ? [people] : people.split(/\s*[,;&]\s*| and /i);
-  return uniqueNames(names.map((name) => nameAsSaid(name)));
+  return peopleListed(people);
 }
 
 /** A call between people is "Meeting with Dana Levi" in Teams. Any other one has the name of its meeting. */

@@ -56,6 +56,7 @@ test('a call window belongs to the calendar event that it fits, and one event ha
   ]);
   expect(signals[1]).toMatchObject({ key: 'cal:google:standup', windowKey: 'app:zoom:zoom meeting' });
   expect(signals[3]?.attendees).toEqual(['Ann', 'Bo', 'Cleo']);
+  expect(signalsOf([], ['Haddad, Omar - Video call'])[0]?.attendees).toEqual(['Omar Haddad']);
   expect(signalsOf([event('in a room')])[0]?.physical).toBe(true);
 });
 

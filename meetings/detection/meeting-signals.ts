@@ -2,6 +2,7 @@
 
 import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import { searchKey } from '../../core/search-key';
+import { peopleListed } from '../attendee-names';
 import type { CalendarEvent } from '../calendar-event';
 import { isVideoJoin } from '../calendars/join-links';
 import { type CallService, MEET_CODE, readAddress } from '../outside-services';
@@ -49,9 +50,9 @@ export type Suppression = {
   key: string;
   /** What is planned for later than this is another meeting. Without it, the meeting can be moved. */
   startsBy?: number | null;
-  /** Its call has a name, which is that of no event. */
+  /** Its call has a name, and belongs to no event. */
   isNamed?: boolean;
-  /** Its event goes on, but a call that is open has been opened anew. */
+  /** The call of its event has ended. One that is open now is another. */
   callIsOver?: boolean;
 };
 
@@ -130,14 +131,8 @@ function fromWindow(match: WindowMatch, inBrowser: boolean): MeetingSignal {
     start: '',
     end: '',
     inBrowser,
-    attendees: app === 'whatsapp' ? whatsAppAttendees(title) : [],
+    attendees: app === 'whatsapp' ? peopleListed(title) : [],
   };
-}
-
-function whatsAppAttendees(title: string): string[] {
-  if (/^whatsapp call$/i.test(title.trim())) return [];
-  const names = title.split(/\s*[,;&]\s*|\s+and\s+/i).map((name) => name.trim());
-  return names.filter((name) => name && !/^(?:whatsapp|(?:voice|video) call)$/i.test(name));
 }
 
 function callIn(window: ListedWindow): MeetingSignal | null {
