@@ -1,5 +1,6 @@
 /** Tags that the hosted AI suggests, put in order. */
 
+import { withoutBullet } from '../core/without-bullet';
 import { distinctTags, type TagIdeas } from '../library/tags';
 import { NO_SPEECH } from '../speech/format-transcript';
 import { normalizeTag, topicTags } from '../summarise/tag-quality';
@@ -18,8 +19,7 @@ function tagsIn(json: string): string[] | null {
 
 /** "Here are the tags: Pricing" and "- **Pricing**: what the pilot costs" both name one. */
 const nameIn = (piece: string) =>
-  piece
-    .replace(/^\s*(?:[-*•+]|\d+[.)])\s/, '')
+  withoutBullet(piece)
     .replace(/^[^:]*\btags\b[^:]*:/i, '')
     .replace(/:\s.*$/, '')
     .replaceAll('**', '');

@@ -1,15 +1,18 @@
 /** Small models write markdown although they are told not to. These take it off again. */
 
+import { withoutBullet } from '../../core/without-bullet';
+
 const PICTOGRAPHS = /(?:\p{Extended_Pictographic}|\u{FE0F}|\u{200D})+\s*/gu;
 
 /** Code fences, the marks of a heading, the bullet of a list and pictures, each only around the line. */
 export const stripPrefixDecor = (line: string) =>
-  line
-    .replace(PICTOGRAPHS, '')
-    .replace(/^\s*`{3,}\w*\s*/, '')
-    .replace(/`{3,}\s*$/, '')
-    .replace(/^\s*#{1,6}\s*/, '')
-    .replace(/^\s*(?:[-*•]|\d{1,2}[.)])\s+/, '')
+  withoutBullet(
+    line
+      .replace(PICTOGRAPHS, '')
+      .replace(/^\s*`{3,}\w*\s*/, '')
+      .replace(/`{3,}\s*$/, '')
+      .replace(/^\s*#{1,6}\s*/, ''),
+  )
     .replace(/^\[[ xX]?\]\s+/, '')
     .trim();
 
