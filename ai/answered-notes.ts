@@ -34,12 +34,16 @@ const withoutTables = (text: string) =>
       .join('\n');
   });
 
+/** A line with the name of somebody, whose tasks follow. */
 const NAME = String.raw`\*{0,2}([^\n:*]+)[:*]*[^\S\n]*\n+`;
-const GROUPS = [
+const TASKS_BY_PERSON = [
+  // "- **Dana**" with a list within the list
   new RegExp(String.raw`^[-*] +${NAME}((?:[^\S\n]+[-*] .*(?:\n|$))+)`, 'gm'),
+  // "### Dana" or "**Dana:**" above a list
   new RegExp(String.raw`^(?:#{3,} +|(?=\*\*))${NAME}((?:[-*] .*(?:\n|$))+)`, 'gm'),
 ];
 
+/** What models call these sections although they were told their names. */
 const OTHER_NAMES: [string, RegExp][] = [
   ['Summary', /^## overview$/im],
   ['Decisions', /^## key decisions$/im],
@@ -57,7 +61,7 @@ export const asNewNotes = (text: string) =>
       if (sectionOpenedBy(part.split('\n', 1)[0] ?? '') !== 'actions') return part;
       const named = (_: string, owner: string, tasks: string) =>
         tasks.replace(/^\s*[-*]\s+(?:\[.\]\s+)?/gm, `- ${owner}: `);
-      return GROUPS.reduce((tasks, group) => tasks.replace(group, named), part);
+      return TASKS_BY_PERSON.reduce((tasks, ofPerson) => tasks.replace(ofPerson, named), part);
     })
     .join('');
 
