@@ -4,7 +4,7 @@ import { type ChatMessage, withInstructions, withRequest } from '../prompt-rules
 import { type SummaryMeta, startTimeOf } from '../summary-meta';
 import type { ChunkPartial } from './light-notes';
 import { peopleList } from './meeting-people';
-import { FEW_SHOT_OUTPUT, FEW_SHOT_TRANSCRIPT, fewShotEnabled } from './model-chatter';
+import { FEW_SHOT_OUTPUT, FEW_SHOT_TRANSCRIPT } from './model-chatter';
 import { shortMeetingDate } from './resolve-relative-due';
 
 const EXTRACT_RULES = [
@@ -42,11 +42,10 @@ const peopleOf = (meta: SummaryMeta) => peopleList(meta).join(', ') || 'unknown'
 const calendarLine = (meta: SummaryMeta) => shortMeetingDate(startTimeOf(meta));
 
 export type ExtractOptions = {
-  fewShot?: boolean;
+  fewShot: boolean;
   index?: number;
   total?: number;
   hintBlock?: string;
-  formatReminder?: boolean;
 };
 
 /**
@@ -56,16 +55,14 @@ export type ExtractOptions = {
 export function extractMessages(
   chunk: string,
   meta: SummaryMeta,
-  { fewShot = fewShotEnabled(), index = 0, total = 1, hintBlock = '', formatReminder = true }: ExtractOptions = {},
+  { fewShot, index = 0, total = 1, hintBlock = '' }: ExtractOptions,
 ): ChatMessage[] {
   const part = total > 1 ? ` Part ${index + 1} of ${total}.` : '';
   const example = fewShot ? `Example (do not copy):\n${FEW_SHOT_TRANSCRIPT}\n${FEW_SHOT_OUTPUT}\n\n` : '';
   return messages(EXTRACT_RULES, meta, [
     `People: ${peopleOf(meta)}.${part}`,
     `${example}Transcript chunk:\n${chunk}`,
-    formatReminder
-      ? 'Reply with DECISION, ACTION, QUESTION or POINT lines only. Do not write a markdown summary or offer to help.'
-      : '',
+    'Reply with DECISION, ACTION, QUESTION or POINT lines only. Do not write a markdown summary or offer to help.',
     hintBlock && `Rule hints:\n${hintBlock}`,
     calendarLine(meta),
   ]);

@@ -37,10 +37,8 @@ export const PROFILES: Readonly<Record<ChunkingProfile['id'], ChunkingProfile>> 
   },
 };
 
-const chunkingMode = (environment: Record<string, string | undefined> = process.env): ChunkingProfile['id'] =>
-  environment.TAVLO_LITE_CHUNK?.trim().toLowerCase() === 'a' ? 'a' : 'c';
-
-export const activeProfile = (environment = process.env) => PROFILES[chunkingMode(environment)];
+export const activeProfile = (environment: Record<string, string | undefined> = process.env) =>
+  PROFILES[environment.TAVLO_LITE_CHUNK?.trim().toLowerCase() === 'a' ? 'a' : 'c'];
 
 export const lightFitsOneCall = (transcript: string, profile = activeProfile()) =>
   !hasMoreWordsThan(profile.singleCallWords, transcript);
