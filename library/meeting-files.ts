@@ -2,7 +2,7 @@
 
 export const MEETING_FILE = 'meeting.json';
 
-/** Tavlo's own recording of it. Those from the phone are `audio.wav`, whatever they hold. */
+/** The recording of the meeting. One from a phone is `audio.wav`, whatever its format. */
 export const MEETING_MEDIA = ['video.webm', 'video.mp4', 'audio.webm', 'audio.mp4', 'audio.wav'];
 
 export const TRANSCRIPT = 'transcript.txt';

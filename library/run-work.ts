@@ -47,7 +47,7 @@ type Kind<J extends Job, Row> = {
   /** Null when the open catalogue does not know it. */
   find: (job: J) => Promise<Row | null>;
   run: (job: J, hold: Hold<Row>) => Promise<unknown>;
-  /** Where a tool is missing it goes on when that has come, and nobody is told before. */
+  /** A job that lacks a tool waits until that is installed, and has not failed meanwhile. */
   waitsForTools?: true;
   /** What listings say of its recordings until it has ended. */
   news?: News;

@@ -132,12 +132,12 @@ export function createSlackConnection(outside: Outside) {
     pending.clear();
   }
 
-  async function slackConnect(pasted = '', isSharing = false): Promise<SlackIdentity> {
+  async function slackConnect(pasted = '', isInTheMiddle = false): Promise<SlackIdentity> {
     if (!slackApp().canSignIn) {
       throw userError('NO_SLACK_APP', 'Slack sign-in is not configured for this install.');
     }
     // Without a keyring the new tokens live in memory alone, and a restart would lose them.
-    const restarts = !isSharing && secrets.secretStorageReady();
+    const restarts = !isInTheMiddle && secrets.secretStorageReady();
     const began = libraryContext();
     const code = parseCallbackCode(pasted);
     const verifier = (code && pending.read()?.verifier) || '';

@@ -20,20 +20,21 @@ const SCREEN_SAVER = {
   interface: 'org.freedesktop.ScreenSaver',
   end: 'UnInhibit',
 };
-/** KDE and Xfce. */
+/** Here KDE and Xfce are asked to stay awake. */
 const POWER_MANAGEMENT = {
   to: 'org.freedesktop.PowerManagement',
   path: '/org/freedesktop/PowerManagement/Inhibit',
   interface: 'org.freedesktop.PowerManagement.Inhibit',
   end: 'UnInhibit',
 };
-/** The sessions of GNOME, Cinnamon and MATE are asked for one thing out of several. */
+/** The same for GNOME, Cinnamon and MATE, which are told what to hold back. */
 const SESSIONS = ['gnome', 'mate'].map((desktop) => ({
   to: `org.${desktop}.SessionManager`,
   path: `/org/${desktop}/SessionManager`,
   interface: `org.${desktop}.SessionManager`,
   end: 'Uninhibit',
 }));
+/** Falling asleep, among the things that they can hold back. */
 const SUSPENSION = 4;
 
 export function createPower({
@@ -55,7 +56,7 @@ export function createPower({
     for (const one of [...listeners]) if (one.event === event) one.listener();
   };
 
-  /** Asks a service to hold something back. Each desktop has others of them. */
+  /** Asks a service to hold something back. Where the desktop has no such service, nothing happens. */
   function inhibit({ end, ...service }: typeof SCREEN_SAVER, signature: string, body: unknown[]) {
     const inhibited = sessionBus.call({ ...service, member: 'Inhibit', signature, body }).catch(() => null);
     return async () => {
