@@ -93,10 +93,10 @@ export function likelyPerson(text: string): boolean {
 }
 
 /** Stand between the words of a name, in small letters. */
-const PARTICLE =
+export const NAME_PARTICLE =
   'al|af|av|bin|da|das|de|dei|del|della|den|der|di|do|dos|du|e|el|i|ibn|la|las|le|los|op|ten|ter|van|vom|von|y|zu|zum|zur';
 const WRITTEN_NAME = new RegExp(
-  String.raw`^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*)(?: (?:(?:${PARTICLE}) )*[\p{Lu}\p{Lo}\p{N}][\p{L}\p{M}\p{N}.'’-]*){0,3}$`,
+  String.raw`^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}.'’-]*)(?: (?:(?:${NAME_PARTICLE}) )*[\p{Lu}\p{Lo}\p{N}][\p{L}\p{M}\p{N}.'’-]*){0,3}$`,
   'u',
 );
 

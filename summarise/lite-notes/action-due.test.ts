@@ -36,3 +36,8 @@ test('the day of the meeting is meant when the owner speaks of it', () => {
   expect(dueOf('Ops Lead: You get the report.\nDana: Thanks.\nOps Lead: This afternoon, that is.')).toBe('2025-12-10');
   expect(dueOf('Ops Lead: You get the report, but not today.\nDana: I leave today.')).toBe(NO_DATE);
 });
+
+test('whoever has a name of many words speaks for their own tasks, too', () => {
+  const transcript = 'Anneke van der Meer: Yes. I share the budget report by Friday.';
+  expect(resolveActionDue(due('2026-02-28', 'Anneke van der Meer'), { startedAt, transcript })).toBe('2025-12-12');
+});

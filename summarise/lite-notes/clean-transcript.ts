@@ -2,13 +2,17 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inSlices } from '../../core/in-slices';
+import { NAME_PARTICLE } from '../../core/person-names';
 import { distinctNames, oncePerMeta } from '../summary-meta';
 import { normalisedWords } from '../text-similarity';
 import { peopleList } from './meeting-people';
 
 const STAMP = /^\[[^\]]+\]\s*/;
-/** "Dana Reyes: ". "Speaker 2: " stays in the text, as a number is no name. */
-const SPEAKER_LABEL = /^(\p{Lu}[\p{L}'’-]+(?:\s+\p{Lu}[\p{L}'’-]+){0,2}):\s+/u;
+/** "Dana Reyes: ", "Jan van der Meer: ". "Speaker 2: " stays in the text, as a number is no name. */
+const SPEAKER_LABEL = new RegExp(
+  String.raw`^(\p{Lu}[\p{L}'’-]+(?:\s+(?:(?:${NAME_PARTICLE})\s+)*\p{Lu}[\p{L}'’-]+){0,2}):\s+`,
+  'u',
+);
 
 const withoutLabel = (text: string) => text.replace(SPEAKER_LABEL, '');
 
