@@ -4,21 +4,19 @@
  */
 
 import { distinctNames, type SummaryMeta, startTimeOf } from '../summary-meta';
-import { isDueDate, isoDate, meetingIso, resolveRelativeDue } from './resolve-relative-due';
+import { isDueDate, isoDate, meetingIso, resolveRelativeDue, WEEKDAYS } from './resolve-relative-due';
 
 type Spoken = { ms: number | null; speaker: string };
 type Cue = Spoken & { text: string };
 type Commitment = Spoken & {
   cue: string;
-  /** The day as it was said; empty when none was. */
-  dueSpoken: string;
+  /** Empty when no day was said. */
   due: string;
 };
 
 export type RuleHints = {
   meetingDate: string;
   participants: string[];
-  dates: (Spoken & { spoken: string; iso: string })[];
   commitments: Commitment[];
   questions: Cue[];
   decisionCues: Cue[];
@@ -32,9 +30,7 @@ const DECISION = /\b(?:we agree|agreed|decision|decided|let's go with|we'll ship
 const SMALL_TALK =
   /^\s*(?:morning|hi everyone|good morning|good afternoon|how are you|nice to see|small talk|coffee|weather)\b/i;
 
-const DATE_WORDS = ['today', 'tomorrow', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday', 'sunday'];
-const DUE_WORD = new RegExp(String.raw`\bby\s+(${DATE_WORDS.join('|')}|\d{4}-\d{2}-\d{2})\b`, 'i');
-const WRITTEN_DATE = /\b\d{4}-\d{2}-\d{2}\b/g;
+const DUE_WORD = new RegExp(String.raw`\bby\s+(today|tomorrow|${WEEKDAYS.join('|')}|\d{4}-\d{2}-\d{2})\b`, 'i');
 const REQUEST = /\b(?:can|could)\s+you\s+/gi;
 const NAME = /^[A-Z][\p{L}'-]+(?:\s+[A-Z][\p{L}'-]+)?/u;
 
@@ -64,30 +60,22 @@ function commitmentSpeaker(text: string, speaker: string): { owner: string; dueS
 export function analyseTranscript(transcript: string, meta: SummaryMeta): RuleHints {
   const start = startTimeOf(meta);
   const lines = parseLines(transcript);
-  const dayOfWord = new Map(DATE_WORDS.map((word) => [word, resolveRelativeDue(word, start)]));
   const hints: RuleHints = {
     meetingDate: meetingIso(start) ?? isoDate(new Date()) ?? '',
     participants: distinctNames([...(meta.attendees ?? []), ...lines.map(({ speaker }) => speaker)]),
-    dates: [],
     commitments: [],
     questions: [],
     decisionCues: [],
   };
   for (const { ms, speaker, text } of lines) {
-    const lowerCase = text.toLowerCase();
-    for (const [spoken, iso] of dayOfWord) {
-      if (lowerCase.includes(spoken) && isDueDate(iso)) hints.dates.push({ spoken, iso, ms, speaker });
-    }
-    for (const [iso] of text.matchAll(WRITTEN_DATE)) hints.dates.push({ spoken: iso, iso, ms, speaker });
-
     const cue = { text: text.slice(0, 200), ms, speaker };
     if (DECISION.test(text)) hints.decisionCues.push(cue);
     if (QUESTION.test(text)) hints.questions.push(cue);
     const commitment = commitmentSpeaker(text, speaker);
     if (!commitment) continue;
     const { owner, dueSpoken } = commitment;
-    const due = dueSpoken ? resolveRelativeDue(dueSpoken, start) : 'No date set';
-    hints.commitments.push({ speaker: owner, cue: text.slice(0, 160), dueSpoken, due, ms });
+    const due = dueSpoken && resolveRelativeDue(dueSpoken, start);
+    hints.commitments.push({ speaker: owner, cue: text.slice(0, 160), due, ms });
   }
   return hints;
 }
@@ -102,7 +90,6 @@ export function hintsForChunk(hints: RuleHints, chunk: string): RuleHints {
     found.filter(({ ms }) => ms === null || (ms >= from && ms <= to));
   return {
     ...hints,
-    dates: near(hints.dates),
     commitments: near(hints.commitments),
     questions: near(hints.questions),
     decisionCues: near(hints.decisionCues),
