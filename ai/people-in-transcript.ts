@@ -5,11 +5,15 @@ import { speakersFromTranscript } from '../speech/transcript-labels';
 
 const WITH_A_TASK =
   /(?<![\p{L}\p{N}])(\p{Lu}[\p{L}'’-]+)(?:\s+(?:will|should|must|has to|needs to|is going to)|,?\s+(?:could|can|would) you)\b/gu;
-const NO_NAME =
-  /^(?:i|you|we|they|he|she|it|this|that|these|those|there|here|who|what|when|where|which|why|how|the|(?:every|some|any|no)(?:body|one|thing)?|none|not|now|all|both|one|most|people|today|tomorrow|\w+day|speaker|other|team)$/i;
-/** With these, a sentence begins: "Okay, could you …" */
-const OPENING =
-  /^(?:actually|again|ah|alright|also|and|anyway|but|cool|exactly|fine|finally|first|good|great|hello|hey|hi|hm+|last|listen|look|lovely|maybe|next|no|nice|oh|ok|okay|perfect|perhaps|please|right|so|sorry|sure|thanks|then|true|uh|um|well|yeah|yes)$/i;
+/** "This will take long", "Friday will do", "Okay, could you look?" */
+const NO_NAMES = new Set(
+  `actually again all alright also and any anybody anyone anything anyway both but cool every everybody everyone
+  everything exactly finally fine first good great hello here hey hmm how last listen look lovely maybe most next
+  nice nobody none noone not nothing now okay one other people perfect perhaps please right she some somebody
+  someone something sorry speaker sure team thanks that the then there these they this those today tomorrow true
+  well what when where which who why yeah yes you`.split(/\s+/),
+);
+const isNoName = (word: string) => NO_NAMES.has(word.toLowerCase()) || /day$/i.test(word);
 
 /** Who speaks under a name. */
 export const namedSpeakers = (transcript: string) =>
@@ -18,5 +22,5 @@ export const namedSpeakers = (transcript: string) =>
 /** Of whom somebody says that they will do something: "Dana will send the report." */
 export const peopleWithTasks = (transcript: string) =>
   uniqueNames([...transcript.matchAll(WITH_A_TASK)].map(([, name = '']) => name)).filter(
-    (name) => isCapitalisedWord(name) && !NO_NAME.test(name) && !OPENING.test(name),
+    (name) => isCapitalisedWord(name) && !isNoName(name),
   );
