@@ -64,7 +64,7 @@ export async function summariseLight(
 
 /** Reads what all notes are compared with. A meeting can take all day, and a capture may be running. */
 async function readAhead(meta: SummaryMeta) {
-  await inSlices([speakerMapOf, beginningsSaid, comparableLines, dueFinderOf], (read) => void read(meta));
+  await inSlices([speakerMapOf, beginningsSaid, comparableLines, dueFinderOf], (read) => read(meta));
   await dueFinderOf(meta).readAhead();
 }
 
