@@ -8,6 +8,7 @@ import { mergeWindows } from './merge-segments';
 import { sparseSegments, wordsIn } from './sparse-segments';
 import { hasWords, isNonSpeech } from './speech-filter';
 import {
+  audibleLevel,
   cutLongWindow,
   fittedToSound,
   frameLevels,
@@ -61,8 +62,10 @@ export async function backfillSpeechWindows(
   async function listenTo(audio: WavAudio): Promise<Sound> {
     const levels = await frameLevels(audio);
     const speech = speechLevels(levels);
+    const leastLevel = audibleLevel(levels);
     /** What of a hearing somebody has said, and when. */
-    const believed = (heard: Segments) => fittedToSound(heardAloud(withoutLoops(inWords(heard)), levels), speech);
+    const believed = (heard: Segments) =>
+      fittedToSound(heardAloud(withoutLoops(inWords(heard)), levels, leastLevel), speech);
     async function ask({ from, to }: SampleRange): Promise<Segments> {
       const preferCli = options.preferCli || !(await ensureStarted());
       // Where the server hears nothing, there is nothing: asking the command line as well would mean to stop and start

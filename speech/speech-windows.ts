@@ -34,6 +34,22 @@ export async function frameLevels({ samples, read }: WavAudio): Promise<number[]
 const levelsIn = (levels: readonly number[], { startMs, endMs }: SpeechRange) =>
   levels.slice(Math.max(0, Math.floor(startMs / FRAME_MS)), Math.max(0, Math.ceil(endMs / FRAME_MS)));
 
+/** What that much of a recording is softer than. */
+const levelAbove = (share: number, levels: readonly number[]) =>
+  Float64Array.from(levels).sort()[Math.floor(share * levels.length)] ?? 0;
+
+const FAINTEST = 8;
+const LOUDEST_TO_SOFTEST = 8;
+
+/**
+ * From which level on anything can be heard in a recording. A call can be recorded so softly that otherwise only the
+ * loudest of its sounds would count.
+ */
+export function audibleLevel(levels: readonly number[]): number {
+  const loudest = levelAbove(0.99, levels) / LOUDEST_TO_SOFTEST;
+  return Math.min(SPEECH_LEVEL, Math.max(FAINTEST, loudest, LOUDER_THAN_NOISE * levelAbove(0.1, levels)));
+}
+
 /** Nobody speaks three times as fast as this. */
 const LEAST_MS_PER_CHARACTER = 15;
 
@@ -41,14 +57,18 @@ const LEAST_MS_PER_CHARACTER = 15;
  * What of this can have been said in a recording with these levels. Recognisers also write sentences where it is silent
  * or something clicks, and ends that lie beyond the last sample.
  */
-export function heardAloud<Segment extends TranscriptSegment>(segments: readonly Segment[], levels: readonly number[]) {
+export function heardAloud<Segment extends TranscriptSegment>(
+  segments: readonly Segment[],
+  levels: readonly number[],
+  leastLevel: number,
+) {
   const durationMs = levels.length * FRAME_MS;
   return segments.flatMap((segment): Segment[] => {
     const startMs = segmentStartMs(segment);
     const endMs = Math.min(durationMs, segmentEndMs(segment));
     // Where a short word stands is only roughly known.
     const reachMs = Math.max(0, SHORTEST_SURE_MS - (endMs - startMs)) / 2;
-    const soundMs = speechMsIn(levels, { startMs: startMs - reachMs, endMs: endMs + reachMs });
+    const soundMs = speechMsIn(levels, { startMs: startMs - reachMs, endMs: endMs + reachMs }, leastLevel);
     return soundMs > 0 && soundMs >= LEAST_MS_PER_CHARACTER * segment.text.length ? [{ ...segment, endMs }] : [];
   });
 }
@@ -60,8 +80,7 @@ const SEGMENT_MARGIN_MS = 250;
 
 /** The levels as if it were silent wherever nobody can be speaking. */
 export function speechLevels(levels: readonly number[]): number[] {
-  const noise = Float64Array.from(levels).sort()[Math.floor(levels.length / 10)] ?? 0;
-  const leastLevel = Math.max(SPEECH_LEVEL, LOUDER_THAN_NOISE * noise);
+  const leastLevel = Math.max(SPEECH_LEVEL, LOUDER_THAN_NOISE * levelAbove(0.1, levels));
   return levels.map((level) => (level >= leastLevel ? level : 0));
 }
 
@@ -78,8 +97,8 @@ export function levelsBeside(
   return beside;
 }
 
-export const speechMsIn = (levels: readonly number[], range: SpeechRange) =>
-  FRAME_MS * levelsIn(levels, range).filter((level) => level >= SPEECH_LEVEL).length;
+export const speechMsIn = (levels: readonly number[], range: SpeechRange, leastLevel = SPEECH_LEVEL) =>
+  FRAME_MS * levelsIn(levels, range).filter((level) => level >= leastLevel).length;
 
 /** How far from a pause recognisers may put the border of two segments. */
 const BORDER_REACH_MS = 1000;

@@ -76,6 +76,14 @@ test.each([7500, 8260, 8500])('after %i ms of silence the first sentence is ther
   expect(segments.map(({ text }) => text)).toEqual(spoken.map(({ text }) => text));
 });
 
+test('a call that is played at a quarter of its volume is there whole', async () => {
+  const texts = ['The budget is approved.', 'Dana will send the report on Friday.', 'We will ship the beta next week.'];
+  const spoken = texts.map((text) => ({ text, voice: 'rms' as const, pauseSeconds: 1 }));
+  const soft = makeMedia(join(folder, 'soft.wav'), { picture: false, spoken, also: ['-af', 'volume=-41dB'] });
+  const segments = await transcriber.transcribeSegments(soft, join(folder, 'soft'));
+  expect(segments.map(({ text }) => text.toLowerCase())).toEqual(texts.map((text) => text.toLowerCase()));
+});
+
 test.each<[string, SpokenLine['voice'][], own: number[] | undefined, voices: number]>([
   ['explains a recording', ['slt'], [0, 1, 2, 3, 4, 5], 1],
   ['presents in a call', ['slt'], [], 1],
