@@ -105,6 +105,20 @@ test('the words that are said after the end of their segment stand there once', 
   expect(said.map(([, , text]) => text)).toEqual(['We will ship the new beta on Friday.', end[2]]);
 });
 
+test('the end of a sentence stays that the model has cut off without a time, and a sentence without one does not', async () => {
+  const [begin, rest] = [
+    'We will ship the new beta to everybody who',
+    'has asked for it, as soon as nothing is left to do.',
+  ];
+  const pass: Said[] = [
+    [0, 6000, begin],
+    [6000, 6000, rest],
+    [6000, 6000, 'Thank you for your time, and see you next week.'],
+  ];
+  const { said } = await backfilled(12_000, [[0, 6000, `${begin} ${rest}`], end], [...pass, end]);
+  expect(said.map(([, , text]) => text)).toEqual([`${begin} ${rest}`, end[2]]);
+});
+
 test.each<[string, Said[], Said[]]>([
   ['has the same a little earlier', [[3000, 5000, 'but who tests it']], []],
   ['has two sentences in one', [[3900, 11_800, 'But who tests it? Then we can rest.']], []],

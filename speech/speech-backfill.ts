@@ -42,7 +42,20 @@ const SAME_WORDS_SHARE = 0.7;
 
 type Segments = readonly TranscriptSegment[];
 
-const inWords = (heard: Segments) => heard.filter(({ text }) => !isNonSpeech(text) && hasWords(text));
+/** What is said in words. Where the model cuts a long sentence, its end can be without any time: it stays with the rest. */
+function inWords(heard: Segments): Segments {
+  const whole: TranscriptSegment[] = [];
+  for (const segment of heard) {
+    if (isNonSpeech(segment.text) || !hasWords(segment.text)) continue;
+    const last = whole.at(-1);
+    const isTimeless = segmentEndMs(segment) <= segmentStartMs(segment);
+    if (last && isTimeless && segmentStartMs(segment) <= segmentEndMs(last) && !/[.!?]$/.test(last.text)) {
+      whole[whole.length - 1] = { ...last, text: `${last.text} ${segment.text}` };
+    } else whole.push(segment);
+  }
+  return whole;
+}
+
 /** Whether the model repeats itself somewhere. */
 const isStuck = (heard: Segments) => withoutLoops(inWords(heard)).length < inWords(heard).length;
 
