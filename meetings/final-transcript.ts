@@ -16,13 +16,7 @@ import { safeFileId } from '../library/safe-file-id';
 import type { LiveHearing, LiveTranscription } from '../live/live-capture';
 import { proseToTimedSegments, toTimedProse } from '../speech/format-transcript';
 import type { ModelMemory } from '../speech/model-memory';
-import {
-  applyCaptureSpeakerNames,
-  applyMicSpeech,
-  applyNames,
-  isMostlyOwn,
-  prefaceTranscript,
-} from '../speech/speaker-names';
+import { applyNames, nameByMicrophone, prefaceTranscript } from '../speech/speaker-names';
 import type { SpeechPriority } from '../speech/speech-priority';
 import type { Whisper } from '../speech/tools/whisper';
 import type { Transcriber } from '../speech/transcribe';
@@ -190,14 +184,8 @@ const nothingHeard = () =>
 const MISSED_SPEECH = 'No transcript was produced for captured speech. The recording is saved; retry transcription.';
 
 function nameSpeakers(segments: TranscriptSegment[], { localName, micSpeech }: MeetingSession, names: string[]) {
-  const voices = voicesIn(segments);
-  // A lone voice can be that of others, to whom the user listens with a word here and there.
-  const isOwnHeard = voices > 1 || isMostlyOwn(segments, micSpeech);
-  const named =
-    voices > 0
-      ? applyCaptureSpeakerNames(segments, localName, isOwnHeard ? micSpeech : [])
-      : applyMicSpeech(segments, micSpeech, localName);
-  return names.length > 0 ? applyNames(named, names) : named;
+  const named = nameByMicrophone(segments, micSpeech, localName);
+  return names.length > 0 ? applyNames(named, names, localName) : named;
 }
 
 const withChosenNames = (transcript: string, { renamed }: ParticipantDecisions) =>

@@ -7,6 +7,7 @@ import {
   applyNames,
   introName,
   isMostlyOwn,
+  nameByMicrophone,
   prefaceTranscript,
 } from './speaker-names';
 import type { TranscriptSegment } from './transcript-segment';
@@ -68,6 +69,39 @@ test.each([
 ])('when %s', (_, voices, ranges, names) => {
   const micSpeech = ranges.map(([startMs = 0, endMs = 0]) => ({ startMs, endMs }));
   expect(namesIn(applyCaptureSpeakerNames(talk(...voices), 'Noa', micSpeech))).toEqual(names);
+});
+
+/** Of each second the microphone has heard so much. */
+const heardOf = (...shares: number[]) => shares.map((share, i) => ({ startMs: i * 1000, endMs: (i + share) * 1000 }));
+
+test.each<[string, (number | undefined)[], number[], string[]]>([
+  [
+    'loudspeakers that it hears as well',
+    [1, 2, 2, 2],
+    [0.9, 0.9, 0.9, 0.8],
+    ['Speaker 1', 'Speaker 2', 'Speaker 2', 'Speaker 2'],
+  ],
+  [
+    'keys, while another one explains',
+    [1, 2, 2, 2, 2],
+    [0.9, 0.4, 0.4, 0.4, 0.4],
+    ['Noa', 'Other', 'Other', 'Other', 'Other'],
+  ],
+  ['a user who often speaks at the same time', [1, 2, 1, 2], [0.7, 0, 0, 0.1], ['Noa', 'Other', 'Noa', 'Other']],
+  [
+    'a word that passes for the voice of another one',
+    [1, 1, 1, 1],
+    [0, 0.9, 0, 0.2],
+    ['Other', 'Noa', 'Other', 'Other'],
+  ],
+  ['such a word in a call of three', [1, 2, 1, 1, 1], [0, 0, 0.9], ['Other 1', 'Other 2', 'Noa', 'Other 1', 'Other 1']],
+  ['a cough during a lecture', [1, 1, undefined], [0, 0.2, 0], ['Other', 'Other', 'Other']],
+  ['speech where nobody can tell voices apart', [undefined, undefined], [0, 0.5], ['', 'Noa']],
+  ['silence, where nobody can', [undefined, undefined], [], ['', '']],
+])('with %s, the microphone still says who the user is', (_, voices, heard, names) => {
+  const named = nameByMicrophone(talk(...voices), heardOf(...heard), 'Noa');
+  // The user's name is never left over for whoever their microphone hasn't heard.
+  expect(namesIn(applyNames(named, ['Noa'], 'Noa'))).toEqual(names);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { toTimedProse } from '../../speech/format-transcript';
-import { applyCaptureSpeakerNames } from '../../speech/speaker-names';
+import { applyCaptureSpeakerNames, nameByMicrophone } from '../../speech/speaker-names';
 import type { SpeechRange } from '../../speech/speech-ranges';
 import { labelSegments } from '../../speech/transcript-labels';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
@@ -12,7 +12,7 @@ type Voices = {
 
 /** Who said what: the user is the voice that the microphone heard. What it didn't hear is not guessed to be theirs. */
 export function nameVoices(heard: readonly TranscriptSegment[], { micSpeech, localName }: Voices): TranscriptSegment[] {
-  if (micSpeech) return applyCaptureSpeakerNames(heard, localName, micSpeech);
+  if (micSpeech) return nameByMicrophone(heard, micSpeech, localName);
   const isAlone = new Set(heard.flatMap(({ speaker }) => speaker || [])).size < 2;
   const voices = isAlone ? heard.map((segment) => ({ ...segment, speaker: undefined })) : heard;
   return labelSegments(applyCaptureSpeakerNames(voices, localName), localName);
