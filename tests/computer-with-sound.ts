@@ -56,6 +56,21 @@ export async function openComputerWithSound() {
         await promisify(execFile)('ffplay', ['-v', 'quiet', '-nodisp', '-autoexit', talk]);
         await pc.click('Stop recording', 'overlay');
       },
+      /** Has its user and others talk without headphones: the microphone hears the speakers as well. */
+      async recordCall(spoken: (SpokenLine & { isUser?: boolean })[]) {
+        const run = promisify(execFile);
+        const load = (module: string, ...values: string[]) => run('pactl', ['load-module', module, ...values]);
+        const speakers = (await run('pactl', ['get-default-sink'])).stdout.trim();
+        await load('module-null-sink', 'sink_name=room');
+        await load('module-remap-source', 'source_name=desk', 'master=room.monitor');
+        await load('module-loopback', `source=${speakers}.monitor`, 'sink=room', 'latency_msec=50');
+        await pc.startRecording();
+        for (const { isUser, ...said } of spoken) {
+          const line = makeMedia(join(folder, 'line.wav'), { picture: false, spoken: [{ ...said, pauseSeconds: 1 }] });
+          await run('paplay', [`--device=${isUser ? 'room' : speakers}`, line]);
+        }
+        await pc.click('Stop recording', 'overlay');
+      },
     };
   } catch (error) {
     await close();

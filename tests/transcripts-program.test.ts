@@ -59,3 +59,16 @@ test('two people speak in front of a recording, and can be read, also after the 
   await pc.evaluate(`murri.transcribe('${id}')`);
   expect(await pc.evaluate(`murri.loadTranscript('${id}')`)).toContain('Dana will send the report on Friday.');
 }, 240_000);
+
+test('without headphones, nobody speaks under the name of another one', async () => {
+  await here.recordCall([
+    { text: 'The budget is approved.', voice: 'rms' },
+    { text: 'Dana will send the report on Friday.', isUser: true },
+    { text: 'We will ship the beta next week.', voice: 'rms' },
+  ]);
+  const transcript = await pc.until(async () => {
+    const [recording, former] = await pc.evaluate<RecordingView[]>('murri.listRecordings()');
+    return former && recording?.has_transcript && pc.evaluate<string>(`murri.loadTranscript('${recording.id}')`);
+  }, 60_000);
+  expect(transcript).toMatch(/Other: .*approved.*\n\n.*Ann: .*report.*\n\n.*Other: .*beta/);
+}, 120_000);

@@ -5,26 +5,30 @@ import { isLive } from './media-tracks';
 type Disconnect = () => void;
 
 /**
- * Hands over the raw samples of a source, block by block, without making a sound. A node runs only while it leads
- * somewhere, hence the way through a gain of nothing into the speakers.
+ * Hands over the raw samples of one source or several, block by block, without making a sound. A node runs only while it
+ * leads somewhere, hence the way through a gain of nothing into the speakers.
  */
 export function tapSamples(
   context: BaseAudioContext,
-  source: AudioNode,
+  tapped: AudioNode | readonly AudioNode[],
   blockFrames: number,
-  onBlock: (samples: Float32Array) => void,
+  onBlock: (...blocks: Float32Array[]) => void,
 ): Disconnect {
-  const tap = context.createScriptProcessor(blockFrames, 1, 1);
+  const sources = [tapped].flat();
+  const inputs = new ChannelMergerNode(context, { numberOfInputs: sources.length });
+  const tap = context.createScriptProcessor(blockFrames, sources.length, 1);
   const silence = context.createGain();
   silence.gain.value = 0;
-  tap.onaudioprocess = ({ inputBuffer }) => onBlock(inputBuffer.getChannelData(0));
-  source.connect(tap);
+  tap.onaudioprocess = ({ inputBuffer }) => onBlock(...sources.map((_, input) => inputBuffer.getChannelData(input)));
+  for (const [input, source] of sources.entries()) source.connect(inputs, 0, input);
+  inputs.connect(tap);
   tap.connect(silence);
   silence.connect(context.destination);
   return () => {
     tap.onaudioprocess = null;
     for (const [from, to] of [
-      [source, tap],
+      ...sources.map((source) => [source, inputs] as const),
+      [inputs, tap],
       [tap, silence],
       [silence, context.destination],
     ] as const) {

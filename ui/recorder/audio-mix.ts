@@ -1,8 +1,8 @@
 import { connectSystemAudio } from './audio-graph';
 import { createMicFeed, type MicFeedOptions } from './mic-feed';
 
-/** Where a capture is heard. */
-export type AudioGraph = { context: AudioContext; mix: AudioNode };
+/** Where a capture is heard. What the speakers play goes into the mix by way of a node of its own. */
+export type AudioGraph = { context: AudioContext; mix: AudioNode; speakers: AudioNode };
 
 type AudioMixOptions = {
   /** Called once there is something to be heard. */
@@ -18,8 +18,8 @@ export function createAudioMix({ graph, microphone: { stream, ...microphone } }:
   let dropSystemSound = () => {};
   return {
     addSystemSound(track: MediaStreamTrack) {
-      const { context, mix } = graph();
-      dropSystemSound = connectSystemAudio(context, mix, track).disconnect;
+      const { context, speakers } = graph();
+      dropSystemSound = connectSystemAudio(context, speakers, track).disconnect;
     },
     dropSystemSound: () => dropSystemSound(),
     disconnect() {

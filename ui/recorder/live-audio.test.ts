@@ -79,6 +79,26 @@ test('who talks from the start is heard from their first pause on', () => {
   ]);
 });
 
+/** Every four seconds somebody speaks for two and a half. */
+const isSpeech = (at: number) => at % 4_000 > 1_500;
+const isOther = (at: number) => at % 8_000 > 4_000 && isSpeech(at);
+test.each([
+  ['nothing', () => 0, 15],
+  ['music, which is known as such after ten seconds', (at: number) => (at % 500 < 250 ? 0.1 : 0.05), 13],
+  ['every second time, and 400 ms before the microphone hears it', (at: number) => Number(isOther(at + 400)), 8],
+  ['every second time, and 150 ms after it', (at: number) => Number(isOther(at - 150)), 8],
+])('a minute in which the speakers play %s', (_, playedAt, times) => {
+  const starts: number[] = [];
+  let now = 0;
+  const detector = createSpeechDetector(
+    () => now,
+    (start) => starts.push(start),
+  );
+  for (; now < 60_000; now += 85) detector.push(isSpeech(now) ? 0.1 : 0.001, playedAt(now));
+  detector.flush();
+  expect(starts).toHaveLength(times);
+});
+
 test('noise from the start is no speech', () => {
   const ranges: number[] = [];
   const detector = createSpeechDetector(

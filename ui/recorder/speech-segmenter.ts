@@ -1,4 +1,5 @@
 import { computeRms, tapSamples } from './audio-graph';
+import type { AudioGraph } from './audio-mix';
 
 const TAP_FRAMES = 4096;
 const NOISE_FLOOR_BLOCKS = 16;
@@ -7,17 +8,41 @@ const HANGOVER_MS = 280;
 /** The first sound of a word is too quiet to be noticed. */
 const PRE_ROLL_MS = 80;
 
+/** Without headphones the microphone hears what the speakers play: later, and for a little longer. */
+const ECHO_BLOCKS = 6;
+/** It may hear the beginning a moment before their own sound is there. */
+const ECHO_AHEAD_MS = 250;
+/** Of ten seconds, people are silent for at least one. Most music and noise isn't. */
+const RECENT_BLOCKS = 120;
+const PAUSE_BLOCKS = 12;
+const LOUDER_THAN_PAUSE = 5;
+const FAINTEST_SPEECH = 0.003;
+
 const speechThreshold = (noiseFloor: number) => Math.max(0.025, 4 * noiseFloor);
 
 export type SpeechSegmenter = ReturnType<typeof createSpeechSegmenter>;
 type OnSpeechRange = (startMs: number, endMs: number) => void;
 
-/** The rule without the sound device: when the levels of consecutive blocks are speech. */
+/** Whether the microphone may be hearing others, by the levels of what the speakers play. */
+function createEchoDetector() {
+  let recent: number[] = new Array(RECENT_BLOCKS).fill(0);
+  return (level: number) => {
+    recent = [...recent.slice(1), level];
+    const pause = recent.toSorted((a, b) => a - b)[PAUSE_BLOCKS] ?? 0;
+    return Math.max(...recent.slice(-ECHO_BLOCKS)) >= Math.max(FAINTEST_SPEECH, LOUDER_THAN_PAUSE * pause);
+  };
+}
+
+/**
+ * The rule without the sound device: when the levels of consecutive blocks are the user's speech. While others speak
+ * nobody can tell, and it counts as theirs.
+ */
 export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange) {
   let noiseFloor = 0;
   let blocks = 0;
   let start: number | null = null;
   let openUntil = 0;
+  const isEcho = createEchoDetector();
 
   const now = () => Math.max(0, Math.round(clock()));
   function close(at: number) {
@@ -26,8 +51,9 @@ export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange
   }
 
   return {
-    push(level: number) {
+    push(level: number, played = 0) {
       const at = now();
+      const mayBeEcho = isEcho(played);
       if (blocks < NOISE_FLOOR_BLOCKS) {
         noiseFloor = (noiseFloor * blocks + level) / (blocks + 1);
         blocks += 1;
@@ -35,7 +61,8 @@ export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange
         // Whoever talked from the start made the room seem loud; the first pause tells how quiet it is.
         noiseFloor = Math.min(noiseFloor, level);
       }
-      if (level >= speechThreshold(noiseFloor)) {
+      if (mayBeEcho) close(at - ECHO_AHEAD_MS);
+      else if (level >= speechThreshold(noiseFloor)) {
         openUntil = at + HANGOVER_MS;
         start ??= Math.max(0, at - PRE_ROLL_MS);
       } else if (start !== null && at >= openUntil) close(at);
@@ -46,7 +73,7 @@ export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange
 
 /** Tells when the user speaks into the microphone, in recorded time. */
 export function createSpeechSegmenter(
-  context: AudioContext,
+  { context, speakers }: AudioGraph,
   microphone: MediaStream,
   clock: () => number,
   onRange: OnSpeechRange,
@@ -54,8 +81,8 @@ export function createSpeechSegmenter(
   const detector = createSpeechDetector(clock, onRange);
   let isPaused = false;
   const source = context.createMediaStreamSource(microphone);
-  const endTap = tapSamples(context, source, TAP_FRAMES, (samples) => {
-    if (!isPaused) detector.push(computeRms(samples));
+  const endTap = tapSamples(context, [source, speakers], TAP_FRAMES, (heard, played) => {
+    if (!isPaused) detector.push(computeRms(heard), computeRms(played));
   });
   return {
     pause() {
