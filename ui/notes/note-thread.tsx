@@ -13,7 +13,7 @@ import { MarkdownEditor } from './markdown-editor';
 import { NoteLine, NoteMarkdown } from './note-markdown';
 import { withoutRemarks } from './note-text';
 import { relativeTime } from './relative-time';
-import { readSections, type SummarySection, withReadHeadings } from './summary-sections';
+import { readSections, type SummarySection, summaryToEdit } from './summary-sections';
 
 const NOBODY: readonly string[] = [];
 
@@ -325,7 +325,7 @@ function SummaryBubble(props: SummaryBubbleProps) {
           <Button
             variant="link"
             onMouseDown={(event) => event.preventDefault()}
-            onClick={() => open(withReadHeadings(value))}
+            onClick={() => open(summaryToEdit(value))}
           >
             Edit
           </Button>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { readSections, withReadHeadings } from './summary-sections';
+import { quickSummary } from '../../ai/quick-summary';
+import { readSections, summaryToEdit } from './summary-sections';
 
 const written = `We met.
 
@@ -28,7 +29,7 @@ test('a summary shows what matters most, and one that somebody has changed all t
   ];
   expect(titles(written, false)).toEqual(matters);
   const own = '## Before we begin\n- Bring cake';
-  const changed = withReadHeadings(written)
+  const changed = summaryToEdit(written)
     .replace(/None recorded\.$/, 'Who pays?\n\n## Risks\n- Rain')
     .replace('## Summary', `${own}\n\n$&`);
   expect(changed).not.toMatch(/Executive|Key|Blockers/);
@@ -40,4 +41,11 @@ test('a summary shows what matters most, and one that somebody has changed all t
     ['Risks', 'Rain'],
   ]);
   expect(readSections(changed, true).intro).toBe('We met.');
+});
+
+test('whoever edits a quick summary finds no remark of Tavlo in it, and all of their own words', () => {
+  const quick = quickSummary('capture', { transcript: '', segments: [{ text: 'We ship.', startMs: 0 }], meta: {} });
+  const remark = '_Work offline is on, and on-device AI is not ready yet._';
+  expect(summaryToEdit(`${quick}\n${remark}`)).toMatch(/We ship\.[^_]*follow-ups\.$/);
+  expect(summaryToEdit(`${written}\n\n_Mine_`)).toMatch(/\n_Mine_$/);
 });

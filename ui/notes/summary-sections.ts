@@ -1,4 +1,6 @@
 import { cleanSummaryItems, parseSummarySections, sectionOpenedBy } from '../../ai/notes-document';
+import { isQuickSummary } from '../../ai/quick-summary';
+import { withoutRemarks } from './note-text';
 
 /** What the notes call the sections of a summary, whatever its writer has called them. */
 const TITLES = {
@@ -12,15 +14,20 @@ const TITLES = {
 type ReadSummary = { intro: string; sections: SummarySection[] };
 export type SummarySection = { kind: keyof typeof TITLES | ''; title: string; items: string[] };
 
-/** A summary as somebody edits it: with the headings under which they have read it. */
-export const withReadHeadings = (summary: string) =>
-  summary
+/**
+ * A summary as somebody edits it: with the headings under which they have read it. What they write below a quick one
+ * would else go on in the remark that says why it is no better.
+ */
+export function summaryToEdit(summary: string): string {
+  const { text } = withoutRemarks(summary);
+  return (isQuickSummary(text) ? text : summary)
     .split('\n')
     .map((line) => {
       const kind = sectionOpenedBy(line);
       return kind ? `## ${TITLES[kind]}` : line;
     })
     .join('\n');
+}
 
 /** The sections that hold something. Of a summary that nobody has changed, the three that matter most. */
 export function readSections(summary: string, isEdited: boolean): ReadSummary {
