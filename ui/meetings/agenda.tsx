@@ -8,7 +8,8 @@ import { DeleteDialog } from '../delete-dialog';
 import { errorMessageOr } from '../error-text';
 import { Button, ChoiceRow, showSnack } from '../kit';
 import { useLocale } from '../locale';
-import { loadPeopleDirectory, mergeNameLists, type PeopleDirectoryEntry } from '../people/people-directory';
+import { mergeNameLists } from '../people/people-directory';
+import { usePeopleDirectory } from '../people/use-people-directory';
 import type { ScreenProps } from '../shell/screens';
 import { useNow } from '../use-now';
 import { groupMeetingsByDay } from './agenda-days';
@@ -144,23 +145,11 @@ function useMeetingsData(refresh: number) {
 
 /** The people of all meetings, as far as anybody has a picture of them. */
 function useDirectory(data: MeetingsPageData | null) {
-  const [directory, setDirectory] = useState<PeopleDirectoryEntry[]>([]);
-  const account = useRef(data?.account ?? null);
-  account.current = data?.account ?? null;
   const names = useMemo(
     () => mergeNameLists(...[...(data?.events ?? []), ...(data?.past ?? [])].map(({ attendees }) => attendees)),
     [data],
   );
-  const wanted = JSON.stringify([data?.account.userId, names]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only other people are worth another search
-  useEffect(() => {
-    let isWanted = true;
-    loadPeopleDirectory(names, account.current).then((found) => isWanted && setDirectory(found));
-    return () => {
-      isWanted = false;
-    };
-  }, [wanted]);
-  return directory;
+  return usePeopleDirectory(names, data?.account ?? null);
 }
 
 // --- What the user does ---------------------------------------------------------------------------------------------

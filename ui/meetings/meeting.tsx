@@ -23,8 +23,8 @@ import { MeetingMediaPlayer } from '../media/media-player';
 import { MediaSkeleton, PreviewImage } from '../media/media-skeleton';
 import { NoteThread } from '../notes/note-thread';
 import { PrivateSummary } from '../notes/private-summary';
-import { loadPeopleDirectory, type PeopleDirectoryEntry } from '../people/people-directory';
 import { replaceSelfSpeaker, selfDisplayName } from '../people/person-names';
+import { usePeopleDirectory } from '../people/use-people-directory';
 import { RecordTitle } from '../record-title';
 import { SendToAiPanel } from '../share/send-to-ai-panel';
 import { Share } from '../share/share';
@@ -57,7 +57,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
   const hasFirstPass = Boolean(meeting.transcript_original?.trim()) && !meeting.transcript_draft;
 
   const selfName = selfDisplayName(account);
-  const directory = useDirectory(meeting.attendees, account);
+  const directory = usePeopleDirectory(meeting.attendees, account);
   const names = useMemo(
     () => collectSpeakerNames(meeting.attendees, selfName, directory),
     [meeting.attendees, selfName, directory],
@@ -178,18 +178,6 @@ const toMeetingShareRecord = (meeting: OpenMeeting) =>
     has_ai_notes: Boolean(meeting.summary?.trim()),
     shared_with: [] as RecordingView['shared_with'],
   }) as RecordingView;
-
-function useDirectory(attendees: readonly string[], account: ScreenProps['meeting']['account']) {
-  const [directory, setDirectory] = useState<PeopleDirectoryEntry[]>([]);
-  useEffect(() => {
-    let isWanted = true;
-    loadPeopleDirectory(attendees, account).then((found) => isWanted && setDirectory(found));
-    return () => {
-      isWanted = false;
-    };
-  }, [attendees, account]);
-  return directory;
-}
 
 // --- Summary and notes ----------------------------------------------------------------------------------------------
 

@@ -347,6 +347,15 @@ test('somebody the summary does not know yet gets a name, and others can while t
   expect(errors).toEqual([]);
 });
 
+test('an open meeting asks for its people once, however often the account answers', async () => {
+  const { page, push, asked } = await openAgenda();
+  await page.locator('.agenda-title', { hasText: 'Map editor, first idea' }).first().click();
+  await page.getByRole('button', { name: 'Name Speaker 3' }).waitFor();
+  const before = await asked('slackStatus', 'workspaceMembers');
+  await push('onAccountStatus', { signedIn: true });
+  expect(await asked('slackStatus', 'workspaceMembers')).toEqual(before);
+});
+
 test('another user finds nothing of the meetings that were on the page', async () => {
   const { page, errors } = await openAgenda();
   await page.locator('.agenda-item').first().waitFor();
