@@ -76,7 +76,9 @@ function withoutOffer(text: string): string {
 export function splitTitleLine(text: string): { title: string | null; body: string } {
   const lines = text.replaceAll('\r\n', '\n').split('\n');
   const [first = -1, second = -1] = lines.flatMap((line, i) => (line.trim() ? [i] : []));
-  const isTitle = (i: number) => isTitleLine(lines[i]) || (i === first && /^\s*#\s/.test(lines[i] ?? ''));
+  const isAnnounced = /[.:!]\s*$/.test(lines[first] ?? '');
+  const isTitle = (i: number) =>
+    isTitleLine(lines[i]) || ((i === first || isAnnounced) && /^\s*#\s/.test(lines[i] ?? ''));
   const at = [first, second].find(isTitle) ?? -1;
   if (at < 0 || at === lines.length - 1) return { title: null, body: text };
   return {

@@ -63,6 +63,8 @@ test('a finished meeting loses a title that says nothing, and of those that were
 test.each([
   ['**Title**: Roadmap review\n\n## Summary', 'Roadmap review', '## Summary'],
   ['title: Roadmap\r\n\r\n## Summary', 'Roadmap', '## Summary'],
+  ['Here are the notes of your meeting:\n\n# Roadmap\n\n## Summary', 'Roadmap', '## Summary'],
+  ['**Roadmap**\n\n# Costs\n\n## Summary', null, '**Roadmap**\n\n# Costs\n\n## Summary'],
   ['Title: Roadmap', null, 'Title: Roadmap'],
   ['Titles were discussed\n', null, 'Titles were discussed\n'],
 ])('the answer %j begins with the title %j', (text, title, body) => {
