@@ -46,6 +46,9 @@ export default defineConfig({
       {
         test: {
           ...common,
+          // Only for one that hangs: what these wait for says itself when it never comes.
+          testTimeout: 600_000,
+          hookTimeout: 600_000,
           name: 'alone',
           include: alone,
           maxWorkers: Math.max(1, Math.round(availableParallelism() / 3)),

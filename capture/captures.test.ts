@@ -100,7 +100,7 @@ beforeAll(async () => {
   await desk.evaluate('clicks = 0; addEventListener("click", () => { clicks += 1 })');
   const { sources } = await captures.requests.getSources();
   screen = { sourceId: sources.find(({ kind }) => kind === 'screen')?.id ?? '' };
-}, 90_000);
+});
 
 afterAll(async () => {
   // What the last recorder left is still being looked at.
@@ -167,7 +167,7 @@ test('a capture from its countdown over a drawing to the library', async () => {
   expect(recording).toMatchObject({ title: 'Recording', width: 1280, height: 800 });
   expect(existsSync(recording?.video_path ?? '')).toBe(true);
   expect(recording?.duration_ms).toBeGreaterThan(1_000);
-}, 60_000);
+});
 
 test('a cancel closes everything, a meeting that was tried again nothing, and the next recorder opens', async () => {
   const opening = openRecorder(screen);
@@ -187,7 +187,7 @@ test('a cancel closes everything, a meeting that was tried again nothing, and th
   hotkeys.requestQuickCapture();
   await until(() => !isUp());
   expect(notify).toHaveBeenCalledTimes(2);
-}, 60_000);
+});
 
 test('a recorder that waits for its tools can be called off, and the next one opens', async () => {
   state.mainWindow = desk;
@@ -210,7 +210,7 @@ test('a desktop that cannot share its screens says what helps, and still lets a 
   hotkeys.requestQuickCapture();
   await until(() => !isUp());
   listing.mockRestore();
-}, 60_000);
+});
 
 test('a window that is closed during the countdown is named, and the recorder can be closed', async () => {
   const paper = app.platform.windows.open({
@@ -230,7 +230,7 @@ test('a window that is closed during the countdown is named, and the recorder ca
   await until(isNamed);
   await inOverlay('[...document.querySelectorAll("button")].at(-1).click()');
   await until(() => !isUp());
-}, 60_000);
+});
 
 test('a recorder that dies leaves the program ready, and what it has recorded in the library', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -242,7 +242,7 @@ test('a recorder that dies leaves the program ready, and what it has recorded in
   for (const process of stdout.trim().split('\n')) await run('kill', ['-9', process]).catch(() => {});
   await until(() => !isUp());
   await until(async () => (await recorded.recordings.listRecordings()).some((recording) => recording.id === id));
-}, 60_000);
+});
 
 test('what is recorded ends for the next recorder, and one that has only been opened is called off', async () => {
   const listed = async () => (await recorded.recordings.listRecordings()).length;
@@ -256,4 +256,4 @@ test('what is recorded ends for the next recorder, and one that has only been op
   await openRecorder(screen);
   await captures.requests.endCapture();
   expect([captures.requests.capturedNow(), await listed()]).toEqual([null, before + 1]);
-}, 60_000);
+});

@@ -17,7 +17,7 @@ beforeAll(async () => {
   pc.start();
   await here.signInAnn();
   await here.speechToolsReady();
-}, 240_000);
+});
 
 afterAll(() => here?.close());
 
@@ -70,7 +70,7 @@ test('what is said in a meeting can be read while it runs, also after its engine
   });
   expect(meeting).toMatchObject({ title: 'Weekly', processing_status: 'processing', transcript_draft: true });
   expect(meeting?.transcript).toMatch(/Dana will send the report on Friday.*ship the beta next week/s);
-}, 240_000);
+});
 
 test('a meeting that is thrown away leaves no word behind', async () => {
   await pc.until(async () => staged().length === 0, 120_000);
@@ -85,10 +85,10 @@ test('a meeting that is thrown away leaves no word behind', async () => {
   await pc.until(async () => staged().length === 0);
   expect(await pc.evaluate('document.body.innerText')).not.toContain('budget');
   expect(await pc.evaluate<ListedMeeting[]>('murri.listMeetings()')).toHaveLength(1);
-}, 240_000);
+});
 
 test("the meeting's bar stays within reach when the screen becomes smaller", async () => {
   await meet('Monthly');
   shrinkScreen();
   await pc.until(() => pc.evaluate(IS_ON_SMALL_SCREEN, BAR));
-}, 120_000);
+});

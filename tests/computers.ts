@@ -109,6 +109,19 @@ export async function openComputers() {
           await program.click('Start recording');
           await program.until(() => program.evaluate('!!document.querySelector(".console-line")', 'overlay'), 30_000);
         },
+        /** Clicks "Draw", and goes on once the mouse draws: the page shows its pen before the mouse is its window's. */
+        async takePen(moveMouse: () => Promise<unknown>) {
+          await program.click('Draw', 'overlay');
+          await program.until(() => program.evaluate('!!document.querySelector(".takes-pen")', 'overlay'));
+          await program.evaluate(
+            'addEventListener("pointermove", () => { isMoved = true; }), isMoved = false',
+            'overlay',
+          );
+          await program.until(async () => {
+            await moveMouse();
+            return program.evaluate('isMoved', 'overlay');
+          });
+        },
         /**
          * A copy of what the window plays, for library files are encrypted. Asked for anew while it is replaced, as each
          * capture is by its MP4.

@@ -10,7 +10,7 @@ let computers: Awaited<ReturnType<typeof openComputers>>;
 
 beforeAll(async () => {
   computers = await openComputers();
-}, 180_000);
+});
 afterAll(() => computers?.close());
 
 test('however the program ends, it first keeps what is typed and the sign-in that is being renewed', async () => {
@@ -89,7 +89,7 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
   // When the computer shuts down, nobody is there to be asked.
   program.kill('SIGTERM');
   expect(await ended).toBe(0);
-}, 180_000);
+});
 
 test('a new user signs up in the browser, comes back offline, and finds everything as it was', async () => {
   const program = await computers.add('first');
@@ -138,4 +138,4 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   expect(await program.evaluate('document.documentElement.className')).toContain('theme-dark');
   await program.shows('No recordings yet');
   await program.photograph('build/photos/program-offline.png');
-}, 120_000);
+});

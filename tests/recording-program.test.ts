@@ -38,7 +38,7 @@ beforeAll(async () => {
   // What is recorded: a red screen that hums.
   const scene = 'color=red:size=1280x800[out0];sine=frequency=440[out1]';
   player = spawn('ffplay', ['-v', 'quiet', '-fs', '-f', 'lavfi', scene], { stdio: 'ignore' });
-}, 240_000);
+});
 
 afterAll(async () => {
   player?.kill();
@@ -61,17 +61,20 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   await pc.evaluate('murri.setSettings({ mouseZoom: false })');
 
   await pc.startRecording();
+  const mouse = (...steps: (string | number)[]) => promisify(execFile)('xdotool', steps.map(String));
   const takePen = async () => {
-    await pc.click('Draw', 'overlay');
-    await pc.until(() => pc.evaluate('!!document.querySelector(".takes-pen")', 'overlay'));
+    await pc.takePen(() => mouse('mousemove', 199, 100, 'mousemove', 200, 100));
+    await pc.click('Expand', 'overlay');
+    await pc.click('Until end', 'overlay');
   };
   await pc.click('Expand', 'overlay');
   await pc.click('Snapshot', 'overlay');
   await takePen();
-  const draw = (y: number) => {
+  const isDrawnOn = async (x: number, y: number) => (await here.colourAt(x, y)) === '#2f7bff';
+  const draw = async (y: number) => {
     const line = [300, 500, 700].flatMap((x) => ['mousemove', x, y, 'sleep', 0.1]);
-    const steps = ['mousemove', 200, y, 'sleep', 0.3, 'mousedown', 1, ...line, 'mouseup', 1, 'sleep', 0.5];
-    return promisify(execFile)('xdotool', steps.map(String));
+    await mouse('mousemove', 200, y, 'sleep', 0.3, 'mousedown', 1, ...line, 'mouseup', 1, 'sleep', 0.5);
+    await pc.until(() => isDrawnOn(600, y));
   };
   for (const [, y] of ON_UNDONE_LINES) await draw(y);
   // As quickly as a double click.
@@ -109,15 +112,13 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   await pc.startRecording();
   await pc.click('Expand', 'overlay');
   await takePen();
-  await pc.click('Expand', 'overlay');
-  await pc.click('Until end', 'overlay');
   await draw(ON_THE_LINE[1]);
   // What is in the film is on the screen, also when pen and bar are put away. The mouse belongs to what lies below.
   await pc.click('Stop drawing', 'overlay');
   await pc.click('Hide bar', 'overlay');
+  await pc.until(() => pc.evaluate('!document.querySelector(".console")', 'overlay'));
   await wait(1_000);
-  expect(await here.colourAt(...ON_THE_LINE)).toBe('#2f7bff');
-  expect(await pc.evaluate('document.querySelector(".console")', 'overlay')).toBeNull();
+  expect(await isDrawnOn(...ON_THE_LINE)).toBe(true);
   pc.kill();
   await first;
   restartComputer();
@@ -139,20 +140,21 @@ test('a screen is recorded, drawn on and exported, and a recording that is cut o
   restartComputer();
   pc.start();
   await pc.until(async () => (await recordings()).length === 3);
-}, 240_000);
+});
 
 test('the recording bar stays within reach when the screen becomes smaller, and goes back to its place', async () => {
   const { length: before } = await recordings();
   await pc.startRecording();
-  const place = () => pc.evaluate('[screenX, screenY].join()', 'overlay');
-  const first = await place();
+  // The window covers the screen until the countdown is over, and a moment longer.
+  const place = () => pc.evaluate('outerWidth < screen.width && [screenX, screenY].join()', 'overlay');
+  const first = await pc.until(place);
   shrinkScreen();
   await pc.until(() => pc.evaluate(IS_ON_SMALL_SCREEN, 'overlay'));
   enlargeScreen();
   await pc.until(async () => (await place()) === first);
   await pc.click('Stop recording', 'overlay');
   await pc.until(async () => (await recordings()).length > before);
-}, 120_000);
+});
 
 test('without its screen a recording is saved, and a meeting goes on; all of them say so at once', async () => {
   halveScreen();
@@ -200,4 +202,4 @@ test('without its screen a recording is saved, and a meeting goes on; all of the
   await pc.shows('The screen is gone. The sound is still being recorded.', 'meeting-toolbar');
   plugRightHalf();
   await pc.until(() => pc.evaluate(isSilent, 'meeting-toolbar'));
-}, 120_000);
+});

@@ -69,7 +69,7 @@ test('started again while it is ending, the program comes back with services tha
     second.kill('SIGINT');
     await once(second, 'exit');
   }
-}, 120_000);
+});
 
 test('of two that prepare the checkout at once, the second waits until the first has ended', async () => {
   const prepare = `import { takeTurn } from './tools/running.mjs';

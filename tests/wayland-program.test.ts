@@ -17,7 +17,7 @@ let desktop: WaylandDesktop;
 beforeAll(async () => {
   computers = await openComputers();
   desktop = await openWaylandDesktop();
-}, 240_000);
+});
 afterAll(async () => {
   await computers?.close();
   await desktop?.close();
@@ -41,15 +41,7 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
   desktop.share();
   await started;
   await pc.click('Expand', 'overlay');
-  await pc.click('Draw', 'overlay');
-  await pc.until(() => pc.evaluate('!!document.querySelector(".takes-pen")', 'overlay'));
-  // The page shows its pen before the mouse is the window's.
-  await pc.evaluate(`void addEventListener('pointermove', () => { isUnderPen = true; }, { once: true })`, 'overlay');
-  await pc.until(async () => {
-    await desktop.pointTo(299, 200);
-    await desktop.pointTo(300, 200);
-    return pc.evaluate('!!window.isUnderPen', 'overlay');
-  });
+  await pc.takePen(() => desktop.pointTo(300, 200));
   await desktop.press(true);
   for (let step = 0; step < 10; step += 1) await desktop.slide(40, 10);
   await desktop.press(false);
@@ -69,12 +61,11 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
     return player.exitCode !== null;
   });
   await desktop.stopSharing();
-  // Its film is in the library before its length is.
-  const recording = await pc.until(
-    async () => (await recordings()).find(({ duration_ms }) => duration_ms > 1_000),
-    30_000,
-  );
-  const colours = coloursAt(await pc.copyOf(recording?.id ?? '', 'video'), ON_THE_LINE);
+  // Its film is in the library a moment before its row, with another id.
+  await pc.until(() => pc.evaluate('murri.getRecorderConfig().then((config) => !config)'));
+  const [{ id = '', duration_ms = 0 } = {}] = await recordings();
+  expect(duration_ms).toBeGreaterThan(1_000);
+  const colours = coloursAt(await pc.copyOf(id, 'video'), ON_THE_LINE);
   expect(colours[0]).toBe('f00');
   // Nothing can lie there without taking the mouse, and what has left the screen has left the film.
   expect(colours).toContainEqual(expect.stringMatching(BLUE));
@@ -87,4 +78,4 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
   desktop.cancel();
   await pc.until(() => pc.isVisible());
   expect(await recordings()).toHaveLength(1);
-}, 240_000);
+});

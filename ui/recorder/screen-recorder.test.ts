@@ -45,7 +45,7 @@ let stage: Awaited<ReturnType<typeof openRecorderStage>>;
 
 beforeAll(async () => {
   stage = await openRecorderStage({ script, requests });
-}, 60_000);
+});
 afterAll(() => stage?.close());
 
 afterEach(async () => {
@@ -187,7 +187,7 @@ test('a capture holds picture, sound, strokes and face from its first moment to 
   for (const length of [picture, sound]) expect(Math.abs(length - recorded)).toBeLessThan(0.4);
   expect(finished).toMatchObject({ id: 'capture', source: 'tray', width: WIDTH, height: HEIGHT, quality: 'balanced' });
   expect(finished?.thumb).toMatch(/^data:image\/jpeg;base64,/);
-}, 120_000);
+});
 
 test('a camera that goes leaves no face behind, and is seen again once it is back', async () => {
   await stage.scene.evaluate(`document.body.style.background = '#0000ff'`);
@@ -202,7 +202,7 @@ test('a camera that goes leaves no face behind, and is seen again once it is bac
   expect(await eventually(() => lastStatus()?.notice === '')).toBe(true);
   await wait(1_500);
   expect(coloursAt(await stop(recorder), ON_THE_FACE)).toEqual(['0f0', '00f', '0f0']);
-}, 120_000);
+});
 
 test('a capture that is stopped as soon as it runs is there, without a countdown that was slow to go', async () => {
   await stage.scene.evaluate(`document.body.style.background = '#ffffff'`);
@@ -214,7 +214,7 @@ test('a capture that is stopped as soon as it runs is there, without a countdown
   clearScreen = async () => {};
   expect(coloursAt(file, AWAY_FROM_ALL)).toEqual(['ff0']);
   expect(lengthsOf(file).sound).toBeGreaterThan(0);
-}, 120_000);
+});
 
 test.each(['', '&without-h264'])(
   'what is recorded survives a crash to within a second (%s)',
@@ -242,7 +242,7 @@ test('system sound that opens late is heard from then on', async () => {
   soundComesAfterMs = 0;
   expect(loudness(file, '-t', '0.5')).toBeLessThan(-60);
   expect(loudness(file, '-ss', String(lengthsOf(file).sound - 1))).toBeGreaterThan(-20);
-}, 120_000);
+});
 
 test('a microphone that delivers nothing but zeros, or is gone, is opened anew and heard as soon as it works', async () => {
   const recorder = await openRecorder({ mic: true });
@@ -274,7 +274,7 @@ test('a microphone that delivers nothing but zeros, or is gone, is opened anew a
   expect(gaps).toEqual(['drop', 'restore', 'drop', 'restore']);
   expect(lastStatus()?.notice).toBe('');
   expect(loudness(file, '-ss', String(lengthsOf(file).sound - 0.5))).toBeGreaterThan(-40);
-}, 120_000);
+});
 
 test('a recorded window has its strokes at once, and keeps its proportions when it changes its size', async () => {
   const size = { width: 800, height: 600 };
@@ -298,7 +298,7 @@ test('a recorded window has its strokes at once, and keeps its proportions when 
   expect(coloursAt(file, [20, 20])).toEqual(['0f0', 'fff']);
   expect(coloursAt(file, [20, height / 2])).toEqual(['0f0']);
   expect(coloursAt(file, [width / 2, height * 0.6])).toEqual(['0f0', 'f00']);
-}, 120_000);
+});
 
 test('a capture for AI is sound and screenshots, without the pauses', async () => {
   await stage.scene.evaluate(`document.body.style.background = '#00ffff'`);
@@ -329,7 +329,7 @@ test('a capture for AI is sound and screenshots, without the pauses', async () =
   expect([...new Set(colours)]).toEqual(['0ff', 'f00']);
   expect(loudness(file)).toBeGreaterThan(-20);
   expect(Math.abs(lengthsOf(file).sound - (finished?.durationMs ?? 0) / 1000)).toBeLessThan(0.4);
-}, 120_000);
+});
 
 test.each([false, true])(
   'a picture that the user asks for right before the end is in the recording (for AI: %s)',
@@ -366,7 +366,7 @@ test('a capture for AI whose window is closed is saved with what it has', async 
   recorder.destroy();
   expect(stage.statuses.map(({ notice }) => notice)).toContain('Screen capture ended. This take was saved.');
   expect(loudness(whatArrived())).toBeGreaterThan(-20);
-}, 120_000);
+});
 
 test('a sound server that hangs keeps no capture from starting', async () => {
   stage.hangSoundServer(true);
@@ -382,7 +382,7 @@ test('a sound server that hangs keeps no capture from starting', async () => {
   await eventually(() => lastStatus()?.notice === '', 20_000);
   await wait(2_000);
   expect(loudness(await stop(recorder))).toBeGreaterThan(-40);
-}, 120_000);
+});
 
 test('the picture goes on when the sound server dies', async () => {
   const recorder = await openRecorder({ mic: true, systemAudio: true });
@@ -392,4 +392,4 @@ test('the picture goes on when the sound server dies', async () => {
   await stage.scene.evaluate(`document.body.style.background = '#ff00ff'`);
   await wait(1_500);
   expect(coloursAt(await stop(recorder), AWAY_FROM_ALL).at(-1)).toBe('f0f');
-}, 120_000);
+});
