@@ -84,7 +84,7 @@ const isSpeech = (at: number) => at % 4_000 > 1_500;
 const isOther = (at: number) => at % 8_000 > 4_000 && isSpeech(at);
 test.each([
   ['nothing', () => 0, 15],
-  ['music, which is known as such after ten seconds', (at: number) => (at % 500 < 250 ? 0.1 : 0.05), 13],
+  ['music', (at: number) => (at % 500 < 250 ? 0.1 : 0.05), 15],
   ['every second time, and 400 ms before the microphone hears it', (at: number) => Number(isOther(at + 400)), 8],
   ['every second time, and 150 ms after it', (at: number) => Number(isOther(at - 150)), 8],
 ])('a minute in which the speakers play %s', (_, playedAt, times) => {

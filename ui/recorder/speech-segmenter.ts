@@ -14,7 +14,7 @@ const ECHO_BLOCKS = 6;
 const ECHO_AHEAD_MS = 250;
 /** Of ten seconds, people are silent for at least one. Most music and noise isn't. */
 const RECENT_BLOCKS = 120;
-const PAUSE_BLOCKS = 12;
+const PAUSE_SHARE = 0.1;
 const LOUDER_THAN_PAUSE = 5;
 const FAINTEST_SPEECH = 0.003;
 
@@ -25,10 +25,10 @@ type OnSpeechRange = (startMs: number, endMs: number) => void;
 
 /** Whether the microphone may be hearing others, by the levels of what the speakers play. */
 function createEchoDetector() {
-  let recent: number[] = new Array(RECENT_BLOCKS).fill(0);
+  let recent: number[] = [];
   return (level: number) => {
-    recent = [...recent.slice(1), level];
-    const pause = recent.toSorted((a, b) => a - b)[PAUSE_BLOCKS] ?? 0;
+    recent = [...recent, level].slice(-RECENT_BLOCKS);
+    const pause = recent.toSorted((a, b) => a - b)[Math.floor(PAUSE_SHARE * recent.length)] ?? 0;
     return Math.max(...recent.slice(-ECHO_BLOCKS)) >= Math.max(FAINTEST_SPEECH, LOUDER_THAN_PAUSE * pause);
   };
 }
