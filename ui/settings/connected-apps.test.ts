@@ -52,3 +52,18 @@ test('who has lost the sign-in, but not the program, can enter a client of their
   expect(await requests('setSettings')).toEqual([[{ googleClientId: 'own', googleClientSecret: 'secret' }]]);
   expect(errors).toEqual([]);
 });
+
+test('Connect also works for whoever presses it before the state of the calendars is known', async () => {
+  const { page, requests, errors } = await pages.open({
+    calendarConnect: { provider: 'outlook', email: 'ann@northwind.example' },
+  });
+  await page.evaluate(() => {
+    const known = { google: { connected: false }, outlook: { connected: false, email: '', clientIdSet: true } };
+    standIn.answers.calendarStatus = () => new Promise((resolve) => setTimeout(resolve, 1500, known));
+  });
+  await page.getByRole('button', { name: 'Settings' }).click();
+  const outlook = page.locator('.connected-app', { hasText: 'Microsoft Teams' });
+  await outlook.getByRole('button', { name: 'Connect' }).click();
+  await expect.poll(() => requests('calendarConnect')).toHaveLength(1);
+  expect(errors).toEqual([]);
+});

@@ -121,7 +121,13 @@ function useCalendars({ settings, account }: SettingsCardProps, setOpenPanel: (p
     lastAttempt.current += 1;
     const attempt = lastAttempt.current;
     const isLast = () => lastAttempt.current === attempt;
-    if (!settings[clientId] && !status?.[calendar].clientIdSet) {
+    // Whoever is quick presses before it is known.
+    const known =
+      status ??
+      (await bridge()
+        .calendarStatus()
+        .catch(() => null));
+    if (!settings[clientId] && !known?.[calendar].clientIdSet) {
       const managed = isConnectionManaged(managedAs, { ...settings, signedIn: Boolean(account?.signedIn) });
       if (!managed) setOpenPanel(calendar);
       return showSnack(t(managed ? 'oauthConnectNeedsAdmin' : addClient));
