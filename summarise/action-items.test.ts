@@ -17,6 +17,7 @@ test.each([
   ['Read https://x.io/plan', undefined, 'Read https://x.io/plan'],
   ['**Fix the label:** it has a typo', undefined, '**Fix the label:** it has a typo'],
   ['Ask management about the prices – Dana, Friday', undefined, 'Ask management about the prices – Dana, Friday'],
+  ['Due: Friday', undefined, 'Due: Friday'],
   ['Book a room (due Friday)', undefined, 'Book a room (due Friday)'],
 ])('who does what by when: %s', (item, owner, task, due?: string) => {
   expect(readActionItem(item)).toEqual({ ...(owner && { owner }), task, ...(due && { due }) });

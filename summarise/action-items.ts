@@ -44,9 +44,12 @@ export const opensWithVerb = (text: string) => VERBS.test(text);
 
 export const NAMES_JOINED_BY = /\s*(?:,|&|\+|\/|\b(?:and|und|et|y)\b)\s*/i;
 
+/** What a line below a task tells of it: "Due: Friday". */
+const NO_OWNER = /^(?:due|deadline|owner|status|priority|notes?)$/i;
+
 /** "Ann", "Ann & Omar Haddad". No "Call Ann", nor "Fix the label". */
 const isOwner = (text: string) =>
-  text !== '' && !opensWithVerb(text) && text.split(NAMES_JOINED_BY).every(isWrittenAsName);
+  text !== '' && !opensWithVerb(text) && !NO_OWNER.test(text) && text.split(NAMES_JOINED_BY).every(isWrittenAsName);
 
 const DUE = /\s*\(due (\d{4}-\d\d-\d\d)\)$/;
 const OWNER_FIRST = /^(.+?)(?::|\s+[—–])\s+(.+)$/s;
