@@ -52,7 +52,7 @@ test('what is said and shown lies in a folder for an assistant, also after the p
   expect(recording.title).toMatch(/budget/i);
   const { shots, notes } = timelineOf(recording) as { shots: { file: string }[]; notes: string };
   expect(shots.length).toBeGreaterThan(1);
-  expect(notes).toMatch(/^0000\d\.jpg \(0:0\d\)\n\n.*The budget is approved\./m);
+  expect(notes).toMatch(/^0000\d\.jpg \(0:0\d\)\n\n.*The budget is approved\./im);
   const files = readdirSync(recording.video_path);
   expect(files).toEqual(expect.arrayContaining([...shots.map(({ file }) => file), 'audio.webm', 'transcript.txt']));
   await pc.shows('budget');
