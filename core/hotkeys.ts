@@ -1,5 +1,6 @@
 import type { PlatformName } from './platform-name';
 import type { StoredHotkeys } from './settings-values';
+import { upperFirst } from './upper-first';
 
 /**
  * Which system-wide shortcut each action has. The settings page and the main process use the same rules, so that the
@@ -138,7 +139,7 @@ function normalizeToken(written: string): string {
   const lower = token.toLowerCase();
   if (Object.hasOwn(NAMED_TOKENS, lower)) return NAMED_TOKENS[lower] ?? '';
   if (/^f\d{1,2}$/.test(lower)) return token.toUpperCase();
-  return token.charAt(0).toUpperCase() + token.slice(1);
+  return upperFirst(token);
 }
 
 /** The one way to write a chord: its modifiers in a fixed order, then the key. "default" and "off" stay. */

@@ -1,13 +1,13 @@
-const NOBODY = new Set(['noreply', 'no-reply', 'calendar', 'invite', 'room']);
+import { upperFirst } from '../core/upper-first';
 
-const firstUpper = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
+const NOBODY = new Set(['noreply', 'no-reply', 'calendar', 'invite', 'room']);
 
 /** "jane.doe2+work@…" is Jane Doe Work. Addresses that belong to no person give an empty name. */
 export function nameFromEmail(address: string, separators = /[._+]+/): string {
   const local = address.split('@')[0]?.trim() ?? '';
   if (NOBODY.has(local.toLowerCase()) || /@(resource|group)\.calendar\.google\.com$/i.test(address.trim())) return '';
   const words = local.split(separators).map((word) => word.replace(/(?<=\p{L}{2})\d+$/u, ''));
-  return words.filter(Boolean).map(firstUpper).join(' ');
+  return words.filter(Boolean).map(upperFirst).join(' ');
 }
 
 type AccountUser = {

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Displays, PlatformWindow, Rectangle } from '../../platform';
+import type { Displays, PlatformWindow } from '../../platform';
+import { overlap } from '../../platform/overlap';
 import { isWindowId } from '../sources/capture-sources';
 import type { RecorderState } from './recorder-state';
 import { displayOf } from './recording-bar';
@@ -15,19 +16,13 @@ type Outside = {
   displays: Pick<Displays, 'all' | 'primary'>;
 };
 
-const meet = (one: Rectangle, other: Rectangle) =>
-  one.x < other.x + other.width &&
-  other.x < one.x + one.width &&
-  one.y < other.y + other.height &&
-  other.y < one.y + one.height;
-
 /** On the only screen, whoever reads the captions of a call has Tavlo over it, and wants a picture of the call. */
 export function createSeeThrough({ state, displays }: Outside) {
   let end: NodeJS.Timeout | undefined;
 
   function isInTheWay(window: PlatformWindow) {
     if (!window.isVisible() || window.isMinimized() || isWindowId(state.selectedSourceId ?? '')) return false;
-    return meet(window.bounds(), displayOf(displays, state.selectedDisplayId).bounds);
+    return overlap(window.bounds(), displayOf(displays, state.selectedDisplayId).bounds) !== null;
   }
 
   /** Answers whether the main window was in the way, once the screen shows what lies below it. */

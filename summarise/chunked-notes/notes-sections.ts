@@ -3,6 +3,7 @@
  * it wrote markdown of its own.
  */
 
+import { upperFirst } from '../../core/upper-first';
 import { setSimilarity, sharedWords } from '../text-similarity';
 import { type NotesRecord, ownerOf, taskOf, tidyItem } from './notes-record';
 
@@ -16,7 +17,6 @@ const listOr = (bullets: string[]) => bullets.join('\n') || NONE_NOTED;
 const written = ({ summary, decisions, actions }: Sections) =>
   `${[HEADINGS.summary, summary, HEADINGS.decisions, listOr(decisions), HEADINGS.actions, listOr(actions)].join('\n\n')}\n`;
 
-const upperFirst = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 const lowerFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1);
 const noBlankLines = (text: string) => text.replace(/\n{3,}/g, '\n\n');
 

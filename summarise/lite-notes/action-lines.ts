@@ -1,6 +1,7 @@
 /** Reads who does what by when from a line of the model or from a spoken sentence. */
 
 import { isWrittenAsName } from '../../core/person-names';
+import { upperFirst } from '../../core/upper-first';
 import { type ActionItem, isUnassigned, opensWithVerb, UNASSIGNED } from '../action-items';
 import { oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { normKey } from '../text-similarity';
@@ -10,8 +11,6 @@ import { belongsToNobody } from './light-notes';
 import { isDueDate, namesPassingTime, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
 import { speakerId, uniqueSpeakerMentions } from './speaker-map';
 import { knownPerson, ownersMeant } from './task-owners';
-
-const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 const OPENS_DAY =
   /(?<=\S[\s,]+)(?:by|until|till|before|due|on|at|over|today|tomorrow|tonight|this|next|first thing|early|late|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/gi;
@@ -52,7 +51,7 @@ export function settledAction(action: SpokenAction, meta: SummaryMeta): ActionIt
   if (!written) return null;
   const { what, due = '' } = action.due ? { what: written } : withoutDay(written, meta);
   const owner = ownersMeant(action.owner ?? '', meta, { isInFront: true }) ?? UNASSIGNED;
-  return { what: capitalise(what), owner, due: due || resolveActionDue({ what, owner, due: action.due }, meta) };
+  return { what: upperFirst(what), owner, due: due || resolveActionDue({ what, owner, due: action.due }, meta) };
 }
 
 const COMMITMENT =

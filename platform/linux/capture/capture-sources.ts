@@ -1,7 +1,8 @@
 import type { XClient, XComposite } from 'x11';
 import type { Capture, CaptureSource, CaptureSourcePreview, Picture, Rectangle, Size } from '../../index';
+import { overlap } from '../../overlap';
 import { pictureOf } from '../desktop/pictures';
-import { type DisplayWatch, overlap, toPoints } from '../x11/displays';
+import { type DisplayWatch, toPoints } from '../x11/displays';
 import { reply, type XLink } from '../x11/x-link';
 import { atomsFor, readProperty, WM_CLASS, WM_NAME, wordsOf } from '../x11/x-properties';
 

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { eventMask, type XClient, type XEvent, type XRandr } from 'x11';
 import { userError } from '../../../core/user-error';
 import type { Display, Displays, Point, Rectangle } from '../../index';
+import { overlap } from '../../overlap';
 import { atom, reply, type XLink } from './x-link';
 import { readProperty, wordsOf } from './x-properties';
 
@@ -169,14 +170,6 @@ function nearest(displays: Display[], { x, y }: Point): Display | undefined {
     Math.max(bounds.x - x, 0, x - bounds.x - bounds.width + 1) ** 2 +
     Math.max(bounds.y - y, 0, y - bounds.y - bounds.height + 1) ** 2;
   return [...displays].sort((one, other) => distance(one) - distance(other))[0];
-}
-
-export function overlap(one: Rectangle, other: Rectangle): Rectangle | null {
-  const x = Math.max(one.x, other.x);
-  const y = Math.max(one.y, other.y);
-  const width = Math.min(one.x + one.width, other.x + other.width) - x;
-  const height = Math.min(one.y + one.height, other.y + other.height) - y;
-  return width > 0 && height > 0 ? { x, y, width, height } : null;
 }
 
 /** The package knows the extension, but not yet this request of its version 1.5. */

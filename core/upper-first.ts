@@ -1,0 +1,2 @@
+/** "send it" as "Send it". */
+export const upperFirst = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
