@@ -19,6 +19,9 @@ type Parts = {
   startupFailureText: (error: unknown) => string;
 };
 
+/** Run from the checkout, a supervisor hears it: that one starts the new copy, and keeps the local services for it. */
+type Wish = 'quit' | 'restart';
+
 const FINISHING_LIMIT_MS = 5_000;
 
 /** Every way out of the program. All of them end the processes that we started. */
@@ -26,34 +29,40 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
   let leaving = false;
   let forceQuitChord: forceQuit.ForceQuitHandle | null = null;
 
-  function exitNow(code: number, last = () => {}): never {
+  function exitNow(code: number, wish?: Wish): never {
     try {
       parts.saveAtOnce();
     } catch (error) {
       console.error('tavlo: saving while leaving', error);
     }
     platform.stop();
+    const isSupervised = !packaged && process.connected;
+    if (isSupervised) {
+      if (wish) process.send?.(wish);
+      // It ends the local services now. Whoever gets the lock next would take them for somebody else's, who stays.
+      process.disconnect();
+    }
     // Its socket would go along with a copy of this folder, and take the place of a running program's.
     platform.releaseInstanceLock();
-    last();
+    if (wish === 'restart' && !isSupervised) startAgain();
     process.exit(code);
   }
 
-  /** Run from the checkout, a supervisor starts the new copy and keeps the local services for it. */
-  function tellSupervisor(wish: 'quit' | 'restart') {
-    if (!process.connected) return false;
-    process.send?.(wish);
-    return true;
+  function startAgain() {
+    // Anyone who restarts the program wants to see it, however it was started before.
+    const values = process.argv.slice(1).filter((value) => value !== HIDDEN_LAUNCH_ARG);
+    const options = { detached: true, stdio: 'ignore', env: parts.environmentAtStart } as const;
+    spawn(process.execPath, [...process.execArgv, ...values], options).unref();
   }
 
-  async function leave(code: number, last?: () => void) {
+  async function leave(code: number, wish?: Wish) {
     if (leaving) return;
     leaving = true;
     state.quitting = true;
     if (forceQuitChord) forceQuit.stop(forceQuitChord);
     const limit = new Promise((late) => setTimeout(late, FINISHING_LIMIT_MS));
     await Promise.race([parts.finishWork(), limit]).catch((error) => console.error('tavlo: leaving', error));
-    exitNow(code, last);
+    exitNow(code, wish);
   }
   const quitNormally = () => leave(0);
 
@@ -79,22 +88,10 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
       });
     },
 
-    quitTavlo() {
-      if (packaged) return void quitNormally();
-      tellSupervisor('quit');
-      void leave(1);
-    },
+    quitTavlo: () => void leave(packaged ? 0 : 1, 'quit'),
 
-    relaunchTavlo() {
-      // The new copy needs the lock, the catalogue and the browser's profile to itself.
-      void leave(0, () => {
-        if (tellSupervisor('restart')) return;
-        // Anyone who restarts the program wants to see it, however it was started before.
-        const values = process.argv.slice(1).filter((value) => value !== HIDDEN_LAUNCH_ARG);
-        const options = { detached: true, stdio: 'ignore', env: parts.environmentAtStart } as const;
-        spawn(process.execPath, [...process.execArgv, ...values], options).unref();
-      });
-    },
+    /** The new copy needs the lock, the catalogue and the browser's profile to itself. */
+    relaunchTavlo: () => void leave(0, 'restart'),
 
     async failStartup(error: unknown) {
       console.error('tavlo: startup failed', error);

@@ -28,7 +28,9 @@ afterAll(async () => {
 });
 
 /** As `npm start` does. */
-function start() {
+function start({ lingersMs = 0 } = {}) {
+  // Busy computers take their time to clear away a program that has ended.
+  const linger = `process.on('exit', () => process.send && Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${lingersMs}))`;
   const script = spawn(process.execPath, ['tools/start.mjs'], {
     env: {
       ...process.env,
@@ -38,6 +40,7 @@ function start() {
       TAVLO_TEST_MODELS: '1',
       DISPLAY: display.name,
       DBUS_SESSION_BUS_ADDRESS: bus.environment.DBUS_SESSION_BUS_ADDRESS,
+      NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(linger)}`,
     },
     stdio: 'ignore',
   });
@@ -51,14 +54,20 @@ async function hasServices({ pid }: ChildProcess) {
   // Only who has the lock starts a browser.
   execFileSync('pgrep', ['-P', program]);
   const address = /ADMIN_API_URL=([^\0]+)/.exec(readFileSync(`/proc/${program}/environ`, 'utf8'))?.[1];
-  return (await fetch(`${address}/local-services`)).ok;
+  // Before it has come that far, an interrupt just kills it.
+  const caught = /SigCgt:\t(\w+)/.exec(readFileSync(`/proc/${program}/status`, 'utf8'))?.[1];
+  const endsInOrder = (Number.parseInt(caught?.slice(-1) ?? '', 16) & 2) !== 0;
+  return endsInOrder && (await fetch(`${address}/local-services`)).ok;
 }
 const isUp = (script: ChildProcess) => eventually(() => hasServices(script).catch(() => false), 30_000);
 
 test('started again while it is ending, the program comes back with services that stay', async () => {
   // From when the first copy still answers to when only its services are left.
-  for (const pauseMs of [0, 300]) {
-    const first = start();
+  for (const [pauseMs, lingersMs] of [
+    [0, 0],
+    [300, 3_000],
+  ]) {
+    const first = start({ lingersMs });
     expect(await isUp(first)).toBe(true);
     const ended = once(first, 'exit');
     first.kill('SIGINT');

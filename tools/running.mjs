@@ -7,10 +7,18 @@ import { fileURLToPath } from 'node:url';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const file = join(root, 'build', 'running');
 
-export function isRunning() {
+/** While one is ending, the next can be there already. */
+function runningPids() {
   try {
-    const pid = Number(readFileSync(file, 'utf8'));
-    process.kill(pid, 0);
+    return readFileSync(file, 'utf8').split(' ').filter(isOurs);
+  } catch {
+    return [];
+  }
+}
+
+function isOurs(pid) {
+  try {
+    process.kill(Number(pid), 0);
     // Its number may be somebody else's by now.
     return process.platform !== 'linux' || readlinkSync(`/proc/${pid}/cwd`) === root;
   } catch {
@@ -18,7 +26,9 @@ export function isRunning() {
   }
 }
 
-export const noteRunning = (pid) => writeFileSync(file, String(pid));
+export const isRunning = () => runningPids().length > 0;
+
+export const noteRunning = (pid) => writeFileSync(file, [...runningPids(), pid].join(' '));
 
 /** Replaced below a running program, packages and pages would leave it with buttons that do nothing. */
 export function refuseBelowProgram() {

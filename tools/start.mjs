@@ -2,10 +2,10 @@
 // names others, and then the program. A restart asked for by the program itself happens here, so that the services live
 // on.
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isRunning, noteRunning, takeTurn } from './running.mjs';
 import { failSetUp, isSetUp, setUp } from './set-up.mjs';
@@ -26,7 +26,6 @@ if (process.platform === 'linux' && !process.env.DISPLAY) {
 const folder =
   process.env.TAVLO_SERVICES_FOLDER ??
   join(process.env.XDG_DATA_HOME ?? join(homedir(), '.local', 'share'), 'tavlo-services');
-const CLOSED_WITHIN_MS = 2_000;
 let running;
 
 async function start({ again = false } = {}) {
@@ -39,13 +38,8 @@ async function start({ again = false } = {}) {
     join(built, 'tools', 'services', 'index.js'),
   );
   // Started a second time, the program mostly just shows the window of the first copy. If that one turns out to have
-  // ended, its script is closing the services; those that stay belong to a program with other data, and are shared.
-  const closed = Date.now() + (again ? CLOSED_WITHIN_MS : 0);
-  let found = await findLocalServices(folder);
-  while (found && Date.now() < closed) {
-    await wait(20);
-    found = await findLocalServices(folder);
-  }
+  // ended, its services are gone as well; those that stay belong to a program with other data, and are shared.
+  const found = await findLocalServices(folder);
   const services = found ?? (await startLocalServices({ folder }));
   const environment = { ...environmentFor(services), ...process.env };
   if (found && !again) environment.TAVLO_SERVICES_OF_ANOTHER = '1';
@@ -61,15 +55,18 @@ async function start({ again = false } = {}) {
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     });
     running = child;
-    if (!isRunning()) noteRunning(child.pid);
+    noteRunning(child.pid);
     let wish = '';
     child.on('message', (message) => {
       wish = String(message);
     });
-    child.on('exit', async (code) => {
+    // Its process can take long to be gone, and the next copy doesn't wait for that.
+    const closed = once(child, 'disconnect').then(() => wish !== 'restart' && services.close());
+    // Only then has all been heard that it has said.
+    child.on('close', async (code) => {
       if (wish === 'restart') return run();
       if (wish === 'start anew') return start({ again: true }).catch(failSetUp);
-      await services.close();
+      await closed;
       // Quitting an unpackaged run answers 1 by design; asked for by the user, that is no failure.
       process.exit(wish === 'quit' ? 0 : (code ?? 1));
     });
