@@ -31,7 +31,7 @@ export function createFirstModels({ whisper, speakerTools, send }: Outside) {
     const isOffline = codeOf(error) === 'DOWNLOAD_CUT_OFF';
     const message = isOffline ? FALLBACKS[kind] : transcriptionFailureText(error, FALLBACKS[kind]);
     if (kind === 'transcribe') whisper.noteInstallError(message);
-    console.warn(`tavlo: could not prepare ${kind === 'speaker' ? 'speaker' : 'transcription'} tools:`, message);
+    console.warn(`tavlo: could not prepare ${kind === 'speaker' ? 'speaker' : 'transcription'} tools:`, error);
     send('onTranscribeToolsFailed', { kind, message });
   }
 
