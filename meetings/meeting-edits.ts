@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { collapseTranscript } from '../ai/collapse-transcript';
-import { seedNotes } from '../ai/notes-document';
+import { isMeetingNotes, seedNotes } from '../ai/notes-document';
 import type { SettingsStore } from '../core/settings-values';
 import { userError } from '../core/user-error';
 import type { Meeting } from '../library/meeting-row';
@@ -9,6 +9,7 @@ import { cleanTitle } from '../library/naming';
 import type { Tags } from '../library/tags';
 import { asBits, type GivenFlags, keepFlagsOf, letGo } from './keep-choices';
 import type { MeetingRecords } from './meeting-records';
+import { markWith } from './save-meeting';
 
 /** What a window changes; a missing field stays as it is. */
 export type MeetingPatch = {
@@ -60,6 +61,10 @@ export function createMeetingEdits({ records, settings, tags, newFolder, isUnfin
     if (!meeting) throw meetingNotFound();
     return records.mapMeeting(meeting);
   }
+
+  /** Notes are as private as the user works while they write them, and not while they open the page for them. */
+  const markOfNotes = (stored: Meeting) =>
+    isMeetingNotes(stored) && { is_private: markWith(parts.worksInPrivate(), stored, records) };
 
   async function createNotes(request: EventNotesRequest): Promise<MeetingView> {
     const context = records.libraryContext();
@@ -117,7 +122,7 @@ export function createMeetingEdits({ records, settings, tags, newFolder, isUnfin
       const meeting = await records.changeMeeting(context, id, patch.folder_path ?? '', (stored) => ({
         ...(title !== null && !isSameTitle(title, stored.title) && { title, titleEdited: true }),
         // Whoever writes something into a finished meeting keeps it, whatever has gone before.
-        ...(typeof patch.notes === 'string' && { notes: patch.notes, keep_notes: 1 }),
+        ...(typeof patch.notes === 'string' && { notes: patch.notes, keep_notes: 1, ...markOfNotes(stored) }),
         ...(summary !== null && { summary: { text: summary, by: 'user' }, keep_summary: 1 }),
         ...(transcript !== null && { transcript }),
         ...(tagNames && { tags: tagNames }),

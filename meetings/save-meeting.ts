@@ -79,8 +79,6 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     ...(settings().meetingKeepConfirmed && { keepChosen: true as const }),
   });
 
-  const isPrivate = (stored: Meeting) => records.isPrivate(stored, stored.summary);
-
   /** Puts the meeting on the list, or brings its record up to date with what came since. */
   async function storeRecord(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<Meeting> {
     const { context } = session;
@@ -102,8 +100,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       calendar_event_id: eventId || (stored?.calendar_event_id ?? ''),
       join_url: joinUrl || (stored?.join_url ?? ''),
       mime_type: 'murri/meeting',
-      // Of two parts, or of notes and their recording, one is enough; notes in which nothing was written are none.
-      is_private: Number(session.isPrivate || (stored !== null && !isBlank(stored) && isPrivate(stored))),
+      is_private: markWith(session.isPrivate, stored, records),
       attendees: withoutDismissed(
         mergeNames(stored?.attendees ?? [], ...guests, self),
         readDecisions(stored?.folder_path ?? ''),
@@ -271,6 +268,13 @@ const typedNotesOf = ({ userNotes }: MeetingSession) => userNotes.split(`${LIVE_
 const holdsNotes = ({ notes }: Meeting) => notes.trim() !== '' && !notes.endsWith(NOTHING_WRITTEN);
 
 const isBlank = (meeting: Meeting) => isMeetingNotes(meeting) && !holdsNotes(meeting);
+
+/**
+ * Whether a meeting is private with what comes into it. Of two parts, or of notes and their recording, one is enough;
+ * notes in which nothing was written are none.
+ */
+export const markWith = (isPrivate: boolean, stored: Meeting | null, records: Pick<MeetingRecords, 'isPrivate'>) =>
+  Number(isPrivate || (stored !== null && !isBlank(stored) && records.isPrivate(stored, stored.summary)));
 
 type NotesHead = { title: string; startedAt: string; joinUrl: string };
 

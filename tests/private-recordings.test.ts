@@ -336,22 +336,23 @@ test.each([
 });
 
 test.each([
-  ['nothing', false],
-  ['Cut the budget.', true],
-])(
-  'a meeting recorded in the open, with %j noted for it in private before, is private: %s',
-  async (notes, isPrivate) => {
-    choose(OFFLINE);
-    const event = { calendarEventId: 'weekly' };
-    const { id } = await here.ask.createMeetingNotes(event);
-    if (isPrivate) await here.ask.updateMeeting(id, { notes });
-    choose(IN_THE_OPEN);
-    await meeting(() => {}, event);
-    expect(await here.ask.listMeetings()).toMatchObject([{ id, has_transcript: true }]);
-    expect(await here.ask.getMeeting(id)).toMatchObject({ is_private: isPrivate });
-    expect(SECRET.test(sent.join())).toBe(!isPrivate);
-  },
-);
+  ['for which a page was only opened in private', OFFLINE, null, false],
+  ['whose notes were opened in private and written in the open', OFFLINE, IN_THE_OPEN, false],
+  ['whose notes were opened in the open and written in private', IN_THE_OPEN, OFFLINE, true],
+])('a meeting recorded in the open, %s', async (_how, opened, written, isPrivate) => {
+  const event = { calendarEventId: 'weekly' };
+  choose(opened);
+  const { id } = await here.ask.createMeetingNotes(event);
+  if (written) {
+    choose(written);
+    await here.ask.updateMeeting(id, { notes: 'Cut the budget.' });
+  }
+  choose(IN_THE_OPEN);
+  await meeting(() => {}, event);
+  expect(await here.ask.listMeetings()).toMatchObject([{ id, has_transcript: true }]);
+  expect(await here.ask.getMeeting(id)).toMatchObject({ is_private: isPrivate });
+  expect(SECRET.test(sent.join())).toBe(!isPrivate);
+});
 
 test('questions leave private meetings at home and say so, unless they are the ones to send', async () => {
   const { meetings, ai } = here;
