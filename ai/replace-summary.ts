@@ -83,14 +83,22 @@ export const isGivenUp = ({ ai_notes, summary_by }: NotedRow) =>
 export const giveUpSummary = (row: RecordingRow): RecordingChange =>
   isSummaryEdited(row) ? { ai_notes: { text: row.ai_notes ?? '', by: 'user', isGivenUp: true } } : {};
 
-/** What changes in a recording once somebody has written a summary. The user's own notes stay below it. */
-export function notesWith(row: NotedRow, given: GivenSummary): SignedNotes {
+/** Earlier versions noted no writer, and only beside its own transcript does a quick summary show as one. */
+const signQuick = (row: NotedRow): SignedNotes =>
+  !row.summary_by && captureSummaryWriter(row) === 'quick' ? { summary_by: signature('quick', row.ai_notes) } : {};
+
+/**
+ * What changes in a recording once somebody has written a summary, or a new transcript alone. The user's own notes stay
+ * below it.
+ */
+export function notesWith(row: NotedRow, given?: GivenSummary): SignedNotes {
+  if (!given) return signQuick(row);
   if (given.by === 'user') {
     return { ai_notes: given.text, ...(given.isGivenUp && { summary_by: signature('user', given.text) }) };
   }
   const isRegenerated = given.isRegenerated || isGivenUp(row);
   if (!mayReplaceSummary(captureSummaryWriter(row), { by: given.by, isRegenerated })) {
-    return isGivenUp(row) ? { summary_by: signature('user', row.ai_notes, given.triedBy) } : {};
+    return isGivenUp(row) ? { summary_by: signature('user', row.ai_notes, given.triedBy) } : signQuick(row);
   }
   const ai_notes = joinCaptureNotes(splitCaptureNotes(given.text).summary, splitCaptureNotes(row.ai_notes).tail).trim();
   return { ai_notes, summary_by: signature(given.by, ai_notes, given.triedBy) };
