@@ -26,9 +26,13 @@ export function newMeetingFolder(library: LibraryPlace, title: string, startedAt
   return { title: usable, folder: makeNamedFolder(meetingsFolder(library), usable, startedAt) };
 }
 
-/** Makes the folder of a meeting again, and fails where the drive of its library is away. */
+/** Fails where the drive of a meeting's library is away. */
+export const requireMeetingDrive = (folder: string): void =>
+  requireLibraryFolder({ localBucket: dirname(dirname(folder)) });
+
+/** Makes the folder of a meeting again. */
 export function ensureMeetingFolder(folder: string): void {
   if (existsSync(folder)) return;
-  requireLibraryFolder({ localBucket: dirname(dirname(folder)) });
+  requireMeetingDrive(folder);
   makeFolder(folder);
 }

@@ -30,7 +30,7 @@ import { type MeetingRecord, readMeetingMeta, writeMeetingMeta } from '../librar
 import { requireLibraryFolder } from '../library/storage';
 import { parseTags, type Tags } from '../library/tags';
 import { participantsLine } from '../speech/transcript-labels';
-import { ensureMeetingFolder } from './meeting-folder';
+import { ensureMeetingFolder, requireMeetingDrive } from './meeting-folder';
 import { STATUS, shownState, stateIn } from './meeting-processing-state';
 import { type ParticipantDecisions, readDecisions, withDecisionsSince } from './participants';
 
@@ -384,7 +384,8 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
 
   /** The texts in its folder count: its own computer would neither show nor keep what another one writes. */
   function requireTextsHere({ folder_path: folder }: Meeting) {
-    if (catalogue.kind() === 'sqlite' || !folder || existsSync(folder)) return;
+    if (!folder || existsSync(folder)) return;
+    if (catalogue.kind() === 'sqlite') return requireMeetingDrive(folder);
     requireLibraryFolder(settings());
     throw userError('ON_ANOTHER_COMPUTER', 'This meeting is on another computer. Change it there.');
   }
