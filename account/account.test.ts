@@ -155,6 +155,20 @@ test('a refused request is repeated with a new token, but never in another userâ
   expect(services.calls.filter(({ path }) => path === '/growth/events')).toHaveLength(1);
 });
 
+test('what waits for a new token is not done in the name of who signs in meanwhile', async () => {
+  await start({ accessTokenSeconds: 4 });
+  const bob = await services.addPerson(person('bob'));
+  await services.addPerson(person('ann'));
+  const { account } = open();
+  await account.signInWithPassword('bob@tavlo.test', PASSWORD);
+  await account.signInWithPassword('ann@tavlo.test', PASSWORD);
+  services.disturb({ path: '/auth/refresh', delayMs: 200, times: 1 });
+  const asked = Promise.allSettled([account.registerShareAsset({} as never), account.revokeShareAsset('1')]);
+  await account.switchAccount(bob);
+  for (const answer of await asked) expect(answer).toMatchObject({ reason: { code: 'ACCOUNT_CHANGED' } });
+  expect(services.calls.filter(({ path }) => path.startsWith('/shares/'))).toEqual([]);
+});
+
 test('a silent server holds nobody up, and its late answer still counts', async () => {
   await start({ accessTokenSeconds: 4 });
   await services.addPerson(person('ann'));

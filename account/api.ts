@@ -88,7 +88,7 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
         timeoutMs: timeoutMs && timeoutMs > 0 ? timeoutMs : REQUEST_LIMIT_MS,
       });
 
-    const session = await tokens.ensureSession();
+    const session = await tokens.ownSession();
     if (!session?.access_token) throw userError('SIGNED_OUT', 'Sign in first.');
     let reply = await send(session.access_token);
     const failure = ({ status, answer }: typeof reply) =>
@@ -114,7 +114,7 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
 
     async listWorkspaces(): Promise<WorkspaceListing> {
       try {
-        if (!(await tokens.ensureSession())) return { organizations: [], canCreateTeamWorkspace: false };
+        if (!(await tokens.ownSession())) return { organizations: [], canCreateTeamWorkspace: false };
         const profile = await adminFetch('/me');
         return {
           organizations: list<Organisation>(profile.organizations),
@@ -149,7 +149,7 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
     /** Counts a milestone of use; never fails. */
     async reportGrowthEvent(type: string): Promise<Record<string, unknown>> {
       try {
-        if (!GROWTH_EVENTS.includes(type) || !(await tokens.ensureSession())) return { skipped: true };
+        if (!GROWTH_EVENTS.includes(type) || !(await tokens.ownSession())) return { skipped: true };
         return await post('/growth/events', { type });
       } catch {
         return { skipped: true };
@@ -186,7 +186,7 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
 
     /** Sent once and without a limit: a repeated registration would leave two shares. */
     async registerShareAsset(payload: ShareRegistration): Promise<RegisteredShare> {
-      const session = await tokens.ensureSession();
+      const session = await tokens.ownSession();
       if (!session?.access_token) throw userError('SIGNED_OUT', 'Sign in to create cloud share links.');
       const { ok, status, answer } = await requestJson(`${adminApiBase(environment)}/shares/register`, {
         method: 'POST',
@@ -237,7 +237,7 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
     /** The web console's address, which signs the browser in with the present session. */
     async consoleUrl(): Promise<string> {
       const base = adminWebUrl(environment);
-      const session = await tokens.ensureSession();
+      const session = await tokens.ownSession();
       if (!session?.access_token || !session.refresh_token) return base;
       const nowSeconds = Math.floor(now() / 1000);
       const claimed = Number(accessClaims(session.access_token).exp);

@@ -124,15 +124,17 @@ export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = 
     },
 
     /**
-     * The token for a request in the user's name, or empty text when signed out. Waiting for it can take long, and who has
+     * The session for a request in the user's name, or null when signed out. Waiting for it can take long, and who has
      * signed in by then never asked for this: it fails, so that nothing is done in another's name. Work of several steps
      * names its user each time.
      */
-    async accessToken(userId = store.signedInUserId()): Promise<string> {
+    async ownSession(userId = store.signedInUserId()): Promise<PackedSession | null> {
       const session = await tokens.ensureSession();
       if (session && !isOf(userId, session)) throw accountChanged();
-      return session?.access_token ?? '';
+      return session;
     },
+
+    accessToken: async (userId?: string): Promise<string> => (await tokens.ownSession(userId))?.access_token ?? '',
 
     /**
      * A new access token although the old one has not run out: a service has just refused it. Empty on any failure, and
