@@ -233,9 +233,9 @@ test.each([
 });
 
 test('whoever lacks the tools for transcripts is led to the models, whatever the sentence', () => {
-  const failure = classify(userError('TOOL_MISSING', 'Transcripts come later.'));
-  expect(failure).toMatchObject({
-    message: 'Transcripts come later.',
+  const message = 'Install whisper.cpp, then put whisper-cli on your PATH and try again.';
+  expect(classify(userError('TOOL_MISSING', message))).toMatchObject({
+    message,
     actions: ['settings-models', 'try-tavlo-ai', 'retry'],
   });
 });

@@ -1,3 +1,4 @@
+import { codeOf } from '../core/user-error';
 import { textOf } from '../speech/transcribe-error';
 
 export const OFFLINE_AI_NOT_READY = 'Work offline is on, and on-device AI is not ready yet.';
@@ -19,6 +20,8 @@ export function publicMessage(error: unknown, fallback = 'Something went wrong. 
   if (/unknown (local|on-device) model/i.test(text)) return ON_DEVICE_AI_SETUP;
   if (/work offline is on.*gemma|gemma is not ready/i.test(text)) return OFFLINE_AI_NOT_READY;
   if (/gemma could not finish/i.test(text)) return ON_DEVICE_AI_SUMMARY_FAILED;
+  // How to install the transcriber by hand has to name it.
+  if (codeOf(error) === 'TOOL_MISSING') return text;
   const isTechnical = MODEL_VENDOR.test(text) || text.length > 240 || STACK_LINE.test(text);
   return !text || isTechnical ? fallback : text;
 }
