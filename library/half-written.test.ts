@@ -13,6 +13,8 @@ test('what a killed run had begun to write goes, and nothing else', async () => 
     ...['library/thumbs/a.jpg.tmp', 'library/keys/0123.tmp', 'data/deks/4567.bin.new'],
     ...['library/exports/.a.mp4.tavlo-part', 'library/videos/.a-library.mp4'],
     ...['library/videos/.b-library.mp4.copy.mp4', 'library/videos/.b-library.mp4.part.mp4'],
+    ...['library/Meetings/Review/video.packed.mp4', 'library/Meetings/Review/audio.webm.seek.webm'],
+    'library/AI/Review/.audio.webm-ai-1.tavlo-part',
   ];
   const kept = [
     'library/videos/a.mp4',
@@ -20,6 +22,8 @@ test('what a killed run had begun to write goes, and nothing else', async () => 
     'library/videos/download.mp4.tmp',
     'data/deks/4567.bin',
     'library/notes.tmp',
+    'library/videos/video.packed.mp4',
+    'library/Meetings/Review/video.webm',
   ];
   for (const name of [...begun, ...kept]) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isQuickOrLess } from '../ai/replace-summary';
-import { DRAFT, MEETING_MEDIA, NOTES, SUMMARY, TRANSCRIPT } from '../library/meeting-files';
+import { DRAFT, HALF_MADE_MEDIA, MEETING_MEDIA, NOTES, SUMMARY, TRANSCRIPT } from '../library/meeting-files';
 import type { Meeting, MeetingRow } from '../library/meeting-row';
 import { readMeetingMeta } from '../library/sidecar';
 import type { MeetingChange } from './meeting-records';
@@ -9,7 +9,7 @@ import type { MeetingChange } from './meeting-records';
 /** Each part of a meeting that the user may not want to keep, with all that goes then from its folder. */
 const FILES = {
   /** The recording, also in the forms that a conversion or an import has left. */
-  keep_audio: [...MEETING_MEDIA, 'video.packed.mp4'],
+  keep_audio: [...MEETING_MEDIA, ...HALF_MADE_MEDIA],
   keep_transcript: [TRANSCRIPT, DRAFT],
   /** With what the notes show and link to. */
   keep_notes: [NOTES, 'shots.json', 'shots', 'note-shots', 'attachments'],
