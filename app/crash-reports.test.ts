@@ -19,6 +19,11 @@ test.each([
   ["open '/media/ann/My Disk/Meetings/Dana-s-pay/notes.md'", "open '[redacted-path]'"],
   ["rename '/srv/Ann's talk.mp4' -> 'D:\\Films\\Ann.mp4'", "rename '[redacted-path]' -> '[redacted-path]'"],
   ['/data/Meetings/Pay_2026-01-02/audio.webm: no such file', '[redacted-path] no such file'],
+  ["/media/ann/Ann's New Disk/Meetings/Pay/audio.webm: Input/output error", '[redacted-path] Input/output error'],
+  [
+    'copy C:\\Users\\Ann Lee\\My Films\\a.mp4 -> /data/Pay talk.mp4: no',
+    'copy C:[redacted-path] -> [redacted-path]: no',
+  ],
   ['GET https://ann:pw@a.test/x?code=1&ann#t', 'GET https://a.test/x?code=[redacted]&[redacted]#[redacted]'],
   ['murri://media/?path=%2Fhome%2Fann', 'murri://media/?path=[redacted]'],
 ])('%j is reported as %j', (text, reported) => {

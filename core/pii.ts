@@ -26,6 +26,13 @@ const API_KEYS = [
 
 const BYTE = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
 
+/**
+ * Outside of quotes, a blank or an apostrophe can end a path or stand in it, as on a drive called "Ann's Disk". What leads
+ * to another slash or to the ending of a film belongs to it, unless a colon or a comma has ended it before.
+ */
+const REST = /(?:(?<![:,;])(?:(?: |\b'\b)[^\s"':/\\]+)+(?:[\\/][^\s"')]*|(?<=\.(?:mp4|webm|m4a|wav))))*/;
+const withRest = (path: RegExp) => new RegExp(path.source + REST.source, 'gi');
+
 /** In this order: a later pattern finds what an earlier one has left. */
 const PATTERNS: [RegExp, string][] = [
   // In quotes, as errors have them, with all blanks and apostrophes. A library can lie anywhere, and its folders have the
@@ -37,10 +44,10 @@ const PATTERNS: [RegExp, string][] = [
   [new RegExp(`\\b(?:${BYTE}\\.){3}${BYTE}\\b`, 'g'), '[redacted-ip]'],
   [/\b(?:[\da-f]{1,4}:){2,7}[\da-f]{1,4}\b/gi, '[redacted-ip]'],
   [
-    /(?:[a-z]:\\|\\\\)?(?:\/(?:Users|home)\/[^/\s]+|\\(?:Users|home)\\[^\\\s]+|\/root\b)(?:[\\/]\S*)?/gi,
+    withRest(/(?:[a-z]:\\|\\\\)?(?:\/(?:Users|home)\/[^/\s]+|\\(?:Users|home)\\[^\\\s]+|\/root\b)(?:[\\/]\S*)?/),
     '[redacted-path]',
   ],
-  [/(^|[\s"'=(])(?:[a-z]:\\|\/[^\s"'/)]+\/)[^\s"')]+/gi, '$1[redacted-path]'],
+  [withRest(/(^|[\s"'=(])(?:[a-z]:\\|\/[^\s"'/)]+\/)[^\s"')]+/), '$1[redacted-path]'],
 ];
 
 export function redactString<Value>(value: Value): Value | string {
