@@ -52,15 +52,18 @@ export function lendingFolder(...names: string[]): string {
   return workingFolder(...names);
 }
 
-/** Removes all that was lent under a name: no recording in plain form waits for the next account. */
-export function removeLent(name: string): void {
+/**
+ * Removes all that was lent under these names: no recording in plain form waits for the next account, and what has failed
+ * leaves no empty folder among the user's downloads.
+ */
+export function removeLent(...names: string[]): void {
   try {
-    for (const folder of [runs, lent]) rmSync(join(folder, RUN, name), { recursive: true, force: true });
+    for (const folder of [runs, lent]) rmSync(join(folder, RUN, ...names), { recursive: true, force: true });
   } catch (error) {
     // Windows keeps a file that another program has open. The next start finds it again.
     console.error('tavlo: files for other programs', error);
   }
-  removeEmptyLent();
+  removeEmptyLent(...names.slice(0, -1));
 }
 
 /** At the end, which waits for nobody. */
@@ -70,9 +73,9 @@ export function removeWork(): void {
 }
 
 /** Nothing of ours is left to be seen. */
-function removeEmptyLent(): void {
+function removeEmptyLent(...within: string[]): void {
   if (lent === runs) return;
-  for (const folder of [join(lent, RUN), lent, dirname(lent)]) {
+  for (const folder of [join(lent, RUN, ...within), join(lent, RUN), lent, dirname(lent)]) {
     try {
       rmdirSync(folder);
     } catch {

@@ -86,8 +86,12 @@ export function createSendToAi({ platform, settings, ...outside }: Outside) {
       const readPlainBytes = outside.readPlainBytes;
       // The user would find an empty folder among their downloads.
       if (!files.length) return { paths: [], total: 0, count: 0, dir: '' };
-      const dir = join(lendingFolder('to-ai'), `screenshots-${name}`);
-      const { paths, total } = await prepareScreenshotsForAi({ files, folder: dir, readPlainBytes });
+      const names = ['to-ai', `screenshots-${name}`];
+      const dir = lendingFolder(...names);
+      const { paths, total } = await prepareScreenshotsForAi({ files, folder: dir, readPlainBytes }).catch((error) => {
+        removeLent(...names);
+        throw error;
+      });
       prepared = { item: name, paths };
       return { paths, total, count: paths.length, dir: paths.length ? dir : '' };
     });

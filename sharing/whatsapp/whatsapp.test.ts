@@ -16,6 +16,7 @@ import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createLostAtEnd } from '../../core/lost-at-end';
 import type { Settings } from '../../core/settings-values';
+import { workIn } from '../../core/working-folder';
 import { contentMark } from '../../library/current-export';
 import { createHeader } from '../../library/encryption/encrypted-container';
 import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
@@ -34,6 +35,7 @@ vi.mock('../../library/media/share-size', { spy: true });
 
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-whatsapp-'));
 const videos = join(folder, 'library', 'videos');
+const downloads = join(folder, 'downloads');
 
 const computer = (given: Partial<Computer>): Computer => ({
   platform: 'linux',
@@ -49,6 +51,7 @@ const computer = (given: Partial<Computer>): Computer => ({
 let desktop: Awaited<ReturnType<typeof startDisplay>>;
 let library: Awaited<ReturnType<typeof openRecordings>>;
 beforeAll(async () => {
+  workIn(join(folder, 'data'), downloads);
   desktop = await startDisplay();
   vi.stubEnv('DISPLAY', desktop.display);
   library = await openRecordings({ folder, library: join(folder, 'library') });
@@ -133,10 +136,6 @@ test('a recording waits on the clipboard, as it is now, in files that WhatsApp t
   await requests.whatsappCopyPart(2);
   expect((await copied()).map((file) => basename(file))).toEqual(['2.mp4']);
 
-  truncateSync(join(videos, 'film.webm'), 2 * 1024 ** 3 + 1);
-  await library.catalogue.run("UPDATE recordings SET export_key = '', export_path = '' WHERE id = 'film'");
-  await expect(share('film', 'document')).rejects.toThrow('WhatsApp takes files up to 2 GB');
-
   const [whole = ''] = (await share('done', 'document')).files;
   expect(readFileSync(whole).equals(readFileSync(join(videos, 'done.mp4')))).toBe(true);
   expect(basename(whole)).toBe('Wie-geht-s-录制-屏幕_2026-03-12-0915-31.mp4');
@@ -146,6 +145,11 @@ test('a recording waits on the clipboard, as it is now, in files that WhatsApp t
   removeLeftovers();
   expect(() => statSync(renamed)).toThrow('ENOENT');
   await expect(requests.whatsappCopyPart(1)).rejects.toThrow('no longer there');
+
+  truncateSync(join(videos, 'film.webm'), 2 * 1024 ** 3 + 1);
+  await library.catalogue.run("UPDATE recordings SET export_key = '', export_path = '' WHERE id = 'film'");
+  await expect(share('film', 'document')).rejects.toThrow('WhatsApp takes files up to 2 GB');
+  expect(readdirSync(downloads)).toEqual([]);
 });
 
 const isStore = (path: string) => path === 'C:\\Local\\Microsoft\\WindowsApps\\WhatsApp.exe';

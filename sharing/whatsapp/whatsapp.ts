@@ -89,7 +89,8 @@ export function createWhatsApp(parts: WhatsAppParts) {
     as: WhatsAppKind,
     signal: AbortSignal,
   ) {
-    const folder = lendingFolder('whatsapp', `${safeFileId(row.id)}-${as}`);
+    const names = ['whatsapp', `${safeFileId(row.id)}-${as}`];
+    const folder = lendingFolder(...names);
     const baseName = baseNameFor(row);
     try {
       const source = await copySource(place, row, as, join(folder, baseName), signal);
@@ -110,7 +111,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
       if (!made.paths.some((path) => resolve(path) === resolve(source.path))) await rm(source.path, { force: true });
       return made;
     } catch (error) {
-      await rm(folder, { recursive: true, force: true });
+      removeLent(...names);
       signal.throwIfAborted();
       throw error;
     }
