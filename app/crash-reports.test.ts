@@ -30,6 +30,12 @@ test.each([
   expect(redactString(text)).toBe(reported);
 });
 
+test('a picture in a message keeps nobody waiting', () => {
+  // Looked through from each of its characters on, it takes minutes.
+  const picture = 'iVBOR.w0KGgo'.repeat(50_000);
+  expect(redactString(`${picture} of ann@example.com`)).toBe(`${picture} of [redacted-email]`);
+});
+
 test('fields with personal names are hidden whatever they hold, and a circle ends', () => {
   const frame = { filename: '/a.js', lineno: 3 };
   const given: Record<string, unknown> = { Title: { a: 1 }, token: 5, email: '', userId: 'u1', frames: [frame, frame] };

@@ -38,7 +38,8 @@ const PATTERNS: [RegExp, string][] = [
   // In quotes, as errors have them, with all blanks and apostrophes. A library can lie anywhere, and its folders have the
   // titles of meetings.
   [/(["'`])(?:[a-z]:)?[\\/].+?\1(?![\p{L}\d])/giu, '$1[redacted-path]$1'],
-  [/[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted-email]'],
+  // From its first character on: tried at each one, a long text without a blank would take minutes.
+  [/(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted-email]'],
   [new RegExp(`\\b(?:${API_KEYS.join('|')})`, 'g'), '[redacted-key]'],
   [/\bbearer\s+[\w.\-+=/]+/gi, 'Bearer [redacted-key]'],
   [new RegExp(`\\b(?:${BYTE}\\.){3}${BYTE}\\b`, 'g'), '[redacted-ip]'],

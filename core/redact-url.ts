@@ -1,5 +1,6 @@
 const HIDDEN = '[redacted]';
-const ADDRESS = /\b[a-z][a-z\d+.-]*:\/\/[^\s"'<>`]+/gi;
+/** With any length before its colon, a long text without a blank would take minutes. */
+const ADDRESS = /\b[a-z][a-z\d+.-]{0,30}:\/\/[^\s"'<>`]+/gi;
 
 /** An address without what it carries: sign-in data, the values of its query, and its fragment. */
 export function redactSensitiveUrl(address: string): string {
