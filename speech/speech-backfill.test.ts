@@ -32,6 +32,7 @@ async function backfilled(
   captions: Said[] = [],
   unclear: Said[] = [],
   stuckAfterMs = Number.POSITIVE_INFINITY,
+  inOneSegment = false,
 ) {
   const pcm = new Int16Array(durationMs * 16);
   for (const [startMs, endMs] of [...spoken, ...unclear]) pcm.fill(900, startMs * 16, endMs * 16);
@@ -42,7 +43,11 @@ async function backfilled(
     windows.push([offsetMs, untilMs]);
     const heard = spoken.filter(([startMs, endMs]) => startMs < untilMs && endMs > offsetMs);
     const isStuck = untilMs - offsetMs > stuckAfterMs;
-    return asSegments(isStuck ? heard.map(([from, to]) => [from, to, heard[0]?.[2] ?? '']) : heard);
+    if (!isStuck) return asSegments(heard);
+    const [[from, to, text] = [0, 0, '']] = heard;
+    return asSegments(
+      inOneSegment ? [[from, heard.at(-1)?.[1] ?? to, text]] : heard.map(([from, to]) => [from, to, text]),
+    );
   };
   const outside = { transcribeWindow, ensureStarted: async () => true };
   const options = { captions: asSegments(captions) };
@@ -200,7 +205,10 @@ test.each<[string, ModelHabits]>([
   expect(wordsOf(said)).toBe(wordsOf(talk));
 });
 
-test('who talks without a pause is there whole when the model gets stuck again', async () => {
+test.each([
+  ['many segments', false],
+  ['a single one', true],
+])('who talks without a pause is there whole when the model gets stuck again, in %s', async (_, inOneSegment) => {
   const quick = Array.from(
     { length: 80 },
     (_, i): Said => [i * 3000, i * 3000 + 2630, `Now comes question number ${i}.`],
@@ -209,7 +217,7 @@ test('who talks without a pause is there whole when the model gets stuck again',
     loop: [30_000, 210_000],
   });
   const looped = pass.map(({ startMs, endMs, text }): Said => [startMs, endMs, text]);
-  const { said } = await backfilled(240_000, quick, looped, [], [], 20_000);
+  const { said } = await backfilled(240_000, quick, looped, [], [], 20_000, inOneSegment);
   expect(said.map(([, , text]) => text)).toEqual(quick.map(([, , text]) => text));
 });
 

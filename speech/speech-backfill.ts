@@ -94,14 +94,15 @@ export async function backfillSpeechWindows(
       async hear(window) {
         const heard = await ask(window);
         const pieces = cutLongWindow(window, levels, LONGEST_PIECE_MS);
-        if (!isStuck(heard) || pieces.length === 1) return believed(heard);
+        const lacksWords = isStuck(heard) || sparseSegments(inWords(heard), speech).size > 0;
+        if (!lacksWords || pieces.length === 1) return believed(heard);
         // In a few seconds it seldom gets stuck, unless it is listening to music.
         const again: TranscriptSegment[] = [];
         for (const piece of pieces) {
           const rows = await ask(piece);
           if (!isStuck(rows)) again.push(...rows);
         }
-        return believed(again);
+        return believed(isStuck(heard) || wordsIn(again) > wordsIn(heard) ? again : heard);
       },
     };
   }
