@@ -140,8 +140,13 @@ test.each([
   ['two voices, two names', named([1, 2, 3], ['Noa Adler', 'Other 1', 'Other 2']), ['Noa Adler', 'Other 1', 'Other 2']],
   ['nobody is known', named([1], ['Other'], ['I’m here.']), ['Other']],
   ['unlabelled speech', named([undefined, undefined], ['Noa Adler', '']), ['Noa Adler', '']],
+  [
+    'a word in between, and one who never came',
+    named([1, 2, undefined], ['Noa Adler', 'Other', ''], ['Hi.', 'It’s Dana here.']),
+    ['Noa Adler', 'Dana Levi', ''],
+  ],
 ])('names of participants: %s', (_, segments, names) => {
-  expect(namesIn(applyNames(segments, people))).toEqual(names);
+  expect(namesIn(applyNames(segments, people, 'Noa Adler'))).toEqual(names);
 });
 
 test('one name left over fills what has no label, and spares a labelled voice that may be several people', () => {

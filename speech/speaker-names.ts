@@ -163,6 +163,8 @@ export function applyNames(
 
   const silent = names.filter((name) => ![name, firstWordOf(name)].some((word) => inUse.has(word.toLowerCase())));
   const onlyName = silent.length === 1 && nameKey(silent[0] ?? '') !== nameKey(localName) ? silent[0] : undefined;
+  // Beside others who have names, it may as well be one of them, and the one who is left over never came.
+  const isTheOther = [...voices.values()].every((name) => nameKey(name) === nameKey(localName));
   const unnamed = voicesOf(segments).filter((voice) => !voices.has(voice));
   const [onlyVoice] = unnamed;
   if (onlyName && onlyVoice && unnamed.length === 1) {
@@ -172,7 +174,8 @@ export function applyNames(
   }
   return segments.map((segment) => ({
     ...segment,
-    speakerName: nameOf(segment) || voices.get(segment.speaker ?? 0) || segment.speakerName || onlyName || '',
+    speakerName:
+      nameOf(segment) || voices.get(segment.speaker ?? 0) || segment.speakerName || (isTheOther && onlyName) || '',
   }));
 }
 

@@ -41,7 +41,7 @@ const people = ['Noa Adler', 'Dana Levi (Acme)'];
 
 test.each([
   [
-    'the one who has no lines yet gets those without a name',
+    'the other one in a talk of two gets the lines without a name',
     'Participants: Noa Adler\n\n[0:01] Noa: Hi.\n\n[0:02] Hello.\n\n\nSpeaker 2: Yes.\n\n[0:04] Speaker 2: No.',
     'Participants: Noa Adler\n\n[0:01] Noa: Hi.\n\n[0:02] Dana Levi (Acme): Hello.\n\nDana Levi (Acme): Speaker 2: Yes.\n\n[0:04] Speaker 2: No.',
   ],
@@ -50,6 +50,7 @@ test.each([
     'Noa Adler: Hi.\n\n[0:02] Dana Levi (Acme): Hello.',
     'Noa Adler: Hi.\n\n[0:02] Dana Levi (Acme): Hello.',
   ],
+  ['somebody else speaks', 'Noa: Hi.\n\nYes.\n\nOmar: No.', 'Noa: Hi.\n\nYes.\n\nOmar: No.'],
   ['nobody knows which lines are the owner’s', '[0:01] Hi.\n\n[0:02] Hello.', '[0:01] Hi.\n\n[0:02] Hello.'],
 ])('%s', (_, transcript, labelled) => {
   expect(labelUnnamedBlocks(transcript, people, 'Noa Adler')).toBe(labelled);

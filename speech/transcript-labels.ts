@@ -46,23 +46,20 @@ export function labelSegments(segments: readonly TranscriptSegment[], ownerName:
 }
 
 /**
- * When one participant alone has no lines yet, the lines without a name are theirs. Only where the owner's lines carry
- * the owner's name: elsewhere lines without a name hold both sides of the talk.
+ * In a talk of two, the lines without a name are the other one's. Only where the owner's lines carry the owner's name:
+ * elsewhere lines without a name hold both sides of the talk.
  */
 export function labelUnnamedBlocks(transcript: string, participants: readonly string[], ownerName: string): string {
-  const names = participants.map((name) => name.trim()).filter(Boolean);
-  const labels = speakersFromTranscript(transcript).map(nameKey);
   const owner = isGenericLabel(ownerName) ? '' : nameKey(ownerName);
-  const speaking = [...labels.filter((label) => !isGenericLabel(label)), owner].filter(Boolean);
-  const known = new Set(speaking.flatMap((name) => [name, firstWordKey(name)]));
-  const silent = names.filter((name) => !known.has(nameKey(name)) && !known.has(firstWordKey(name)));
-  const ownerSpeaks = owner !== '' && labels.some((label) => label === owner || label === firstWordKey(owner));
-  const [silentName] = silent;
-  if (!ownerSpeaks || !silentName || silent.length > 1) return transcript;
+  const isOwner = (name: string) => [owner, firstWordKey(owner)].includes(nameKey(name));
+  const names = participants.map((name) => name.trim()).filter(Boolean);
+  const [other, ...others] = names.filter((name) => firstWordKey(name) !== firstWordKey(owner));
+  const labels = speakersFromTranscript(transcript).filter((label) => !isGenericLabel(label));
+  if (!other || others.length > 0 || !labels.length || !labels.every(isOwner)) return transcript;
 
   return transcript
     .split(/\n{2,}/)
-    .map((paragraph) => (isNamed(paragraph, names) ? paragraph : withName(paragraph.trim(), silentName)))
+    .map((paragraph) => (isNamed(paragraph, names) ? paragraph : withName(paragraph.trim(), other)))
     .join('\n\n');
 }
 

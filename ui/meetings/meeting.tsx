@@ -13,6 +13,7 @@ import {
 import { withMaxSize } from '../../library/media/media-url';
 import type { RecordingView } from '../../library/recording-view';
 import type { MeetingMedia } from '../../meetings/meeting-media';
+import { labelUnnamedBlocks } from '../../speech/transcript-labels';
 import { bridge } from '../bridge';
 import { ComposerPlusMenu } from '../capture/composer-plus-menu';
 import { errorMessageOr } from '../error-text';
@@ -32,7 +33,7 @@ import { phaseOf, processingPhaseLabel } from '../shell/processing-card';
 import { Screen } from '../shell/screen';
 import type { ScreenProps } from '../shell/screens';
 import { TagBar } from '../tags/tag-bar';
-import { collectSpeakerNames, fillSingleSpeaker } from '../transcript/transcript-display';
+import { collectSpeakerNames } from '../transcript/transcript-display';
 import { dayOf, formatEventTimeRange } from './calendar-rules';
 import { MeetingTranscriptView } from './meeting-transcript';
 import { type MeetingKeeper, type OpenMeeting, useOpenMeeting } from './open-meeting';
@@ -64,7 +65,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
   );
   const transcript = useMemo(() => {
     const text = (firstPass && hasFirstPass ? meeting.transcript_original : meeting.transcript) ?? '';
-    return fillSingleSpeaker(replaceSelfSpeaker(text, selfName), meeting.attendees, selfName);
+    return labelUnnamedBlocks(replaceSelfSpeaker(text, selfName), meeting.attendees, selfName);
   }, [firstPass, hasFirstPass, meeting.transcript_original, meeting.transcript, meeting.attendees, selfName]);
   const when = isMeetingNotes(meeting) ? '' : meeting.started_at || meeting.created_at;
   const summary = stripHeaderLines(meeting.summary);

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { highlightableNames, segmentParticipantNames } from '../people/participant-names';
 import {
-  fillSingleSpeaker,
   paragraphsHeardAt,
   parseTranscriptBlocks,
   parseTranscriptForDisplay,
@@ -76,19 +75,4 @@ test('names are marked by the longest form and never inside words', () => {
     { kind: 'name', value: 'Bo' },
     { kind: 'text', value: ') and Bob' },
   ]);
-});
-
-const SELF = 'Jane Doe';
-test.each([
-  [
-    'Jane: Hi\n\n[0:05] Speaker 1: Hello\n\nParticipants: two',
-    ['Bo Marsh'],
-    'Jane: Hi\n\n[0:05] Bo Marsh: Speaker 1: Hello\n\nParticipants: two',
-  ],
-  ['Jane: Hi\n\nYes\nBo: No', ['Bo', 'Ann'], 'Jane: Hi\n\nAnn: Yes\nBo: No'],
-  ['Jane: Hi\n\nHello', ['Bo', 'Ann'], null],
-  ['[0:01] Jane: Hi\n\nHello', ['Bo'], null],
-  ['Speaker 1: Hi\n\nHello', ['Bo'], null],
-])('the one silent person of %j gets the lines without a name', (transcript, attendees, expected) => {
-  expect(fillSingleSpeaker(transcript, [SELF, ...attendees], SELF)).toBe(expected ?? transcript);
 });

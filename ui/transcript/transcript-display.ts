@@ -1,7 +1,5 @@
-import { isGenericLabel } from '../../core/person-names';
 import { SPEAKER_LABEL } from '../../speech/transcript-labels';
-import { firstWord, highlightableNames } from '../people/participant-names';
-import { normalizePersonName } from '../people/person-names';
+import { highlightableNames } from '../people/participant-names';
 
 /** A paragraph of a capture's transcript with its place in the recording. */
 export type TranscriptParagraph = {
@@ -107,37 +105,4 @@ export function collectSpeakerNames(
 ): string[] {
   const listed = directory.flatMap(({ name }) => (name ? [name] : []));
   return highlightableNames([selfName.trim(), ...attendees, ...listed].filter(Boolean));
-}
-
-const LINE_LABEL = new RegExp(String.raw`^[ \t]*${SPEAKER_LABEL}`, 'gmu');
-const PARAGRAPH_LABEL = new RegExp(String.raw`^[ \t]*${SPEAKER_LABEL}`, 'u');
-const LEADING_STAMP = /^[ \t]*\[[\d:]+\][ \t]*/;
-
-/** When only one person of a meeting has no lines yet, the lines without a name are that person's. */
-export function fillSingleSpeaker(transcript: string, attendees: readonly string[], selfName: string): string {
-  const labels = [...transcript.matchAll(LINE_LABEL)].map(([, label = '']) => normalizePersonName(label));
-  const self = normalizePersonName(selfName);
-  const speakers = [...labels.filter((label) => !isGenericLabel(label)), self];
-  const known = new Set(speakers.flatMap((name) => [name, firstWord(name)]));
-  const silent = attendees
-    .map((name) => name.trim())
-    .filter((name) => {
-      const person = normalizePersonName(name);
-      return person && !known.has(person) && !known.has(firstWord(person));
-    });
-  const selfSpeaks = self !== '' && labels.some((label) => label === self || label === firstWord(self));
-  const [name] = silent;
-  if (!selfSpeaks || silent.length !== 1 || !name) return transcript;
-
-  return transcript
-    .split(/\n{2,}/)
-    .map((paragraph) => {
-      const words = paragraph.trim();
-      const stamp = words.match(LEADING_STAMP)?.[0] ?? '';
-      const rest = words.slice(stamp.length);
-      const [, label] = rest.match(PARAGRAPH_LABEL) ?? [];
-      const isNamed = label !== undefined && !isGenericLabel(label);
-      return !words || isNamed || /^participants:/i.test(words) ? paragraph : `${stamp}${name}: ${rest}`;
-    })
-    .join('\n\n');
 }
