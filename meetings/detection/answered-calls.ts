@@ -2,6 +2,10 @@ import { isIdentified, isStillThere, type MeetingSignal, type Suppression } from
 import { CALL_OVER_AFTER_MS, lostAfterMs, PRESENT, type Presence, trackPresence } from './prompt-rules';
 import { cleanMeetingName } from './prompt-texts';
 
+/** A call in a browser may only be out of sight, but hardly for so long. */
+const BREAK_MS = 30 * 60_000;
+const DAY_MS = 24 * 60 * 60_000;
+
 type Answered = { record: Suppression; presence: Presence; lostAfterMs: number; end: (since: number) => void };
 
 /** Follows the calls that somebody has recorded or declined. Of many only the program is known, and the next is another. */
@@ -13,18 +17,23 @@ export function createAnsweredCalls(now: () => number) {
     wasRecorded({ inBrowser }: MeetingSignal, record: Suppression) {
       const end = () => {
         if (!isIdentified(record)) record.until = now();
-        // One in a browser may only be out of sight.
-        else if (!inBrowser) record.callIsOver = true;
+        else record.callIsOver = true;
       };
-      calls.push({ record, presence: PRESENT, lostAfterMs: CALL_OVER_AFTER_MS, end });
+      const lostAfterMs = inBrowser && isIdentified(record) ? BREAK_MS : CALL_OVER_AFTER_MS;
+      calls.push({ record, presence: PRESENT, lostAfterMs, end });
     },
 
-    /** Once it has gone, it can't have been what is planned for later, nor what else is called in its program. */
+    /**
+     * Once it has gone, it can't have been what is planned for later, nor what else is called in its program. Without an
+     * event, all that is known is its name, and whoever rings again tomorrow has it as well.
+     */
     wasDeclined(signal: MeetingSignal, record: Suppression) {
       const end = (since: number) => {
         if (record.startsBy != null) record.startsBy = Math.min(since, record.startsBy);
-        if (record.until !== null) return;
+        // "Not now" holds for whatever may be the same call.
+        if (record.until !== null && !record.isNamed) return;
         record.app = '';
+        if (!record.calendarKey) record.until ??= since + DAY_MS;
         if (!cleanMeetingName(signal.title)) record.key = record.windowKey = '';
       };
       calls.push({ record, presence: PRESENT, lostAfterMs: lostAfterMs(signal, now()), end });
@@ -35,7 +44,10 @@ export function createAnsweredCalls(now: () => number) {
         const { record } = call;
         // An event stands in the calendar until its hour is over, whether anybody is in its call or not.
         const counting = record.windowKey ? signals.filter(({ windowKey }) => windowKey) : signals;
-        const present = counting.some((signal) => isStillThere(signal, record));
+        const there = counting.find((signal) => isStillThere(signal, record));
+        // A call that goes on over its hour is known by its window alone.
+        if (there?.ownCall && !record.windowKey) record.windowKey = there.windowKey ?? '';
+        const present = there !== undefined;
         const { lost, ...presence } = trackPresence(call.presence, present, now(), call.lostAfterMs);
         call.presence = presence;
         if (lost) call.end(presence.missingSince);

@@ -49,14 +49,15 @@ test('a call window belongs to the calendar event that it fits, and one event ha
     ['Weekly | Microsoft Teams', 'Zoom Meeting', 'Zoom Webinar', 'Ann, Bo and Cleo - Video call'],
   );
   expect(signals.map(({ source, title, app, physical }) => [source, title, app, Boolean(physical)])).toEqual([
-    ['both', 'in a room', 'teams', false],
+    ['both', 'in a room', 'zoom', false],
     ['both', 'standup', 'zoom', false],
-    ['window', 'Zoom Webinar', 'zoom', false],
+    ['window', 'Weekly | Microsoft Teams', 'teams', false],
     ['window', 'Ann, Bo and Cleo', 'whatsapp', false],
   ]);
   expect(signals[1]).toMatchObject({ key: 'cal:google:standup', windowKey: 'app:zoom:zoom meeting' });
   expect(signals[3]?.attendees).toEqual(['Ann', 'Bo', 'Cleo']);
   expect(signalsOf([], ['Haddad, Omar - Video call'])[0]?.attendees).toEqual(['Omar Haddad']);
+  expect(signalsOf([], ['Book Club - Group video call'])[0]?.attendees).toEqual([]);
   expect(signalsOf([event('in a room')])[0]?.physical).toBe(true);
 });
 

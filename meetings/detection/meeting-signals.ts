@@ -137,7 +137,12 @@ function fromWindow(match: WindowMatch, inBrowser: boolean): MeetingSignal {
 
 function callIn(window: ListedWindow): MeetingSignal | null {
   const match = matchMeetingWindow(window);
-  if (match) return fromWindow(match, isWebPage(window, match));
+  if (match) {
+    const call = fromWindow(match, isWebPage(window, match));
+    // The one name of a group is nobody's.
+    const isGroup = call.attendees.length === 1 && /\bgroup (?:voice|video) call\b/i.test(window.name);
+    return isGroup ? { ...call, attendees: [] } : call;
+  }
   // The listing has put the caller's name in the place of the title, which need not look like a call any more.
   if (window.app !== 'whatsapp' || !window.name) return null;
   return fromWindow({ app: 'whatsapp', title: window.name.trim(), joinUrl: window.url ?? '' }, false);
@@ -203,7 +208,11 @@ const BONDS: Bond[] = [
       !isNamedOtherwise(event, call),
     earlyMs: 5 * 60_000,
   },
-  { belongs: ({ joinKind, needsCall }) => !joinKind && !needsCall, earlyMs: LEAD_MS, isLoose: true },
+  {
+    belongs: (event, call) => !event.joinKind && !event.needsCall && !isNamedOtherwise(event, call),
+    earlyMs: LEAD_MS,
+    isLoose: true,
+  },
 ];
 
 /** Undefined when their links don't tell: one meeting of Google Meet has one code, others can have several addresses. */

@@ -57,7 +57,7 @@ const BARE_ADDRESS = new RegExp(
 );
 /** Names of the call rather than of the meeting: in every language, Teams has its own name in that of a nameless one. */
 const NO_NAME =
-  /^(?:meeting|google meet|zoom (?:webinar|workplace)|.*microsoft teams.*|whatsapp call|voice call|video call|[a-z]{3}-[a-z]{4}-[a-z]{3}|(?:meet|zoom|teams|webex|whatsapp)(?: (?:meeting|call))?)$/i;
+  /^(?:meeting|google meet|zoom (?:webinar|workplace|meeting 40-minutes)|.*microsoft teams.*|whatsapp call|voice call|video call|[a-z]{3}-[a-z]{4}-[a-z]{3}|(?:meet|zoom|teams|webex|whatsapp)(?: (?:meeting|call))?)$/i;
 const EDGES = /^[ \-–—|:]+|[ \-–—|:]+$/g;
 
 /** The title without what programs and browsers add to it; empty when nothing is left that names the meeting. */

@@ -18,7 +18,7 @@ export function aboutMeeting(signal: MeetingSignal): RecorderOptions {
   if (calendarEventId) return { ...known, title, calendarProvider, attendees: signal.attendees };
   return {
     ...known,
-    title: cleanMeetingName(title) || title,
+    title: cleanMeetingName(title) || 'Meeting',
     calendarProvider: 'manual',
     attendees: mergeNames(signal.attendees, peopleInWindowTitle(title)),
   };

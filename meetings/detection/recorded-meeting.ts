@@ -42,11 +42,11 @@ export function recordedSince(from: number, chosen?: MeetingSignal) {
   return {
     learn,
 
-    /** Notices when the recorded meeting has ended: with its call, and in a room with its hour. */
+    /** Notices when the recorded meeting has ended: with its call, and in a room with its hour, if that is known. */
     follow(signals: MeetingSignal[], now: number) {
       if (firstCalls.length === 0) {
         const ends = [...begun.values()].map(({ signal }) => timeOf(signal.end)).filter(Boolean);
-        isOver = ends.length > 0 && now - Math.max(...ends) > CALL_OVER_AFTER_MS;
+        isOver = now - Math.max(from + EARLY_MS, ...ends) > CALL_OVER_AFTER_MS;
         return;
       }
       const present = signals.some((signal) => isFirst(signal) && !isNext(signal));
