@@ -63,8 +63,12 @@ NODE_ENV=production exec "$here/node" "$here/program/main/app/entry.js" "$@"
 chmodSync(join(target, 'tavlo'), 0o755);
 console.log(relative(process.cwd(), target) || target);
 const { glibcVersionRuntime: glibc } = process.report.getReport().header;
+/** Distributions have Node, or parts of it such as OpenSSL, as libraries of the system. */
+const needsLibraries = Object.entries(process.config.variables).some(
+  ([name, value]) => name.startsWith('node_shared') && value === true,
+);
 console.log(
-  process.config.variables.node_shared
+  needsLibraries
     ? 'This folder runs only where Node is installed as it is here. To give it to others, make it with a Node from nodejs.org.'
     : `This folder runs on systems as new as this one${glibc ? `, with glibc ${glibc} or newer` : ''}.`,
 );
