@@ -28,5 +28,11 @@ test('what was connected while the keyring was locked is stored when it opens', 
   const afterRestart: AccountTokens = { ...nothing };
   start(afterRestart)();
   expect(afterRestart).toEqual(tokens);
+
+  // With another keyring, as on a new computer, a calendar that was connected is not one that never was.
+  secrets.writeJsonSecret('google-calendar.bin', teamsTokens);
+  const onOther = createSecretFiles({ storage: standInStorage('of Bo'), userData, accountHome: () => userData });
+  createAccountSecrets({ tokens, secrets: onOther, boundAccountId: () => 'ann' })();
+  expect(tokens).toMatchObject({ googleTokens: { refreshToken: '' }, outlookTokens: null, teamsTokens: null });
   rmSync(userData, { recursive: true, force: true });
 });

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { TOKEN_FILES } from './account-home';
 import type { AccountTokens, OAuthTokens } from './account-state';
 import type { SecretFiles } from './secret-file';
@@ -6,10 +7,13 @@ type Outside = {
   tokens: AccountTokens;
   secrets: Pick<
     SecretFiles,
-    'readSecret' | 'readJsonSecret' | 'secretStorageReady' | 'writeSecret' | 'writeJsonSecret'
+    'readSecret' | 'readJsonSecret' | 'secretPath' | 'secretStorageReady' | 'writeSecret' | 'writeJsonSecret'
   >;
   boundAccountId: () => string;
 };
+
+/** What the keyring of another computer has locked, or a former one of this. Its user has to sign in again, and is told so. */
+const LOCKED: OAuthTokens = { accessToken: '', refreshToken: '', expiresAt: 0, email: '' };
 
 /** Reads the connections of the bound account from its home. */
 export function createAccountSecrets({ tokens, secrets, boundAccountId }: Outside) {
@@ -33,11 +37,13 @@ export function createAccountSecrets({ tokens, secrets, boundAccountId }: Outsid
 
   return function reloadAccountSecrets() {
     const record = (name: string) => (secrets.readJsonSecret(name) as OAuthTokens | null | undefined) || null;
+    const calendar = (name: string) =>
+      record(name) ?? (secrets.secretStorageReady() && existsSync(secrets.secretPath(name)) ? LOCKED : null);
     const found: AccountTokens = {
       slackToken: secrets.readSecret(TOKEN_FILES.slackToken),
       slackUserToken: secrets.readSecret(TOKEN_FILES.slackUserToken),
-      googleTokens: record(TOKEN_FILES.googleTokens),
-      outlookTokens: record(TOKEN_FILES.outlookTokens),
+      googleTokens: calendar(TOKEN_FILES.googleTokens),
+      outlookTokens: calendar(TOKEN_FILES.outlookTokens),
       teamsTokens: record(TOKEN_FILES.teamsTokens),
     };
     const accountId = boundAccountId();

@@ -89,10 +89,7 @@ export function createCalendars(outside: Outside) {
   const lastTold: { [Name in ProviderName]?: { connection: string; events: CalendarEvent[] } } = {};
 
   const heldBy = (provider: ProviderName) => tokens[KEPT[provider]];
-  const isConnected = (provider: ProviderName) => {
-    const held = heldBy(provider);
-    return Boolean(held?.refreshToken || held?.accessToken);
-  };
+  const isConnected = (provider: ProviderName) => heldBy(provider) !== null;
   const hasEnded = (provider: ProviderName) =>
     resting[provider]?.connection === connectionOf(provider) && resting[provider].ended;
   /** Another connection, or another account's, has another name. Whoever waits compares it before writing. */

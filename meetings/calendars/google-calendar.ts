@@ -101,7 +101,8 @@ export function createGoogleCalendar({ client, ownName, environment, port }: Out
           response_type: 'code',
           scope: SCOPES.join(' '),
           access_type: 'offline',
-          prompt: 'consent',
+          // Whoever has disconnected one account may want another.
+          prompt: 'select_account consent',
         },
         needed,
         noCode: 'Google did not return an auth code.',
