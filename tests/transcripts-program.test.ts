@@ -70,5 +70,6 @@ test('without headphones, nobody speaks under the name of another one', async ()
     const [recording, former] = await pc.evaluate<RecordingView[]>('murri.listRecordings()');
     return former && recording?.has_transcript && pc.evaluate<string>(`murri.loadTranscript('${recording.id}')`);
   }, 60_000);
-  expect(transcript).toMatch(/Other: .*approved.*\n\n.*Ann: .*report.*\n\n.*Other: .*beta/);
+  // Who has said it, not to the word: on a busy computer, the sound has gaps.
+  expect(transcript).toMatch(/Other: .*(?:budget|approved).*\n\n.*Ann: .*(?:Dana|report|Friday).*\n\n.*Other: .*week/);
 }, 120_000);
