@@ -14,6 +14,14 @@ test.each([
   ],
   ['a day whose month is told by the talk', due('2026-02-11'), 'We meet in February. The 11th, then?', '2026-02-11'],
   ['a time that no rule can read', due('2026-01-07'), 'Ops will share it after the new year.', '2026-01-07'],
+  ['a day in numbers', due('2026-02-05'), 'Ops will share it by 2/5.', '2026-02-05'],
+  ['a day in numbers, the month last', due('2025-12-20'), 'Ops will share it by 20/12.', '2025-12-20'],
+  [
+    'the sooner one of two that numbers can mean',
+    due('2026-10-01'),
+    'Ops will share the budget report by 1/10.',
+    '2026-01-10',
+  ],
   ['its own words', due('next Friday'), 'See you on Monday.', '2025-12-19'],
   ['that there is none', due(NO_DATE), 'Ops will share the budget report by Friday.', NO_DATE],
   ['nothing', due(''), 'Ops will share the budget report by Friday.', NO_DATE],
@@ -34,6 +42,7 @@ test.each([
 test('the day of the meeting is meant when the owner speaks of it', () => {
   const dueOf = (transcript: string) => resolveActionDue(due('2025-12-10'), { startedAt, transcript });
   expect(dueOf('Ops Lead: You get the report.\nDana: Thanks.\nOps Lead: This afternoon, that is.')).toBe('2025-12-10');
+  expect(dueOf('Ops Lead: I share the budget report by Friday. I leave today.')).toBe('2025-12-12');
   expect(dueOf('Ops Lead: You get the report, but not today.\nDana: I leave today.')).toBe(NO_DATE);
 });
 

@@ -15,6 +15,7 @@ import {
   NO_DATE,
   namesPassingTime,
   resolveRelativeDue,
+  withMonthNames,
 } from './resolve-relative-due';
 import { tellingWords } from './telling-words';
 
@@ -57,7 +58,7 @@ function createDueFinder(meta: SummaryMeta) {
   const start = startTimeOf(meta);
   const today = meetingIso(start);
   const sentences: Sentence[] = spokenLines(meta).flatMap(({ speaker, text }) =>
-    text
+    withMonthNames(text, start)
       .split(/(?<=[.!?])\s+/)
       .filter(Boolean)
       .map((text) => ({
@@ -130,21 +131,26 @@ function createDueFinder(meta: SummaryMeta) {
 
 export const dueFinderOf = oncePerMeta(createDueFinder);
 
+/** Of "due 2025-12-15" and "2025-12-15 (Monday)", too. */
+const WRITTEN_DAY = /\b\d{4}-\d\d-\d\d\b/;
+
 /**
  * Small models copy the day of the meeting, fall back to a year of their training or make a date up. Such a day hardly
  * ever is one that somebody has named.
  */
 export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): string {
-  const due = action.due?.trim() ?? '';
-  if (!due || isNoDate(due)) return NO_DATE;
   const start = startTimeOf(meta);
+  const said = action.due?.trim() ?? '';
+  const inNumbers = withMonthNames(said, start);
+  const due = said.match(WRITTEN_DAY)?.[0] ?? (inNumbers === said ? said : resolveRelativeDue(inNumbers, start));
+  if (!due || isNoDate(due)) return NO_DATE;
   const inWords = isDueDate(due) ? NO_DATE : resolveRelativeDue(due, start);
   if (isDueDate(inWords)) return inWords;
   const { isNamed, isOfToday, dayNamedWith, isTimed } = dueFinderOf(meta);
   const date = isDueDate(due) ? existingDate(due, start) : null;
   if (date === null) return dayNamedWith(action) ?? NO_DATE;
   if (!meta.transcript) return date;
-  if (date === meetingIso(start)) return isOfToday(action) ? date : (dayNamedWith(action) ?? NO_DATE);
+  if (date === meetingIso(start)) return dayNamedWith(action) ?? (isOfToday(action) ? date : NO_DATE);
   // Said in December, the 6th of January is one of the next year.
   const yearOn = date.replace(/^\d+/, (year) => String(Number(year) + 1));
   const named = [date, yearOn].find(isNamed) ?? dayNamedWith(action);

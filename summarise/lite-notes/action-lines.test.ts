@@ -48,6 +48,10 @@ test.each([
     NO_DATE,
   ],
   ['Draw a picture for episode 31 on Friday', 'Unassigned', 'Draw a picture for episode 31', '2025-12-12'],
+  ['Dana | Send the budget | 2026-06-30 (Tuesday)', 'Dana Reyes', 'Send the budget', '2026-06-30'],
+  ['Move the demo to Friday', 'Unassigned', 'Move the demo to Friday', NO_DATE],
+  ['Priya | Answer the phones | from Monday', 'Priya', 'Answer the phones – from Monday', NO_DATE],
+  ['Omar | Let the roofer in | Friday at eight', 'Omar Haddad', 'Let the roofer in – Friday at eight', '2025-12-12'],
   ['Book a room for the workshop on Friday', 'Unassigned', 'Book a room for the workshop on Friday', NO_DATE],
 ])('%s', (line, owner, what, due) => {
   expect(parseActionLine(line, meta)).toEqual({ owner, what, due });
@@ -78,7 +82,8 @@ test.each([
 
 test('what people promise is a task when there is something to do, and a first name that two share is nobody’s', async () => {
   const said = [
-    'Priya: I will fix the login bug by Friday.',
+    '[0:01] Priya: Right. I will fix the login bug by Friday.',
+    "Omar Haddad: I'll have to learn that. Then I have to leave.",
     'Dana should know that already.',
     'Omar will send the report.',
     'Dana: And I am going to book the room. I, Dana, shall order lunch.',

@@ -12,10 +12,13 @@ import { isDueDate, namesPassingTime, resolveRelativeDue, saysOnlyWhen } from '.
 import { speakerId, uniqueSpeakerMentions } from './speaker-map';
 import { knownPerson, ownersMeant } from './task-owners';
 
+/** "Move the demo to Monday", "Send it every Friday": there the day belongs to what is done. */
 const OPENS_DAY =
-  /(?<=\S[\s,]+)(?:by|until|till|before|due|on|at|over|today|tomorrow|tonight|this|next|first thing|early|late|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/gi;
+  /(?<=\S[\s,]+)(?<!\b(?:about|and|as|between|each|every|for|from|next|of|or|than|this|to)\s+)(?:by|until|till|before|due|on|at|over|today|tomorrow|tonight|this|next|first thing|early|late|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/gi;
 /** "Book a room for the workshop on Friday": the day is not that of the task. */
 const OF_SOMETHING = /\b(?:for|about|from|regarding)(?: \p{L}+){1,3}$/iu;
+/** "Friday at eight": a due date has no room for the hour. */
+const HOUR = /\b(?:at (?!the\b)\w+|noon|\d{1,2}(?::\d\d| ?[ap]m))\b/i;
 const CLAUSE = /^.*(?:,|\b(?:which|that|who|before|because|when)\b)/i;
 const GOES_ON = /^(?:and|whether|if|so|then)\b/i;
 
@@ -42,7 +45,7 @@ function withoutDay(what: string, meta: SummaryMeta): { what: string; due?: stri
     /^(?:on|at|over)\b/i.test(day) && OF_SOMETHING.test(task.replace(CLAUSE, '').replace(/^.*\band\b/, ''));
   if (!isDueDate(due) || isOfSomething) return { what };
   // "Renew the certificate, which runs out on the 16th" can't do without its end.
-  return { what: CLAUSE.test(task) ? what : [task, rest].filter(Boolean).join(' '), due };
+  return { what: CLAUSE.test(task) || HOUR.test(day) ? what : [task, rest].filter(Boolean).join(' '), due };
 }
 
 /** Puts a task into its final form; null without one. */
@@ -57,10 +60,14 @@ export function settledAction(action: SpokenAction, meta: SummaryMeta): ActionIt
 const COMMITMENT =
   /^(.+?)\s+(?:will|shall|to|should|must|has to|have to|needs to|is going to|agreed to|is offering to|is providing|wants to)\s+(.+)$/i;
 
+/** "I'll have to", "Then I must": these begin with a capital as names do. */
+const ENDS_IN_PRONOUN = /\s(?:I|you|we)$|['’](?:ll|d|ve|re)$/i;
+
 /** "Dana will send the budget by Friday"; null when nobody of the meeting promises anything. */
 export function parseWillAction(sentence: string, meta: SummaryMeta): SpokenAction | null {
   const [, who = '', what = ''] = sentence.trim().match(COMMITMENT) ?? [];
-  if (!who || opensWithVerb(who) || belongsToNobody(who) || uniqueSpeakerMentions(sentence).length > 1) return null;
+  if (!who || opensWithVerb(who) || belongsToNobody(who) || ENDS_IN_PRONOUN.test(who)) return null;
+  if (uniqueSpeakerMentions(sentence).length > 1) return null;
   const owner = speakerId(who) ? (knownPerson(who, meta) ?? UNASSIGNED) : ownersMeant(who, meta);
   return owner && what ? { what, owner } : null;
 }
@@ -112,7 +119,11 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
 
   // The third field of a row is for the day, whatever else it says: "today after dinner".
   const isDay = (field: string, i: number) =>
-    isTable && i > 1 && !namesPassingTime(field) && isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
+    isTable &&
+    i > 1 &&
+    !/^from\b/i.test(field) &&
+    !namesPassingTime(field) &&
+    isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
   let [owner, due, group] = ['', '', ''];
   const texts: string[] = [];
   for (const [i, field] of fields.entries()) {
@@ -120,6 +131,7 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
     if (!owner && !isLastHope && ownersMeant(field, meta, { isInFront: i === 0 })) owner = field;
     else if (!due && !isLastHope && (saysOnlyWhen(field) || isUnassigned(field) || isDay(field, i))) due = field;
     else texts.push(field);
+    if (due === field && HOUR.test(field)) texts.push(field);
   }
   const [first = '', second] = texts;
   if (isTable && !owner && second && !opensWithVerb(first) && (isWrittenAsName(first) || opensWithVerb(second))) {

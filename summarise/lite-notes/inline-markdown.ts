@@ -21,6 +21,6 @@ export const stripInlineMarkdown = (text: string) =>
   text
     .replace(/\*\*([^*]+)\*\*/g, '$1')
     .trim()
-    .replace(/^\[([^[\]]+)\]$/, '$1')
+    .replace(/^[[(]([^()[\]]+)[)\]]$/, '$1')
     .replace(/^(?:[\s*#_]|[-•]\s)+/, '')
     .replace(/(?:[\s*_.!,;:]|\s#+)+$/, '');

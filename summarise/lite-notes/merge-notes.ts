@@ -60,7 +60,9 @@ const noteOf = (text: string) => ({ text, words: wordSet(text), ...subjectOf(tex
 
 /** "The launch is on 16 March" after "The launch is on 9 March". */
 function corrects(later: Note, earlier: Note): boolean {
-  const differ = !isWithin(later.amounts, earlier.amounts) && !isWithin(earlier.amounts, later.amounts);
+  // "Moves from 13 to 20 June" names the old day as well.
+  const isSameDay = isWithin(earlier.amounts, later.amounts) && !CHANGE.test(later.text);
+  const differ = !isWithin(later.amounts, earlier.amounts) && !isSameDay;
   if (!differ || !later.subject.size || !earlier.subject.size) return false;
   const ways = [isMeantBy(later.subject, earlier.subject), isMeantBy(earlier.subject, later.subject)];
   const isOfSame = later.opening !== '' && later.opening === earlier.opening;
@@ -95,12 +97,28 @@ const TELLING =
   /\b(?:write(?= to|.* letter)|send(?=.* (?:letter|e-?mail|message)\b)|tell|inform|notify|message|e-?mail|mail|contact|call|ring|phone|update)\b/gi;
 const DOING = /^(?:finish|complete|do|redo|make|redesign|build|write|prepare|create|fix|mend|repair|finali[sz]e)\b/i;
 
-type Task = { action: ActionItem; words: ReadonlySet<string>; owners: string[]; isOfMany: boolean };
+const JOINT =
+  'about|along|and|at|before|by|for|from|how|in|near|of|on|out|over|so|that|to|when|where|whether|which|who|why|with';
+/** "Invite Omar to the demo" is done to Omar, not to the demo. */
+const OBJECT = new RegExp(
+  String.raw`^\S+(?:\s+(?:${JOINT}|an?|the|letter|e-?mail|message))*\s+(.+?)(?=\s+(?:${JOINT})\b|$)`,
+  'i',
+);
+
+type Task = {
+  action: ActionItem;
+  words: ReadonlySet<string>;
+  object: ReadonlySet<string>;
+  owners: string[];
+  isOfMany: boolean;
+};
 
 function taskOf(action: ActionItem, isOfMany: boolean): Task {
-  const words = tellingWords(action.what.replace(TELLING, 'tell').replace(DOING, 'do'));
+  const what = action.what.replace(TELLING, 'tell').replace(DOING, 'do');
+  const words = tellingWords(what);
+  const object = tellingWords(what.match(OBJECT)?.[1] ?? what);
   const owners = isUnassigned(action.owner) ? [] : action.owner.split(NAMES_JOINED_BY);
-  return { action, words: words.size ? words : wordSet(action.what), owners, isOfMany };
+  return { action, words: words.size ? words : wordSet(action.what), object, owners, isOfMany };
 }
 
 function isSameTask(a: Task, b: Task): boolean {
@@ -109,6 +127,8 @@ function isSameTask(a: Task, b: Task): boolean {
   // What several people do on days of their own, as in a rota, is a task for each day.
   const isForAnotherDay = !isNoDate(a.action.due) && !isNoDate(b.action.due) && a.action.due !== b.action.due;
   if (a.isOfMany && b.isOfMany && isForAnotherDay) return false;
+  const isAbout = (one: Task, other: Task) => [...one.object].some((word) => isMeantBy(new Set([word]), other.words));
+  if (!isAbout(a, b) || !isAbout(b, a)) return false;
   return (
     isMeantBy(a.words, b.words) || isMeantBy(b.words, a.words) || setSimilarity(a.words, b.words) >= LEAST_SAME_TASK
   );

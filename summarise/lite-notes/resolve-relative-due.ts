@@ -219,7 +219,7 @@ function parsePartOfPeriod(text: string, today: Date): string | null {
   const [more, sinceFirst] = [Number(next !== undefined), sinceMonday(today.getUTCDay())];
   if (name) return lastDayBefore(comingYear(monthNamed(name)), monthNamed(name) + 1);
   if (unit === 'day') return written(today);
-  if (unit === 'week') return daysAfter(today, 7 * more + Math.max(next ? -6 : 0, 4 - sinceFirst));
+  if (unit === 'week') return daysAfter(today, next ? 11 - sinceFirst : (11 - sinceFirst) % 7);
   if (unit === 'month') return lastDayBefore(year, month + 1 + more);
   if (unit === 'quarter') return lastDayBefore(year, 3 * (Math.floor(month / 3) + 1 + more));
   if (unit === 'year') return lastDayBefore(year + 1 + more, 0);
@@ -235,6 +235,9 @@ function rewriteCutoffYear(date: string, start: StartTime): string | null {
   const thisYear = meetingDay(start)?.getUTCFullYear() ?? 0;
   return year <= 2024 && thisYear >= 2025 ? existingDay(thisYear, month - 1, day) : date;
 }
+
+const NUMERIC_DAY =
+  /(?<=^|\b(?:by|on|before|until|from|to|for|say|due|and|or)\s+)(\d{1,2})\/(\d{1,2})(?:\/\d{2,4})?(?![\d/]|\s+of\b)/gi;
 
 // --- Reading --------------------------------------------------------------------------------------------------------
 
@@ -345,3 +348,15 @@ export function shortMeetingDate(start: StartTime): string {
   if (!day) return '';
   return `Calendar context (do not repeat): meeting held ${longDate(day)}. Never use that as a due date. If no due was spoken, write "${NO_DATE}".`;
 }
+
+/** "5/8" reads "8 May" in April, and "5 August" in July: some begin with the month, others with the day. */
+export const withMonthNames = (text: string, start: StartTime) =>
+  text.replace(NUMERIC_DAY, (whole: string, first: string, second: string) => {
+    const dayOf = (month: string, date: string) =>
+      MONTHS[Number(month) - 1] ? `${date} ${MONTHS[Number(month) - 1]}` : '';
+    const days = [dayOf(first, second), dayOf(second, first)].filter(Boolean);
+    const today = meetingIso(start) ?? '';
+    const coming = days.filter((day) => resolveRelativeDue(day, start) >= today);
+    const [soonest] = coming.sort((a, b) => resolveRelativeDue(a, start).localeCompare(resolveRelativeDue(b, start)));
+    return soonest ?? days[0] ?? whole;
+  });
