@@ -88,7 +88,10 @@ test.each([
     action('Clarify the scope', 'Omar'),
   ],
   ['ACTION: TBD | Clarify the scope | TBD', action('Clarify the scope')],
-  ['| Owner | Task |\n|---|---|\n| Omar | Clarify the scope |', action('Clarify the scope', 'Omar')],
+  [
+    '| Attendee | Role |\n|---|---|\n| Omar | Engineer |\n\n| Owner | Task |\n|---|---|\n| Omar | Mind the shop |',
+    action('Mind the shop', 'Omar'),
+  ],
   ['QUESTION: Who pays?\nOmar | Clarify the scope | Friday', action('Clarify the scope', 'Omar', '2025-12-12')],
   ['[0:16] **ACTION** Omar | Clarify the scope', action('Clarify the scope', 'Omar')],
   ['ACTIONS:\n| Owner | Task |\n|---|---|\n| Omar | Clarify the scope |', action('Clarify the scope', 'Omar')],

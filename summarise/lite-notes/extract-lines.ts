@@ -44,8 +44,12 @@ export function matchPrefix(line: string): Item | null {
 /** "## Actions by person", "**Actions by person**" or "Actions by person:" */
 const MARKED_AS_HEADING = /^\s*(?:#{1,6}\s|\*\*[^*]+\*\*\W*$|[^-*•\d\s].{0,50}:\s*$)/;
 
+/** "| Owner | Task | Due |" */
+const HEADS_TASKS = /\|[\s*]*(?:action(?: item)?|task|to-?do)s?[\s*]*(?:\||$)/i;
+
 /** The kind of the lines below "## Open questions"; null for any other line. */
 function headingKind(line: string): Kind | null {
+  if (HEADS_TASKS.test(line)) return 'action';
   const text = stripInlineMarkdown(stripPrefixDecor(line));
   const [, whole] = text.match(KIND_HEADING) ?? [];
   const [, within] = (MARKED_AS_HEADING.test(line) && text.match(KIND_WITHIN)) || [];
@@ -58,10 +62,10 @@ const OPENS_OTHER_PART = /^\s*(?:#|\*\*[^*]+(?::\*\*|\*\*:)\s*$)/;
 const STAMPS = /\[\d+:\d\d\] ?/g;
 const NO_NOTE = /^(?:here are|notes|json|\{|[|\s:-]+$)/i;
 
-/** "Dana | Send the deck | Friday" is a task, wherever it stands. */
+/** "Dana | Send the deck | Friday" is a task, wherever it stands. "Dana | Designer" tells who was there. */
 function isTaskRow(text: string, meta: SummaryMeta): boolean {
   const [first = '', ...others] = text.split('|').flatMap((field) => field.trim() || []);
-  return others.length > 0 && ownersMeant(first, meta, { isInFront: true }) !== null;
+  return others.some(opensWithVerb) && ownersMeant(first, meta, { isInFront: true }) !== null;
 }
 
 function readItems(reply: string, meta: SummaryMeta): Item[] {
