@@ -80,5 +80,9 @@ export function readActionItem(item: string): { owner?: string; task: string; du
   };
 }
 
-export const writeActionItem = ({ what, owner, due }: ActionItem) =>
-  `${what.trim()}${owner && ` — ${owner}`}${/^\d/.test(due) ? ` (due ${due})` : ''}`;
+export function writeActionItem({ what, owner, due }: ActionItem): string {
+  const task = what.trim();
+  const item = `${task}${owner && ` — ${owner}`}${/^\d/.test(due) ? ` (due ${due})` : ''}`;
+  // "Slides — Dana Reyes" would be a task of Slides.
+  return readActionItem(item).owner === task ? `${owner}: ${task}` : item;
+}
