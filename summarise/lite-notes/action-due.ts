@@ -2,6 +2,7 @@
 
 import { inSlices } from '../../core/in-slices';
 import { isGenericLabel } from '../../core/person-names';
+import { searchKey } from '../../core/search-key';
 import { isUnassigned } from '../action-items';
 import { oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { spokenLines } from './clean-transcript';
@@ -27,7 +28,13 @@ export type SpokenAction = {
 };
 
 /** Its words, and the days from that of the meeting on that it names, are read when they are needed. */
-type Sentence = { text: string; speaker: string; words: () => ReadonlySet<string>; days: () => string[] };
+type Sentence = {
+  text: string;
+  key: () => string;
+  speaker: string;
+  words: () => ReadonlySet<string>;
+  days: () => string[];
+};
 
 function once<Answer>(read: () => Answer): () => Answer {
   let known: { answer: Answer } | undefined;
@@ -63,6 +70,7 @@ function createDueFinder(meta: SummaryMeta) {
       .filter(Boolean)
       .map((text) => ({
         text,
+        key: once(() => searchKey(text)),
         speaker: firstNameOf(speaker),
         words: once(() => tellingWords(text)),
         days: once(() => daysNamedIn(text, start).filter((day) => !today || day >= today)),
@@ -84,14 +92,10 @@ function createDueFinder(meta: SummaryMeta) {
     const name = firstNameOf(owner);
     const isSpeaker = sentences.some(({ speaker }) => speaker === name);
     const isOwners = (speaker: string) => (isSpeaker ? speaker === name : !speaker || isGenericLabel(speaker));
-    const isAsked = (text: string) =>
-      text
-        .toLowerCase()
-        .split(/[^\p{L}\p{M}]+/u)
-        .includes(name);
+    const isAsked = (key: string) => key.split(/[^\p{L}\p{M}]+/u).includes(name);
     return (
       name !== '' &&
-      sentences.some(({ speaker, text, days }) => (isOwners(speaker) || isAsked(text)) && days().includes(today ?? ''))
+      sentences.some(({ speaker, key, days }) => (isOwners(speaker) || isAsked(key())) && days().includes(today ?? ''))
     );
   }
 
@@ -100,7 +104,7 @@ function createDueFinder(meta: SummaryMeta) {
     const words = [...tellingWords(action.what ?? '')];
     const name = firstNameOf(action.owner ?? '');
     const scores = sentences.map((sentence) => {
-      const isOwners = !name || sentence.speaker === name || sentence.text.toLowerCase().includes(name);
+      const isOwners = !name || sentence.speaker === name || sentence.key().includes(name);
       const shared = isOwners ? words.filter((word) => sentence.words().has(word)).length : 0;
       return shared >= leastShare * words.length ? shared : 0;
     });

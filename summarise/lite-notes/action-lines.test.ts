@@ -40,6 +40,7 @@ test.each([
     '2025-12-11',
   ],
   ['Dana | Choose the extras | Today after dinner', 'Dana Reyes', 'Choose the extras', '2025-12-10'],
+  ['Priya | Mondays in June | 2026-06-30', 'Priya', 'Mondays in June', '2026-06-30'],
   ['June | Call April | 2026-06-30', 'June', 'Call April', '2026-06-30'],
   [
     'Priya | Write the news | Thursday, the day before the demo',

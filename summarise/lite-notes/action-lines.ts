@@ -119,17 +119,21 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
 
   // The third field of a row is for the day, whatever else it says: "today after dinner".
   const isDay = (field: string, i: number) =>
-    isTable &&
-    i > 1 &&
-    !/^from\b/i.test(field) &&
-    !namesPassingTime(field) &&
-    isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
+    saysOnlyWhen(field) ||
+    isUnassigned(field) ||
+    (isTable &&
+      i > 1 &&
+      !/^from\b/i.test(field) &&
+      !namesPassingTime(field) &&
+      isDueDate(resolveRelativeDue(field, startTimeOf(meta))));
   let [owner, due, group] = ['', '', ''];
   const texts: string[] = [];
   for (const [i, field] of fields.entries()) {
     const isLastHope = texts.length === 0 && i === fields.length - 1;
+    // "Dana | Mondays in May | 2026-05-04"
+    const hasTask = texts.length > 0 || fields.some((later, at) => at > i && !isDay(later, at));
     if (!owner && !isLastHope && ownersMeant(field, meta, { isInFront: i === 0 })) owner = field;
-    else if (!due && !isLastHope && (saysOnlyWhen(field) || isUnassigned(field) || isDay(field, i))) due = field;
+    else if (!due && hasTask && isDay(field, i)) due = field;
     else texts.push(field);
     if (due === field && HOUR.test(field)) texts.push(field);
   }

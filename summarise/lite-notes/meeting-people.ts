@@ -1,5 +1,6 @@
 /** Who took part, as far as the record of a meeting tells. */
 
+import { searchKey } from '../../core/search-key';
 import { distinctNames, oncePerMeta, type SummaryMeta } from '../summary-meta';
 
 /** The owner of a recording whose name nobody knows. */
@@ -8,9 +9,9 @@ const NO_NAME = /^(?:you|unknown|unassigned)$/i;
 
 export const isMe = (name: string) => name.trim().toLowerCase() === 'me';
 
-/** "jean-luc" and "moreau", without "Dr." and "Mrs". */
+/** "jean-luc" and "moreau", without "Dr." and "Mrs". Small models write "Zoë" without her dots. */
 export const nameWords = (name: string) =>
-  (name.toLowerCase().match(/[\p{L}\p{M}'’-]+/gu) ?? []).filter((word) => !/^(?:dr|mrs?|ms|prof)$/.test(word));
+  (searchKey(name).match(/[\p{L}\p{M}'’-]+/gu) ?? []).filter((word) => !/^(?:dr|mrs?|ms|prof)$/.test(word));
 
 /** As people are addressed and misheard: "jean", "luc" and "moreau". */
 const nameTokens = (name: string) =>
