@@ -66,6 +66,7 @@ test.each([
   [['The demo is on Thursday 17 September', 'The demo is on Friday 18 September'], 1],
   [['The issue is printed on 23 April', 'The issue will be printed on 21 April instead of 23 April'], 1],
   [['The summer party is on 13 June', 'The summer party moves from 13 to 20 June'], 1],
+  [['The field trip is in the last week of November', 'The field trip is in March'], 1],
   [['The trial costs £38 a seat', 'The trial costs £36 a seat'], 1],
   [['The yearly fee is 240', 'The yearly fee is 250 for adults, and juniors pay 90'], 1],
   [['We buy 20 desks', 'We buy 4 printers'], 0],

@@ -24,7 +24,9 @@ const AMOUNT = new RegExp(
 const CHANGE =
   /\b(?:instead|no longer|than planned|later than|earlier than|(?:move[sd]?|postponed|brought forward|changed|put off) (?:to|from|until)|not on|not the)\b/i;
 /** These add nothing to what a note is about. */
-const LIGHT_WORDS = tellingWords('later earlier planned instead new take place takes goes happens held');
+const LIGHT_WORDS = tellingWords(
+  'later earlier planned instead new take place takes goes happens held early middle mid late last end',
+);
 
 /** "On the 17th, not on the 10th" */
 const NOT_THAT_DAY = /\b(?:not|instead of|rather than) (?:on |in |by )?(?:the )?\d+\w*/gi;
