@@ -48,6 +48,8 @@ test.each([
     'Write the news – Thursday, the day before the demo',
     NO_DATE,
   ],
+  ['Priya | Omar has to call the bank', 'Omar Haddad', 'Call the bank', NO_DATE],
+  ['Dana, Omar | Dana to cook, Omar to bake', 'Dana Reyes & Omar Haddad', 'Dana to cook, Omar to bake', NO_DATE],
   ['Draw a picture for episode 31 on Friday', 'Unassigned', 'Draw a picture for episode 31', '2025-12-12'],
   ['Dana | Send the budget | 2026-06-30 (Tuesday)', 'Dana Reyes', 'Send the budget', '2026-06-30'],
   ['Move the demo to Friday', 'Unassigned', 'Move the demo to Friday', NO_DATE],

@@ -144,7 +144,11 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
     group = wasSpokenOf(first, meta) ? first : '';
   }
   const what = texts.join(' – ');
-  const promise = owner ? null : parseWillAction(what, meta);
+  const said = parseWillAction(what, meta);
+  // "Dana | Omar needs to call the bank" is a task of Omar. "Dana, Omar | Dana to cook, Omar to bake" is one of both.
+  const who = said?.owner ?? '';
+  const isOthers = knownPerson(who, meta) !== null && !ownersMeant(owner, meta)?.includes(who);
+  const promise = !owner || isOthers ? said : null;
   const action = settledAction({ what, owner: owner || ownerAbove, due, ...promise }, meta);
   return action && group ? { ...action, owner: group } : action;
 }
