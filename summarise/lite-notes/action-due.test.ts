@@ -22,6 +22,13 @@ test.each([
     'Ops will share the budget report by 1/10.',
     '2026-01-10',
   ],
+  [
+    'the one that was named with the task',
+    due('1/3'),
+    'Ops will share the budget report on the 1st of March. Lunch is on the 3rd of January.',
+    '2026-03-01',
+  ],
+  ['any day of a week', due('2025-12-19'), 'Ops will share the budget report next week.', '2025-12-19'],
   ['its own words', due('next Friday'), 'See you on Monday.', '2025-12-19'],
   ['that there is none', due(NO_DATE), 'Ops will share the budget report by Friday.', NO_DATE],
   ['nothing', due(''), 'Ops will share the budget report by Friday.', NO_DATE],

@@ -6,7 +6,7 @@ import { searchKey } from '../../core/search-key';
 import { isUnassigned } from '../action-items';
 import { oncePerMeta, type SummaryMeta, startTimeOf } from '../summary-meta';
 import { spokenLines } from './clean-transcript';
-import { nameWords } from './meeting-people';
+import { nameWords, recordingOwnerName } from './meeting-people';
 import {
   daysNamedIn,
   existingDate,
@@ -30,7 +30,7 @@ export type SpokenAction = {
 /** Its words, and the days from that of the meeting on that it names, are read when they are needed. */
 type Sentence = {
   text: string;
-  key: () => string;
+  names: () => ReadonlySet<string>;
   speaker: string;
   words: () => ReadonlySet<string>;
   days: () => string[];
@@ -59,6 +59,10 @@ const monthNamed = (date: string) =>
 const GOES_ON =
   /^(?:(?:and|but|so|yes|yeah|ok|okay|sure|good|then)\b[, ]*)*(?:it|that|this|they|by|until|till|before|on|due|next|tomorrow|today|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i;
 
+const WHOLE_WEEK = /\b(?:(?:next|this) week|weekend)\b(?!.*\p{L}day\b)/iu;
+/** Counted from a Monday. */
+const weekOf = (date: string) => Math.floor((Date.parse(date) / 86_400_000 + 3) / 7);
+
 /** Reads the transcript once, to be asked about many tasks. */
 function createDueFinder(meta: SummaryMeta) {
   const { transcript = '' } = meta;
@@ -70,8 +74,8 @@ function createDueFinder(meta: SummaryMeta) {
       .filter(Boolean)
       .map((text) => ({
         text,
-        key: once(() => searchKey(text)),
-        speaker: firstNameOf(speaker),
+        names: once(() => new Set(searchKey(text).split(/[^\p{L}\p{M}-]+/u))),
+        speaker: firstNameOf(speaker === 'You' ? recordingOwnerName(meta) : speaker),
         words: once(() => tellingWords(text)),
         days: once(() => daysNamedIn(text, start).filter((day) => !today || day >= today)),
       })),
@@ -92,10 +96,11 @@ function createDueFinder(meta: SummaryMeta) {
     const name = firstNameOf(owner);
     const isSpeaker = sentences.some(({ speaker }) => speaker === name);
     const isOwners = (speaker: string) => (isSpeaker ? speaker === name : !speaker || isGenericLabel(speaker));
-    const isAsked = (key: string) => key.split(/[^\p{L}\p{M}]+/u).includes(name);
     return (
       name !== '' &&
-      sentences.some(({ speaker, key, days }) => (isOwners(speaker) || isAsked(key())) && days().includes(today ?? ''))
+      sentences.some(
+        ({ speaker, names, days }) => (isOwners(speaker) || names().has(name)) && days().includes(today ?? ''),
+      )
     );
   }
 
@@ -104,7 +109,7 @@ function createDueFinder(meta: SummaryMeta) {
     const words = [...tellingWords(action.what ?? '')];
     const name = firstNameOf(action.owner ?? '');
     const scores = sentences.map((sentence) => {
-      const isOwners = !name || sentence.speaker === name || sentence.key().includes(name);
+      const isOwners = !name || sentence.speaker === name || sentence.names().has(name);
       const shared = isOwners ? words.filter((word) => sentence.words().has(word)).length : 0;
       return shared >= leastShare * words.length ? shared : 0;
     });
@@ -121,10 +126,12 @@ function createDueFinder(meta: SummaryMeta) {
     readAhead: () => inSlices(sentences, ({ words, days }) => [words(), days()]),
     isNamed,
     isOfToday,
-    /** The one day that was named together with the task. */
-    dayNamedWith(action: SpokenAction): string | null {
-      const days = [...new Set(placesNear(action).flatMap((i) => sentences[i]?.days() ?? []))];
-      return days.length === 1 ? (days[0] ?? null) : null;
+    /** The one day that was named together with the task. Any day of "next week" is one that the model may choose. */
+    dayNamedWith(action: SpokenAction, chosen = ''): string | null {
+      const near = placesNear(action).flatMap((i) => sentences[i] ?? []);
+      const [day = null, another] = new Set(near.flatMap(({ days }) => days()));
+      if (!day || another) return null;
+      return near.some(({ text }) => WHOLE_WEEK.test(text)) && weekOf(chosen) === weekOf(day) ? chosen : day;
     },
     /** Whether it is to happen at a time that no rule can read: "after the new year". */
     isTimed: (action: SpokenAction, due: string) =>
@@ -134,6 +141,9 @@ function createDueFinder(meta: SummaryMeta) {
 }
 
 export const dueFinderOf = oncePerMeta(createDueFinder);
+
+/** The month and the day, in any order. */
+const numbersOf = (date: string) => date.slice(5).split('-').sort().join();
 
 /** Of "due 2025-12-15" and "2025-12-15 (Monday)", too. */
 const WRITTEN_DAY = /\b\d{4}-\d\d-\d\d\b/;
@@ -153,10 +163,13 @@ export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): strin
   const { isNamed, isOfToday, dayNamedWith, isTimed } = dueFinderOf(meta);
   const date = isDueDate(due) ? existingDate(due, start) : null;
   if (date === null) return dayNamedWith(action) ?? NO_DATE;
+  // "3/4" is the day of the two that was named with the task.
+  const near = inNumbers === said ? null : dayNamedWith(action);
+  if (near && numbersOf(near) === numbersOf(date)) return near;
   if (!meta.transcript) return date;
   if (date === meetingIso(start)) return dayNamedWith(action) ?? (isOfToday(action) ? date : NO_DATE);
   // Said in December, the 6th of January is one of the next year.
   const yearOn = date.replace(/^\d+/, (year) => String(Number(year) + 1));
-  const named = [date, yearOn].find(isNamed) ?? dayNamedWith(action);
+  const named = [date, yearOn].find(isNamed) ?? dayNamedWith(action, date);
   return named ?? (isTimed(action, date) ? date : NO_DATE);
 }

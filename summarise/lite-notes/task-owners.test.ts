@@ -11,6 +11,7 @@ test('a misheard name is the owner’s or the guest’s when it can be nobody el
   expect(ownerOf('Omer', ['Omar'])).toBe('Omar');
   expect(ownerOf('Order', ['Orden'])).toBeNull();
   expect(ownerOf('me', [])).toBe('Dana Reyes');
+  expect(ownersMeant('You', { transcript: 'You: I will call the bank.' })).toBe('Me');
   expect(ownerOf('Zoe and Bjorn', ['Zoë Lind', 'Bjørn'])).toBe('Zoë Lind & Bjørn');
 });
 

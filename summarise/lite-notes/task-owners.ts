@@ -37,7 +37,8 @@ const namedSpeakersOf = oncePerMeta((meta) => speakersOf(meta).filter((name) => 
 export function knownPerson(text: string, meta: SummaryMeta): string | null {
   const speaker = speakerId(text);
   if (speaker) return speakerMapOf(meta)[speaker] ?? null;
-  if (isMe(text)) return recordingOwnerName(meta);
+  // Who is recorded without a name speaks as "You".
+  if (isMe(text) || (text === 'You' && speakersOf(meta).includes(text))) return recordingOwnerName(meta);
   return (
     looksLikePerson(text, peopleThere(meta)) ??
     looksLikePerson(text, namedSpeakersOf(meta)) ??
