@@ -9,7 +9,7 @@ const merged = async (...actions: ReturnType<typeof action>[]) =>
 test.each([
   [
     'keeps its fuller words, its owner and its date',
-    [action('Send the deck'), action('Send the deck to finance', 'Omar', '2025-12-12'), action('Send deck', 'Omar')],
+    [action('Send the deck'), action('Send the deck to finance', 'Omar', '2025-12-12'), action('Share deck', 'Omar')],
     [action('Send the deck to finance', 'Omar', '2025-12-12')],
   ],
   [
@@ -51,6 +51,8 @@ test('tasks of two people, and two tasks of one, stay two', async () => {
     action('Ring the landlord', 'Dana'),
     action('Fix the login', 'Dana'),
     action('Write a test for the login', 'Dana'),
+    action('Write the agenda', 'Dana'),
+    action('Send the agenda to the board', 'Dana'),
     action('Write to Will', 'Dana'),
     action('Cook lunch', 'Dana', '2026-03-07'),
     action('Cook lunch', 'Omar', '2026-03-14'),

@@ -98,6 +98,8 @@ const LEAST_SAME_TASK = 0.65;
 const TELLING =
   /\b(?:write(?= to|.* letter)|send(?=.* (?:letter|e-?mail|message)\b)|tell|inform|notify|message|e-?mail|mail|contact|call|ring|phone|update)\b/gi;
 const DOING = /^(?:finish|complete|do|redo|make|redesign|build|write|prepare|create|fix|mend|repair|finali[sz]e)\b/i;
+/** What has been done goes on with one of these, and that is another task. */
+const NEXT_STEP = /^(?:approve|check|hand in|post|present|print|publish|review|send|share|submit|test)\b/i;
 
 const JOINT =
   'about|along|and|at|before|by|for|from|how|in|near|of|on|out|over|so|that|to|when|where|whether|which|who|why|with';
@@ -111,16 +113,19 @@ type Task = {
   action: ActionItem;
   words: ReadonlySet<string>;
   object: ReadonlySet<string>;
+  step: 'do' | 'next' | '';
   owners: string[];
   isOfMany: boolean;
 };
 
 function taskOf(action: ActionItem, isOfMany: boolean): Task {
-  const what = action.what.replace(TELLING, 'tell').replace(DOING, 'do');
+  const told = action.what.replace(TELLING, 'tell').replace(/^(?:share|forward)\b/i, 'send');
+  const what = told.replace(DOING, 'do');
+  const step = what !== told ? 'do' : NEXT_STEP.test(told) ? 'next' : '';
   const words = tellingWords(what);
   const object = tellingWords(what.match(OBJECT)?.[1] ?? what);
   const owners = isUnassigned(action.owner) ? [] : action.owner.split(NAMES_JOINED_BY);
-  return { action, words: words.size ? words : wordSet(action.what), object, owners, isOfMany };
+  return { action, words: words.size ? words : wordSet(action.what), object, step, owners, isOfMany };
 }
 
 function isSameTask(a: Task, b: Task): boolean {
@@ -129,6 +134,7 @@ function isSameTask(a: Task, b: Task): boolean {
   // What several people do on days of their own, as in a rota, is a task for each day.
   const isForAnotherDay = !isNoDate(a.action.due) && !isNoDate(b.action.due) && a.action.due !== b.action.due;
   if (a.isOfMany && b.isOfMany && isForAnotherDay) return false;
+  if (a.step && b.step && a.step !== b.step) return false;
   const isAbout = (one: Task, other: Task) => [...one.object].some((word) => isMeantBy(new Set([word]), other.words));
   if (!isAbout(a, b) || !isAbout(b, a)) return false;
   return (
