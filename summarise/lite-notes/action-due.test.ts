@@ -28,7 +28,12 @@ test.each([
     'Ops will share the budget report on the 1st of March. Lunch is on the 3rd of January.',
     '2026-03-01',
   ],
-  ['any day of a week', due('2025-12-19'), 'Ops will share the budget report next week.', '2025-12-19'],
+  [
+    'any day of a week',
+    due('2025-12-17'),
+    'Ops: I have to share a budget of my own first. The report is ready next week.',
+    '2025-12-17',
+  ],
   ['its own words', due('next Friday'), 'See you on Monday.', '2025-12-19'],
   ['that there is none', due(NO_DATE), 'Ops will share the budget report by Friday.', NO_DATE],
   ['nothing', due(''), 'Ops will share the budget report by Friday.', NO_DATE],

@@ -59,7 +59,7 @@ const monthNamed = (date: string) =>
 const GOES_ON =
   /^(?:(?:and|but|so|yes|yeah|ok|okay|sure|good|then)\b[, ]*)*(?:it|that|this|they|by|until|till|before|on|due|next|tomorrow|today|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i;
 
-const WHOLE_WEEK = /\b(?:(?:next|this) week|weekend)\b(?!.*\p{L}day\b)/iu;
+const WHOLE_WEEK = /(?<!day (?:of )?)\b(?:(?:next|this) week|weekend)\b(?!.*\p{L}day\b)/iu;
 /** Counted from a Monday. */
 const weekOf = (date: string) => Math.floor((Date.parse(date) / 86_400_000 + 3) / 7);
 
@@ -104,39 +104,41 @@ function createDueFinder(meta: SummaryMeta) {
     );
   }
 
-  /** Where the task was spoken of: the sentences with most of its words, by its owner or with their name. */
-  function placesOf(action: SpokenAction, leastShare = 0.5): number[] {
+  /** Where the task was spoken of by its owner or with their name: the sentences with most of its words, or with any. */
+  function placesOf(action: SpokenAction, withAny = false): number[] {
     const words = [...tellingWords(action.what ?? '')];
     const name = firstNameOf(action.owner ?? '');
     const scores = sentences.map((sentence) => {
       const isOwners = !name || sentence.speaker === name || sentence.names().has(name);
-      const shared = isOwners ? words.filter((word) => sentence.words().has(word)).length : 0;
-      return shared >= leastShare * words.length ? shared : 0;
+      return isOwners ? words.filter((word) => sentence.words().has(word)).length : 0;
     });
-    const best = Math.max(1, ...scores);
-    return scores.flatMap((score, i) => (score === best ? i : []));
+    const least = withAny ? 1 : Math.max(1, words.length / 2, ...scores);
+    return scores.flatMap((score, i) => (score >= least ? i : []));
   }
 
   /** What is said in one breath with the task. */
-  const placesNear = (action: SpokenAction, leastShare?: number) =>
-    placesOf(action, leastShare).flatMap((i) => (GOES_ON.test(sentences[i + 1]?.text ?? '') ? [i, i + 1] : [i]));
+  const placesNear = (action: SpokenAction, withAny?: boolean) =>
+    placesOf(action, withAny).flatMap((i) => (GOES_ON.test(sentences[i + 1]?.text ?? '') ? [i, i + 1] : [i]));
 
   return {
     /** Reads a long transcript without keeping everything else waiting. */
     readAhead: () => inSlices(sentences, ({ words, days }) => [words(), days()]),
     isNamed,
     isOfToday,
-    /** The one day that was named together with the task. Any day of "next week" is one that the model may choose. */
-    dayNamedWith(action: SpokenAction, chosen = ''): string | null {
-      const near = placesNear(action).flatMap((i) => sentences[i] ?? []);
-      const [day = null, another] = new Set(near.flatMap(({ days }) => days()));
-      if (!day || another) return null;
-      return near.some(({ text }) => WHOLE_WEEK.test(text)) && weekOf(chosen) === weekOf(day) ? chosen : day;
+    /** The one day that was named together with the task. */
+    dayNamedWith(action: SpokenAction): string | null {
+      const days = [...new Set(placesNear(action).flatMap((i) => sentences[i]?.days() ?? []))];
+      return days.length === 1 ? (days[0] ?? null) : null;
     },
-    /** Whether it is to happen at a time that no rule can read: "after the new year". */
+    /** Whether it is to happen at a time of which the model may choose the day: "next week", "after the new year". */
     isTimed: (action: SpokenAction, due: string) =>
       (!today || (due > today && Date.parse(due) < Date.parse(today) + YEAR_MS)) &&
-      placesNear(action, 0).some((i) => namesPassingTime(sentences[i]?.text ?? '')),
+      placesNear(action, true)
+        .flatMap((i) => sentences[i] ?? [])
+        .some(
+          ({ text, days }) =>
+            namesPassingTime(text) || (WHOLE_WEEK.test(text) && days().some((day) => weekOf(day) === weekOf(due))),
+        ),
   };
 }
 
@@ -170,6 +172,6 @@ export function resolveActionDue(action: SpokenAction, meta: SummaryMeta): strin
   if (date === meetingIso(start)) return dayNamedWith(action) ?? (isOfToday(action) ? date : NO_DATE);
   // Said in December, the 6th of January is one of the next year.
   const yearOn = date.replace(/^\d+/, (year) => String(Number(year) + 1));
-  const named = [date, yearOn].find(isNamed) ?? dayNamedWith(action, date);
-  return named ?? (isTimed(action, date) ? date : NO_DATE);
+  const named = [date, yearOn].find(isNamed) ?? (isTimed(action, date) ? date : dayNamedWith(action));
+  return named ?? NO_DATE;
 }
