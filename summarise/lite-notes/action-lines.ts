@@ -15,7 +15,7 @@ import { knownPerson, ownersMeant } from './task-owners';
 /** "Move the demo to Monday", "Send it every Friday": there the day belongs to what is done. */
 const OPENS_DAY =
   /(?<=\S[\s,]+)(?<!\b(?:about|and|as|between|each|every|for|from|next|of|or|than|this|to)\s+)(?:by|until|till|before|due|on|at|over|today|tomorrow|tonight|this|next|first thing|early|late|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/gi;
-/** "Book a room for the workshop on Friday": the day is not that of the task. */
+/** "Book a room for the workshop on Friday": the day tells which workshop, too. */
 const OF_SOMETHING = /\b(?:for|about|from|regarding)(?: \p{L}+){1,3}$/iu;
 /** "Friday at eight": a due date has no room for the hour. */
 const HOUR = /\b(?:at (?!the\b)\w+|noon|\d{1,2}(?::\d\d| ?[ap]m))\b/i;
@@ -41,11 +41,10 @@ function partedByDay(what: string) {
 function withoutDay(what: string, meta: SummaryMeta): { what: string; due?: string } {
   const { task, day, rest } = partedByDay(what) ?? { task: '', day: '', rest: '' };
   const due = day && resolveRelativeDue(day, startTimeOf(meta));
-  const isOfSomething =
-    /^(?:on|at|over)\b/i.test(day) && OF_SOMETHING.test(task.replace(CLAUSE, '').replace(/^.*\band\b/, ''));
-  if (!isDueDate(due) || isOfSomething) return { what };
+  if (!isDueDate(due)) return { what };
   // "Renew the certificate, which runs out on the 16th" can't do without its end.
-  return { what: CLAUSE.test(task) || HOUR.test(day) ? what : [task, rest].filter(Boolean).join(' '), due };
+  const needsDay = CLAUSE.test(task) || HOUR.test(day) || (/^(?:on|at|over)\b/i.test(day) && OF_SOMETHING.test(task));
+  return { what: needsDay ? what : [task, rest].filter(Boolean).join(' '), due };
 }
 
 /** Puts a task into its final form; null without one. */
