@@ -55,6 +55,7 @@ test.each([
   ['Move the demo to Friday', 'Unassigned', 'Move the demo to Friday', NO_DATE],
   ['Priya | Answer the phones | from Monday', 'Priya', 'Answer the phones – from Monday', NO_DATE],
   ['Omar | Let the roofer in | Friday at eight', 'Omar Haddad', 'Let the roofer in – Friday at eight', '2025-12-12'],
+  ['Omar | Test the server | first week of March', 'Omar Haddad', 'Test the server – first week of March', NO_DATE],
   ['Book a room for the workshop on Friday', 'Unassigned', 'Book a room for the workshop on Friday', '2025-12-12'],
 ])('%s', (line, owner, what, due) => {
   expect(parseActionLine(line, meta)).toEqual({ owner, what, due });

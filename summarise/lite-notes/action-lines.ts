@@ -8,7 +8,7 @@ import { normKey } from '../text-similarity';
 import { resolveActionDue, type SpokenAction } from './action-due';
 import { stripInlineMarkdown } from './inline-markdown';
 import { belongsToNobody } from './light-notes';
-import { isDueDate, namesPassingTime, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
+import { isDueDate, MONTH, namesPassingTime, resolveRelativeDue, saysOnlyWhen } from './resolve-relative-due';
 import { speakerId, uniqueSpeakerMentions } from './speaker-map';
 import { knownPerson, ownersMeant } from './task-owners';
 
@@ -19,6 +19,8 @@ const OPENS_DAY =
 const OF_SOMETHING = /\b(?:for|about|from|regarding)(?: \p{L}+){1,3}$/iu;
 /** "Friday at eight": a due date has no room for the hour. */
 const HOUR = /\b(?:at (?!the\b)\w+|noon|\d{1,2}(?::\d\d| ?[ap]m))\b/i;
+/** "Early March" is no day. */
+const OF_MONTH = new RegExp(String.raw`\b${MONTH}\b`, 'i');
 const CLAUSE = /^.*(?:,|\b(?:which|that|who|before|because|when)\b)/i;
 const GOES_ON = /^(?:and|whether|if|so|then)\b/i;
 
@@ -134,7 +136,8 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
     if (!owner && !isLastHope && ownersMeant(field, meta, { isInFront: i === 0 })) owner = field;
     else if (!due && hasTask && isDay(field, i)) due = field;
     else texts.push(field);
-    if (due === field && HOUR.test(field)) texts.push(field);
+    const isReadable = isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
+    if (due === field && (HOUR.test(field) || (!isReadable && OF_MONTH.test(field)))) texts.push(field);
   }
   const [first = '', second] = texts;
   if (isTable && !owner && second && !opensWithVerb(first) && (isWrittenAsName(first) || opensWithVerb(second))) {
