@@ -29,7 +29,7 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
   let leaving = false;
   let forceQuitChord: forceQuit.ForceQuitHandle | null = null;
 
-  function exitNow(code: number, wish?: Wish): never {
+  async function exitNow(code: number, wish?: Wish): Promise<never> {
     try {
       parts.saveAtOnce();
     } catch (error) {
@@ -40,7 +40,10 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     if (isSupervised) {
       if (wish) process.send?.(wish);
       // It ends the local services now. Whoever gets the lock next would take them for somebody else's, who stays.
+      const isClosed = new Promise<void>((closed) => process.once('disconnect', closed));
       process.disconnect();
+      // Its end goes out a moment later, and would wait for that of the process.
+      await isClosed;
     }
     // Its socket would go along with a copy of this folder, and take the place of a running program's.
     platform.releaseInstanceLock();
@@ -62,7 +65,7 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     if (forceQuitChord) forceQuit.stop(forceQuitChord);
     const limit = new Promise((late) => setTimeout(late, FINISHING_LIMIT_MS));
     await Promise.race([parts.finishWork(), limit]).catch((error) => console.error('tavlo: leaving', error));
-    exitNow(code, wish);
+    await exitNow(code, wish);
   }
   const quitNormally = () => leave(0);
 
@@ -96,7 +99,7 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     async failStartup(error: unknown) {
       console.error('tavlo: startup failed', error);
       await platform.dialogs.error('Tavlo could not start', parts.startupFailureText(error)).catch(() => {});
-      exitNow(1);
+      await exitNow(1);
     },
   };
 }

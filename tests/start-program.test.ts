@@ -54,9 +54,9 @@ async function hasServices({ pid }: ChildProcess) {
   // Only who has the lock starts a browser.
   execFileSync('pgrep', ['-P', program]);
   const address = /ADMIN_API_URL=([^\0]+)/.exec(readFileSync(`/proc/${program}/environ`, 'utf8'))?.[1];
-  // Before it has come that far, an interrupt just kills it.
+  // Before it has come that far, an interrupt just kills it. Node itself catches that one, but no SIGHUP.
   const caught = /SigCgt:\t(\w+)/.exec(readFileSync(`/proc/${program}/status`, 'utf8'))?.[1];
-  const endsInOrder = (Number.parseInt(caught?.slice(-1) ?? '', 16) & 2) !== 0;
+  const endsInOrder = (Number.parseInt(caught?.slice(-1) ?? '', 16) & 1) !== 0;
   return endsInOrder && (await fetch(`${address}/local-services`)).ok;
 }
 const isUp = (script: ChildProcess) => eventually(() => hasServices(script).catch(() => false), 30_000);
