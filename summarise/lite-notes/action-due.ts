@@ -68,18 +68,19 @@ function createDueFinder(meta: SummaryMeta) {
   const { transcript = '' } = meta;
   const start = startTimeOf(meta);
   const today = meetingIso(start);
-  const sentences: Sentence[] = spokenLines(meta).flatMap(({ speaker, text }) =>
-    withMonthNames(text, start)
+  const sentences: Sentence[] = spokenLines(meta).flatMap((line) => {
+    const speaker = firstNameOf(line.speaker === 'You' ? recordingOwnerName(meta) : line.speaker);
+    return withMonthNames(line.text, start)
       .split(/(?<=[.!?])\s+/)
       .filter(Boolean)
       .map((text) => ({
         text,
         names: once(() => new Set(searchKey(text).split(/[^\p{L}\p{M}-]+/u))),
-        speaker: firstNameOf(speaker === 'You' ? recordingOwnerName(meta) : speaker),
+        speaker,
         words: once(() => tellingWords(text)),
         days: once(() => daysNamedIn(text, start).filter((day) => !today || day >= today)),
-      })),
-  );
+      }));
+  });
   /** "The 11th" may be one of any month that is spoken of. */
   const datesOfMonth = new Set(
     [...transcript.matchAll(/\b(\d{1,2})(?:st|nd|rd|th)\b/g)].map(([, date]) => Number(date)),
@@ -122,7 +123,7 @@ function createDueFinder(meta: SummaryMeta) {
 
   return {
     /** Reads a long transcript without keeping everything else waiting. */
-    readAhead: () => inSlices(sentences, ({ words, days }) => [words(), days()]),
+    readAhead: () => inSlices(sentences, ({ names, words, days }) => [names(), words(), days()]),
     isNamed,
     isOfToday,
     /** The one day that was named together with the task. */
