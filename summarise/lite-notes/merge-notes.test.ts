@@ -76,6 +76,8 @@ test.each([
   [['Issue 12 is mended first', 'Issue 13 is mended first'], 0],
   [['The launch is on 9 March', 'The launch party is on 16 March'], 0],
   [['Prices rise in March', 'Hiring waits until May'], 0],
+  [['The early shift begins at 6', 'The late shift begins at 14'], 0],
+  [['The mid-year review is on 3 June', 'The year-end review is on 3 December'], 0],
 ])('of %j, so many were corrected later: %i', async (decisions, corrected) => {
   const merged = await mergeNotes(decisions.map((text) => ({ decisions: [text] })));
   expect(merged.decisions).toEqual(decisions.slice(corrected));

@@ -24,8 +24,12 @@ const AMOUNT = new RegExp(
 const CHANGE =
   /\b(?:instead|no longer|than planned|later than|earlier than|(?:move[sd]?|postponed|brought forward|changed|put off) (?:to|from|until)|not on|not the)\b/i;
 /** These add nothing to what a note is about. */
-const LIGHT_WORDS = tellingWords(
-  'later earlier planned instead new take place takes goes happens held early middle mid late last end',
+const LIGHT_WORDS = tellingWords('later earlier planned instead new take place takes goes happens held');
+
+/** "The last week of November", "mid-March". "The last train in March" is another one than the first. */
+const PART_OF_MONTH = new RegExp(
+  String.raw`\b(?:early|mid|middle|late|last|end)(?=[ -](?:(?:in|of|the|week) )*(?:${MONTHS.join('|')})\b)`,
+  'gi',
 );
 
 /** "On the 17th, not on the 10th" */
@@ -35,6 +39,7 @@ function subjectOf(text: string) {
   const words =
     text
       .replace(NOT_THAT_DAY, '')
+      .replace(PART_OF_MONTH, '')
       .replace(NUMBERED, '$1$2')
       .match(/[\p{L}\p{N}]+/gu) ?? [];
   const isAmount = (word: string) => AMOUNT.test(word);
