@@ -34,6 +34,16 @@ test.each([
     [action('Cook instead of Dana', 'Omar', '2025-12-12')],
   ],
   [
+    'may name nothing that it is done to',
+    [action('Get back to them'), action('Get back to them', 'Omar')],
+    [action('Get back to them', 'Omar')],
+  ],
+  [
+    'may hold the next step',
+    [action('Review the contract'), action('Finish reviewing the contract')],
+    [action('Finish reviewing the contract')],
+  ],
+  [
     'belongs to all who do it',
     [action('Print labels', 'Dana'), action('Print labels', 'Dana & Omar')],
     [action('Print labels', 'Dana & Omar')],

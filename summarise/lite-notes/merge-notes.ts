@@ -104,10 +104,16 @@ const TELLING =
   /\b(?:write(?= to|.* letter)|send(?=.* (?:letter|e-?mail|message)\b)|tell|inform|notify|message|e-?mail|mail|contact|call|ring|phone|update)\b/gi;
 const DOING = /^(?:finish|complete|do|redo|make|redesign|build|write|prepare|create|fix|mend|repair|finali[sz]e)\b/i;
 /** What has been done goes on with one of these, and that is another task. */
-const NEXT_STEP = /^(?:approve|check|hand in|post|present|print|publish|review|send|share|submit|test)\b/i;
+const NEXT = 'approve|check|hand in|post|present|print|publish|review|send|share|submit|test';
+const NEXT_STEP = new RegExp(String.raw`^(?:${NEXT})\b`, 'i');
+/** "Write and send the deck", "Finish reviewing it": these hold both. */
+const BOTH_STEPS = new RegExp(
+  String.raw`\band (?:${NEXT})\b|^(?:complete|do|finish)\b.* (?:checking|review(?:ing)?|testing)\b`,
+  'i',
+);
 
 const JOINT =
-  'about|along|and|at|before|by|for|from|how|in|near|of|on|out|over|so|that|to|when|where|whether|which|who|why|with';
+  'about|along|and|at|before|by|for|from|how|in|near|of|on|out|over|so|that|to|up|when|where|whether|which|who|why|with';
 /** "Invite Omar to the demo" is done to Omar, not to the demo. */
 const OBJECT = new RegExp(
   String.raw`^\S+(?:\s+(?:${JOINT}|an?|the|letter|e-?mail|message))*\s+(.+?)(?=\s+(?:${JOINT})\b|$)`,
@@ -124,13 +130,16 @@ type Task = {
 };
 
 function taskOf(action: ActionItem, isOfMany: boolean): Task {
-  const told = action.what.replace(TELLING, 'tell').replace(/^(?:share|forward)\b/i, 'send');
+  const told = action.what.replace(TELLING, 'tell').replace(/(?<=^|\band )(?:share|forward)\b/i, 'send');
   const what = told.replace(DOING, 'do');
-  const step = what !== told ? 'do' : NEXT_STEP.test(told) ? 'next' : '';
-  const words = tellingWords(what);
-  const object = tellingWords(what.match(OBJECT)?.[1] ?? what);
+  const step = BOTH_STEPS.test(told) ? '' : what !== told ? 'do' : NEXT_STEP.test(told) ? 'next' : '';
+  const telling = tellingWords(what);
+  const words = telling.size ? telling : wordSet(action.what);
+  const named = tellingWords(what.match(OBJECT)?.[1] ?? '');
+  // "Get back to us" names nothing that it is done to.
+  const object = named.size ? named : words;
   const owners = isUnassigned(action.owner) ? [] : action.owner.split(NAMES_JOINED_BY);
-  return { action, words: words.size ? words : wordSet(action.what), object, step, owners, isOfMany };
+  return { action, words, object, step, owners, isOfMany };
 }
 
 function isSameTask(a: Task, b: Task): boolean {
