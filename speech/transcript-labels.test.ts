@@ -51,6 +51,11 @@ test.each([
     'Noa Adler: Hi.\n\n[0:02] Dana Levi (Acme): Hello.',
   ],
   ['somebody else speaks', 'Noa: Hi.\n\nYes.\n\nOmar: No.', 'Noa: Hi.\n\nYes.\n\nOmar: No.'],
+  [
+    'what only begins like a label is nobody else',
+    '[0:01] Noa: One thing.\n\n[0:02] Yes?\n\n[0:03] One more thing: we ship.',
+    '[0:01] Noa: One thing.\n\n[0:02] Dana Levi (Acme): Yes?\n\n[0:03] One more thing: we ship.',
+  ],
   ['nobody knows which lines are the owner’s', '[0:01] Hi.\n\n[0:02] Hello.', '[0:01] Hi.\n\n[0:02] Hello.'],
 ])('%s', (_, transcript, labelled) => {
   expect(labelUnnamedBlocks(transcript, people, 'Noa Adler')).toBe(labelled);

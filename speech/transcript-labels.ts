@@ -1,6 +1,6 @@
 /** Reads and rewrites who speaks in a stored transcript: "Dana Levi: " before what she says, after its time. */
 
-import { isGenericLabel, nameKey, namePattern } from '../core/person-names';
+import { isGenericLabel, isWrittenAsName, nameKey, namePattern } from '../core/person-names';
 import type { TranscriptSegment } from './transcript-segment';
 
 /** "Dana Levi: ", for patterns with the flag `u`. Its group is the name. */
@@ -55,7 +55,9 @@ export function labelUnnamedBlocks(transcript: string, participants: readonly st
   const names = participants.map((name) => name.trim()).filter(Boolean);
   const [other, ...others] = names.filter((name) => firstWordKey(name) !== firstWordKey(owner));
   const labels = speakersFromTranscript(transcript).filter((label) => !isGenericLabel(label));
-  if (!other || others.length > 0 || !labels.length || !labels.every(isOwner)) return transcript;
+  // "One thing: we ship" begins like a label, and is nobody else.
+  const isSomebodyElse = (label: string) => isWrittenAsName(label) && !isOwner(label);
+  if (!other || others.length > 0 || !labels.some(isOwner) || labels.some(isSomebodyElse)) return transcript;
 
   return transcript
     .split(/\n{2,}/)
