@@ -46,6 +46,7 @@ test.each([
   ['also one sentence on', 'Ops Lead: I share the budget report. It is due on Friday.', '2025-12-12'],
   ['but not what was said of another one', 'Ops Lead: I share the budget report. Dana leaves on Friday.', NO_DATE],
   ['nor one of two days', 'Ops will share the budget report on Friday or on Monday.', NO_DATE],
+  ['nor a size', 'Ops will share the budget report for 3/4 inch pipes.', NO_DATE],
   ['nothing else', 'Ops will share the budget report.', NO_DATE],
 ])('in place of a day that nobody has named stands %s', (_, transcript, day) => {
   expect(resolveActionDue(due('2026-02-28'), { startedAt, transcript })).toBe(day);

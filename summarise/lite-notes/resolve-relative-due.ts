@@ -235,8 +235,11 @@ function rewriteCutoffYear(date: string, start: StartTime): string | null {
   return year <= 2024 && thisYear >= 2025 ? existingDay(thisYear, month - 1, day) : date;
 }
 
-const NUMERIC_DAY =
-  /(?<=^|\b(?:by|on|before|until|from|to|for|say|due|and|or)\s+)(\d{1,2})\/(\d{1,2})(?:\/\d{2,4})?(?![\d/]|\s+of\b)/gi;
+/** "3/4 inch" and "24/7 support" are no days. */
+const NUMERIC_DAY = new RegExp(
+  String.raw`(?<=^|\b(?:by|on|before|until|from|to|for|say|due|and|or)\s+)(\d{1,2})\/(\d{1,2})(?:\/\d{2,4})?(?![\d/]|-\p{L}|[^\S\n]+(?!(?:${AFTER_A_DATE})\b)\p{L})`,
+  'giu',
+);
 
 // --- Reading --------------------------------------------------------------------------------------------------------
 
