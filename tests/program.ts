@@ -21,9 +21,13 @@ export function programIn(
 
   function ask(view: string, question: Pick<TestQuestion, 'ask' | 'expression'>): Promise<unknown> {
     const id = ++lastId;
+    // Made here, it says what the test was at.
+    const failure = new Error();
     return new Promise((resolve, reject) => {
       if (!child?.connected) return reject(new Error(`The program is not running.\n${output}`));
-      waiting.set(id, ({ value, error }) => (error === undefined ? resolve(value) : reject(new Error(error))));
+      waiting.set(id, ({ value, error }) =>
+        error === undefined ? resolve(value) : reject(Object.assign(failure, { message: error })),
+      );
       // A program that is just ending takes nothing any more.
       child.send({ id, view, ...question }, (error) => error && reject(error));
     });
