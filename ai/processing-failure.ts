@@ -24,15 +24,20 @@ const MODELS: Kind = {
   reportToSentry: false,
 };
 const PASSING: Kind = { recoverable: true, actions: ['retry', 'try-tavlo-ai'], reportToSentry: false };
+/** No AI helps where there is no room, no key, or nothing that was said. */
+const NOT_FOR_AI: Kind = { ...PASSING, actions: ['retry'] };
 const DAMAGE: Kind = { recoverable: false, actions: [], reportToSentry: true };
 
 const KINDS: Record<string, Kind | undefined> = {
   OFFLINE_AI_NOT_READY: MODELS,
   TOOL_MISSING: MODELS,
   // The keyring may open, or the key be recovered.
-  RECORDING_LOCKED: PASSING,
-  // Where nothing was heard, no AI helps.
-  NO_TRANSCRIPT: { ...PASSING, actions: ['retry'] },
+  RECORDING_LOCKED: NOT_FOR_AI,
+  RECORDING_NOT_WRITTEN: NOT_FOR_AI,
+  ENOSPC: NOT_FOR_AI,
+  EDQUOT: NOT_FOR_AI,
+  SQLITE_FULL: NOT_FOR_AI,
+  NO_TRANSCRIPT: NOT_FOR_AI,
 };
 
 // What has no code of ours is told by its words.

@@ -211,7 +211,7 @@ test.each(['tries again', 'waits', 'quits'])(
     renameSync(`${dir}-away`, dir);
     expect((await here.ask.listMeetings())[0]).toMatchObject({
       processing_status: 'failed',
-      processing_recovery: ['retry', 'try-tavlo-ai'],
+      processing_recovery: ['retry'],
     });
     if (how === 'quits') {
       await here.store.ends.leaveBeforeQuitting();
