@@ -185,9 +185,12 @@ test('an export waits for a capture, can be cancelled meanwhile, and says why it
   const { page } = await openTake('Waiting');
   const button = page.getByRole('button', { name: 'Export' });
   const endCapture = library.beginCapture();
-  await button.click();
+  // The second click of a double click selects what lies around a button that is off by then.
+  await button.dblclick({ delay: 80 });
   await page.getByText('Exporting…').waitFor();
   expect(await button.isDisabled()).toBe(true);
+  const film = await seen(await page.locator('.capture-frame').screenshot());
+  expect(Math.min(...film)).toBeGreaterThan(240);
   await page.getByRole('button', { name: 'Cancel' }).click();
   await page.getByText('Exporting…').waitFor({ state: 'detached' });
   endCapture();
