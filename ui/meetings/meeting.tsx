@@ -94,9 +94,11 @@ function OneMeeting(props: ScreenProps['meeting']) {
           />
         </div>
         <div className="row">
-          <Button variant="ghost" onClick={() => setSharing('link')}>
-            {t('onlineLink')}
-          </Button>
+          {!isMeetingNotes(meeting) && (
+            <Button variant="ghost" onClick={() => setSharing('link')}>
+              {t('onlineLink')}
+            </Button>
+          )}
           <Button variant="ghost" on={sending} aria-expanded={sending} onClick={() => setSending(!sending)}>
             {t('sendToAi')}
           </Button>

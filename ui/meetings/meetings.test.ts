@@ -23,9 +23,11 @@ async function openAgenda(look = {}) {
 
 test('from the agenda a call is joined and recorded, an event gets notes, and a failed meeting another try', async () => {
   const { page, asked, errors } = await openAgenda();
-  await page.evaluate(() =>
-    Object.assign(standIn.answers, { createMeetingNotes: null, openMeetingJoin: true, retryMeetingProcessing: null }),
-  );
+  await page.evaluate(() => {
+    const { getMeeting } = standIn.answers as { getMeeting: (id: string) => object };
+    const createMeetingNotes = () => getMeeting('meeting-5');
+    Object.assign(standIn.answers, { createMeetingNotes, openMeetingJoin: true, retryMeetingProcessing: null });
+  });
   const item = (title: string) => page.locator('.agenda-item', { hasText: title });
 
   await item('Weekly with the map team').getByRole('button', { name: 'Join meeting' }).click();
@@ -43,6 +45,9 @@ test('from the agenda a call is joined and recorded, an event gets notes, and a 
   await expect
     .poll(() => asked('createMeetingNotes'))
     .toMatchObject([['createMeetingNotes', { calendarEventId: 'tomorrow' }]]);
+  await page.getByRole('button', { name: 'Send to AI' }).waitFor();
+  // A link has the recording and its transcript.
+  expect(await page.getByRole('button', { name: 'Online link' }).count()).toBe(0);
   expect(errors).toEqual([]);
 });
 
