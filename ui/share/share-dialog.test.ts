@@ -158,3 +158,16 @@ test('who has drawn on a film or spoken over it reads where it goes without that
   await page.getByRole('button', { name: 'Create online link' }).click();
   await page.getByText('The page shows the film as it was recorded, without your drawings and narration.').waitFor();
 });
+
+test('who has spoken over a capture for AI, which has no export, is told of none', async () => {
+  const { page } = await openDialog({ total: 0, count: 0 });
+  await page.evaluate(() => {
+    standIn.answers.listNarration = [{ id: 'said', startMs: 0, durationMs: 1000 }];
+    standIn.answers.playbackUrl = '';
+  });
+  await page.keyboard.press('Escape');
+  await page.locator('[data-id=take-0]').hover();
+  await page.getByRole('button', { name: 'Share' }).first().click();
+  await page.getByText('What you have said over this recording is not sent with it.').waitFor();
+  expect(await page.getByText('until you export it').count()).toBe(0);
+});

@@ -92,6 +92,8 @@ export function ShareDialog({ recording, onClose, only }: ScreenProps['share']) 
   const [busy, setBusy] = useState(false);
   const [hasResult, setHasResult] = useState(false);
   const edits = useEdits(recording);
+  // A capture for AI is sound and pictures, and nothing makes a film of them.
+  const hasExport = !isAiFolder(recording);
   const close = () => {
     if (!busy) onClose();
   };
@@ -108,8 +110,10 @@ export function ShareDialog({ recording, onClose, only }: ScreenProps['share']) 
         <h2 id={titleId}>{title}</h2>
         <span className="quiet own-direction">{cleanRecordingTitle(recording.title)}</span>
       </div>
-      {!way && edits === 'in no export' && <p className="notice">{t('editsNotSent')}</p>}
-      {way === LINK && edits !== 'none' && !hasResult && <p className="notice">{t('editsNotOnline')}</p>}
+      {!way && edits === 'in no export' && (
+        <p className="notice">{t(hasExport ? 'editsNotSent' : 'narrationNotSent')}</p>
+      )}
+      {way === LINK && hasExport && edits !== 'none' && !hasResult && <p className="notice">{t('editsNotOnline')}</p>}
       {way ? (
         <way.Screen recording={recording} onBusy={setBusy} onResult={setHasResult} onClose={onClose} />
       ) : (

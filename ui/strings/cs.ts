@@ -536,6 +536,7 @@ export default {
   keptOnline: 'Počet dnů online: {days}. Potom platnost stránky s nahrávkou vyprší.',
   editsNotSent: 'Do tohoto filmu jste kreslili nebo mluvili. Dokud ho neexportujete, odesílá se a ukládá bez toho.',
   editsNotOnline: 'Stránka ukazuje film tak, jak byl nahrán, bez vašich kreseb a komentáře.',
+  narrationNotSent: 'Váš komentář k této nahrávce se s ní neodesílá.',
   shareHelp: 'Vyberte, kam tuto nahrávku poslat, nebo vytvořte online odkaz.',
   slackDmYou: 'Napište někomu svým jménem',
   createOnlineLink: 'Vytvořit online odkaz',

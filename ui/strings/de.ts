@@ -552,6 +552,7 @@ export default {
   editsNotSent:
     'Sie haben auf diesem Film gezeichnet oder über ihn gesprochen. Er wird ohne das gesendet und gespeichert, bis Sie ihn exportieren.',
   editsNotOnline: 'Die Seite zeigt den Film, wie er aufgenommen wurde, ohne Ihre Zeichnungen und Kommentare.',
+  narrationNotSent: 'Was Sie über diese Aufnahme gesprochen haben, wird nicht mitgesendet.',
   shareHelp: 'Wählen Sie, wohin diese Aufnahme gehen soll, oder erstellen Sie einen Online-Link.',
   slackDmYou: 'Direktnachricht in Ihrem Namen senden',
   createOnlineLink: 'Online-Link erstellen',

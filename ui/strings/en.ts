@@ -561,6 +561,7 @@ export const en = {
   keptOnline: 'Kept online for {days} days, then the watch page expires.',
   editsNotSent: 'You have drawn on this film or spoken over it. It is sent and saved without that until you export it.',
   editsNotOnline: 'The page shows the film as it was recorded, without your drawings and narration.',
+  narrationNotSent: 'What you have said over this recording is not sent with it.',
   shareHelp: 'Choose where to send this recording, or create an online link.',
   slackDmYou: 'DM someone as you',
   createOnlineLink: 'Create online link',

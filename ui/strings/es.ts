@@ -544,6 +544,7 @@ export default {
   keptOnline: 'Días en línea: {days}. Después, la página de visualización caduca.',
   editsNotSent: 'Has dibujado o hablado sobre este vídeo. Se envía y se guarda sin ello hasta que lo exportes.',
   editsNotOnline: 'La página muestra el vídeo tal como se grabó, sin tus dibujos ni tu narración.',
+  narrationNotSent: 'Lo que has dicho sobre esta grabación no se envía con ella.',
   shareHelp: 'Elige adónde enviar esta grabación o crea un enlace en línea.',
   slackDmYou: 'Envía un mensaje directo en tu nombre',
   createOnlineLink: 'Crear enlace en línea',

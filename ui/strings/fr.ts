@@ -552,6 +552,7 @@ export default {
   editsNotSent:
     'Vous avez dessiné ou parlé sur ce film. Il est envoyé et enregistré sans cela tant que vous ne l’avez pas exporté.',
   editsNotOnline: 'La page montre le film tel qu’il a été enregistré, sans vos dessins ni votre narration.',
+  narrationNotSent: 'Ce que vous avez dit sur cet enregistrement n’est pas envoyé avec lui.',
   shareHelp: 'Choisissez où envoyer cet enregistrement, ou créez un lien en ligne.',
   slackDmYou: 'Envoyez un message privé en votre nom',
   createOnlineLink: 'Créer un lien en ligne',

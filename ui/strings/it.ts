@@ -550,6 +550,7 @@ export default {
   editsNotSent:
     'Hai disegnato o parlato su questo filmato. Viene inviato e salvato senza tutto ciò finché non lo esporti.',
   editsNotOnline: 'La pagina mostra il filmato com’è stato registrato, senza i tuoi disegni e la tua narrazione.',
+  narrationNotSent: 'Quello che hai detto su questa registrazione non viene inviato insieme.',
   shareHelp: 'Scegli dove inviare questa registrazione oppure crea un link online.',
   slackDmYou: 'Invia un messaggio diretto a tuo nome',
   createOnlineLink: 'Crea link online',

@@ -542,6 +542,7 @@ export default {
   editsNotSent:
     'Na tym filmie są Twoje rysunki lub narracja. Dopóki go nie wyeksportujesz, jest wysyłany i zapisywany bez nich.',
   editsNotOnline: 'Strona pokazuje film tak, jak został nagrany, bez Twoich rysunków i narracji.',
+  narrationNotSent: 'Twoja narracja do tego nagrania nie jest z nim wysyłana.',
   shareHelp: 'Wybierz, dokąd wysłać to nagranie, albo utwórz link online.',
   slackDmYou: 'Wyślij komuś wiadomość we własnym imieniu',
   createOnlineLink: 'Utwórz link online',

@@ -538,6 +538,7 @@ export default {
   editsNotSent:
     'Bu filmin üzerine çizim yaptınız veya konuştunuz. Dışa aktarana kadar bunlar olmadan gönderilir ve kaydedilir.',
   editsNotOnline: 'Sayfa, filmi çizimleriniz ve anlatımınız olmadan, kaydedildiği gibi gösterir.',
+  narrationNotSent: 'Bu kaydın üzerine söyledikleriniz onunla birlikte gönderilmez.',
   shareHelp: 'Bu kaydın nereye gönderileceğini seçin veya çevrimiçi bağlantı oluşturun.',
   slackDmYou: 'Birine kendi adınıza doğrudan mesaj gönderin',
   createOnlineLink: 'Çevrimiçi bağlantı oluştur',

@@ -502,6 +502,7 @@ export default {
   keptOnline: '在线保留 {days} 天，之后观看页面失效。',
   editsNotSent: '您在此影片上绘制了内容或录制了旁白。导出之前，发送和保存的影片不含这些内容。',
   editsNotOnline: '该页面显示录制时的原始影片，不含您的绘制内容和旁白。',
+  narrationNotSent: '您为本次录制添加的旁白不会一同发送。',
   shareHelp: '选择将本次录制发送到哪里，或创建在线链接。',
   slackDmYou: '以你的身份发送私信',
   createOnlineLink: '创建在线链接',
