@@ -87,14 +87,23 @@ test.each([
   ['music', (at: number) => (at % 500 < 250 ? 0.1 : 0.05), 15],
   ['every second time, and 400 ms before the microphone hears it', (at: number) => Number(isOther(at + 400)), 8],
   ['every second time, and 150 ms after it', (at: number) => Number(isOther(at - 150)), 8],
-])('a minute in which the speakers play %s', (_, playedAt, times) => {
+  [
+    'somebody without a pause, when another microphone takes over',
+    (at: number) => Number(isOther(at) || (at > 28_000 && at < 36_000)),
+    7,
+    28_500,
+  ],
+])('a minute in which the speakers play %s', (_, playedAt, times, changesAt = Number.POSITIVE_INFINITY) => {
   const starts: number[] = [];
   let now = 0;
   const detector = createSpeechDetector(
     () => now,
     (start) => starts.push(start),
   );
-  for (; now < 60_000; now += 85) detector.push(isSpeech(now) ? 0.1 : 0.001, playedAt(now));
+  for (; now < 60_000; now += 85) {
+    if (now >= changesAt && now < changesAt + 85) detector.changeMicrophone();
+    detector.push(isSpeech(now) ? 0.1 : 0.001, playedAt(now));
+  }
   detector.flush();
   expect(starts).toHaveLength(times);
 });

@@ -68,23 +68,29 @@ export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange
       } else if (start !== null && at >= openUntil) close(at);
     },
     flush: () => close(now()),
+    /** Another microphone has a noise of its own. What the speakers play goes on. */
+    changeMicrophone() {
+      close(now());
+      blocks = 0;
+    },
   };
 }
 
 /** Tells when the user speaks into the microphone, in recorded time. */
-export function createSpeechSegmenter(
-  { context, speakers }: AudioGraph,
-  microphone: MediaStream,
-  clock: () => number,
-  onRange: OnSpeechRange,
-) {
+export function createSpeechSegmenter({ context, speakers }: AudioGraph, clock: () => number, onRange: OnSpeechRange) {
   const detector = createSpeechDetector(clock, onRange);
   let isPaused = false;
-  const source = context.createMediaStreamSource(microphone);
-  const endTap = tapSamples(context, [source, speakers], TAP_FRAMES, (heard, played) => {
-    if (!isPaused) detector.push(computeRms(heard), computeRms(played));
-  });
+  let endTap = () => {};
   return {
+    /** Another microphone takes the place of the one before. */
+    listen(microphone: MediaStream) {
+      detector.changeMicrophone();
+      endTap();
+      const source = context.createMediaStreamSource(microphone);
+      endTap = tapSamples(context, [source, speakers], TAP_FRAMES, (heard, played) => {
+        if (!isPaused) detector.push(computeRms(heard), computeRms(played));
+      });
+    },
     pause() {
       isPaused = true;
     },
@@ -92,6 +98,6 @@ export function createSpeechSegmenter(
       isPaused = false;
     },
     flush: detector.flush,
-    stop: endTap,
+    stop: () => endTap(),
   };
 }
