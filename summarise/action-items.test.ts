@@ -29,11 +29,13 @@ test('what on-device AI writes is read as it was meant', () => {
     { what: 'Budget Review', owner: 'Anneke van der Meer & Tom', due: '2026-03-06' },
     { what: 'Contact HR', owner: 'Unassigned', due: '2026-03-06' },
     { what: 'Slides', owner: 'Tom Okafor', due: 'no date given' },
+    { what: 'Slides: last check', owner: 'Tom & Omar Haddad', due: 'no date given' },
   ];
   expect(tasks.map((task) => readActionItem(writeActionItem(task)))).toEqual([
     { owner: 'Tom Okafor', task: 'Ring Birchwood' },
     { owner: 'Anneke van der Meer & Tom', task: 'Budget Review', due: '2026-03-06' },
     { task: 'Contact HR', due: '2026-03-06' },
     { owner: 'Tom Okafor', task: 'Slides' },
+    { owner: 'Tom & Omar Haddad', task: 'Slides: last check' },
   ]);
 });

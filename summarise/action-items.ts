@@ -83,6 +83,7 @@ export function readActionItem(item: string): { owner?: string; task: string; du
 export function writeActionItem({ what, owner, due }: ActionItem): string {
   const task = what.trim();
   const item = `${task}${owner && ` — ${owner}`}${/^\d/.test(due) ? ` (due ${due})` : ''}`;
+  const read = readActionItem(item).owner;
   // "Slides — Dana Reyes" would be a task of Slides.
-  return readActionItem(item).owner === task ? `${owner}: ${task}` : item;
+  return owner && read && read !== owner ? `${owner}: ${task}` : item;
 }
