@@ -213,7 +213,8 @@ test('people who get a task are found, other words that begin a sentence are not
   const transcript =
     'Speaker 1: We will ship. Dana will send it. Everyone should come.\nOmar: Priya, could you call? Okay, could you?';
   expect(peopleWithTasks(transcript)).toEqual(['Dana', 'Priya']);
-  const alike = 'Noah will call. Anya can you come? Nobody will. Anyone should. Nothing must. Hiya, can you hear me?';
+  const alike =
+    'Noah will call. Anya can you come? Nobody will. Anyone should. Nothing must. Hiya, can you hear me? Absolutely, could you?';
   expect(peopleWithTasks(alike)).toEqual(['Noah', 'Anya']);
 });
 

@@ -7,12 +7,13 @@ const WITH_A_TASK =
   /(?<![\p{L}\p{N}])(\p{Lu}[\p{L}'’-]+)(?:\s+(?:will|should|must|has to|needs to|is going to)|,?\s+(?:could|can|would) you)\b/gu;
 /** "This will take long", "Friday will do", "Okay, could you look?" */
 const NO_NAMES = new Set(
-  `actually afternoon again all alright also and any anybody anyone anything anyway both brilliant but cheers cool
-  evening every everybody everyone everything exactly excellent fantastic finally fine first good great guys hello
-  here hey hiya hmm how last listen look lovely maybe morning most next nice nobody none noone not nothing now okay
-  one other people perfect perhaps please right she some somebody someone something sorry speaker sure team thanks
-  that the then there these they this those today tomorrow true wait well what when where which who why wonderful
-  yeah yes you`.split(/\s+/),
+  `absolutely actually afternoon again agreed all alright also amazing and any anybody anyone anything anyway
+  awesome both brilliant but certainly cheers cool definitely evening every everybody everyone everything exactly
+  excellent fantastic finally fine first folks good great guys hello here hey hiya hmm honestly how ideally
+  interesting last later listen look lovely maybe morning most next nice nobody none noone nope not nothing now
+  obviously okay one other otherwise people perfect perhaps please right she some somebody someone something sorry
+  speaker super sure team thanks that the then there these they this those today tomorrow true understood wait well
+  what when where which who why wonderful yeah yep yes you yup`.split(/\s+/),
 );
 const isNoName = (word: string) => NO_NAMES.has(word.toLowerCase()) || /day$/i.test(word);
 
