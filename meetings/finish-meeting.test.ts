@@ -518,7 +518,7 @@ test('a meeting that was cut off goes on in a library that has moved to another 
   expect(dirname(dirname(done.folder_path))).toBe(moved);
 }, 180_000);
 
-test('notes that were cut off go on where they were, and a title from the calendar stays', async () => {
+test('notes that were cut off go on where they were, and names from the calendar stay', async () => {
   const places = { folder, library: join(folder, 'library') };
   await here.close();
   const cutOff = vi.fn<NotesWriter['writeNotes']>(({ job }) => {
@@ -526,7 +526,8 @@ test('notes that were cut off go on where they were, and a title from the calend
     return new Promise(() => {});
   });
   here = await startMeetings(places, { writeNotes: cutOff });
-  const id = await record({ title: 'Weekly sync', calendarEventId: 'event' });
+  const id = await record({ title: 'Weekly sync', calendarEventId: 'event', selfName: 'Annabel Lee' });
+  here.store.running.appendMicSpeech(id, 0, 2_000);
   await finish(id);
   await vi.waitFor(() => expect(cutOff).toHaveBeenCalled(), 60_000);
   await here.close();
@@ -543,6 +544,7 @@ test('notes that were cut off go on where they were, and a title from the calend
   expect(await settled(id)).toMatchObject({
     title: 'Weekly sync',
     summary: 'The budget is approved. And Dana has a task.',
+    transcript: expect.stringContaining('Annabel Lee: The budget'),
   });
 }, 90_000);
 

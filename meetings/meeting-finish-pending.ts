@@ -30,6 +30,8 @@ export type PendingMeetingJob = {
   staging_dir?: string;
   /** When the microphone heard the user. */
   mic_speech?: SpeechRange[];
+  /** What the user is called in it, which the calendar alone may know. */
+  local_name?: string;
   /** The parts of its notes that are written, for when the work is cut off. */
   notes_so_far?: Record<string, string>;
   /** How often the machine has been at work on it, since the user last asked for that. */

@@ -140,7 +140,7 @@ export function sessionFromMeeting(
     // The title that it has is no window's: somebody may have given it.
     titleHint: '',
     attendees: meeting.attendees,
-    localName: '',
+    localName: job?.local_name ?? '',
     micSpeech: job?.mic_speech ?? [],
     userNotes: '',
     noteShots: [],

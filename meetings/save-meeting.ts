@@ -182,6 +182,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       live_work_dir: live.heardLive(session)?.workDir || known?.live_work_dir || '',
       staging_dir: worksIn(session, folder) ? known?.staging_dir : session.dir,
       mic_speech: session.micSpeech,
+      local_name: isNamed(session.localName) ? session.localName : '',
     });
     session.inLibrary = { id: meeting.id, folder };
     await noteInStaging(session, { stash: { id: meeting.id, folder } });
