@@ -65,6 +65,7 @@ const YEAR = [
   meeting('Planning', 'The launch is on 9 March.', talkOf('Ann: Who paints the fence?')),
   meeting('预算', '我们讨论了新的预算。', talkOf('Ben: 发布日期是三月。')),
   meeting('Lunch', '', talkOf('Ann: The soup was cold.')),
+  meeting('Depot', 'The roof leaks.', talkOf(`[30:00] Omar: ${'As I say, '.repeat(40)}the print is late.`)),
 ];
 
 test('of the meeting that is open also what was said comes first', async () => {
@@ -75,6 +76,7 @@ test('of the meeting that is open also what was said comes first', async () => {
 test.each([
   ['What did I miss in the design review?', 'Design review', 'The round logo stays.'],
   ['Did Ben say anything about prices?', 'Design review', 'The price of the print doubles.'],
+  ['Did Omar mention the print?', 'Depot', /^\[30:00\] Omar: … .*the print is late/],
   ['Who takes care of painting the fences?', 'Planning', 'Who paints the fence?'],
   ['When do we launch?', 'App sync', 'The release moves to 16 March.'],
   ['How was the soup?', 'Lunch', 'The soup was cold.'],
@@ -83,7 +85,7 @@ test.each([
   const found = await retrieve(YEAR, asked(question));
   expect(found[0]?.title).toBe(title);
   expect(found.filter((one) => one.title === title).map(({ text }) => text)).toContainEqual(
-    expect.stringContaining(answer),
+    expect.stringMatching(answer),
   );
 });
 
