@@ -97,6 +97,11 @@ test.each([
   expect(counted).toBe(1);
 });
 
+test('an answer has no signs of Markdown, which the window would show', async () => {
+  handle = { tavlo: async () => '### **Tasks**\n\n- **Omar:** the report' };
+  expect((await askAbout(BUDGET).ask('What did Omar promise?')).answer).toBe('Tasks\n\n- Omar: the report');
+});
+
 test('a service that never answers is told, and not asked for again behind the user', async () => {
   vi.useFakeTimers();
   handle = { tavlo: () => new Promise(() => {}) };

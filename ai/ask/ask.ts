@@ -61,8 +61,8 @@ type Outside = {
 const aboutAll = (excerpts: AskExcerpt[]): AiSubject => ({ meetings: [...new Set(excerpts.map(({ id }) => id))] });
 
 function resultOf(written: string, read: AskExcerpt[], via: AskResult['via']): AskResult {
-  // Models mark names in bold, and the window shows plain text.
-  const answer = written.trim().replace(/\*\*([^*\n]+)\*\*/g, '$1');
+  // Models mark names in bold and write headings, and the window shows plain text.
+  const answer = written.trim().replace(/^#+ +|\*\*([^*\n]+)\*\*/gm, '$1');
   return { answer, sources: sourcesOf(answer, read), via };
 }
 
