@@ -4,14 +4,17 @@ import { isTitleLine, tidyTitle } from '../core/titles';
 import { stripChatter } from '../summarise/lite-notes/model-chatter';
 import { hasSections, sectionOpenedBy } from './notes-document';
 
-const HEADING = /^\s*(?:(#+)\s+(.{1,80})|\*\*([^*]{1,80})\*\*:?)\s*$/;
+const HEADING = /^\s*(?:(#+)\s+(.{1,80})|\*\*([^*]{1,80})\*\*:?|(\p{L}[\p{L} ]{1,40}):)\s*$/u;
 
-/** "### **Decisions:**" and "**Decisions**" as "## Decisions". Where no heading is of that size, the others count. */
+/**
+ * "### **Decisions:**", "**Decisions**" and "Decisions:" as "## Decisions". Where no heading is of that size, the others
+ * count.
+ */
 function withAgreedHeadings(text: string): string {
   const isSmaller = !hasSections(text);
   const agreed = (line: string) => {
-    const [, signs = '', titled, bold = ''] = line.match(HEADING) ?? [];
-    const name = (titled ?? bold).replace(/^[^\p{L}]+|[^\p{L}\p{N})]+$/gu, '');
+    const [, signs = '', titled, bold, plain = ''] = line.match(HEADING) ?? [];
+    const name = (titled ?? bold ?? plain).replace(/^[^\p{L}]+|[^\p{L}\p{N})]+$/gu, '');
     return sectionOpenedBy(`## ${name}`) || (isSmaller && signs.length > 2) ? `## ${name}` : line;
   };
   return text.split('\n').map(agreed).join('\n');
@@ -44,18 +47,21 @@ const TASKS_BY_PERSON = [
 ];
 
 /** What models call these sections although they were told their names. */
-const OTHER_NAMES: [string, RegExp][] = [
-  ['Summary', /^## overview$/im],
-  ['Decisions', /^## key decisions$/im],
-  ['Action items', /^## (?:next steps|follow-ups)$/im],
-];
+const OTHER_NAMES = [
+  ['Summary', 'overview|meeting summary'],
+  ['Decisions', 'key decisions|decisions made'],
+  ['Action items', 'next steps|follow-ups|action points|to-?dos'],
+].map(([name, others]) => ({
+  heading: `## ${name}`,
+  other: new RegExp(`^(?:## |\\*\\*)[^\\p{L}\\n]*(?:${others})[^\\p{L}\\n]*$`, 'gimu'),
+}));
 
 /**
  * With the headings that pages know, and the owner in front of each task instead of above all of theirs. Only for new
  * notes: in those that somebody has changed, headings and lists may be their own.
  */
 export const asNewNotes = (text: string) =>
-  OTHER_NAMES.reduce((notes, [name, other]) => notes.replace(other, `## ${name}`), text)
+  OTHER_NAMES.reduce((notes, { heading, other }) => notes.replace(other, heading), text)
     .split(/^(?=## )/m)
     .map((part) => {
       if (sectionOpenedBy(part.split('\n', 1)[0] ?? '') !== 'actions') return part;
@@ -90,8 +96,11 @@ export function splitTitleLine(text: string): { title: string | null; body: stri
   };
 }
 
+/** Lines between the parts, which no page draws. */
+const withoutRules = (text: string) => text.replace(/^(?:-{3,}|\*{3,})[^\S\n]*(?:\n+|$)/gm, '').trim();
+
 export function readAnsweredNotes(answer: string): { title: string | null; body: string } {
-  const { title, body } = splitTitleLine(withAgreedHeadings(answer.replaceAll('\r\n', '\n')));
+  const { title, body } = splitTitleLine(withAgreedHeadings(withoutRules(answer.replaceAll('\r\n', '\n'))));
   const announced = body.replace(/^[^\n#]+:\s*\n\s*(?=## )/, '');
   return { title, body: withoutOffer(withoutTables(announced).trim()) };
 }

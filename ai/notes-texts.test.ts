@@ -153,6 +153,13 @@ test.each([
     '## 2. Action items',
     '#### Omar Haddad\n- Mend the import\n**Dana:**\n- Send the contract – Monday',
   ],
+  [
+    'Sure! Here is the summary:\n\n---\n\n',
+    '## 📌 Overview',
+    '---\n\n## 🚀 Next Steps',
+    '- Omar Haddad: Mend the import\n- Dana: Send the contract – Monday\n\n---',
+  ],
+  ['', 'Summary:', '**Next steps**', '- Omar Haddad: Mend the import\n- Dana: Send the contract – Monday'],
 ])('notes are read in whatever manner a model writes them: %j', async (opening, summary, heading, tasks) => {
   const answer = `${opening}**Title:** The pilot\n\n${summary}\n\nThe pilot starts in March.\n\n${heading}\n\n${tasks}`;
   const tavlo = async (task: string, sent: object) => checkedAnswer(task, { ...sent }, answer);

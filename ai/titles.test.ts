@@ -17,6 +17,7 @@ test.each([
 test.each([
   ['"Budget review."', 'Budget review'],
   ['`Meeting`', null],
+  ['# 📝 Meeting notes: Roadmap', 'Roadmap'],
   ['Title: “Budget review”.', 'Budget review'],
   ['Weekly sync – Hiring', 'Weekly sync – Hiring'],
   ['Here is a title:\n\n**Hartley Pilot: CI/CD**', 'Hartley Pilot – CI-CD'],

@@ -39,7 +39,7 @@ const TITLE = 'title|titel|titre|título|titolo|tytuł|název|başlık|заго�
 const TITLE_LINE = new RegExp(`^[#*\\s]*(?:${TITLE})[*\\s]*[:：]`, 'iu');
 /** What models write in front of a title: "Title:", "Here is one:". */
 const LABEL = new RegExp(
-  `^(?:[#*\\s]*(?:${TITLE}|meeting (?:notes|summary|title))[*\\s]*(?:[:：]|\\s[-–—]\\s)|[^"“„«]*:\\s*(?=["“„«][^"“”»]+["“”»]$))+`,
+  `^(?:[^\\p{L}\\p{N}]*(?:${TITLE}|meeting (?:notes|summary|title))[*\\s]*(?:[:：]|\\s[-–—]\\s)|[^"“„«]*:\\s*(?=["“„«][^"“”»]+["“”»]$))+`,
   'iu',
 );
 
