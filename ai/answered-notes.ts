@@ -1,6 +1,7 @@
 /** Notes as the hosted AI answers them, brought into the form that was agreed: a title, then sections. */
 
 import { isTitleLine, tidyTitle } from '../core/titles';
+import { readActionItem } from '../summarise/action-items';
 import { stripChatter } from '../summarise/lite-notes/model-chatter';
 import { hasSections, sectionOpenedBy } from './notes-document';
 
@@ -21,30 +22,52 @@ function withAgreedHeadings(text: string): string {
 }
 
 const OWNER = /\b(?:owner|who|person|assignee|assigned|responsible|name)\b/i;
+const NUMBER = /^(?:#|no\.?)$/i;
 
-/** The rows of a table as the items of a list, whoever does it first. No page draws tables. */
+/** An item of a list from what stands below some heads, whoever does it first. */
+function itemOf(heads: string[], cells: string[]): string {
+  const owner = heads.findIndex((head) => OWNER.test(head));
+  const rest = cells.filter((_, i) => i !== owner && !NUMBER.test(heads[i] ?? ''));
+  const [first, ...others] = [cells[owner], ...rest].filter((cell) => /[\p{L}\p{N}]/u.test(cell ?? ''));
+  return `- ${[first, others.join(' – ')].filter(Boolean).join(': ')}`;
+}
+
+/** The rows of a table as the items of a list. No page draws tables. */
 const withoutTables = (text: string) =>
   text.replace(/^\|.*\n\|[-:| ]+$(?:\n\|.*$)*/gm, (table) => {
-    const [head = [], , ...rows] = table.split('\n').map((line) => line.split('|').map((cell) => cell.trim()));
-    const owner = head.findIndex((cell) => OWNER.test(cell));
-    return rows
-      .map((cells) => {
-        const [first, ...others] = [cells[owner], ...cells.filter((_, i) => i !== owner)].filter((cell) =>
-          /[\p{L}\p{N}]/u.test(cell ?? ''),
-        );
-        return `- ${[first, others.join(' – ')].filter(Boolean).join(': ')}`;
-      })
-      .join('\n');
+    const [heads = [], , ...rows] = table.split('\n').map((line) => line.split('|').map((cell) => cell.trim()));
+    return rows.map((cells) => itemOf(heads, cells)).join('\n');
   });
 
-/** A line with the name of somebody, whose tasks follow. */
+const BULLET = String.raw`(?:[-*]|\d+[.)]) +(?:\[.\] +)?`;
+/** A line above a list, which mostly names somebody, whose tasks follow. */
 const NAME = String.raw`\*{0,2}([^\n:*]+)[:*]*[^\S\n]*\n+`;
-const TASKS_BY_PERSON = [
+const GROUPED_TASKS = [
   // "- **Dana**" with a list within the list
-  new RegExp(String.raw`^[-*] +${NAME}((?:[^\S\n]+[-*] .*(?:\n|$))+)`, 'gm'),
+  new RegExp(String.raw`^${BULLET}${NAME}((?:[^\S\n]+${BULLET}.*(?:\n|$))+)`, 'gm'),
   // "### Dana" or "**Dana:**" above a list
-  new RegExp(String.raw`^(?:#{3,} +|(?=\*\*))${NAME}((?:[-*] .*(?:\n|$))+)`, 'gm'),
+  new RegExp(String.raw`^(?:#{3,} +|(?=\*\*))${NAME}((?:${BULLET}.*(?:\n|$))+)`, 'gm'),
 ];
+
+function withoutGroup(group: string, name: string, list: string): string {
+  const items = list
+    .trimEnd()
+    .split('\n')
+    .map((line) => line.replace(new RegExp(String.raw`^\s*${BULLET}`), ''));
+  const end = list.slice(list.trimEnd().length);
+  // "- Send it" with "- Owner: Dana" and "- Due: Monday" below
+  const details = items.map((item) => item.replaceAll('**', '').split(/:\s+/));
+  const heads = details.map(([head = '']) => head);
+  if (details.every(({ length }) => length === 2) && heads.some((head) => OWNER.test(head))) {
+    return itemOf(['', ...heads], [name, ...details.map(([, value = '']) => value)]) + end;
+  }
+  // "### Contracts" names nobody when each task below it has its owner.
+  if (items.every((item) => readActionItem(item).owner)) return group;
+  return items.map((item) => `- ${name}: ${item}`).join('\n') + end;
+}
+
+/** "- **Dana** - Send it" and "- **Send it** - Dana" */
+const BOLD_PART = new RegExp(String.raw`^(\s*${BULLET}\*\*[^*\n]+\*\*) [-–] `, 'gm');
 
 /** What models call these sections although they were told their names. */
 const OTHER_NAMES = [
@@ -65,9 +88,10 @@ export const asNewNotes = (text: string) =>
     .split(/^(?=## )/m)
     .map((part) => {
       if (sectionOpenedBy(part.split('\n', 1)[0] ?? '') !== 'actions') return part;
-      const named = (_: string, owner: string, tasks: string) =>
-        tasks.replace(/^\s*[-*]\s+(?:\[.\]\s+)?/gm, `- ${owner}: `);
-      return TASKS_BY_PERSON.reduce((tasks, ofPerson) => tasks.replace(ofPerson, named), part);
+      return GROUPED_TASKS.reduce(
+        (tasks, group) => tasks.replace(group, withoutGroup),
+        part.replace(BOLD_PART, '$1 — '),
+      );
     })
     .join('');
 

@@ -4,8 +4,10 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { userError } from '../core/user-error';
 import type { RecordingRow } from '../library/recording-view';
+import { readActionItem } from '../summarise/action-items';
 import { withLocalFailedNote } from './ai-privacy';
 import { checkedAnswer } from './checked-answer';
+import { parseSummarySections } from './notes-document';
 import { createOrgInstructions, enforceCaps, normalise } from './org-instructions';
 import { peopleWithTasks } from './people-in-transcript';
 import { classify, reportIfNeeded } from './processing-failure';
@@ -145,7 +147,7 @@ test.each([
     'Here are your notes!\n\n',
     '**Summary**',
     '## ✅ Action items',
-    '| Task | Owner | Due |\n|---|:-:|---|\n| Mend the import | Omar Haddad | - |\n| Send the contract | Dana | Monday |\n\nLet me know if you need more.',
+    '| # | Task | Owner | Due |\n|---|---|:-:|---|\n| 1 | Mend the import | Omar Haddad | - |\n| 2 | Send the contract | Dana | Monday |\n\nLet me know if you need more.',
   ],
   [
     '',
@@ -160,11 +162,31 @@ test.each([
     '- Omar Haddad: Mend the import\n- Dana: Send the contract – Monday\n\n---',
   ],
   ['', 'Summary:', '**Next steps**', '- Omar Haddad: Mend the import\n- Dana: Send the contract – Monday'],
+  [
+    '',
+    '## Summary',
+    '## Action items',
+    '1. **Mend the import**\n   - **Owner:** Omar Haddad\n2. Send the contract\n   - Owner: Dana\n   - Due: Monday',
+  ],
+  [
+    '',
+    '## Summary',
+    '## Action items',
+    '**Omar Haddad**\n\n1. Mend the import\n**Dana:**\n\n1. Send the contract – Monday',
+  ],
 ])('notes are read in whatever manner a model writes them: %j', async (opening, summary, heading, tasks) => {
   const answer = `${opening}**Title:** The pilot\n\n${summary}\n\nThe pilot starts in March.\n\n${heading}\n\n${tasks}`;
   const tavlo = async (task: string, sent: object) => checkedAnswer(task, { ...sent }, answer);
   const notes = await askForNotes('meeting', { transcript: 'Omar: We start.', segments: [], meta: {}, tavlo });
   expect(notes).toEqual({ title: 'The pilot', summary: inAgreedForm });
+});
+
+test('tasks below a topic stay with those who do them', async () => {
+  const answer = '## Action items\n\n**Contracts**\n- **Dana** - Send it\n- **Print it** - Omar';
+  const spoken = { transcript: 'Omar: We start.', segments: [], meta: {} };
+  const { summary } = await askForNotes('meeting', { ...spoken, tavlo: async () => answer });
+  const tasks = parseSummarySections(summary).actions.map((item) => readActionItem(item));
+  expect(tasks.map(({ owner }) => owner)).toEqual([undefined, 'Dana', 'Omar']);
 });
 
 test.each([

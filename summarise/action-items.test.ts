@@ -18,6 +18,7 @@ test.each([
   ['**Fix the label:** it has a typo', undefined, '**Fix the label:** it has a typo'],
   ['Ask management about the prices – Dana, Friday', undefined, 'Ask management about the prices – Dana, Friday'],
   ['Due: Friday', undefined, 'Due: Friday'],
+  ['**Action:** Send it', undefined, '**Action:** Send it'],
   ['Book a room (due Friday)', undefined, 'Book a room (due Friday)'],
 ])('who does what by when: %s', (item, owner, task, due?: string) => {
   expect(readActionItem(item)).toEqual({ ...(owner && { owner }), task, ...(due && { due }) });

@@ -45,7 +45,7 @@ export const opensWithVerb = (text: string) => VERBS.test(text);
 export const NAMES_JOINED_BY = /\s*(?:,|&|\+|\/|\b(?:and|und|et|y)\b)\s*/i;
 
 /** What a line below a task tells of it: "Due: Friday". */
-const NO_OWNER = /^(?:due|deadline|owner|status|priority|notes?)$/i;
+const NO_OWNER = /^(?:due|deadline|owner|status|priority|notes?|action|task)$/i;
 
 /** "Ann", "Ann & Omar Haddad". No "Call Ann", nor "Fix the label". */
 const isOwner = (text: string) =>
