@@ -11,17 +11,20 @@ function tagsIn(json: string): string[] | null {
   try {
     const value = JSON.parse(json);
     const tags = Array.isArray(value) ? value : value?.tags;
-    return Array.isArray(tags) ? tags.map((tag) => normalizeTag(String(tag?.name ?? tag))).filter(Boolean) : null;
+    return Array.isArray(tags)
+      ? tags.map((tag) => normalizeTag(String(tag?.name ?? tag?.tag ?? tag))).filter(Boolean)
+      : null;
   } catch {
     return null;
   }
 }
 
-/** "Here are the tags: Pricing" and "- **Pricing**: what the pilot costs" both name one. */
+/** "Here are the tags: Pricing", "- **Pricing** – what the pilot costs" and "and Pricing" all name one. */
 const nameIn = (piece: string) =>
   withoutBullet(piece)
     .replace(/^[^:]*\btags\b[^:]*:/i, '')
-    .replace(/:\s.*$/, '')
+    .replace(/(?::\s|\s[-–—(]).*$/, '')
+    .replace(/^\s*and\s/, '')
     .replaceAll('**', '');
 
 /** The names in an answer, be it a list as JSON or as words. */
@@ -34,7 +37,7 @@ export function parseSuggestedTags(answer: string): string[] {
   const between = (open: string, close: string) => text.slice(text.indexOf(open), text.lastIndexOf(close) + 1);
   const asWords = () =>
     text
-      .split(/[\r\n,;]+|(?<=\S)\s(?=[#`])/)
+      .split(/[\r\n,;|•]+|(?<=\S)\s(?=[#`])/)
       .map((piece) => normalizeTag(nameIn(piece)))
       .filter((tag) => tag && tag.toLowerCase() !== 'json');
   return tagsIn(between('[', ']')) ?? tagsIn(between('{', '}')) ?? asWords();
