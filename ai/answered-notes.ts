@@ -95,11 +95,16 @@ export const asNewNotes = (text: string) =>
     })
     .join('');
 
+/** "**Changes made:** Added Monday." and "Note: I have moved the decisions up." Users write of themselves, too. */
+const REPORT = /^\P{L}*(?:changes made\b|note:\P{L}*I(?:['’]ve)? )/iu;
+
 /** "Let me know if you would like any changes!" */
 function withoutOffer(text: string): string {
   const start = text.lastIndexOf('\n\n');
   const last = text.slice(start).trim();
-  return start > 0 && !/^(?:[-*#]|\d+\.) /.test(last) && !stripChatter(last) ? text.slice(0, start).trim() : text;
+  return start > 0 && !/^(?:[-*#]|\d+\.) /.test(last) && (REPORT.test(last) || !stripChatter(last))
+    ? text.slice(0, start).trim()
+    : text;
 }
 
 /** What stands above the title only announces it. */

@@ -81,9 +81,10 @@ test.each([
   ['Done.', false],
   ['The page is ready, Omar is away, and nobody has decided on anything else so far.', false],
   ['## Summary\n\n- The page is ready.\n- Omar is away.', true],
-])('an answer to one more note costs no summary: %j is taken: %s', async (answer, isTaken) => {
+  ['## Summary\n\n- The page is ready.\n- Omar is away.', true, '\n\n**Changes made:** Omar is away.'],
+])('an answer to one more note costs no summary: %j is taken: %s', async (answer, isTaken, report = '') => {
   const summary = '## Summary\n\n- The page is ready.\n- It ships on Friday.';
-  const revised = reviseSummary({ tavlo: async () => answer, summary, instruction: 'Omar is away.' });
+  const revised = reviseSummary({ tavlo: async () => answer + report, summary, instruction: 'Omar is away.' });
   if (isTaken) expect(await revised).toBe(answer);
   else await expect(revised).rejects.toMatchObject({ code: 'SUMMARY_UNCHANGED' });
 });
@@ -98,6 +99,11 @@ const [more, later] = [decisions.replace('20', '25'), actions.replace('contract'
 test.each([
   ['Dana sends it on Monday', later, [summary, decisions, later]],
   ['There will be 25 users', more, [summary, more, actions]],
+  [
+    'Dana sends it on Monday',
+    `## Summary\n\n(unchanged)\n\n## Decisions\n\n- *No changes*\n\n${later}`,
+    [summary, decisions, later],
+  ],
   ['What are the risks?', '## Risks\n\n- Rain', [summary, decisions, actions, '## Risks\n\n- Rain']],
   ['Leave out the decisions', `${summary}\n\n${actions}`, [summary, actions]],
   ['Make it much shorter', '## Summary\n\nThe pilot starts in March.', ['## Summary\n\nThe pilot starts in March.']],

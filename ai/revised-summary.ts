@@ -30,6 +30,10 @@ function isPart(answer: Section[], summary: Section[]): boolean {
   return answered.length < sections.length && isKnown && isChanged && !isCutDown;
 }
 
+/** "(unchanged)" below a heading stands for all that is there. */
+const SAME_AS_BEFORE =
+  /^##.*\n\P{L}*(?:(?:remains? |stays? )?(?:unchanged|(?:the )?same)(?: as before)?|no changes?(?: made| needed)?)\P{L}*$/iu;
+
 /** A summary that is much shorter has lost the rest, unless it says the same in fewer words. */
 const LEAST_SHARE_LEFT = 1 / 3;
 
@@ -49,13 +53,18 @@ function saysTheSame(answer: string, summary: string, note: string): boolean {
  */
 export function revisedSummary(summary: string, answer: string, note: string): string | null {
   if (!answer || (hasSections(summary) && !hasSections(answer))) return null;
-  const [sections, answered] = [sectionsOf(summary), sectionsOf(answer)];
+  const sections = sectionsOf(summary);
   const sameIn = (others: Section[], { name }: Section) => others.find((other) => other.name === name);
+  const answered = sectionsOf(answer).map((section) =>
+    SAME_AS_BEFORE.test(section.text) ? (sameIn(sections, section) ?? section) : section,
+  );
   const merged = [
     ...sections.map((section) => sameIn(answered, section) ?? section),
     ...answered.filter((section) => !sameIn(sections, section)),
   ];
-  const revised = isPart(answered, sections) ? merged.map(({ text }) => text).join('\n\n') : answer;
+  const revised = isPart(answered, sections)
+    ? merged.map(({ text }) => text).join('\n\n')
+    : answered.map(({ text }) => text).join('\n\n');
   const isWhole = revised.length >= summary.length * LEAST_SHARE_LEFT || saysTheSame(revised, summary, note);
   return isWhole ? revised : null;
 }
