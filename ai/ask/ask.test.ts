@@ -97,6 +97,18 @@ test.each([
   expect(counted).toBe(1);
 });
 
+test.each([
+  'Omar does [Budget, 2025-12-03].',
+  'In "Budget" (2025-12-03), Omar does.',
+  'Omar, in Budget on 2025-12-03.',
+])('of two meetings with one name, the answer %j has one as its source', async (answer) => {
+  handle = { tavlo: async () => answer };
+  const { sources } = await askAbout(BUDGET, { ...BUDGET, id: 'older', date: '2025-12-03' }).ask(
+    'Who sends the report?',
+  );
+  expect(sources.map(({ id }) => id)).toEqual(['older']);
+});
+
 test('an answer has no signs of Markdown, which the window would show', async () => {
   handle = { tavlo: async () => '### **Tasks**\n\n- **Omar:** the report' };
   expect((await askAbout(BUDGET).ask('What did Omar promise?')).answer).toBe('Tasks\n\n- Omar: the report');
