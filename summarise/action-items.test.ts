@@ -18,6 +18,8 @@ test.each([
   ['**Fix the label:** it has a typo', undefined, '**Fix the label:** it has a typo'],
   ['Ask management about the prices – Dana, Friday', undefined, 'Ask management about the prices – Dana, Friday'],
   ['Due: Friday', undefined, 'Due: Friday'],
+  ['By Friday: send it', undefined, 'By Friday: send it'],
+  ['TODO: send it – Monday', undefined, 'TODO: send it – Monday'],
   ['**Action:** Send it', undefined, '**Action:** Send it'],
   ['Book a room (due Friday)', undefined, 'Book a room (due Friday)'],
 ])('who does what by when: %s', (item, owner, task, due?: string) => {

@@ -44,8 +44,9 @@ export const opensWithVerb = (text: string) => VERBS.test(text);
 
 export const NAMES_JOINED_BY = /\s*(?:,|&|\+|\/|\b(?:and|und|et|y)\b)\s*/i;
 
-/** What a line below a task tells of it: "Due: Friday". */
-const NO_OWNER = /^(?:due|deadline|owner|status|priority|notes?|action|task)$/i;
+/** What a line below a task tells of it, and what people write in front of one: "Due: Friday", "Friday: call Ann". */
+const NO_OWNER =
+  /^(?:due|deadline|owner|status|priority|notes?|action|task|to-?do|urgent|important|optional|reminder|today|tomorrow|(?:(?:before|by|next|on) )?(?:mon|tues|wednes|thurs|fri|satur|sun)day)$/i;
 
 /** "Ann", "Ann & Omar Haddad". No "Call Ann", nor "Fix the label". */
 const isOwner = (text: string) =>
