@@ -112,8 +112,13 @@ export function splitTitleLine(text: string): { title: string | null; body: stri
   const lines = text.replaceAll('\r\n', '\n').split('\n');
   const [first = -1, second = -1] = lines.flatMap((line, i) => (line.trim() ? [i] : []));
   const isAnnounced = /[.:!]\s*$/.test(lines[first] ?? '');
+  // "## The pilot" right above "## Summary" has nothing else to say.
+  const isLoneHeading = (i: number) => {
+    const next = lines.find((line, at) => at > i && line.trim()) ?? '';
+    return HEADING.test(lines[i] ?? '') && !sectionOpenedBy(lines[i] ?? '') && sectionOpenedBy(next) !== undefined;
+  };
   const isTitle = (i: number) =>
-    isTitleLine(lines[i]) || ((i === first || isAnnounced) && /^\s*#\s/.test(lines[i] ?? ''));
+    isTitleLine(lines[i]) || ((i === first || isAnnounced) && (/^\s*#\s/.test(lines[i] ?? '') || isLoneHeading(i)));
   const at = [first, second].find(isTitle) ?? -1;
   if (at < 0 || at === lines.length - 1) return { title: null, body: text };
   return {
@@ -125,8 +130,12 @@ export function splitTitleLine(text: string): { title: string | null; body: stri
   };
 }
 
-/** Lines between the parts, which no page draws. */
-const withoutRules = (text: string) => text.replace(/^(?:-{3,}|\*{3,})[^\S\n]*(?:\n+|$)/gm, '').trim();
+/** Lines between the parts and around all of it, which no page draws. */
+const withoutRules = (text: string) =>
+  text
+    .replace(/^(?:-{3,}|\*{3,}|```\w*)[^\S\n]*$/gm, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 
 export function readAnsweredNotes(answer: string): { title: string | null; body: string } {
   const { title, body } = splitTitleLine(withAgreedHeadings(withoutRules(answer.replaceAll('\r\n', '\n'))));

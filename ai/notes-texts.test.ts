@@ -162,10 +162,10 @@ test.each([
     '#### Omar Haddad\n- Mend the import\n**Dana:**\n- Send the contract – Monday',
   ],
   [
-    'Sure! Here is the summary:\n\n---\n\n',
+    'Sure! Here is the summary:\n\n```markdown\n',
     '## 📌 Overview',
     '---\n\n## 🚀 Next Steps',
-    '- Omar Haddad: Mend the import\n- Dana: Send the contract – Monday\n\n---',
+    '- Omar Haddad: Mend the import\n- Dana: Send the contract – Monday\n```\n\nLet me know if you need more.',
   ],
   ['', 'Summary:', '**Next steps**', '- Omar Haddad: Mend the import\n- Dana: Send the contract – Monday'],
   [
