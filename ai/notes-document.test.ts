@@ -74,8 +74,13 @@ describe('a summary', () => {
   });
 
   test('has items without their bullets and numbers', () => {
-    const nothing = ['None noted', '', '- None.', 'N/A', '---'];
-    expect(cleanSummaryItems(['- 2. a', '* b', '• c', ...nothing])).toEqual(['a', 'b', 'c']);
+    const nothing = ['None noted', '', '- None.', 'N/A', '---', '_None_', '- No formal decisions were made.'];
+    expect(cleanSummaryItems(['- 2. a', '* b', '• c', 'No tasks for Ann', ...nothing])).toEqual([
+      'a',
+      'b',
+      'c',
+      'No tasks for Ann',
+    ]);
   });
 
   test('is replaced below its header, and the notes of a capture stay', () => {

@@ -70,7 +70,8 @@ const SECTION_HEADINGS: [SectionName, RegExp][] = [
 ];
 
 /** What writers put into an empty section, or between two. */
-const NOTHING = /^(?:\(none\)|\(none detected\)|(?:none(?: noted| recorded)?|n\/a)\.?|-{3,}|\*{3,})$/i;
+const NOTHING =
+  /^(?:\P{L}*(?:none|n\/a|no (?:\p{L}+ )?(?:decisions|action items|tasks))(?: (?:were )?(?:agreed|assigned|detected|identified|made|mentioned|noted|recorded))?\P{L}*|-{3,}|\*{3,})$/iu;
 
 export const sectionOpenedBy = (line: string) => SECTION_HEADINGS.find(([, heading]) => heading.test(line.trim()))?.[0];
 const isSectionHeading = (line: string) => /^##\s/.test(line.trim());
