@@ -95,8 +95,9 @@ export const asNewNotes = (text: string) =>
     })
     .join('');
 
-/** "**Changes made:** Added Monday." and "Note: I have moved the decisions up." Users write of themselves, too. */
-const REPORT = /^\P{L}*(?:changes made\b|note:\P{L}*I(?:['’]ve)? )/iu;
+/** "**Changes made:** Added Monday." and "Note: I have moved the decisions up." */
+const REPORT =
+  /^\P{L}*(?:changes made\b|note:\P{L}*I(?:['’]ve| have)? (?:added|changed|corrected|kept|left|moved|removed|reworded|rewrote|shortened|updated)\b)/iu;
 
 /** "Let me know if you would like any changes!" */
 function withoutOffer(text: string): string {

@@ -74,7 +74,7 @@ test.each([
   ['The meeting excerpts do not mention a wifi password.', []],
   ['None of the excerpts has a wifi password.', []],
   ["I don't see that in these meetings.", []],
-  ['According to the notes, Omar does not send it before Monday.', ['Budget']],
+  ['The meeting notes say that Omar does not send it before Monday.', ['Budget']],
   ['Omar sends the report **[Budget, 2025-12-10]**. The excerpts do not mention a day.', ['Budget']],
   ["I couldn't find a date, but Omar sends the report [Budget, 2025-12-10].", ['Budget']],
   ['Omar sends the report.', ['Budget']],
