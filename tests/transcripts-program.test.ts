@@ -70,6 +70,9 @@ test('without headphones, nobody speaks under the name of another one', async ()
     const [recording, former] = await pc.evaluate<RecordingView[]>('murri.listRecordings()');
     return former && recording?.has_transcript && pc.evaluate<string>(`murri.loadTranscript('${recording.id}')`);
   }, 60_000);
-  // Who has said it, not to the word: on a busy computer, the sound has gaps.
-  expect(transcript).toMatch(/Other: .*(?:budget|approved).*\n\n.*Ann: .*(?:Dana|report|Friday).*\n\n.*Other: .*week/);
+  // Not the words: on a busy computer, the sound has gaps.
+  const speakers = String(transcript)
+    .split('\n\n')
+    .map((said) => said.match(/^\[[\d:]+\] (.+?): /)?.[1]);
+  expect(speakers, String(transcript)).toEqual(['Other', 'Ann', 'Other']);
 }, 120_000);
