@@ -40,6 +40,7 @@ const withoutTables = (text: string) =>
   });
 
 const BULLET = String.raw`(?:[-*]|\d+[.)]) +(?:\[.\] +)?`;
+const OPENS_ITEM = new RegExp(String.raw`^\s*${BULLET}`);
 /** A line above a list, which mostly names somebody, whose tasks follow. */
 const NAME = String.raw`\*{0,2}([^\n:*]+)[:*]*[^\S\n]*\n+`;
 const GROUPED_TASKS = [
@@ -50,11 +51,9 @@ const GROUPED_TASKS = [
 ];
 
 function withoutGroup(group: string, name: string, list: string): string {
-  const items = list
-    .trimEnd()
-    .split('\n')
-    .map((line) => line.replace(new RegExp(String.raw`^\s*${BULLET}`), ''));
-  const end = list.slice(list.trimEnd().length);
+  const lines = list.trimEnd();
+  const end = list.slice(lines.length);
+  const items = lines.split('\n').map((line) => line.replace(OPENS_ITEM, ''));
   // "- Send it" with "- Owner: Dana" and "- Due: Monday" below
   const details = items.map((item) => item.replaceAll('**', '').split(/:\s+/));
   const heads = details.map(([head = '']) => head);

@@ -62,9 +62,7 @@ export function revisedSummary(summary: string, answer: string, note: string): s
     ...sections.map((section) => sameIn(answered, section) ?? section),
     ...answered.filter((section) => !sameIn(sections, section)),
   ];
-  const revised = isPart(answered, sections)
-    ? merged.map(({ text }) => text).join('\n\n')
-    : answered.map(({ text }) => text).join('\n\n');
+  const revised = (isPart(answered, sections) ? merged : answered).map(({ text }) => text).join('\n\n');
   const isWhole = revised.length >= summary.length * LEAST_SHARE_LEFT || saysTheSame(revised, summary, note);
   return isWhole ? revised : null;
 }

@@ -57,7 +57,10 @@ function inWords(heard: Segments): Segments {
 }
 
 /** Whether the model repeats itself somewhere. */
-const isStuck = (heard: Segments) => withoutLoops(inWords(heard)).length < inWords(heard).length;
+function isStuck(heard: Segments): boolean {
+  const said = inWords(heard);
+  return withoutLoops(said).length < said.length;
+}
 
 type Outside = { transcribeWindow: TranscribeWindow; ensureStarted: () => Promise<boolean> };
 type Options = Pick<WindowOptions, 'budget' | 'preferCli' | 'signal'> & {
@@ -94,7 +97,8 @@ export async function backfillSpeechWindows(
       async hear(window) {
         const heard = await ask(window);
         const pieces = cutLongWindow(window, levels, LONGEST_PIECE_MS);
-        const lacksWords = isStuck(heard) || sparseSegments(inWords(heard), speech).size > 0;
+        const isLooped = isStuck(heard);
+        const lacksWords = isLooped || sparseSegments(inWords(heard), speech).size > 0;
         if (!lacksWords || pieces.length === 1) return believed(heard);
         // In a few seconds it seldom gets stuck, unless it is listening to music.
         const again: TranscriptSegment[] = [];
@@ -102,7 +106,7 @@ export async function backfillSpeechWindows(
           const rows = await ask(piece);
           if (!isStuck(rows)) again.push(...rows);
         }
-        return believed(isStuck(heard) || wordsIn(again) > wordsIn(heard) ? again : heard);
+        return believed(isLooped || wordsIn(again) > wordsIn(heard) ? again : heard);
       },
     };
   }

@@ -34,9 +34,11 @@ export async function frameLevels({ samples, read }: WavAudio): Promise<number[]
 const levelsIn = (levels: readonly number[], { startMs, endMs }: SpeechRange) =>
   levels.slice(Math.max(0, Math.floor(startMs / FRAME_MS)), Math.max(0, Math.ceil(endMs / FRAME_MS)));
 
-/** What that much of a recording is softer than. */
-const levelAbove = (share: number, levels: readonly number[]) =>
-  Float64Array.from(levels).sort()[Math.floor(share * levels.length)] ?? 0;
+/** For each share, the level that so much of a recording is softer than. */
+function levelsAbove(levels: readonly number[], ...shares: number[]): number[] {
+  const sorted = Float64Array.from(levels).sort();
+  return shares.map((share) => sorted[Math.floor(share * levels.length)] ?? 0);
+}
 
 const FAINTEST = 8;
 const LOUDEST_TO_SOFTEST = 8;
@@ -46,8 +48,8 @@ const LOUDEST_TO_SOFTEST = 8;
  * loudest of its sounds would count.
  */
 export function audibleLevel(levels: readonly number[]): number {
-  const loudest = levelAbove(0.99, levels) / LOUDEST_TO_SOFTEST;
-  return Math.min(SPEECH_LEVEL, Math.max(FAINTEST, loudest, LOUDER_THAN_NOISE * levelAbove(0.1, levels)));
+  const [noise = 0, loudest = 0] = levelsAbove(levels, 0.1, 0.99);
+  return Math.min(SPEECH_LEVEL, Math.max(FAINTEST, loudest / LOUDEST_TO_SOFTEST, LOUDER_THAN_NOISE * noise));
 }
 
 /** Nobody speaks three times as fast as this. */
@@ -80,7 +82,8 @@ const SEGMENT_MARGIN_MS = 250;
 
 /** The levels as if it were silent wherever nobody can be speaking. */
 export function speechLevels(levels: readonly number[]): number[] {
-  const leastLevel = Math.max(SPEECH_LEVEL, LOUDER_THAN_NOISE * levelAbove(0.1, levels));
+  const [noise = 0] = levelsAbove(levels, 0.1);
+  const leastLevel = Math.max(SPEECH_LEVEL, LOUDER_THAN_NOISE * noise);
   return levels.map((level) => (level >= leastLevel ? level : 0));
 }
 

@@ -48,9 +48,10 @@ function once<Answer>(read: () => Answer): () => Answer {
 const firstNameOf = (name: string) =>
   isUnassigned(name) ? '' : (nameWords(name).find((word) => word.length > 1) ?? '');
 
-const YEAR_MS = 366 * 86_400_000;
+const DAY_MS = 86_400_000;
+const YEAR_MS = 366 * DAY_MS;
 
-const dayAfter = (date: string) => new Date(Date.parse(date) + 86_400_000).toISOString().slice(0, 10);
+const dayAfter = (date: string) => new Date(Date.parse(date) + DAY_MS).toISOString().slice(0, 10);
 
 const monthNamed = (date: string) =>
   new RegExp(String.raw`\b${new Date(date).toLocaleDateString('en', { month: 'long', timeZone: 'UTC' })}\b`);
@@ -61,7 +62,7 @@ const GOES_ON =
 
 const WHOLE_WEEK = /(?<!day (?:of )?)\b(?:(?:next|this) week|weekend)\b(?!.*\p{L}day\b)/iu;
 /** Counted from a Monday. */
-const weekOf = (date: string) => Math.floor((Date.parse(date) / 86_400_000 + 3) / 7);
+const weekOf = (date: string) => Math.floor((Date.parse(date) / DAY_MS + 3) / 7);
 
 /** Reads the transcript once, to be asked about many tasks. */
 function createDueFinder(meta: SummaryMeta) {

@@ -95,7 +95,7 @@ test('what people promise is a task when there is something to do, and a first n
     'Omar will send the report.',
   ].join('\n');
   const given = { ...meta, attendees: ['Priya', 'Omar Haddad', 'Omar Farouk'] };
-  expect(await actionsFromTranscript(said, { ...given, transcript: said })).toEqual([
+  expect(await actionsFromTranscript({ ...given, transcript: said })).toEqual([
     { what: 'Fix the login bug', owner: 'Priya', due: '2025-12-12' },
     { what: 'Send the report', owner: 'Unassigned', due: NO_DATE },
     { what: 'Book the room', owner: 'Dana Reyes', due: NO_DATE },

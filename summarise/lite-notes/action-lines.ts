@@ -118,15 +118,12 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
   if (isTable && fields.every((field) => IS_FIELD_NAME.test(field))) return null;
   if (uniqueSpeakerMentions(raw).length > 1) return settledAction({ what: raw }, meta);
 
+  const isReadable = (field: string) => isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
   // The third field of a row is for the day, whatever else it says: "today after dinner".
   const isDay = (field: string, i: number) =>
     saysOnlyWhen(field) ||
     isUnassigned(field) ||
-    (isTable &&
-      i > 1 &&
-      !/^from\b/i.test(field) &&
-      !namesPassingTime(field) &&
-      isDueDate(resolveRelativeDue(field, startTimeOf(meta))));
+    (isTable && i > 1 && !/^from\b/i.test(field) && !namesPassingTime(field) && isReadable(field));
   let [owner, due, group] = ['', '', ''];
   const texts: string[] = [];
   for (const [i, field] of fields.entries()) {
@@ -136,8 +133,7 @@ export function parseActionLine(line: string, meta: SummaryMeta, ownerAbove = ''
     if (!owner && !isLastHope && ownersMeant(field, meta, { isInFront: i === 0 })) owner = field;
     else if (!due && hasTask && isDay(field, i)) due = field;
     else texts.push(field);
-    const isReadable = isDueDate(resolveRelativeDue(field, startTimeOf(meta)));
-    if (due === field && (HOUR.test(field) || (!isReadable && OF_MONTH.test(field)))) texts.push(field);
+    if (due === field && (HOUR.test(field) || (OF_MONTH.test(field) && !isReadable(field)))) texts.push(field);
   }
   const [first = '', second] = texts;
   if (isTable && !owner && second && !opensWithVerb(first) && (isWrittenAsName(first) || opensWithVerb(second))) {

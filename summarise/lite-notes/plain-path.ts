@@ -43,7 +43,7 @@ export async function summariseLightPlain(run: LightRun): Promise<LightNotes> {
   }
   const lists = await mergeNotes(partials);
   // What people promise in so many words stands in for tasks that the model has overlooked altogether.
-  if (!lists.actions.length) lists.actions = await actionsFromTranscript(run.transcript, run.fullMeta);
+  if (!lists.actions.length) lists.actions = await actionsFromTranscript(run.fullMeta);
   const reply = await closingReply(lists, run);
   // As plain lines, JSON would become a summary of braces and quotes.
   return { ...lists, ...closingOf(parseLightNotes(reply) ?? parseTldrPlain(reply), lists, run.fullMeta) };

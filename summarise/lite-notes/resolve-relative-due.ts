@@ -354,11 +354,15 @@ export function shortMeetingDate(start: StartTime): string {
 /** "5/8" reads "8 May" in April, and "5 August" in July: some begin with the month, others with the day. */
 export const withMonthNames = (text: string, start: StartTime) =>
   text.replace(NUMERIC_DAY, (whole: string, first: string, second: string) => {
-    const dayOf = (month: string, date: string) =>
-      MONTHS[Number(month) - 1] ? `${date} ${MONTHS[Number(month) - 1]}` : '';
-    const days = [dayOf(first, second), dayOf(second, first)].filter(Boolean);
-    const today = meetingIso(start) ?? '';
-    const coming = days.filter((day) => resolveRelativeDue(day, start) >= today);
-    const [soonest] = coming.sort((a, b) => resolveRelativeDue(a, start).localeCompare(resolveRelativeDue(b, start)));
-    return soonest ?? days[0] ?? whole;
+    const days = [
+      [first, second],
+      [second, first],
+    ].flatMap(([month, date]) => {
+      const name = MONTHS[Number(month) - 1];
+      const text = `${date} ${name}`;
+      return name ? { text, due: resolveRelativeDue(text, start) } : [];
+    });
+    const coming = days.filter(({ due }) => due >= (meetingIso(start) ?? ''));
+    const [soonest = days[0]] = coming.sort((a, b) => a.due.localeCompare(b.due));
+    return soonest?.text ?? whole;
   });
