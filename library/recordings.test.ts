@@ -144,7 +144,7 @@ test('a listing joins the catalogue with the library folder, and measures each f
     thumb_key: 'thumbs/Demo_2025-02-03-0905.jpg',
     tags: ['One'],
     mix_original: true,
-    location_label: 'Online until Jan 2, 2999',
+    location_label: 'Online until 2 Jan 2999',
     is_online: true,
     size_bytes: readFileSync(inLibrary('videos/Demo_2025-02-03-0905.mp4')).length,
   });
