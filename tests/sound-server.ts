@@ -29,6 +29,13 @@ export function startSoundServer(modules: string[], environment: NodeJS.ProcessE
   });
 }
 
+/**
+ * What desktops in this language have in `LANGUAGE`, for which glibc looks below `/usr/share/locale`. What `pactl` says in
+ * it can have been unpacked here.
+ */
+export const languageSetting = (language: string) =>
+  `${language}:../../..${join(unpacked, 'pulseaudio', 'usr', 'share', 'locale', language)}`;
+
 /** What PipeWire is started with to answer as PulseAudio does. */
 export function pipeWirePulse(): string {
   const settings = join('usr', 'share', 'pipewire', 'pipewire-pulse.conf');
