@@ -109,6 +109,10 @@ type LineProps = { line: PlacedLine; names: readonly string[]; isCurrent: boolea
 
 const Line = memo(function Line({ line, names, isCurrent }: LineProps) {
   const { place, stamp, speaker, voice, goesOn, text, begins } = line;
+  const { t } = useLocale();
+  // The list of people at the top comes as the file has it, in English.
+  const isListOfPeople = place === 0 && !stamp;
+  const shown = isListOfPeople ? text.replace(/^participants:/i, `${t('participants')}:`) : text;
   return (
     <p className={classNames(isCurrent && 'current', goesOn && 'goes-on')} data-begins={begins}>
       {stamp && (
@@ -128,7 +132,7 @@ const Line = memo(function Line({ line, names, isCurrent }: LineProps) {
         </b>
       )}
       <span className="own-direction">
-        <NameHighlighter text={text} names={names} />
+        <NameHighlighter text={shown} names={names} />
       </span>
     </p>
   );
