@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync, renameSync, rmSync } from 'node:fs';
 import { chmod, constants, copyFile, link, open, rename, rm, stat, unlink, writeFile } from 'node:fs/promises';
-import { basename, dirname, extname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
@@ -196,15 +196,6 @@ async function flushFolder(path: string) {
   const folder = await open(path, 'r').catch(() => null); // Windows opens no folders, and needs no flush
   await folder?.sync().catch(() => {});
   await folder?.close();
-}
-
-/** `mp4` or `webm` wherever the media type says so; an export can have changed it. */
-export function videoExtFromRecording(row: StoredParts & { mime_type?: string | null }): string {
-  const type = row.mime_type ?? '';
-  if (type.includes('mp4')) return 'mp4';
-  if (type.includes('webm')) return 'webm';
-  const extension = extname(row.video_key || row.video_path || '').slice(1);
-  return /^[a-z0-9]+$/i.test(extension) ? extension.toLowerCase() : 'mp4';
 }
 
 /** Where a recording's file can be played from; null when it is nowhere. */
