@@ -3,12 +3,13 @@ import { readJsonRecord } from '../core/state-file';
 import { namesIn } from './folders';
 import { isFilledFile } from './media/ffmpeg';
 
-const MEDIA_NAMES = ['video.mp4', 'video.webm', 'audio.webm', 'audio.mp4'];
+/** Whichever is there can be played. */
+export const AI_CAPTURE_MEDIA = ['video.mp4', 'video.webm', 'audio.webm', 'audio.mp4'];
 const NOTE_SHOT = /^note-\d+\.jpe?g$/i;
 
 /** What can be played of a Capture-for-AI recording; empty text when there is nothing. */
 export function aiFolderMediaFile(folder: string): string {
-  return MEDIA_NAMES.map((name) => join(folder, name)).find(isFilledFile) ?? '';
+  return AI_CAPTURE_MEDIA.map((name) => join(folder, name)).find(isFilledFile) ?? '';
 }
 
 /** The screenshots of such a recording, then the snapshots that belong to its notes. */
