@@ -84,7 +84,6 @@ export function useCaptureAnnotations(
   return {
     drawings,
     tool,
-    colour,
     customColour,
     showForMs: selected ? selected.durationMs : showForMs,
     shownColour: selected ? selected.color : colour,
@@ -228,9 +227,8 @@ export function DrawLayer({ player, annotations }: LayerProps) {
     setLabel(null);
     const text = typed.trim();
     if (!text) return;
-    const { color, durationMs } = look(startMs);
-    if (id) replace(id, (drawing) => ({ ...drawing, text, color }), text);
-    else add(newLabel(text, place, { color, startMs, durationMs }));
+    if (id) replace(id, (drawing) => ({ ...drawing, text }), text);
+    else add(newLabel(text, place, look(startMs)));
   }
 
   return (
@@ -248,7 +246,7 @@ export function DrawLayer({ player, annotations }: LayerProps) {
           key={`${label.place.x} ${label.place.y}`}
           leave={leaveLabel}
           label={label}
-          colour={annotations.colour}
+          colour={annotations.shownColour}
           frameWidth={video?.videoWidth || 1280}
           onCommit={(text) => commitLabel(label, text)}
           onCancel={() => setLabel(null)}
