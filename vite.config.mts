@@ -9,8 +9,6 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   root: 'ui',
   base: '/',
-  // Values of the build that the interface shows; everything else in the environment stays out of the bundle.
-  envPrefix: ['SITE_URL', 'REFERRAL_HOST', 'SUPPORT_EMAIL'],
   plugins: [react()],
   build: {
     outDir: '../build/dist',
