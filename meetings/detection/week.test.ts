@@ -466,7 +466,6 @@ beforeAll(async () => {
       const { title, body } = texts;
       noted.push(`${clock()} ${body === 'Start recording?' ? title : body}`);
       return askAboutMeeting(texts, given, {
-        iconPath: '',
         notifications: { available: () => false, show: () => ({ close: () => {} }) },
         openPanel(inPanel) {
           answers = inPanel;
