@@ -23,9 +23,3 @@ export function createdFromStampName(name: string, otherwiseMs: number): string 
   const exists = time.getMonth() === month - 1 && time.getDate() === day && hour < 24 && minute < 60;
   return (exists ? time : new Date(otherwiseMs)).toISOString();
 }
-
-/** For values from files that anybody can have written. */
-export const textOr = (value: unknown) => (typeof value === 'string' ? value : '');
-export const textsIn = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text.trim() !== '') : [];
-export const numberOr0 = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
