@@ -32,20 +32,3 @@ export function takeAwaitedCard() {
   awaited = null;
   return card;
 }
-
-const MANAGED_PROVIDERS = ['slack', 'google_calendar', 'outlook_calendar'];
-
-type Managers = {
-  signedIn: boolean;
-  workspaceConnectionProviders?: readonly string[];
-  platformConnectionProviders?: readonly string[];
-};
-
-/** Whether somebody else sets this connection up, so that the user needs no client id of their own. */
-export function isConnectionManaged(
-  provider: string,
-  { signedIn, workspaceConnectionProviders = [], platformConnectionProviders = [] }: Managers,
-) {
-  const suppliers = [...workspaceConnectionProviders, ...platformConnectionProviders];
-  return MANAGED_PROVIDERS.includes(provider) && (signedIn || suppliers.includes(provider));
-}
