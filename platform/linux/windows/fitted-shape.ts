@@ -7,10 +7,13 @@ import { boxesOf, POINTER_EVENTS, SHAPE_BOUNDING, SHAPE_INPUT, type WindowShape 
 export const OVER_NOTHING =
   (eventMask.ButtonPress ?? 0) | (eventMask.ButtonRelease ?? 0) | (eventMask.PointerMotion ?? 0);
 
+const INPUT_OUTPUT = 1;
+
 /**
  * The see-through parts of a window in a Wayland session. Its compositor gives a window the mouse in its whole rectangle,
  * whatever its shape. So ours is only as large as what it shows, and the browser's window behind it stays as it is; while
- * the user draws, ours covers everything. Where the browser's window is cut away, ours is as clear as glass.
+ * the user draws, ours covers everything. The browser's lies in a frame, and where that is cut away, ours is as clear as
+ * glass: a cut of its own the browser would take back.
  */
 export function createFittedShape(
   { X, shape, cursorFor }: Screen,
@@ -23,6 +26,9 @@ export function createFittedShape(
   let clickThrough = false;
   let isShown = false;
   let area: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
+  const frame = X.AllocID();
+  X.CreateWindow(frame, id, 0, 0, 1, 1, 0, 0, INPUT_OUTPUT, 0, { backgroundPixmap: 0 });
+  X.MapWindow(frame);
 
   function apply() {
     const { bounds, child, mapped } = window;
@@ -35,13 +41,14 @@ export function createFittedShape(
     if (!isShown || !needed) return;
     area = needed;
     X.ConfigureWindow(id, { ...area, x: bounds.x + area.x, y: bounds.y + area.y });
-    X.ConfigureWindow(child, { x: -area.x, y: -area.y, width: whole.width, height: whole.height }, () => true);
-    shape?.Rectangles(0, SHAPE_BOUNDING, child, 0, 0, seen);
+    X.ConfigureWindow(frame, { x: -area.x, y: -area.y, width: whole.width, height: whole.height });
+    shape?.Rectangles(0, SHAPE_BOUNDING, frame, 0, 0, seen);
     shape?.Rectangles(0, SHAPE_INPUT, id, 0, 0, clickThrough ? [] : [[0, 0, area.width, area.height]]);
     if (!wasShown) X.MapWindow(id);
   }
 
   return {
+    holder: frame,
     shown: apply,
     moved: apply,
     raised() {},

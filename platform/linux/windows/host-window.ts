@@ -184,7 +184,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
       // What appears of a see-through window shows what was there before until the page has drawn it, and no colour.
       const unpainted = glass ? [browserWindow] : transparent ? [id, browserWindow] : [];
       for (const one of unpainted) X.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
-      browserWindows.putInto(browserWindow, id, arrangeBrowser);
+      browserWindows.putInto(browserWindow, shape.holder, arrangeBrowser);
       tellBrowser();
       if (keyboard.isFocused()) keyboard.take();
     },

@@ -98,6 +98,8 @@ export function createWindowShape(
   }
 
   return {
+    /** Where the browser's window belongs. */
+    holder: id,
     /** The window came or went. */
     shown() {
       if (window.mapped) apply();
