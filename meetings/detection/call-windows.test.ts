@@ -71,6 +71,12 @@ test.each([
 
 test.each([
   ['Meeting', 'zoom', true],
+  ['Réunion', 'zoom', true],
+  ['Reunión de Zoom', 'zoom', true],
+  ['Конференция Zoom', 'zoom', true],
+  ['Zoom Toplantısı', 'zoom', true],
+  ['Zoom会议', 'zoom', true],
+  ['Réunion Zoom', 'org.gnome.Nautilus', false],
   ['zoom_linux_float_video_window', 'zoom', true],
   ['Zoom Workplace - Free account', 'zoom', false],
   ['Meeting', 'Soffice', false],

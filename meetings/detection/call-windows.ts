@@ -104,9 +104,15 @@ const TEAMS_EXTRAS = title(
   'giu',
 );
 
-/** The present Zoom for Linux says no more of a call, and hides that window while it is small or the screen is shared. */
+/** Mails and folders are called "Réunion Zoom", too: that counts only for windows of this program. */
 const ZOOM_PROGRAM = /^zoom ?$/i;
-const ZOOM_CALLS = whole('meeting|zoom_linux_float_video_window|as_toolbar');
+/** In each of its languages. The present Zoom for Linux says no more of a call than this. */
+const ZOOM_MEETING =
+  'meeting|réunion|reunión|riunione|reunião|vergadering|spotkanie|конференция|möte|toplantı(?:sı)?|cuộc họp|ミーティング|회의|会议|會議';
+/** The last two are there while the window of the call is small or the screen is shared. */
+const ZOOM_CALLS = whole(
+  `(?:zoom[ -]?)?(?:${ZOOM_MEETING})(?: (?:d[eo] )?zoom)?|zoom_linux_float_video_window|as_toolbar`,
+);
 
 const PROGRAMS: { app: CallService; idle: RegExp; calls: RegExp[] }[] = [
   {
