@@ -7,6 +7,7 @@ for (const name of Object.keys(process.env)) {
 }
 // Without UTF-8, as in containers, a browser takes no file called “é.png”, and never says so.
 process.env.LC_ALL = 'C.UTF-8';
+process.env.LANGUAGE = '';
 process.env.PULSE_SERVER = 'unix:/nowhere';
 // Without a server, browsers look for microphones by themselves.
 process.env.ALSA_CONFIG_PATH = '/dev/null';
