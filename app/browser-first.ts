@@ -6,6 +6,7 @@ import { envFlag } from '../platform/content-protection';
 import { needsSoftwareGpu } from '../platform/macos/mac-intel';
 import { ensureRunningApp } from '../platform/macos/mac-privacy-plist';
 import { applicationDataFolder, folderForOthers } from '../platform/system-folders';
+import { followTimeZone } from '../platform/time-zone';
 import { createBridge } from './bridge';
 import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } from './environment';
 
@@ -18,6 +19,7 @@ import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } f
 process.title = 'Tavlo';
 // A restarted program reads the files below anew: after an update they hold other addresses.
 export const environmentAtStart = { ...process.env };
+followTimeZone();
 // The environment decides where data lie and whom we talk to.
 loadEnvFile(checkoutEnvFile);
 ensureRunningApp({ packaged: isPackaged });
