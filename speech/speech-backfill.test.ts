@@ -81,6 +81,23 @@ test.each([
   expect((await backfilled(15_000, said, [...over, ...pass])).said).toEqual(said);
 });
 
+test('phrases that the model leaves out again when it hears them together, it hears one by one', async () => {
+  const phrases: Said[] = [
+    [2300, 3300, 'On Friday.'],
+    [4500, 5600, 'But who tests it?'],
+  ];
+  const said = [start, ...phrases, end];
+  await backfilled(12_000, said, said);
+  const transcribeWindow: TranscribeWindow = async (pcm, offsetMs) => {
+    const untilMs = offsetMs + pcmDurationMs(pcm);
+    const heard = phrases.filter(([startMs, endMs]) => startMs < untilMs && endMs > offsetMs);
+    return asSegments(heard.length > 1 ? [[1500, 2400, 'Ship it.']] : heard);
+  };
+  const outside = { transcribeWindow, ensureStarted: async () => true };
+  const segments = await backfillSpeechWindows(asSegments([start, end]), wavPath, folder, {}, outside);
+  expect(segments).toEqual(asSegments(said));
+});
+
 test('an answer stays, whatever is said next', async () => {
   const said: Said[] = [
     [0, 3000, 'Is the contract signed?'],
