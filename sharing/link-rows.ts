@@ -13,9 +13,20 @@ export type LinkRow = Record<
   };
 
 const COLUMNS = [
-  ...(['id', 'recording_id', 'created_at', 'expires_at', 'video_key', 'transcript_key', 'admin_share_id'] as const),
-  ...(['watch_url', 'access', 'retention_days', 'viewer_emails', 'storage_source', 'file_url'] as const),
-];
+  'id',
+  'recording_id',
+  'created_at',
+  'expires_at',
+  'video_key',
+  'transcript_key',
+  'admin_share_id',
+  'watch_url',
+  'access',
+  'retention_days',
+  'viewer_emails',
+  'storage_source',
+  'file_url',
+] as const;
 
 /** The newest first. */
 export const linksOf = (catalogue: Pick<Catalogue, 'all'>, recordingId: string) =>

@@ -42,9 +42,16 @@ type ShareEntry = {
 };
 
 const COLUMNS = [
-  ...(['id', 'recording_id', 'channel', 'recipient_name', 'recipient_id', 'recipient_email'] as const),
-  ...(['share_url', 'shared_at', 'shared_by'] as const),
-];
+  'id',
+  'recording_id',
+  'channel',
+  'recipient_name',
+  'recipient_id',
+  'recipient_email',
+  'share_url',
+  'shared_at',
+  'shared_by',
+] as const;
 
 /** Reads what a side file or an older table holds, in either way of writing the names; null for what is no entry. */
 function normalizeShare(raw: unknown): ShareEntry | null {

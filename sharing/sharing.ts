@@ -50,7 +50,13 @@ export function createSharing(parts: SharingParts) {
   const underWay = createSharesUnderWay(lostAtEnd);
   const ledger = createShareLedger({ catalogue, libraryContext, recordings });
   const links = createShareLinks({
-    ...{ catalogue, recordings, findMeeting, settings, libraryContext, account, ledger },
+    catalogue,
+    recordings,
+    findMeeting,
+    settings,
+    libraryContext,
+    account,
+    ledger,
     isBound: parts.isBound,
     leftPagesFile: join(parts.userData, 'pages-to-take-back.json'),
   });
@@ -80,7 +86,11 @@ export function createSharing(parts: SharingParts) {
     underWay,
   });
   const plainFiles = createPlainFiles({
-    ...{ settings, libraryContext, recordings, findMeeting, underWay },
+    settings,
+    libraryContext,
+    recordings,
+    findMeeting,
+    underWay,
     folder: videosFolder,
     revealFile: platform.openers.revealFile,
   });
