@@ -197,7 +197,13 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
   async function beginSession() {
     const { title, calendarProvider, calendarEventId, joinUrl, joinKind, attendees, selfName } = config;
     const opening = murri.beginMeetingRecording({
-      ...{ title, calendarProvider, calendarEventId, joinUrl, joinKind, attendees, selfName },
+      title,
+      calendarProvider,
+      calendarEventId,
+      joinUrl,
+      joinKind,
+      attendees,
+      selfName,
       video: withPicture,
       mime: encoder?.mime,
     });
