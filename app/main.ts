@@ -69,6 +69,7 @@ import { createPhone } from '../sharing/phone/phone';
 import { createSharing } from '../sharing/sharing';
 import { OWN_APP } from '../sharing/slack/slack-app';
 import { createSpeech } from '../speech/speech';
+import { createPriority } from '../speech/speech-priority';
 import type { ToolEvent } from '../speech/tools/first-models';
 import { testModelAddress } from '../summarise/models/checkout-models';
 import { createTextModels } from '../summarise/text-models';
@@ -95,6 +96,8 @@ import { updateRequests } from './updates';
 const version = appVersion();
 const state = createAppState();
 const lostAtEnd = createLostAtEnd();
+/** Captures come first. Whatever is heavy and can wait asks here. */
+const priority = createPriority(() => void textModels.runner.makeRoom());
 oauthLoopback.configure({
   openInBrowser: platform.openers.openAddress,
   noBrowserOpened: (address) => void changes.showSignInAddress(address),
@@ -220,7 +223,7 @@ const library = createLibrary({
   encryptedStorage,
   protectAtRest: ownedFiles.protectAtRest,
   pictures: platform.pictures,
-  whenNoCapture: () => speech.priority.whenNoCapture(),
+  whenNoCapture: priority.whenNoCapture,
   tagIdeas,
   hooks: {
     tavloAi: async (id) => (await ai.aiCall({ recording: id })).tavlo,
@@ -267,17 +270,13 @@ const mainWindow = createMainWindowKeeper({
 
 const testModels = isPackaged ? undefined : testModelAddress();
 const aiGate = createAiGate({ settings: settings.current, isOnline: platform.online });
-const captureWatch = {
-  isCapturing: () => speech.priority.isCapturing(),
-  whenNoCapture: () => speech.priority.whenNoCapture(),
-};
 const searchModelFiles = createSearchModelFiles({ userData, testModels });
 const textModels = createTextModels({
   userData,
   testModels,
   settings,
   searchModel: searchModelFiles,
-  captureWatch,
+  captureWatch: priority,
   threads: () => speech.whisper.budget().threads,
   downloadConditions: async () => ({
     isWifi: !(await platform.metered()),
@@ -295,6 +294,7 @@ const sendToolEvent = (...event: ToolEvent) => {
 const speech = createSpeech({
   userData,
   textModel: textModels.runner,
+  priority,
   textModelWanted: () => !aiGate.canCallExternalAi(),
   push: bridge.push,
   send: sendToolEvent,
@@ -329,7 +329,7 @@ const ai = createAi({
   threads: () => speech.whisper.budget().threads,
   askedMeetings: () => meetings.askedMeetings(),
   isPrivateMeeting: (id) => meetings.isPrivate(id),
-  captureWatch,
+  captureWatch: priority,
   localName,
   followAccess: (asked) => tavloAi.followAccess(asked),
   mainWindow: () => state.mainWindow,
@@ -384,7 +384,7 @@ const captures = createCaptures({
   speech: {
     whisper: speech.whisper,
     transcriber: speech.transcriber,
-    priority: speech.priority,
+    priority,
     localName,
   },
   after: {

@@ -5,7 +5,7 @@ import type { PlatformWindow } from '../platform';
 import type { LocalRunner } from '../summarise/runner/local-runner';
 import { createModelMemory } from './model-memory';
 import type { speechOperations } from './operations';
-import { createPriority } from './speech-priority';
+import type { SpeechPriority } from './speech-priority';
 import { speechRequests } from './speech-requests';
 import { checkoutSpeakerTools, checkoutTools } from './tools/checkout-tools';
 import { createFirstModels, type ToolEvent } from './tools/first-models';
@@ -21,6 +21,7 @@ type SpeechParts = {
   userData: string;
   /** The language model of this machine, which shares its memory with the speech tools. */
   textModel: LocalRunner;
+  priority: SpeechPriority;
   /** Whether that model will write the notes of what is transcribed. */
   textModelWanted: (settings: Settings) => boolean;
   push: Push<typeof speechOperations, PlatformWindow>;
@@ -31,7 +32,7 @@ type SpeechParts = {
 };
 
 /** Everything that makes text of speech, joined: the tools, their turns on this machine, and what windows can ask. */
-export function createSpeech({ userData, textModel, textModelWanted, push, send, onInstalled }: SpeechParts) {
+export function createSpeech({ userData, textModel, priority, textModelWanted, push, send, onInstalled }: SpeechParts) {
   const places = { userData, resourcesPath: resourcesFolder };
   const whisper = createWhisper({ ...places, onInstalled, ...(isPackaged ? {} : checkoutTools()) });
   const speakerTools = { ...places, ...(isPackaged ? {} : checkoutSpeakerTools()) };
@@ -50,7 +51,7 @@ export function createSpeech({ userData, textModel, textModelWanted, push, send,
     memory,
     /** For telling speakers apart while they talk. */
     createDiarizeThread: () => createDiarizeThread({ tools: speakerTools }),
-    priority: createPriority(() => void textModel.makeRoom()),
+    priority,
     transcriber: createTranscriber({ whisper, runtime, diarizer, memory }),
     ensureFirstModels: createFirstModels({ whisper, speakerTools: diarizer, send }),
     requests: speechRequests({ whisper, diarize: diarizer, push }),
