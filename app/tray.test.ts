@@ -7,8 +7,8 @@ test('the desktop gets a new menu only when there is something new in it', () =>
   const tray = createTrayKeeper({
     platform: { name: 'linux', createTray: () => ({ setMenu, shown: () => true }) } as never,
     state: { appUnlocked: true },
-    hotkeys: () => ({ hotkeyAccel: () => null }) as never,
-    recorder: () => ({ isUp: () => isUp, trayEntries: () => [] }) as never,
+    hotkeys: { hotkeyAccel: () => null } as never,
+    recorder: { isUp: () => isUp, trayEntries: () => [] } as never,
     showMainWindow: () => {},
     quit: () => {},
   });

@@ -8,8 +8,8 @@ import { type TrayAction, trayMenu } from './tray-menu';
 type Parts = {
   platform: Pick<Platform, 'name' | 'createTray'>;
   state: Pick<AppState, 'appUnlocked'>;
-  hotkeys: () => Pick<GlobalHotkeys, 'hotkeyAccel' | 'togglePauseResume' | 'requestQuickCapture'>;
-  recorder: () => Captures['controls'];
+  hotkeys: Pick<GlobalHotkeys, 'hotkeyAccel' | 'togglePauseResume' | 'requestQuickCapture'>;
+  recorder: Captures['controls'];
   showMainWindow: () => void;
   quit: () => unknown;
 };
@@ -21,12 +21,12 @@ export function createTrayKeeper({ platform, state, hotkeys, recorder, showMainW
   const actions: Record<TrayAction, () => unknown> = {
     open: showMainWindow,
     'show-bar': () => {
-      recorder().setRecordingBarVisible(true);
+      recorder.setRecordingBarVisible(true);
       showMainWindow();
     },
-    pause: () => hotkeys().togglePauseResume(),
-    stop: () => recorder().requestRecorderStop('tray'),
-    record: () => hotkeys().requestQuickCapture(),
+    pause: () => hotkeys.togglePauseResume(),
+    stop: () => recorder.requestRecorderStop('tray'),
+    record: () => hotkeys.requestQuickCapture(),
     quit,
     'force-quit': () => forceQuit.killTree(process.pid),
   };
@@ -37,9 +37,9 @@ export function createTrayKeeper({ platform, state, hotkeys, recorder, showMainW
     if (!tray) return;
     const situation = {
       platform: platform.name,
-      mayRecord: state.appUnlocked && !recorder().isUp(),
-      recordingEntries: recorder().trayEntries(),
-      chordFor: hotkeys().hotkeyAccel,
+      mayRecord: state.appUnlocked && !recorder.isUp(),
+      recordingEntries: recorder.trayEntries(),
+      chordFor: hotkeys.hotkeyAccel,
     };
     const menu = trayMenu(situation, (action) => actions[action]());
     // The recorder tells of itself several times a second, and the desktop draws each new menu.
