@@ -256,40 +256,57 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
     }
   }
 
+  /** At the start. Without its library the program must not go on. */
+  function openLibrary(folder: string) {
+    try {
+      // The root first: made along with what is in it, it would be readable for others.
+      if (libraryRoot === defaultLibraryRoot()) makeFolder(libraryRoot, PRIVATE);
+      else makeFolderAgain(libraryRoot, PRIVATE);
+      makeLibraryFolder(folder);
+    } catch (error) {
+      throw unusableLibrary(libraryRoot, error, 'Connect its drive, or check that it can be written to.');
+    }
+  }
+
+  function keepLibrary(folder: string) {
+    // Its drive may be away, or the user gives it another name: a new folder would take the place of the old one.
+    if (!existsSync(libraryRoot)) return;
+    try {
+      makeLibraryFolder(folder);
+    } catch (error) {
+      // No reason to refuse a change of colours.
+      hooks.log('tavlo: library folder', error);
+    }
+  }
+
+  const sessionHooks: SessionHooks = {
+    config: () => ({ supabaseUrl: current().supabaseUrl, supabaseAnonKey: current().supabaseAnonKey }),
+    loadSession: () => secrets.readJsonSecret(ACCOUNT_FILE),
+    saveSession: (sessions) => secrets.writeJsonSecret(ACCOUNT_FILE, sessions),
+    removed: () => Object.keys(readJsonRecord(removedPath) ?? {}),
+    noteRemoved(userIds) {
+      if (userIds.length === 0) return rmSync(removedPath, { force: true });
+      writeStateFileSync(removedPath, JSON.stringify(Object.fromEntries(userIds.map((id) => [id, true]))));
+    },
+  };
+
   function loadSettings(): PublicSettings {
     const read = readAgain();
     const stored = without(read, ofAccounts);
     const notStored = handOver(read, stored);
     const failure = readOfAccount(notStored);
     const next = assemble(stored, lastOfAccount.stored);
-    const first = settings === null;
-    if (first) libraryRoot = next.localBucket;
+    const isFirst = settings === null;
+    if (isFirst) libraryRoot = next.localBucket;
     next.localBucket = hooks.libraryFolder(libraryRoot);
     hooks.reloadAccountSecrets();
-    try {
-      // Before anything in it, which would make it readable for others.
-      if (first) (libraryRoot === defaultLibraryRoot() ? makeFolder : makeFolderAgain)(libraryRoot, PRIVATE);
-      // Later its drive may be away, or the user gives it another name: a new folder would take the place of the old one.
-      if (first || existsSync(libraryRoot)) makeLibraryFolder(next.localBucket);
-    } catch (error) {
-      // Without its library the program must not start. Later that is no reason to refuse a change of colours.
-      if (first) throw unusableLibrary(libraryRoot, error, 'Connect its drive, or check that it can be written to.');
-      hooks.log('tavlo: library folder', error);
-    }
+    if (isFirst) openLibrary(next.localBucket);
+    else keepLibrary(next.localBucket);
     settings = next;
 
     hooks.applyTheme(next.darkMode);
     hooks.followPrivacy();
-    hooks.configureAccount({
-      config: () => ({ supabaseUrl: current().supabaseUrl, supabaseAnonKey: current().supabaseAnonKey }),
-      loadSession: () => secrets.readJsonSecret(ACCOUNT_FILE),
-      saveSession: (sessions) => secrets.writeJsonSecret(ACCOUNT_FILE, sessions),
-      removed: () => Object.keys(readJsonRecord(removedPath) ?? {}),
-      noteRemoved(userIds) {
-        if (userIds.length === 0) return rmSync(removedPath, { force: true });
-        writeStateFileSync(removedPath, JSON.stringify(Object.fromEntries(userIds.map((id) => [id, true]))));
-      },
-    });
+    hooks.configureAccount(sessionHooks);
     // Told again with each save, the speech engine would switch its model under a running meeting.
     if (next.whisperModel !== speechModel) {
       speechModel = next.whisperModel;
@@ -297,7 +314,7 @@ export function createSettingsStore({ userData, accountHome, secrets, ...parts }
     }
     if (failure) throw failure;
     // Somebody else may get the name of the home in which the library was.
-    const wasMoved = first && libraryRoot !== stored.localBucket;
+    const wasMoved = isFirst && libraryRoot !== stored.localBucket;
     if (wasMoved || stored.destination === 'online' || stored.recordFormat !== 'mp4') {
       try {
         store(next);
