@@ -28,7 +28,14 @@ const bakedVariables = [
 
 /** Fills variables from a `.env` file; quotes around a whole value go. A missing file fills nothing. */
 export function loadEnvFile(path: string, env: NodeJS.ProcessEnv = process.env): void {
-  fill(path, env, (value) => /^(["'])(.*)\1$/.exec(value)?.[2] ?? (value === '"' || value === "'" ? '' : value));
+  fill(path, env, withoutQuotes);
+}
+
+function withoutQuotes(value: string): string {
+  // A quote alone is the beginning of nothing.
+  if (value === '"' || value === "'") return '';
+  const [, , quoted = value] = /^(["'])(.*)\1$/.exec(value) ?? [];
+  return quoted;
 }
 
 /** The same with values exactly as written, quotes included. */
