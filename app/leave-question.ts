@@ -23,7 +23,8 @@ export function createLeaveQuestion({ state, bridge, lostAtEnd, showMainWindow, 
   /** Whether the main window asks now. A yes comes back as another request, a no needs no answer. */
   async function asks(way: keyof typeof ways): Promise<boolean> {
     const isSaved = await finishTyping();
-    const losses: Loss[] = [...(isMediaRecording(state) ? (['capture'] as const) : []), ...lostAtEnd.now()];
+    const losses: Loss[] = isMediaRecording(state) ? ['capture'] : [];
+    losses.push(...lostAtEnd.now());
     if (!isSaved) losses.push('words');
     if (!losses.length) return false;
     showMainWindow();
