@@ -41,7 +41,8 @@ test('only the web console and programs on this machine see Tavlo and can raise 
     expect(opened).toBe(1);
     fails = true;
     expect((await ask('POST', '/open'))[0]).toBe(500);
-    await expect(startConsoleBridge({ port: bridge.port, onOpen: () => {} })).rejects.toThrow('EADDRINUSE');
+    const second = startConsoleBridge({ port: bridge.port, onOpen: () => {} });
+    await expect(second).rejects.toMatchObject({ code: 'PORT_IN_USE', cause: { code: 'EADDRINUSE' } });
     expect((await ask('GET', '/status'))[0]).toBe(200);
   } finally {
     await bridge.close();

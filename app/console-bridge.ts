@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { adminWebUrl } from '../account/account-service';
 import { closeServer } from '../account/oauth-loopback';
+import { userError } from '../core/user-error';
 import { createOwnServer } from '../platform/own-connection';
 
 /**
@@ -36,7 +37,8 @@ export async function startConsoleBridge({ port = PORT, onOpen, consoleAddress =
     response.end(response.statusCode === 200 ? '{"ok":true}' : undefined);
   });
   await new Promise<void>((listening, failed) => {
-    server.once('error', failed);
+    // Another copy of Tavlo has the port, mostly: the packaged one, or somebody else's.
+    server.once('error', (error) => failed(userError('PORT_IN_USE', 'The web console cannot reach this copy.', error)));
     server.listen(port, '127.0.0.1', listening);
   });
   server.on('error', (error) => console.error('console bridge', error));
