@@ -69,7 +69,8 @@ function build() {
   const cmake = (...parameters) => execFileSync('cmake', parameters, options);
   const ours = join(work, 'source');
   const change = (path, edit) => writeFileSync(join(ours, path), edit(readFileSync(join(ours, path), 'utf8')));
-  cpSync(join(source, 'cpp', 'whisper.cpp'), ours, { recursive: true });
+  // With their times: a build that was interrupted goes on then, and doesn't begin anew.
+  cpSync(join(source, 'cpp', 'whisper.cpp'), ours, { recursive: true, preserveTimestamps: true });
   change('examples/server/server.cpp', withoutLoad);
   change('ggml/src/CMakeLists.txt', forOurProcessors);
   cmake(
