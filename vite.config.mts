@@ -14,6 +14,8 @@ export default defineConfig({
     outDir: '../build/dist',
     emptyOutDir: true,
     rolldownOptions: {
+      // On a slow computer, the first thing that its user reads would be which plugin took long.
+      checks: { bundlerTimings: false },
       input: ['index.html', 'meeting-prompt/index.html'].map((page) => join(import.meta.dirname, 'ui', page)),
     },
     target: 'chrome120',
