@@ -150,7 +150,7 @@ function SummaryBlock({ kind, title, items, participantNames }: SummarySection &
             <li key={i}>
               <span className="marker" aria-hidden="true" />
               <span className="own-direction">
-                {owner && <span className="person-tag">{owner}</span>}{' '}
+                {owner && <b className="person-tag">{owner}</b>}{' '}
                 <NoteLine text={withReadableDays(task, locale)} participantNames={participantNames} />{' '}
                 {due && (
                   <time className="due" dateTime={due}>

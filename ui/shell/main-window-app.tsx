@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
+import { copyPlainly } from '../copying';
 import { ignoreStrayClicks } from '../double-clicks';
 import { classNames, IconButton, showSnack } from '../kit';
 import { type Translate, useLocale } from '../locale';
@@ -44,6 +45,7 @@ function useMainWindow(): [MainWindowState, MainWindow] {
 export function MainWindowApp() {
   const [state, mainWindow] = useMainWindow();
   useEffect(ignoreStrayClicks, []);
+  useEffect(copyPlainly, []);
   // Without a title bar the top bar moves the window and leaves room for the window's own buttons.
   useLayoutEffect(() => {
     document.documentElement.classList.toggle('frameless', bridge().platform === 'darwin');
