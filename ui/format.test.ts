@@ -10,7 +10,14 @@ test.each([
   [86_400_000, '1440:00', '1d 0h 0m 0s'],
   [90_061_000, '1501:01', '1d 1h 1m 1s'],
 ])('%i ms are %s on a clock and %s as a length', (ms, clock, length) => {
-  expect([formatClock(ms), formatDuration(ms)]).toEqual([clock, length]);
+  expect([formatClock(ms), formatDuration(ms, 'en')]).toEqual([clock, length]);
+});
+
+test.each<[LocaleCode, string]>([
+  ['de', '1 h 0 min 29 s'],
+  ['tr', '1 sa 0 dk 29 sn'],
+])('a length has the units of the language (%s)', (locale, length) => {
+  expect(formatDuration(3_629_000, locale).replaceAll('\u202f', ' ')).toBe(length);
 });
 
 test.each<[number, string, LocaleCode]>([

@@ -2,22 +2,28 @@ import { type LocaleCode, regionalForm } from './languages';
 
 export { formatClock } from '../core/format-clock';
 
-const UNITS = [
-  ['d', 86_400],
-  ['h', 3_600],
-  ['m', 60],
-  ['s', 1],
-] as const;
+const UNIT_SECONDS = [86_400, 3_600, 60, 1];
 
-/** "1h 2m 3s". It starts with the largest unit there is and goes on to the seconds. */
-export function formatDuration(ms: number) {
+/** Day, hour, minute and second, short enough for a row of the library. `Intl` has no such signs for German. */
+const UNIT_SIGNS: Partial<Record<LocaleCode, string[]>> = {
+  en: ['d', 'h', 'm', 's'],
+  ru: [' д', ' ч', ' мин', ' с'],
+  tr: [' g', ' sa', ' dk', ' sn'],
+  zh: ['天', '小时', '分', '秒'],
+  ar: [' ي', ' س', ' د', ' ث'],
+};
+const INTERNATIONAL_SIGNS = [' d', ' h', ' min', ' s'];
+
+/** "1h 2m 3s", "1 h 2 min 3 s". It starts with the largest unit there is and goes on to the seconds. */
+export function formatDuration(ms: number, locale: LocaleCode) {
+  const signs = UNIT_SIGNS[locale] ?? INTERNATIONAL_SIGNS;
   let rest = Math.max(0, Math.round(ms / 1000));
   const parts: string[] = [];
-  for (const [unit, seconds] of UNITS) {
+  UNIT_SECONDS.forEach((seconds, i) => {
     const count = Math.floor(rest / seconds);
     rest %= seconds;
-    if (count || parts.length || unit === 's') parts.push(`${count}${unit}`);
-  }
+    if (count || parts.length || seconds === 1) parts.push(`${count}${signs[i]}`.replace(' ', '\u202f'));
+  });
   return parts.join(' ');
 }
 

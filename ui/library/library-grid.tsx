@@ -77,7 +77,7 @@ const Card = memo(function Card({ recording, start, top, width, height, ...actio
       </h2>
       <p className="facts">
         {/* Nobody knows yet how long a film is that has only just come into the folder. */}
-        {[formatDateTime(created_at, locale), duration_ms > 0 && formatDuration(duration_ms)]
+        {[formatDateTime(created_at, locale), duration_ms > 0 && formatDuration(duration_ms, locale)]
           .filter(Boolean)
           .join(' · ')}
         {has_ai_notes && <Icon name="paragraph" size={14} label={t('notes')} />}

@@ -76,7 +76,9 @@ export function ManageRecordingsView({ refresh, query, onOpen }: ScreenProps['li
 }
 
 const factsOf = ({ created_at, duration_ms }: RecordingView, locale: LocaleCode) =>
-  [formatDateTime(created_at, locale), duration_ms > 0 && formatDuration(duration_ms)].filter(Boolean).join(' · ');
+  [formatDateTime(created_at, locale), duration_ms > 0 && formatDuration(duration_ms, locale)]
+    .filter(Boolean)
+    .join(' · ');
 
 type Actions = { onShare: (recording: RecordingView) => void; onDelete: (recording: RecordingView) => void };
 type RowProps = Actions & CardPlace & { recording: RecordingView; isSelected: boolean; onSelect: (id: string) => void };
