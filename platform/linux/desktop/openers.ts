@@ -12,6 +12,7 @@ import { runDesktopTool } from './desktop-tool';
 /** An opener that still runs then has opened something: it often is the browser itself. */
 const OPENED_AFTER_MS = 4_000;
 const FILE_MANAGER_STARTS_WITHIN_MS = 15_000;
+const DOUBLE_CLICK_WITHIN_MS = 500;
 const NOTHING_OPENS_IT = 'No program on this computer could open the link.';
 
 /**
@@ -69,15 +70,25 @@ export function createOpeners(sessionBus: Bus, openWebWindow: OpenWebWindow = as
     await openWithSystem(resolve(path), 'The file manager could not be opened.');
   }
 
+  async function open(address: string) {
+    const scheme = /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase();
+    if (!scheme) throw userError('CANNOT_OPEN', 'This link is not valid.');
+    if (scheme === 'http' || scheme === 'https') return openUnseen(address, openPage);
+    // Where no program knows a scheme, some desktops hand its address to the browser, which does nothing with it.
+    // Only mails are written in browsers as well.
+    if (scheme !== 'mailto' && !(await programFor(scheme))) throw userError('CANNOT_OPEN', NOTHING_OPENS_IT);
+    await openWithSystem(address, NOTHING_OPENS_IT);
+  }
+
+  let last = { page: '', askedAt: 0, opening: Promise.resolve() };
+
   return {
-    async openAddress(address) {
-      const scheme = /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase();
-      if (!scheme) throw userError('CANNOT_OPEN', 'This link is not valid.');
-      if (scheme === 'http' || scheme === 'https') return openUnseen(address, openPage);
-      // Where no program knows a scheme, some desktops hand its address to the browser, which does nothing with it.
-      // Only mails are written in browsers as well.
-      if (scheme !== 'mailto' && !(await programFor(scheme))) throw userError('CANNOT_OPEN', NOTHING_OPENS_IT);
-      await openWithSystem(address, NOTHING_OPENS_IT);
+    openAddress(address) {
+      // Whoever clicks twice wants one page. What follows its # may tell the seconds.
+      const [page = ''] = address.split('#');
+      const isAskedAgain = page === last.page && Date.now() - last.askedAt < DOUBLE_CLICK_WITHIN_MS;
+      if (!isAskedAgain) last = { page, askedAt: Date.now(), opening: open(address) };
+      return last.opening;
     },
     openFolder,
     async revealFile(path) {
