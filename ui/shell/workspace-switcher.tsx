@@ -71,7 +71,7 @@ export function WorkspaceSwitcher({ onSwitched, inert }: { onSwitched: () => voi
           onClick={() => toggle('menu')}
         >
           <small>{t('workspace')}</small>
-          <b>{current?.name ?? t('selectWorkspace')}</b>
+          <b className="own-direction">{current?.name ?? t('selectWorkspace')}</b>
           {current && <TypePill type={current.type} />}
           <Icon name="chevron" size={16} />
         </button>
@@ -116,7 +116,7 @@ function WorkspaceMenu({ workspaces, current, onChoose }: WorkspaceMenuProps) {
           className={workspace === current ? 'on' : ''}
           onClick={() => onChoose(workspace.id)}
         >
-          <span>{workspace.name}</span>
+          <span className="own-direction">{workspace.name}</span>
           <TypePill type={workspace.type} />
         </button>
       ))}
