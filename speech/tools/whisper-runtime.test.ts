@@ -97,6 +97,13 @@ test('on a machine short of memory the server goes when nobody needs it', async 
   await vi.waitFor(() => expect(running()).toBe(false));
 });
 
+test('a server that was only warmed up goes as well, however often it was asked for', async () => {
+  const { warmLiveInference, running } = serverHere({ totalGb: 8, idleMs: 500 });
+  await warmLiveInference();
+  expect(await warmLiveInference()).toBe(true);
+  await vi.waitFor(() => expect(running()).toBe(false), { timeout: 5000 });
+});
+
 test('a server that does not start is left alone for a while', async () => {
   const log = vi.spyOn(console, 'warn').mockReturnValue();
   const tries = join(folder, 'tries');

@@ -73,19 +73,24 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
 
   /** Whether the server runs with the selected model, after a start if need be. Never rejects. */
   async function ensureStarted(): Promise<boolean> {
-    // Whoever waited for one may find the next of them.
-    const inTheWay = () => stopping ?? barrier ?? (startIsUnwanted ? starting : null);
-    while (inTheWay()) await inTheWay();
-    clearTimeout(idleTimer);
-    const model = whisper.modelPath();
-    if (model && running() && server?.model === model) return true;
-    // Looks into many folders, which live captions would do several times a second.
-    const tool = whisper.serverPath();
-    if (!tool || !model) return false;
-    starting ??= start(tool, model).finally(() => {
-      starting = null;
-    });
-    return starting;
+    // Nobody may need it in the end: then it goes like any other that is idle.
+    hold();
+    try {
+      // Whoever waited for one may find the next of them.
+      const inTheWay = () => stopping ?? barrier ?? (startIsUnwanted ? starting : null);
+      while (inTheWay()) await inTheWay();
+      const model = whisper.modelPath();
+      if (model && running() && server?.model === model) return true;
+      // Looks into many folders, which live captions would do several times a second.
+      const tool = whisper.serverPath();
+      if (!tool || !model) return false;
+      starting ??= start(tool, model).finally(() => {
+        starting = null;
+      });
+      return await starting;
+    } finally {
+      release();
+    }
   }
 
   const running = () => server !== null && !starting;
