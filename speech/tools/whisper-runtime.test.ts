@@ -1,4 +1,13 @@
-import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -102,6 +111,21 @@ test('a server that was only warmed up goes as well, however often it was asked 
   await warmLiveInference();
   expect(await warmLiveInference()).toBe(true);
   await vi.waitFor(() => expect(running()).toBe(false), { timeout: 5000 });
+});
+
+test('whoever gives up while the model is loading leaves the server to the next one', async () => {
+  const starts = join(folder, 'starts');
+  const { inferWav } = serverHere({
+    tool: `[ $1 = --help ] || { echo start >> '${starts}'; sleep 0.5; }\n${REAL_SERVER}`,
+  });
+  const leaving = new AbortController();
+  const unwanted = inferWav(wav, { signal: leaving.signal });
+  const next = inferWav(wav);
+  await vi.waitUntil(() => existsSync(starts), { timeout: 5000 });
+  leaving.abort('left');
+  await expect(unwanted).rejects.toBe('left');
+  expect(await next).toHaveLength(2);
+  expect(readFileSync(starts, 'utf8')).toBe('start\n');
 });
 
 test('a server that does not start is left alone for a while', async () => {

@@ -189,28 +189,32 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
   // --- Recognising ---
 
   /** Null when no server can be had. */
-  async function infer(audio: string | Uint8Array, limitMs: number, { live = false, signal }: InferenceOptions) {
+  async function infer(audio: string | Uint8Array, limitMs: number, options: InferenceOptions) {
+    const { signal } = options;
     signal?.throwIfAborted();
     hold();
     try {
       const isUp = await ensureStarted();
       signal?.throwIfAborted();
-      if (!isUp || !server) return null;
-      return await postInference({
-        port: server.port,
-        path: `${server.path}/inference`,
-        audio,
-        live,
-        silenceLimitMs: limitMs,
-        signal,
-      });
+      return isUp && server ? await ask(server, audio, limitMs, options) : null;
+    } finally {
+      release();
+    }
+  }
+
+  async function ask(
+    { port, path }: Server,
+    audio: string | Uint8Array,
+    silenceLimitMs: number,
+    { live = false, signal }: InferenceOptions,
+  ) {
+    try {
+      return await postInference({ port, path: `${path}/inference`, audio, live, silenceLimitMs, signal });
     } catch (error) {
       // Whoever comes next must not wait for an answer that nobody wants, or that never comes.
       if (signal?.aborted || isStall(error)) await endServer();
       signal?.throwIfAborted();
       throw error;
-    } finally {
-      release();
     }
   }
 
