@@ -114,10 +114,12 @@ export function withoutLoops<Segment extends { text: string }>(segments: readonl
   const repeats = new Set<number>();
   for (let length = 1; length <= LONGEST_LOOP; length += 1) {
     let from = length;
-    for (let i = length; i <= texts.length; i += 1) {
-      if (i < texts.length && texts[i] === texts[i - length]) continue;
-      if (i - from >= 2 * length) for (let place = from; place < i; place += 1) repeats.add(place);
-      from = i + 1;
+    while (from < texts.length) {
+      let until = from;
+      while (until < texts.length && texts[until] === texts[until - length]) until += 1;
+      const isLoop = until - from >= 2 * length;
+      if (isLoop) for (let place = from; place < until; place += 1) repeats.add(place);
+      from = until + 1;
     }
   }
   return segments.filter((_, i) => !repeats.has(i));
