@@ -2,8 +2,10 @@ import type { TranscriptSegment } from './transcript-segment';
 
 /** "00:01:02,500" in milliseconds; 0 for what is no time. The last digits count as they stand. */
 function srtMillis(time: string): number {
-  const [hours, minutes, seconds, ms] = (time.match(/(\d+):(\d+):(\d+)[,.](\d+)/) ?? []).slice(1).map(Number);
-  return ms === undefined ? 0 : ((Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1000 + ms;
+  const found = /(\d+):(\d+):(\d+)[,.](\d+)/.exec(time);
+  if (!found) return 0;
+  const [hours, minutes, seconds, ms] = found.slice(1).map(Number) as [number, number, number, number];
+  return ((hours * 60 + minutes) * 60 + seconds) * 1000 + ms;
 }
 
 /** Reads the subtitles that whisper-cli writes. */
@@ -14,12 +16,13 @@ export function parseSrt(subtitles: string): (TranscriptSegment & { endMs: numbe
     .flatMap((block) => {
       const lines = block.trim().split('\n');
       const timing = lines.findIndex((line) => line.includes('-->'));
-      const [start = '', end = ''] = (lines[timing] ?? '').split('-->');
       const text = lines
         .slice(timing + 1)
         .join(' ')
         .replace(/<[^>]*>/g, '')
         .trim();
-      return timing >= 0 && text ? [{ startMs: srtMillis(start), endMs: srtMillis(end), text }] : [];
+      if (timing < 0 || !text) return [];
+      const [start = '', end = ''] = (lines[timing] ?? '').split('-->');
+      return [{ startMs: srtMillis(start), endMs: srtMillis(end), text }];
     });
 }
