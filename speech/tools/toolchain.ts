@@ -111,7 +111,10 @@ export function createToolchain({
   const model = (id: string = selectedModel): SpeechModel => (useTestModel ? TEST_MODEL : MODELS[knownModelId(id)]);
   /** Where an install puts the model. */
   const downloadedModelPath = (id?: string) => join(folder, 'models', model(id).file);
-  const modelOnDisk = (id?: string) => [downloadedModelPath(id)].find(existsSync) ?? '';
+  function modelOnDisk(id?: string): string {
+    const path = downloadedModelPath(id);
+    return existsSync(path) ? path : '';
+  }
 
   function modelPathForId(id?: string): string {
     const places = [join(resourcesPath, 'whisper'), vendor].filter((place) => place !== undefined);
@@ -177,7 +180,11 @@ export function createToolchain({
     const liveModelId = liveStreamModelId();
     const liveModel = modelPathForId(liveModelId);
     const liveReady = Boolean(liveModel && (stream || tools.server));
-    const engines = [stream && 'tavlo-stream', tools.server && 'whisper-server', tools.cli && 'vad'] as const;
+    const liveEngine = () => {
+      if (stream) return 'tavlo-stream';
+      if (tools.server) return 'whisper-server';
+      return tools.cli ? 'vad' : 'unavailable';
+    };
     const problem = () => {
       if (!tools.cli) return tools.cliMessage ?? missingMessage();
       if (!liveModel) {
@@ -192,7 +199,7 @@ export function createToolchain({
       liveModelId,
       liveModel,
       liveReady,
-      liveEngine: engines.find(Boolean) || 'unavailable',
+      liveEngine: liveEngine(),
       ...(liveReady ? {} : { liveSetupMessage: problem() }),
     };
   }
