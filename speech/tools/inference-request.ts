@@ -43,30 +43,50 @@ const SHORT_FIELDS = { audio_ctx: '768' };
 const SHORT_AUDIO_MS = 12_000;
 
 /** Sends audio to a whisper server and answers what it heard. */
-export async function postInference(given: InferenceRequest): Promise<TranscriptSegment[]> {
-  const { port, path, audio, live, silenceLimitMs, signal } = given;
-  const isPath = typeof audio === 'string';
+export async function postInference({ audio, live, ...server }: InferenceRequest): Promise<TranscriptSegment[]> {
+  const { status, content } = await post(await formOf(audio, fieldsFor(audio, live)), server);
+  if (status < 200 || status > 299) throw new Error(`Tavlo-Transcribe inference failed (${status})`);
+  return parseAnswer(content);
+}
+
+function fieldsFor(audio: InferenceRequest['audio'], live: HowLive): Record<string, string> {
+  if (!live) return BATCH_FIELDS;
+  const isShort = live === 'draft' && typeof audio !== 'string' && pcmDurationMs(audio) <= SHORT_AUDIO_MS;
+  return isShort ? { ...LIVE_FIELDS, ...SHORT_FIELDS } : LIVE_FIELDS;
+}
+
+type Form = { headers: Record<string, string | number>; body: () => AsyncGenerator<Uint8Array> };
+
+/** The fields and the audio as a web page sends them. */
+async function formOf(audio: InferenceRequest['audio'], fields: Record<string, string>): Promise<Form> {
   const boundary = `----murri${randomUUID()}`;
   const part = (name: string, more = '') =>
     `--${boundary}\r\nContent-Disposition: form-data; name="${name}"${more}\r\n`;
-  const isShort = live === 'draft' && !isPath && pcmDurationMs(audio) <= SHORT_AUDIO_MS;
-  const values = { ...(live ? LIVE_FIELDS : BATCH_FIELDS), ...(isShort && SHORT_FIELDS) };
-  const fields = Object.entries(values).map(([name, value]) => `${part(name)}\r\n${value}\r\n`);
+  const texts = Object.entries(fields).map(([name, value]) => `${part(name)}\r\n${value}\r\n`);
   const fileHead = `${part('file', '; filename="audio.wav"')}Content-Type: audio/wav\r\n\r\n`;
-  const [head, tail] = [Buffer.from(fields.join('') + fileHead), Buffer.from(`\r\n--${boundary}--\r\n`)];
+  const head = Buffer.from(texts.join('') + fileHead);
+  const tail = Buffer.from(`\r\n--${boundary}--\r\n`);
+  const isPath = typeof audio === 'string';
   const audioBytes = isPath ? (await stat(audio)).size : audio.length;
-  async function* body() {
-    yield head;
-    if (isPath) yield* createReadStream(audio);
-    else yield audio;
-    yield tail;
-  }
-
-  const answer = await new Promise<{ status: number; content: string }>((resolve, reject) => {
-    const headers = {
+  return {
+    headers: {
       'Content-Type': `multipart/form-data; boundary=${boundary}`,
       'Content-Length': head.length + audioBytes + tail.length,
-    };
+    },
+    async *body() {
+      yield head;
+      if (isPath) yield* createReadStream(audio);
+      else yield audio;
+      yield tail;
+    },
+  };
+}
+
+function post(
+  { headers, body }: Form,
+  { port, path, silenceLimitMs, signal }: Omit<InferenceRequest, 'audio' | 'live'>,
+) {
+  return new Promise<{ status: number; content: string }>((resolve, reject) => {
     const target = { ...toOwnProgram(port), path, method: 'POST', headers };
     const sending = request({ ...target, timeout: silenceLimitMs, signal }, (response) => {
       textOf(response).then((content) => resolve({ status: response.statusCode ?? 0, content }), reject);
@@ -75,10 +95,6 @@ export async function postInference(given: InferenceRequest): Promise<Transcript
     sending.on('error', reject);
     pipeline(Readable.from(body()), sending).catch(reject);
   });
-  if (answer.status < 200 || answer.status > 299) {
-    throw new Error(`Tavlo-Transcribe inference failed (${answer.status})`);
-  }
-  return parseAnswer(answer.content);
 }
 
 type Payload = Row[] | { segments?: Row[]; transcription?: Row[] } | null;
