@@ -53,31 +53,29 @@ export function createWindowTranscriber(
   const transcribeWindow: TranscribeWindow = async (pcm, offsetMs, workDir, options = {}) => {
     const { preferCli, partial, liveCaptions, signal, budget, onTrace } = options;
     const trace = (path: string, fields: Record<string, unknown>) => onTrace?.('infer_path', { path, ...fields });
-    let failed = false;
 
-    async function askServer(answered: string): Promise<TranscriptSegment[]> {
+    /** Null when it fails. */
+    async function askServer(answered: string): Promise<TranscriptSegment[] | null> {
       try {
         const segments = await server.inferPcm(pcm, { live: true, signal });
         if (segments.length) trace(answered, { segments: segments.length });
         return shiftSegments(segments, offsetMs);
       } catch (error) {
         signal?.throwIfAborted();
-        failed = true;
         trace('runtime_error', { message: messageOf(error).slice(0, 120) });
-        return [];
+        return null;
       }
     }
 
-    if (!preferCli) {
-      const heard = await askServer('runtime');
-      if (heard.length) return heard;
-      if (!failed) trace('runtime_empty', { segments: 0 });
-    }
+    const answer = preferCli ? [] : await askServer('runtime');
+    if (answer?.length) return answer;
+    const failed = answer === null;
+    if (!preferCli && !failed) trace('runtime_empty', { segments: 0 });
     if (partial || (liveCaptions && !failed)) return [];
 
     if (failed && server.perSliceCliBlocked()) {
-      const heard = (await server.waitForStartRetry()) ? await askServer('runtime_retry') : [];
-      if (heard.length) return heard;
+      const retried = (await server.waitForStartRetry()) ? await askServer('runtime_retry') : null;
+      if (retried?.length) return retried;
       if (server.perSliceCliBlocked()) {
         trace('cli_skipped', { reason: 'server_backoff' });
         return [];
