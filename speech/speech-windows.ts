@@ -119,31 +119,37 @@ export function fittedToSound(segments: readonly TranscriptSegment[], speech: re
   }));
   fitted.forEach((next, i) => {
     const last = fitted[i - 1];
-    if (!last || Math.abs(next.startMs - last.endMs) >= SHORTEST_PAUSE_MS) return;
-    const pause = longestPauseNear(next.startMs, speech);
-    if (!pause) return;
-    const [before, after] = [
-      { startMs: last.startMs, endMs: pause.startMs },
-      { startMs: pause.endMs, endMs: next.endMs },
-    ];
-    // A pause within a short segment is no border.
-    const keeps = (shorter: SpeechRange, whole: SpeechRange) =>
-      2 * speechMsIn(speech, shorter) > speechMsIn(speech, whole);
-    if (!keeps(before, last) || !keeps(after, next)) return;
-    last.endMs = before.endMs;
-    next.startMs = after.startMs;
+    if (last) partAtPause(last, next, speech);
   });
-  return fitted.map((segment) => {
-    const first = Math.floor(segment.startMs / FRAME_MS);
-    const levels = levelsIn(speech, segment);
-    const [from, to] = [levels.findIndex(Boolean), levels.findLastIndex(Boolean) + 1];
-    if (from < 0) return segment;
-    return {
-      ...segment,
-      startMs: Math.max(segment.startMs, (first + from) * FRAME_MS),
-      endMs: Math.min(segment.endMs, (first + to) * FRAME_MS),
-    };
-  });
+  return fitted.map((segment) => ({ ...segment, ...soundWithin(segment, speech) }));
+}
+
+/** Where one segment goes on right after the other, their border is the pause that is near it. */
+function partAtPause(last: SpeechRange, next: SpeechRange, speech: readonly number[]) {
+  if (Math.abs(next.startMs - last.endMs) >= SHORTEST_PAUSE_MS) return;
+  const pause = longestPauseNear(next.startMs, speech);
+  if (!pause) return;
+  // A pause within a short segment is no border.
+  const keepsMost = (shorter: SpeechRange, whole: SpeechRange) =>
+    2 * speechMsIn(speech, shorter) > speechMsIn(speech, whole);
+  if (!keepsMost({ startMs: last.startMs, endMs: pause.startMs }, last)) return;
+  if (!keepsMost({ startMs: pause.endMs, endMs: next.endMs }, next)) return;
+  last.endMs = pause.startMs;
+  next.startMs = pause.endMs;
+}
+
+/** From the first sound in a range to the last one; all of it where there is none. */
+function soundWithin(range: SpeechRange, speech: readonly number[]): SpeechRange {
+  const { startMs, endMs } = range;
+  const levels = levelsIn(speech, range);
+  const from = levels.findIndex(Boolean);
+  if (from < 0) return { startMs, endMs };
+  const to = levels.findLastIndex(Boolean) + 1;
+  const first = Math.floor(startMs / FRAME_MS);
+  return {
+    startMs: Math.max(startMs, (first + from) * FRAME_MS),
+    endMs: Math.min(endMs, (first + to) * FRAME_MS),
+  };
 }
 
 function longestPauseNear(ms: number, speech: readonly number[]): SpeechRange | null {
