@@ -12,15 +12,22 @@ type Match = { speaker: number; sharedMs: number };
 function matchSpeakers(turns: Turns, known: Turns): Map<number, Match> {
   const matches = new Map<number, Match>();
   for (const speaker of speakersOf(turns)) {
-    const own = turns.filter((turn) => turn.speaker === speaker);
+    const own = turnsOf(turns, speaker);
     for (const old of speakersOf(known)) {
-      const sharedMs = known
-        .filter((turn) => turn.speaker === old)
-        .reduce((sum, turn) => sum + own.reduce((ms, one) => ms + overlapMs(one, turn), 0), 0);
+      const sharedMs = sharedMsOf(own, turnsOf(known, old));
       if (sharedMs > (matches.get(speaker)?.sharedMs ?? 0)) matches.set(speaker, { speaker: old, sharedMs });
     }
   }
   return matches;
+}
+
+const turnsOf = (turns: Turns, speaker: number) => turns.filter((turn) => turn.speaker === speaker);
+
+/** For how long both speak at the same time. */
+function sharedMsOf(some: Turns, others: Turns): number {
+  let sharedMs = 0;
+  for (const turn of some) for (const other of others) sharedMs += overlapMs(turn, other);
+  return sharedMs;
 }
 
 const overlapMs = (a: SpeakerTurn, b: SpeakerTurn) =>
