@@ -84,12 +84,13 @@ export function toAiNotes(segments: readonly TranscriptSegment[], shots: readonl
 }
 
 /** Of two that are equally near, the first one. */
-function closestShot<Shot extends { elapsedMs: number }>(ms: number, shots: readonly Shot[]): Shot | undefined {
-  const distance = (shot: Shot) => Math.abs(shot.elapsedMs - ms);
-  return shots.reduce<Shot | undefined>(
-    (closest, shot) => (closest && distance(closest) <= distance(shot) ? closest : shot),
-    undefined,
-  );
+function closestShot(ms: number, shots: readonly Screenshot[]): Screenshot | undefined {
+  const distance = (shot: Screenshot) => Math.abs(shot.elapsedMs - ms);
+  let [closest] = shots;
+  for (const shot of shots) {
+    if (closest && distance(shot) < distance(closest)) closest = shot;
+  }
+  return closest;
 }
 
 export const shotName = (index: number) => `${String(index).padStart(5, '0')}.jpg`;
