@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Push, RequestHandlers } from '../core/operation';
 import type { PlatformWindow } from '../platform';
 import { createWindowTranscriber } from '../speech/transcribe-window';
+import type { TranscriptSegment } from '../speech/transcript-segment';
 import type { CreateCaptionEngine } from './caption-engine';
 import { COULD_NOT_START } from './caption-notices';
 import { type CaptionSessionOptions, startCaptionSession } from './caption-session';
@@ -83,18 +84,17 @@ export function createLive({ captures, ...parts }: Parts) {
 
   /** The lane of a capture that a window names, made now if need be. */
   const laneFor = (sessionId: string, pcm: Uint8Array) => {
-    const capture = pcm.length > 0 && captures().get(sessionId);
-    if (!capture) return null;
+    const capture = captures().get(sessionId);
+    if (!capture || pcm.length === 0) return null;
     if (!capture.speechTools) return ensureLive(capture);
     capture.captionsCutOff = true;
     return null;
   };
 
-  const drainLive = async (capture: LiveCapture, limitMs?: number) =>
-    (await lanes
-      .get(capture)
-      ?.finish(limitMs)
-      .catch(() => null)) ?? [];
+  async function drainLive(capture: LiveCapture, limitMs?: number): Promise<TranscriptSegment[]> {
+    const lane = lanes.get(capture);
+    return lane ? lane.finish(limitMs).catch(() => []) : [];
+  }
 
   const live: LiveTranscription = {
     prepareMeetingTranscribe: warmUp,
