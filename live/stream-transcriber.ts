@@ -51,9 +51,17 @@ export function startStreamTranscriber(
   }
   if (isProfilingLive()) console.log('tavlo: stream spawn', model, budget.threads, timing);
 
-  const values = ['-m', model, '-t', budget.threads, '--step', timing.stepMs, '--length', timing.windowMs];
-  const more = ['--keep', timing.keepMs, '-l', 'en', '-bs', 1, ...(budget.noGpu ? ['-ng'] : [])];
-  const context = keepsContext() ? ['-kc'] : [];
+  const values = [
+    ...['-m', model],
+    ...['-t', budget.threads],
+    ...['--step', timing.stepMs],
+    ...['--length', timing.windowMs],
+    ...['--keep', timing.keepMs],
+    ...['-l', 'en'],
+    ...['-bs', 1],
+  ];
+  if (budget.noGpu) values.push('-ng');
+  if (keepsContext()) values.push('-kc');
   let isOver = false;
   let unread = '';
 
@@ -73,7 +81,7 @@ export function startStreamTranscriber(
     }
   }
 
-  const process = startProgram(program, [...values, ...more, ...context].map(String), {
+  const process = startProgram(program, values.map(String), {
     environment,
     folder: dirname(program),
     expected: 'any',
