@@ -82,7 +82,8 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     if (endMs - audio.speechEndMs() >= FADE_MS) return 0;
     if (endMs - fromMs < MIN_WINDOW_MS) return Number.POSITIVE_INFINITY;
     const isAtEase = budget.pressure === 'ok' && failures < 2;
-    return restOf(isAtEase ? Math.min(timing.stepMs, Math.max(SHORTEST_STEP_MS, LOOK_SHARE * lookMs)) : timing.stepMs);
+    if (!isAtEase) return restOf(timing.stepMs);
+    return restOf(Math.min(timing.stepMs, Math.max(SHORTEST_STEP_MS, LOOK_SHARE * lookMs)));
   }
 
   /** All audio whose words are not settled, as far as it fits into a window. */
@@ -174,21 +175,26 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
 
   // --- What was heard -----------------------------------------------------------------------------------------------------
 
-  function takeIn(heard: Hearing, { startMs, endMs, isMidSpeech }: ReturnType<typeof nextWindow>) {
+  function takeIn(heard: Hearing, window: ReturnType<typeof nextWindow>) {
     if (!heard.text) return;
     const beyondSettled = repeats ? newWordsInWindow(core.textNear(heard.text), heard.text) : null;
     const words = beyondSettled ?? heard.text;
     const from = heard.text.length - words.length;
-    const heardEndMs = heard.part(0).endMs;
-    const leftOutMs = Math.min(endMs, audio.speechEndMs()) - heardEndMs;
-    const canSettle = !words || shouldCommitLiveText(words);
+
     // The recogniser sometimes stops after a sentence, and hears the next one only by itself.
-    if (leftOutMs > LEFT_OUT_MS && canSettle && heardEndMs - fromMs > MIN_WINDOW_MS) {
-      if (words) core.settle(heard.part(from), { text: '', startMs: heardEndMs, endMs: heardEndMs });
-      beginAfter(heardEndMs, heardEndMs, 0);
-      heardUntilMs = heardEndMs;
-      return;
-    }
+    const { endMs } = heard.part(0);
+    const leftOutMs = Math.min(window.endMs, audio.speechEndMs()) - endMs;
+    const canSettle = !words || shouldCommitLiveText(words);
+    const hasLeftOut = leftOutMs > LEFT_OUT_MS && canSettle && endMs - fromMs > MIN_WINDOW_MS;
+    if (!hasLeftOut) return takePhrase(heard, from, window);
+    if (words) core.settle(heard.part(from), { text: '', startMs: endMs, endMs });
+    beginAfter(endMs, endMs, 0);
+    heardUntilMs = endMs;
+  }
+
+  /** The words from there on are one phrase, of which the finished sentences are settled. */
+  function takePhrase(heard: Hearing, from: number, { startMs, endMs, isMidSpeech }: ReturnType<typeof nextWindow>) {
+    const words = heard.text.slice(from);
     const isCut = isMidSpeech && heard.part(from).endMs >= endMs - FADE_MS;
     const phrase = isCut ? withoutCutWord(words, heardBefore) : words;
     const settled = settledLength(phrase, heardBefore, endMs - startMs > 0.7 * timing.windowMs);
