@@ -115,13 +115,11 @@ export function createNativeStream({
       if (core.isClosed() || audio.length === 0) return;
       originMs ??= offsetMs;
       const ms = pcmDurationMs(audio);
-      if (!isReady) keepWaiting({ audio, offsetMs, ms });
-      else {
-        const wasDeaf = isDeaf;
-        isDeaf = !write(audio, ms);
-        if (isDeaf) onEvent({ type: 'error', message: STREAM_DISCONNECTED });
-        else if (wasDeaf) onEvent({ type: 'ready' });
-      }
+      if (!isReady) return keepWaiting({ audio, offsetMs, ms });
+      const wasDeaf = isDeaf;
+      isDeaf = !write(audio, ms);
+      if (isDeaf) onEvent({ type: 'error', message: STREAM_DISCONNECTED });
+      else if (wasDeaf) onEvent({ type: 'ready' });
     },
 
     /** Silence makes the transcriber say what it still has. */
