@@ -34,31 +34,39 @@ function cosineDistance(a: readonly number[], b: readonly number[]): number {
   return 1 - Math.min(1, Math.max(-1, product));
 }
 
+/** What all hearings of a voice are like on average, and how many there were. */
+type Voice = { centroid: number[]; count: number };
+
+function withHearing({ centroid, count }: Voice, fingerprint: readonly number[]): Voice {
+  const average = centroid.map((value, i) => (value * count + (fingerprint[i] ?? 0)) / (count + 1));
+  return { centroid: toUnitLength(average), count: count + 1 };
+}
+
 export function createSpeakerRegistry() {
   /** By speaker number. */
-  const voices: { centroid: number[]; count: number }[] = [];
+  const voices: Voice[] = [];
+
+  function nearestTo(fingerprint: number[]) {
+    let nearest = { id: 0, distance: Number.POSITIVE_INFINITY };
+    for (const [id, { centroid }] of voices.entries()) {
+      const distance = cosineDistance(centroid, fingerprint);
+      if (distance < nearest.distance) nearest = { id, distance };
+    }
+    return nearest;
+  }
 
   return {
     speakerCount: () => voices.length,
 
     /** The voice with that fingerprint, which may be a new one. */
     registerFingerprint(fingerprint: number[], turnMs = 0): { id: number; distance: number; created: boolean } {
-      let id = 0;
-      let distance = Number.POSITIVE_INFINITY;
-      voices.forEach(({ centroid }, candidate) => {
-        const away = cosineDistance(centroid, fingerprint);
-        if (away < distance) [id, distance] = [candidate, away];
-      });
-      const nearest = voices[id];
-      if (nearest && distance <= SAME_VOICE_DISTANCE) {
-        const { centroid, count } = nearest;
-        nearest.centroid = toUnitLength(
-          centroid.map((value, i) => (value * count + (fingerprint[i] ?? 0)) / (count + 1)),
-        );
-        nearest.count += 1;
+      const { id, distance } = nearestTo(fingerprint);
+      const known = voices[id];
+      if (known && distance <= SAME_VOICE_DISTANCE) {
+        voices[id] = withHearing(known, fingerprint);
         return { id, distance, created: false };
       }
-      if (nearest && turnMs > 0 && turnMs < SHORTEST_NEW_VOICE_MS) return { id, distance, created: false };
+      if (known && turnMs > 0 && turnMs < SHORTEST_NEW_VOICE_MS) return { id, distance, created: false };
       voices.push({ centroid: fingerprint, count: 1 });
       return { id: voices.length - 1, distance, created: true };
     },
