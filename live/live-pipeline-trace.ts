@@ -76,11 +76,9 @@ export type LiveTraceSummary = ReturnType<typeof summarizeTraceRows>;
 /** Where the time between speech and caption went. */
 export function summarizeTraceRows(rows: readonly LiveTraceRow[]) {
   const named = (name: string) => rows.filter(({ e }) => e === name);
-  const [inferred, done, inferPaths] = [
-    named('infer_window'),
-    named('pump_job_end'),
-    named('infer_path').map(({ path }) => String(path)),
-  ];
+  const inferred = named('infer_window');
+  const done = named('pump_job_end');
+  const inferPaths = named('infer_path').map(({ path }) => String(path));
   const sum = (some: readonly LiveTraceRow[], field: string) =>
     some.reduce((total, row) => total + (Number(row[field]) || 0), 0);
   const mean = (some: readonly LiveTraceRow[], field: string) => Math.round(sum(some, field) / some.length);
