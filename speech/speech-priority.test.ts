@@ -30,3 +30,19 @@ test('work in the background gives way to captures, begins anew after the last o
   expect(await hour).toBe('text');
   expect(log).toEqual(['attempt 1', 'idle', 'minute', 'attempt 2']);
 });
+
+test.each([0, 1, 2, 3])('nothing begins beside a capture that follows %i steps after the last one', async (steps) => {
+  const { captureBegins, runBackground, isCapturing } = createPriority();
+  const endFirst = captureBegins();
+  const wasBeside = runBackground(1000, async (signal) => {
+    await new Promise(setImmediate);
+    signal.throwIfAborted();
+    return isCapturing();
+  });
+  await new Promise(setImmediate);
+  endFirst();
+  for (let step = 0; step < steps; step += 1) await null;
+  const endNext = captureBegins();
+  setTimeout(endNext, 20);
+  expect(await wasBeside).toBe(false);
+});

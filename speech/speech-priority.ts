@@ -30,6 +30,8 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
     isAtWork = true;
     while (background.size > 0) {
       await whenNoCapture();
+      // The next one can begin between that answer and here, when there is nothing yet that it could interrupt.
+      if (leases.size > 0) continue;
       const next = [...background].reduce((first, other) => (other.soundMs < first.soundMs ? other : first));
       active = new AbortController();
       if (await next.run(active.signal)) background.delete(next);
