@@ -75,45 +75,18 @@ export async function backfillSpeechWindows(
   { captions = [], ...options }: Options,
   { transcribeWindow, ensureStarted }: Outside,
 ): Promise<Segments> {
-  async function listenTo(audio: WavAudio): Promise<Sound> {
-    const levels = await frameLevels(audio);
-    const speech = speechLevels(levels);
-    const leastLevel = audibleLevel(levels);
-    /** What of a hearing somebody has said, and when. */
-    const believed = (heard: Segments) =>
-      fittedToSound(heardAloud(withoutLoops(inWords(heard)), levels, leastLevel), speech);
-    async function ask({ from, to }: SampleRange): Promise<Segments> {
-      const preferCli = options.preferCli || !(await ensureStarted());
-      // Where the server hears nothing, there is nothing: asking the command line as well would mean to stop and start
-      // the server for each noise.
-      const how = { ...options, preferCli, liveCaptions: !preferCli };
-      return transcribeWindow(await audio.read(from, to), Math.round(from / samplesIn(1)), workDir, how);
-    }
-    return {
-      samples: audio.samples,
-      levels,
-      speech,
-      believed,
-      async hear(window) {
-        const heard = await ask(window);
-        const pieces = cutLongWindow(window, levels, LONGEST_PIECE_MS);
-        const isLooped = isStuck(heard);
-        const lacksWords = isLooped || sparseSegments(inWords(heard), speech).size > 0;
-        if (!lacksWords || pieces.length === 1) return believed(heard);
-        // In a few seconds it seldom gets stuck, unless it is listening to music.
-        const again: TranscriptSegment[] = [];
-        for (const piece of pieces) {
-          const rows = await ask(piece);
-          if (!isStuck(rows)) again.push(...rows);
-        }
-        return believed(isLooped || wordsIn(again) > wordsIn(heard) ? again : heard);
-      },
-    };
+  async function recognise(audio: WavAudio, { from, to }: SampleRange): Promise<Segments> {
+    const preferCli = options.preferCli || !(await ensureStarted());
+    // Where the server hears nothing, there is nothing: asking the command line as well would mean to stop and start the
+    // server for each noise.
+    const how = { ...options, preferCli, liveCaptions: !preferCli };
+    return transcribeWindow(await audio.read(from, to), Math.round(from / samplesIn(1)), workDir, how);
   }
+
   try {
     const audio = await openWavAudio(wavPath);
     try {
-      const sound = await listenTo(audio);
+      const sound = await listenTo(audio, (window) => recognise(audio, window));
       const whole = await backfill(sound.believed(segments), sound);
       return mergeWindows(withCaptions(whole, captions, sound), []);
     } finally {
@@ -125,6 +98,33 @@ export async function backfillSpeechWindows(
     console.warn('tavlo: speech backfill failed, the transcript stays as it is:', error);
     return segments;
   }
+}
+
+/** `recognise` answers what the model makes of a part of the recording. */
+async function listenTo(audio: WavAudio, recognise: (window: SampleRange) => Promise<Segments>): Promise<Sound> {
+  const levels = await frameLevels(audio);
+  const speech = speechLevels(levels);
+  const leastLevel = audibleLevel(levels);
+  /** What of a hearing somebody has said, and when. */
+  const believed = (heard: Segments) =>
+    fittedToSound(heardAloud(withoutLoops(inWords(heard)), levels, leastLevel), speech);
+
+  async function hear(window: SampleRange) {
+    const heard = await recognise(window);
+    const pieces = cutLongWindow(window, levels, LONGEST_PIECE_MS);
+    const isLooped = isStuck(heard);
+    const lacksWords = isLooped || sparseSegments(inWords(heard), speech).size > 0;
+    if (!lacksWords || pieces.length === 1) return believed(heard);
+    // In a few seconds it seldom gets stuck, unless it is listening to music.
+    const again: TranscriptSegment[] = [];
+    for (const piece of pieces) {
+      const rows = await recognise(piece);
+      if (!isStuck(rows)) again.push(...rows);
+    }
+    return believed(isLooped || wordsIn(again) > wordsIn(heard) ? again : heard);
+  }
+
+  return { samples: audio.samples, levels, speech, believed, hear };
 }
 
 /** A recording: how long it is, how loud each of its frames is, all and as speech, and what is said in a part of it. */
