@@ -237,28 +237,33 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     releaseServer();
   }
 
+  async function finishCaptions(ending: CaptionSession) {
+    // The processor is the transcriber's now.
+    diarizer?.stop();
+    await ending.finish().catch((error) => console.warn('tavlo: the last live captions are missing', error));
+    if (captions === ending) takeCaptions(ending.getState());
+    captions = null;
+  }
+
+  /** What is shown stays: the open phrase is a line like the others. */
+  function settle() {
+    const shown = lines();
+    state = commitTrailingPartials(state);
+    if (!isStream) return;
+    committedLines = shown;
+    state = { ...state, committedProse: shown.join('\n'), phraseBest: '' };
+  }
+
   async function drain(limitMs: number): Promise<TranscriptSegment[]> {
     trace.event('drain_live_start', {
       memory: segmentCoverageMs(state.segments),
       pending: worker?.status().pendingFinals ?? 0,
     });
     publisher.publish();
-    if (captions) {
-      // The processor is the transcriber's now.
-      diarizer?.stop();
-      const ending = captions;
-      await ending.finish().catch((error) => console.warn('tavlo: the last live captions are missing', error));
-      if (captions === ending) takeCaptions(ending.getState());
-      captions = null;
-    }
+    if (captions) await finishCaptions(captions);
     if (worker) await withTimeout(worker.drain(), limitMs);
     if (isDropped) return [];
-    const shown = lines();
-    state = commitTrailingPartials(state);
-    if (isStream) {
-      committedLines = shown;
-      state = { ...state, committedProse: shown.join('\n'), phraseBest: '' };
-    }
+    settle();
     await Promise.all([saveCheckpoint(state).catch(() => {}), publisher.saveNow()]);
     trace.event('drain_live_end', { preserved: segmentCoverageMs(state.segments) });
     void persistLivePipelineTrace(trace, { userData: parts.userData, meetingId: capture.inLibrary?.id });
