@@ -18,7 +18,8 @@ export async function pcmFromWav({ size, read }: Bytes): Promise<WavAudio> {
 
   let isOurFormat = false;
   const data: Chunk[] = [];
-  for (let at = 12; size - at >= 8; ) {
+  let at = 12;
+  while (size - at >= 8) {
     const header = await read(at, 8);
     const [name, length, offset] = [header.toString('latin1', 0, 4), header.readUInt32LE(4), at + 8];
     if (offset + length > size) throw new Error('Truncated WAV chunk');
