@@ -13,6 +13,8 @@ test.each([
 test.each([
   ['will ship the beta on Friday', 'hip the beta on Friday. The budget is', 'The budget is'],
   ['will ship the beta on fry', 'hip the beta on Friday. The budget is', 'The budget is'],
+  ['we ship it on Friday', 'hip it on Friday. The budget is', 'The budget is'],
+  ['will ship it on Friday', 'ip on Friday. The budget is', 'The budget is'],
   ['will ship the beta', 'The budget is approved.', null],
 ])('after %j, a window that was heard as %j adds %j', (settled, heard, added) => {
   expect(newWordsInWindow(settled, heard)).toBe(added);

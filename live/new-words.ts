@@ -2,6 +2,8 @@ import { fromSpokenWord, spokenWordList, suffixPrefixWordOverlap } from '../spee
 
 /** Fewer words occur by chance. */
 const ANCHOR_WORDS = 3;
+/** Where the first word may be cut in two, so many after it tell where it stands. */
+const WORDS_AFTER_CUT = 2;
 /** At its end a stretch of audio cuts words in two, which are then heard as others. */
 const MOST_MISHEARD = 3;
 
@@ -18,6 +20,9 @@ export function newWordsAfter(settled: string, phrase: string): string {
 export function newWordsInWindow(settled: string, text: string): string | null {
   const beyond = newWordsAfter(settled, text);
   if (beyond !== text) return beyond;
+  const whole = fromSpokenWord(text, 1);
+  const shared = suffixPrefixWordOverlap(settled, whole, WORDS_AFTER_CUT);
+  if (shared > 0) return fromSpokenWord(whole, shared);
   const [known, words] = [spokenWordList(settled), spokenWordList(text)];
   for (let misheard = 0; misheard <= MOST_MISHEARD; misheard += 1) {
     const end = known.length - misheard;
