@@ -116,9 +116,9 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
 
   // --- The open phrase ----------------------------------------------------------------------------------------------------
 
-  /** Settles what the open phrase says, if that is worth a line. */
-  function commitOpenPhrase() {
-    if (!shouldCommitLiveText(open.text)) return;
+  /** Settles what the open phrase says, if that is worth a line, or if its words are not heard again. */
+  function commitOpenPhrase({ isLastHearing = false } = {}) {
+    if (!open.text || !(isLastHearing || shouldCommitLiveText(open.text))) return;
     const { text, startMs, endMs } = open;
     open = NOTHING;
     if (endMs !== undefined) {

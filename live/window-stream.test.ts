@@ -147,6 +147,27 @@ test('a sentence that the recogniser has left out is heard by itself', async () 
   session.close();
 });
 
+test('a short answer stays when the next sentence follows only after a long pause', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const words = ['Now', 'we', 'talk', 'about', 'the', 'budget.'];
+  /** The first sample of each tenth of a second tells who speaks, and of the sentence how far it is. */
+  const session = listen(async (audio) => {
+    const heard = Array.from({ length: audio.length / FRAME_BYTES }, (_, i) => {
+      const said = Buffer.from(audio).readInt16LE(i * FRAME_BYTES) - 900;
+      return { startMs: i * 100, endMs: (i + 1) * 100, text: said === 0 ? 'Yes.' : (words[said - 1] ?? '') };
+    });
+    return heard.filter(({ text }, i) => text && text !== heard[i - 1]?.text);
+  });
+  const sentence = words.flatMap((_, i) => Array<number>(5).fill(901 + i));
+  for (const sound of [...Array(4).fill(900), ...Array(90).fill(0), ...sentence, ...Array(10).fill(0)]) {
+    session.push(noise(1, sound), 0);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(session.getState().committedLines).toEqual(['[0:00] Yes. Now we talk about the budget.']);
+  session.close();
+});
+
 test('silence is not worth the time of the server', async () => {
   const hear = vi.fn<Hear>(async () => []);
   const session = listen(hear);

@@ -93,7 +93,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     const wholeFits = () => endMs - fromMs <= timing.windowMs;
     // Also a window without words is heard only once.
     if (!wholeFits() && (core.openPhrase() || heardUntilMs >= fromMs + timing.windowMs)) {
-      core.commitOpenPhrase();
+      core.commitOpenPhrase({ isLastHearing: true });
       beginAfter(heardUntilMs);
     }
     // What was said first is heard, however long the server took to start.
