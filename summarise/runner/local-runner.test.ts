@@ -78,14 +78,17 @@ test('all callers share one model in memory, take turns, and get sensible answer
   if (!first || !second) throw new Error('There is no runner.');
 
   const schema = { type: 'object', properties: { title: { type: 'string', maxLength: 40 } }, required: ['title'] };
-  const { answer } = await talkOnAndOn(first.run, { timeoutMs: 1500 });
+  const deletion = new AbortController();
+  const { answer } = await talkOnAndOn(first.run, { signal: deletion.signal });
   await expect(second.run(TITLE, { acquireTimeoutMs: 100 })).rejects.toMatchObject({
     code: 'TIMEOUT',
     message: MODEL_BUSY,
   });
   const waiting = second.run(TITLE, { schema, maxTokens: 60 });
-  await expect(answer).rejects.toThrow(MODEL_RUN_SLOW);
+  deletion.abort(new Error('The recording is gone.'));
+  await expect(answer).rejects.toThrow('The recording is gone.');
   expect(JSON.parse(await waiting)).toMatchObject({ title: expect.any(String) });
+  await expect(first.run(TITLE, { timeoutMs: 1 })).rejects.toThrow(MODEL_RUN_SLOW);
 
   expect(await first.run.countTokens('Dana will send the budget.')).toBeGreaterThan(4);
   const tooLong = [{ role: 'user' as const, content: 'budget '.repeat(2000) }];
