@@ -35,24 +35,31 @@ function ownerAndDay(text: string, meta: SummaryMeta): string[] | null {
   const parts = text.split(/\s*[,;]\s*/);
   if (parts.every((part) => FIELD.test(part))) return parts;
   const owners = parts.filter((part) => !saysOnlyWhen(part)).join(', ');
-  return owners && !ownersMeant(owners, meta) ? null : [owners, ...parts.filter(saysOnlyWhen)];
+  if (owners && !ownersMeant(owners, meta)) return null;
+  return [owners, ...parts.filter(saysOnlyWhen)];
 }
 
-/** "Dana | Send it | Friday", "Dana (Friday): Send it", "Send it — Dana, Friday", "By Friday, Dana will send it" */
+/** Parts a task into its owner, its day and its words, in whatever order it has them. */
 function fieldsOf(line: string, meta: SummaryMeta): string[] {
+  // "Dana | Send it | Friday"
   if (line.includes('|')) return line.split('|').flatMap((field) => field.split(BEFORE_OWN_FIELD));
+  // "Send it (Dana, Friday)"
   const [, before = '', bracketed = ''] = line.match(IN_BRACKETS) ?? [];
   const behind = before && ownerAndDay(bracketed, meta);
   if (behind) return [...fieldsOf(before, meta), ...behind];
+  // "Send it. Owner: Dana. Due: Friday"
   const [whole = '', ...own] = line.split(BEFORE_OWN_FIELD);
   if (own.length) return [...fieldsOf(whole, meta), ...own];
+  // "Dana (Friday): Send it", "@Dana Send it"
   const [, label = '', labelled = ''] = line.match(/^([^:]{1,60}(?=:)|@\S+):?\s+(.+)$/) ?? [];
   if (label && namesWhoOrWhen(label, meta)) {
     const [, name = label, day = ''] = label.match(IN_BRACKETS) ?? [];
     return [name, ...fieldsOf(labelled, meta), ...(saysOnlyWhen(day) ? [day] : [])];
   }
+  // "By Friday, Dana will send it"
   const [, opening = '', sentence = ''] = line.match(/^([^,]+),\s+(.+)$/) ?? [];
   if (saysOnlyWhen(opening)) return [opening, ...fieldsOf(sentence, meta)];
+  // "Send it — Dana, Friday"
   const [first = '', ...others] = line.split(/\s+[—–-]\s+/);
   const inFront = others.length ? fieldsOf(first, meta) : [first];
   return [...inFront, ...others.flatMap((part) => ownerAndDay(part, meta) ?? part)];
@@ -162,21 +169,23 @@ function placesIn(list: readonly Line[], meta: SummaryMeta): Place[] {
     if (!text.includes('|')) heads = [];
     if (HEADS_TASKS.test(text) || isRule(list[i + 1])) {
       heads = text.split('|');
-    } else if (task && !row.includes('|') && (OWN_FIELD.test(text) || (isAbove && depth > task.depth))) {
+      continue;
+    }
+    if (task && !row.includes('|') && (OWN_FIELD.test(text) || (isAbove && depth > task.depth))) {
       task.fields += ` | ${text}`;
       task.written += `\n${written}`;
-    } else {
-      const place: Place = { written, text, fields: rowBelow(heads, row), depth, isAbove };
-      places.push(place);
-      if (!text) continue;
-      // "- Dana" has her tasks within the list: what follows on her own level is none of them.
-      const isOver = above && depth <= above.depth && (above.depthBelow ?? depth) > above.depth;
-      if (isOver || OPENS_PART.test(written)) above = undefined;
-      if (above && !isAbove) above.depthBelow ??= depth;
-      place.above = above;
-      if (isAbove) above = place;
-      task = isAbove ? undefined : place;
+      continue;
     }
+    const place: Place = { written, text, fields: rowBelow(heads, row), depth, isAbove };
+    places.push(place);
+    if (!text) continue;
+    // "- Dana" has her tasks within the list: what follows on her own level is none of them.
+    const isOver = above && depth <= above.depth && (above.depthBelow ?? depth) > above.depth;
+    if (isOver || OPENS_PART.test(written)) above = undefined;
+    if (above && !isAbove) above.depthBelow ??= depth;
+    place.above = above;
+    if (isAbove) above = place;
+    task = isAbove ? undefined : place;
   }
   return places;
 }
