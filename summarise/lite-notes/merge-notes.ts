@@ -60,9 +60,9 @@ function gaveWay(day: string, other: string, meta: SummaryMeta): boolean {
   const lines = daysByLine(meta);
   const turn = lines.findIndex((days) => days.has(other));
   const start = Math.max(0, turn - NEAR);
-  return [lines.slice(0, start), lines.slice(start, turn + NEAR + 1)].every((part) =>
-    part.some((days) => days.has(day)),
-  );
+  const wasAgreed = lines.slice(0, start).some((days) => days.has(day));
+  const isNamedAgain = lines.slice(start, turn + NEAR + 1).some((days) => days.has(day));
+  return wasAgreed && isNamedAgain;
 }
 
 /** "The launch is on 16 March" after "The launch is on 9 March", where the meeting has changed its mind. */

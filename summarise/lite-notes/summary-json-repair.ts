@@ -10,8 +10,13 @@ function extentOf(text: string): Extent {
   let isInString = false;
   for (let i = 0; i < text.length; i += 1) {
     const character = text.charAt(i);
-    if (character === '"') isInString = !isInString;
-    else if (isInString) i += character === '\\' ? 1 : 0;
+    if (isInString) {
+      if (character === '"') isInString = false;
+      // The next one is written, whatever it is.
+      if (character === '\\') i += 1;
+      continue;
+    }
+    if (character === '"') isInString = true;
     else if (character === '{') open.push('}');
     else if (character === '[') open.push(']');
     else if (character === open.at(-1)) open.pop();
