@@ -29,15 +29,12 @@ const ESTIMATE = /\b(?:estimate|roughly|approximately|about \d)/i;
 /** A model fills the owner in even where nobody was named. */
 function isKnownOwner(owner: string, source: string, attendees: readonly string[]): boolean {
   const name = owner.toLowerCase();
-  return (
-    source.toLowerCase().includes(name) ||
-    attendees
-      .map((attendee) => attendee.trim().toLowerCase())
-      .filter(Boolean)
-      .some(
-        (person) => person === name || person.startsWith(`${name} `) || name.startsWith(person.split(/\s/)[0] ?? ''),
-      )
-  );
+  if (source.toLowerCase().includes(name)) return true;
+  const people = attendees.map((attendee) => attendee.trim().toLowerCase()).filter(Boolean);
+  return people.some((person) => {
+    const [firstName = ''] = person.split(/\s/);
+    return person === name || person.startsWith(`${name} `) || name.startsWith(firstName);
+  });
 }
 
 function owned(owner: string, task: string): string {
@@ -52,9 +49,9 @@ export function renderNotes(notes: NotesRecord, source = '', attendees: readonly
   const actions: string[] = [];
   for (const action of notes.actions ?? []) {
     const task = taskOf(action);
+    if (!task) continue;
     const named = ownerOf(action);
     const owner = named && isKnownOwner(named, source, attendees) ? named : '';
-    if (!task) continue;
     if (AGREEMENT.test(task)) decisions.push(upperFirst(task.replace(AGREEMENT_WORDS, '')));
     else if (ESTIMATE.test(task) && !/\bwill\b/i.test(task)) summary.push(owner ? `${owner}: ${task}` : task);
     else actions.push(owner ? owned(owner, task) : upperFirst(task));

@@ -65,14 +65,13 @@ async function fitsOneCall(transcript: string, { countTokens }: ChunkedRequest['
 export async function summariseInChunks(request: ChunkedRequest): Promise<ChunkedSummary> {
   const transcript = request.transcript.trim();
   if (!transcript) throw userError('EMPTY', 'local summariser: empty transcript');
-  if (await fitsOneCall(transcript, request.runner)) {
-    const answer = await askFor([transcript], request);
-    const notes = parseNotes(answer);
-    const words = countWords(transcript);
-    if (!notes || words <= CHUNK_WORDS || !thinNotes(notes, words)) return finished(answer, 1, request);
-    return { ...(await inPieces(transcript, request)), fallback: 'chunked' };
-  }
-  return inPieces(transcript, request);
+  if (!(await fitsOneCall(transcript, request.runner))) return inPieces(transcript, request);
+  const answer = await askFor([transcript], request);
+  const notes = parseNotes(answer);
+  const words = countWords(transcript);
+  const saysTooLittle = notes && words > CHUNK_WORDS && thinNotes(notes, words);
+  if (!saysTooLittle) return finished(answer, 1, request);
+  return { ...(await inPieces(transcript, request)), fallback: 'chunked' };
 }
 
 async function inPieces(transcript: string, request: ChunkedRequest): Promise<ChunkedSummary> {
