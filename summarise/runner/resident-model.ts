@@ -1,8 +1,9 @@
 import { once } from 'node:events';
 import { oneAfterAnother } from '../../core/one-after-another';
 import { codeOf, userError } from '../../core/user-error';
+import type { ChatMessage } from '../prompt-rules';
 import type { LanguageModel } from './language-model';
-import { inTime, MODEL_BUSY, MODEL_LOAD_SLOW, type ModelRunner, type Patience } from './model-runner';
+import { inTime, MODEL_BUSY, MODEL_LOAD_SLOW, type ModelRunner, type Patience, type RunOptions } from './model-runner';
 
 const LOAD_TIMEOUT_MS = 90_000;
 const MINUTE_MS = 60_000;
@@ -170,22 +171,15 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     async runnerFor(model: Model, { limitMs = LOAD_TIMEOUT_MS, signal }: Patience = {}): Promise<ModelRunner | null> {
       const entry = await ready(model, { limitMs, signal });
       if (!entry) return null;
-      const run: ModelRunner = Object.assign(
-        ((messages, options) =>
-          patiently(() =>
-            use(model, { limitMs: options?.acquireTimeoutMs, signal }, (language) =>
-              language.run(messages, { signal, ...options }),
-            ),
-          )) as ModelRunner,
-        {
-          sequences: entry.language.sequences,
-          info: entry.language.info,
-          countTokens: (text: string) =>
-            patiently(() => use(model, { signal }, (language) => language.countTokens(text, { signal }))),
-          during: <Result>(work: () => Promise<Result>) => use(model, { signal }, work),
-        },
-      );
-      return run;
+      const { sequences, info } = entry.language;
+      const run = (messages: readonly ChatMessage[], options: RunOptions = {}) => {
+        const forModel = { limitMs: options.acquireTimeoutMs, signal };
+        return patiently(() => use(model, forModel, (language) => language.run(messages, { signal, ...options })));
+      };
+      const countTokens = (text: string) =>
+        patiently(() => use(model, { signal }, (language) => language.countTokens(text, { signal })));
+      const during = <Result>(work: () => Promise<Result>) => use(model, { signal }, work);
+      return Object.assign(run, { sequences, info, countTokens, during });
     },
 
     /** Has the model loaded before anybody asks for it. */

@@ -38,18 +38,18 @@ function gpuOptions({ platform, architecture, environment = {} }: RunnerMachine,
   return { gpu: platform === 'win32' && lite && !asked ? false : 'auto', flashAttention: true } as const;
 }
 
-function liteModelOptions({
-  TAVLO_LITE_MMAP,
-  TAVLO_LITE_MLOCK,
-  TAVLO_LITE_GPU_LAYERS,
-}: Environment): LoadOptions['model'] {
+/** How many of the model's layers the graphics card takes; undefined leaves it to the library. */
+function gpuLayersIn({ TAVLO_LITE_GPU_LAYERS }: Environment): number | undefined {
   const layers = TAVLO_LITE_GPU_LAYERS?.trim().toLowerCase() ?? '';
-  return {
-    useMmap: !isOff(TAVLO_LITE_MMAP),
-    useMlock: isOn(TAVLO_LITE_MLOCK),
-    gpuLayers: isOff(layers) ? 0 : /^\d+$/.test(layers) ? Number(layers) : undefined,
-  };
+  if (isOff(layers)) return 0;
+  return /^\d+$/.test(layers) ? Number(layers) : undefined;
 }
+
+const liteModelOptions = (environment: Environment): LoadOptions['model'] => ({
+  useMmap: !isOff(environment.TAVLO_LITE_MMAP),
+  useMlock: isOn(environment.TAVLO_LITE_MLOCK),
+  gpuLayers: gpuLayersIn(environment),
+});
 
 export function loadOptions(model: LocalModel, modelPath: string, machine: RunnerMachine = {}): LoadOptions {
   const { totalBytes = totalmem(), environment = process.env } = machine;
