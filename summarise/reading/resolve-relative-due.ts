@@ -32,6 +32,7 @@ function existingDay(year: number, month: number, date: number): Date | null {
 
 const lastDayOf = (year: number, month: number) => new Date(Date.UTC(year, month + 1, 0));
 
+const FRIDAY = 5;
 /** Weeks begin with their Monday. */
 const sinceMonday = (weekday: number) => (weekday + 6) % 7;
 
@@ -78,10 +79,12 @@ function dayOfMonthNamed(text: string, today: Date | null): Date | null {
   const spoken = [...text.matchAll(DAY_THEN_MONTH)].find(isMonth) ?? [...text.matchAll(MONTH_THEN_DAY)].find(isMonth);
   if (!spoken?.groups) return null;
   const { month, date, year } = spoken.groups;
+  const dayIn = (year: number) => existingDay(year, monthOf(month), Number(date));
+  if (year) return ofThisAge(dayIn(Number(year)), today);
   const thisYear = (today ?? dayOf(new Date())).getUTCFullYear();
   const isOver =
     today !== null && Date.UTC(thisYear, monthOf(month), Number(date)) < today.getTime() - PAST_DAYS * DAY_MS;
-  return ofThisAge(existingDay(Number(year ?? thisYear + Number(isOver)), monthOf(month), Number(date)), today);
+  return dayIn(isOver ? thisYear + 1 : thisYear);
 }
 
 /**
@@ -151,8 +154,8 @@ function periodAfter(day: Date, { count = '', unit = '', before }: Said): Date |
 function endOfPeriod(today: Date, { unit = '', next }: Said): Date {
   const [year, month] = [today.getUTCFullYear(), today.getUTCMonth()];
   const more = Number(next !== undefined);
-  const toFriday = 11 - sinceMonday(today.getUTCDay());
-  if (unit.toLowerCase() === 'week') return daysAfter(today, next ? toFriday : toFriday % 7);
+  const toNextFriday = 7 + sinceMonday(FRIDAY) - sinceMonday(today.getUTCDay());
+  if (unit.toLowerCase() === 'week') return daysAfter(today, next ? toNextFriday : toNextFriday % 7);
   if (unit.toLowerCase() === 'month') return lastDayOf(year, month + more);
   if (unit.toLowerCase() === 'quarter') return lastDayOf(year, 3 * (Math.floor(month / 3) + more) + 2);
   return lastDayOf(year + more, 11);
@@ -174,9 +177,10 @@ const WAYS = [
   way(String.raw`\btomorrow\b`, (today) => daysAfter(today, 1)),
   way(TODAY, (today) => today),
   way(String.raw`\bchristmas\b(?! \p{Ll})`, (today) => existingDay(today.getUTCFullYear(), 11, 25)),
-  way(String.raw`\bend\s+of\s+(?<month>${MONTH})\b`, (today, { month }) =>
-    lastDayOf(today.getUTCFullYear() + Number(monthOf(month) < today.getUTCMonth()), monthOf(month)),
-  ),
+  way(String.raw`\bend\s+of\s+(?<month>${MONTH})\b`, (today, { month }) => {
+    const isOver = monthOf(month) < today.getUTCMonth();
+    return lastDayOf(isOver ? today.getUTCFullYear() + 1 : today.getUTCFullYear(), monthOf(month));
+  }),
   way(String.raw`\bend\s+of\s+(?:(?:the|this|(?<next>next))\s+)?(?<unit>week|month|quarter|year)\b`, endOfPeriod),
   way(String.raw`\bthis\s+(?<unit>week|month)\b`, endOfPeriod),
   way(String.raw`\b(?:at|on|over|this|by)\s+(?:the\s+)?weekend\b`, (today) =>
