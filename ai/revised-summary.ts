@@ -18,16 +18,18 @@ const sectionsOf = (summary: string): Section[] =>
       return { name: /^##\s/.test(heading) ? (sectionOpenedBy(heading) ?? normKey(heading)) : '', text };
     });
 
+const named = (sections: Section[]) => sections.filter(({ name }) => name);
+
 /** Whether AI has answered only what changes. It may also have left out the rest as it was told. */
 function isPart(answer: Section[], summary: Section[]): boolean {
-  const [answered, sections] = [answer, summary].map((all) => all.filter(({ name }) => name)) as [Section[], Section[]];
+  const [answered, sections] = [named(answer), named(summary)];
+  const [opening, openingBefore] = [answered[0], sections[0]];
+  if (!opening || !openingBefore || answered.length >= sections.length) return false;
+  const isCutDown = opening.name === openingBefore.name && opening.text.length < openingBefore.text.length / 2;
+  if (isCutDown) return false;
   const before = new Map(sections.map(({ name, text }) => [name, text]));
   const isKnown = answered.length === 1 || answered.every(({ name }) => before.has(name));
-  const isChanged = answered.some(({ name, text }) => normKey(text) !== normKey(before.get(name) ?? ''));
-  const [opening, openingBefore] = [answered[0], sections[0]];
-  const isCutDown =
-    opening?.name === openingBefore?.name && (opening?.text.length ?? 0) < (openingBefore?.text.length ?? 0) / 2;
-  return answered.length < sections.length && isKnown && isChanged && !isCutDown;
+  return isKnown && answered.some(({ name, text }) => normKey(text) !== normKey(before.get(name) ?? ''));
 }
 
 /** "(unchanged)" below a heading stands for all that is there. */
