@@ -57,7 +57,8 @@ function asBody(text: Text): string {
     .trim()
     .replace(/^#(?=\s)/gm, '##');
   const { header, body } = splitHeader(typed);
-  return [header.replace(/^/gm, header && '- '), body].filter(Boolean).join('\n');
+  const listed = header ? header.replace(/^/gm, '- ') : '';
+  return [listed, body].filter(Boolean).join('\n');
 }
 
 // --- Summary --------------------------------------------------------------------------------------------------------

@@ -100,15 +100,13 @@ export function createTavloAi({
       for (const address of addresses) {
         const sent = { method, body, headers: bearer(token), timeoutMs: REQUEST_LIMIT_MS };
         const reply = await requestJson(address, sent).catch((error: UserError) => error);
-        if (!(reply instanceof Error) && reply.ok) return reply.answer;
-        failure =
-          reply instanceof Error
-            ? reply
-            : userFacingError(
-                words(reply.answer, 'error', 'message', 'msg', 'error_description') ||
-                  'Tavlo AI settings are unavailable.',
-                reply.status,
-              );
+        if (reply instanceof Error) {
+          failure = reply;
+        } else {
+          if (reply.ok) return reply.answer;
+          const reason = words(reply.answer, 'error', 'message', 'msg', 'error_description');
+          failure = userFacingError(reason || 'Tavlo AI settings are unavailable.', reply.status);
+        }
         if (!isUnreachable(failure)) break;
       }
       throw failure;
