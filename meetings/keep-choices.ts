@@ -42,14 +42,11 @@ export function letGo(meeting: Meeting, hasAi: boolean): MeetingChange {
   const lacksSummary = hasAi && chosen.keep_summary && isQuickOrLess(meeting.summary_by);
   const flags = lacksSummary ? { ...chosen, keep_transcript: true, keep_notes: true } : chosen;
   if (meeting.folder_path) deleteUnkept(meeting.folder_path, flags);
-  return {
-    ...asBits(chosen),
-    ...(!flags.keep_transcript && { transcript: '' }),
-    ...(!flags.keep_notes && { notes: '' }),
-    ...(!flags.keep_summary && { summary: { text: '', by: 'user' } }),
-    awaitsSummary: lacksSummary,
-    keepChosen: false,
-  };
+  const change: MeetingChange = { ...asBits(chosen), awaitsSummary: lacksSummary, keepChosen: false };
+  if (!flags.keep_transcript) change.transcript = '';
+  if (!flags.keep_notes) change.notes = '';
+  if (!flags.keep_summary) change.summary = { text: '', by: 'user' };
+  return change;
 }
 
 function deleteUnkept(folder: string, flags: KeepFlags) {

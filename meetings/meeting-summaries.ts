@@ -129,14 +129,13 @@ export function createMeetingSummaries({ records, aiCall, notes, ...parts }: Out
       if (!isWanted(now) || !mayReplaceSummary(now.summary_by, summary)) return null;
       const titles = { current: now.title, generated: written.title, transcript };
       const chosen = chooseTitle({ ...titles, meta: { ...titleMetaOf(now), attendees } });
-      const title = chosen.changed && cleanTitle(chosen.title);
-      return {
-        summary,
-        keep_summary: 1,
-        tags: markLocal(now.tags, written.isLocal),
-        ...(title && { title, autoTitle: title }),
-        ...(written.tags.length > 0 && { suggestedTags: written.tags }),
-      };
+      const change: MeetingChange = { summary, keep_summary: 1, tags: markLocal(now.tags, written.isLocal) };
+      if (chosen.changed) {
+        change.title = cleanTitle(chosen.title);
+        change.autoTitle = change.title;
+      }
+      if (written.tags.length > 0) change.suggestedTags = written.tags;
+      return change;
     };
     await records.changeMeeting(context, before.id, before.folder_path, edit);
     // A quick summary that was only revised has never seen the transcript, so that goes on waiting.
