@@ -199,8 +199,9 @@ export function createMeetingDetection(outside: Outside) {
         if (!present && !windowsKnown) return;
         const { lost, ...next } = trackPresence(presence, present, now(), lostAfterMs(watched.signal, now()));
         presence = next;
-        if (lost) takeAway(watched);
-        else if (present ? watched.signal.source === 'calendar' : presence.misses > 1) giveWay(watched, signals);
+        if (lost) return takeAway(watched);
+        const hasNoCall = present ? watched.signal.source === 'calendar' : presence.misses > 1;
+        if (hasNoCall) giveWay(watched, signals);
       } catch (error) {
         console.error('tavlo: meeting detection', error);
       } finally {

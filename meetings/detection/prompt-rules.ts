@@ -15,9 +15,11 @@ export const lostAfterMs = ({ inBrowser, end }: MeetingSignal, now: number) =>
   inBrowser && !(end && timeOf(end) < now) ? CALL_OVER_AFTER_MS : LOST_AFTER_MS;
 
 /** Whether this can be a meeting that the user has not put aside. */
-export const shouldPrompt = (signal: MeetingSignal, suppressions: readonly Suppression[], now: number) =>
-  !(signal.needsCall && signal.source === 'calendar') &&
-  !suppressions.some((record) => (record.until === null || record.until > now) && sameMeeting(signal, record));
+export function shouldPrompt(signal: MeetingSignal, suppressions: readonly Suppression[], now: number): boolean {
+  if (signal.needsCall && signal.source === 'calendar') return false;
+  const current = suppressions.filter(({ until }) => until === null || until > now);
+  return !current.some((record) => sameMeeting(signal, record));
+}
 
 /** Until when "Not now" holds. Nobody goes on asking about a meeting in a room, or about the last minutes of another. */
 export function snoozeUntil({ physical, end }: MeetingSignal, now: number): number | null {
