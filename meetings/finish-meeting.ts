@@ -360,9 +360,11 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       const session = openMeeting(sessions, request?.id);
       if (!session) return null;
       const { inLibrary } = session;
-      const stored =
-        inLibrary && jobs.has(inLibrary.id) ? await records.findMeeting(inLibrary.id, inLibrary.folder) : null;
-      return stored ? records.mapMeeting(stored) : finish(request.id, session, request);
+      if (inLibrary && jobs.has(inLibrary.id)) {
+        const stored = await records.findMeeting(inLibrary.id, inLibrary.folder);
+        if (stored) return records.mapMeeting(stored);
+      }
+      return finish(request.id, session, request);
     },
 
     async retryMeetingProcessing(id: string | undefined): Promise<MeetingView> {

@@ -87,8 +87,9 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     const { id, media } = entry;
     const session = await sessionOf(entry, context, listed);
     underWay = { id, session };
+    const isInFolder = session.media !== media;
     const durationMs =
-      (session.media !== media && listed?.duration_ms) ||
+      (isInFolder && listed?.duration_ms) ||
       toldLengthMs(reportedLiveMs(session.timing ?? entry.timing), await probeDurationMs(media));
     session.endedAt = new Date(Date.parse(session.startedAt) + durationMs).toISOString();
     const saved = await parts.saveMeeting.saveLeft(id, session, { id, durationMs });
