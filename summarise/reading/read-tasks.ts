@@ -23,6 +23,8 @@ const TASK = fieldNamed('task|action(?: item)?|what');
 const FIELD = fieldNamed(`${WHO}|${WHEN}|task|action(?: item)?|what|priority|status`);
 /** On a line of its own below the task. */
 const OWN_FIELD = fieldNamed(`${WHO}|${WHEN}|priority|status`);
+/** The same, but only further in: "Note: Ann is away" can stand at the end of a list. */
+const DETAILS = fieldNamed('comments?|context|descriptions?|details?|notes?');
 /** No sentence goes on with one of these: "Send it. Owner: Dana. Due: Friday" */
 const BEFORE_OWN_FIELD =
   /[\s.;,–—-]+(?=(?:owner|assignee|assigned to|responsible|due(?: date)?|deadline|priority|status)\s*:)/i;
@@ -171,8 +173,9 @@ function placesIn(list: readonly Line[], meta: SummaryMeta): Place[] {
       heads = text.split('|');
       continue;
     }
-    if (task && !row.includes('|') && (OWN_FIELD.test(text) || (isAbove && depth > task.depth))) {
-      task.fields += ` | ${text}`;
+    const isDetail = task !== undefined && depth > task.depth && (isAbove || DETAILS.test(text));
+    if (task && !row.includes('|') && (isDetail || OWN_FIELD.test(text))) {
+      task.fields += ` | ${text.replace(DETAILS, '$1')}`;
       task.written += `\n${written}`;
       continue;
     }
