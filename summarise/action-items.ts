@@ -40,11 +40,11 @@ const VERBS = new RegExp(
   sell send set share ship show sign solve sort speak start stop submit summarise summarize switch take talk tell test
   text thank think track train transfer translate try turn update upload verify visit wait watch work write`
     .split(/\s+/)
-    .join('|')})\\b`,
+    .join('|')})\\b(?!:)`,
   'i',
 );
 
-/** Whether a text begins as tasks do. Nobody can list all such verbs: that it doesn't says nothing. */
+/** Whether a text begins as tasks do, and not as "Rent: …". Nobody can list all such verbs: that it doesn't says nothing. */
 export const opensWithVerb = (text: string) => VERBS.test(text);
 
 // --- Reading and writing --------------------------------------------------------------------------------------------
