@@ -54,7 +54,7 @@ function withReadableTasks(list: string, meta: SummaryMeta): string {
     const owner = isUnassigned(known) ? named : known;
     // "Everything else waits until Friday." is no task. What stood in a table or on several lines is told in one.
     const isOwned = !isUnassigned(owner);
-    const isTask = (isOwned && OPENS_ITEM.test(written)) || ((isOwned || !isNoDate(due)) && opensWithVerb(what));
+    const isTask = opensWithVerb(what) ? isOwned || !isNoDate(due) : isOwned && OPENS_ITEM.test(written);
     if (!isTask && !/[|\n]/.test(written)) return written;
     const [bullet = '- '] = written.match(new RegExp(`^${BULLET}`)) ?? [];
     return `${bullet}${writeActionItem({ what, owner: isOwned ? owner : '', due })}`;
