@@ -89,13 +89,6 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     session.endedAt ??= new Date().toISOString();
     const { endedAt } = session;
     const typed = typedNotesOf(session);
-    const self = isNamed(session.localName) ? [session.localName] : [];
-    /** "Call with Omar" is about Omar Haddad, and "Call with Acme" about nobody: it tells only where no others are known. */
-    function peopleWith(stored: Meeting | null) {
-      const known = mergeNames(stored?.attendees ?? [], session.attendees, request.attendees ?? [], self);
-      return known.length > 1 ? known : mergeNames(known, peopleInWindowTitle(source));
-    }
-
     const recorded = (stored: Meeting | null) => ({
       started_at: session.startedAt,
       ended_at: endedAt,
@@ -105,7 +98,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       join_url: joinUrl || (stored?.join_url ?? ''),
       mime_type: 'murri/meeting',
       is_private: markWith(session.isPrivate, stored, records),
-      attendees: asDecided(peopleWith(stored), readDecisions(stored?.folder_path ?? '')),
+      attendees: asDecided(peopleOf(session, request, stored, source), readDecisions(stored?.folder_path ?? '')),
     });
     /** What only the window of the call was called gives way to a better title. */
     const titled = (title: string) => ({ title, ...(!eventId && { autoTitle: title }) });
@@ -236,6 +229,13 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       return records.mapMeeting(await bringIntoLibrary(id, session, request));
     },
   };
+}
+
+/** "Call with Omar" is about Omar Haddad, and "Call with Acme" about nobody: it tells only where no others are known. */
+function peopleOf(session: MeetingSession, request: FinishMeetingRequest, stored: Meeting | null, title: string) {
+  const self = isNamed(session.localName) ? [session.localName] : [];
+  const known = mergeNames(stored?.attendees ?? [], session.attendees, request.attendees ?? [], self);
+  return known.length > 1 ? known : mergeNames(known, peopleInWindowTitle(title));
 }
 
 /** Whether it has its folder. With the library, that can have moved since the last try. */
