@@ -47,6 +47,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     ? createFittedShape(screen, window, { pointer: tell.pointer })
     : createWindowShape(screen, window, { transparent, pointer: tell.pointer });
   manager.setTitle(options.title);
+  if (transparent) manager.setOpacity(1);
 
   /** Pages place their menus by the position that such an event tells them. */
   function tellPlace() {

@@ -23,6 +23,8 @@ const SIZES_AND_GRAVITY = 8 | 16 | 32 | 512;
 const STATIC_GRAVITY = 10;
 const NO_LIMIT = { width: 32_767, height: 32_767 };
 const FROM_PAGER = 2;
+/** To the eye it is wholly there. GNOME and Cinnamon draw a shadow around what really is, be it a single stroke. */
+const WITHOUT_SHADOW = 0.998;
 
 const zeros = (count: number) => Array<number>(count).fill(0);
 
@@ -58,7 +60,10 @@ export function createManagerTalk({ X, root, atoms }: Screen, id: number, option
     /** Pictures in the form of the property: width, height and the pixels of each. */
     setIcon: (pictures: Buffer) => X.ChangeProperty(0, id, atoms._NET_WM_ICON, CARDINAL, 32, pictures),
 
-    setOpacity: (value: number) => set(atoms._NET_WM_WINDOW_OPACITY, CARDINAL, [Math.round(value * 0xffff_ffff)]),
+    setOpacity(value: number) {
+      const shown = options.transparent ? Math.min(value, WITHOUT_SHADOW) : value;
+      set(atoms._NET_WM_WINDOW_OPACITY, CARDINAL, [Math.round(shown * 0xffff_ffff)]);
+    },
 
     /** Without a place of its own, the manager finds one. */
     setSizes({ width, height }: Size, { placed, minimum }: { placed: boolean; minimum: Size | null }) {
