@@ -93,9 +93,10 @@ async function ownerOfOtherEnd({ localAddress, localPort, remoteAddress, remoteP
   // Other addresses of the interface have ports of their own.
   if (localAddress !== LOOPBACK || remoteAddress !== LOOPBACK) return 'somebody else';
   const users = await usersOfConnections();
-  const user = users?.get(connectionName(remotePort, localPort));
-  if (users && user === undefined) return 'nobody';
-  return !users || user === us || user === 0 ? 'us' : 'somebody else';
+  if (!users) return 'us';
+  const user = users.get(connectionName(remotePort, localPort));
+  if (user === undefined) return 'nobody';
+  return user === us || user === 0 ? 'us' : 'somebody else';
 }
 
 const connectionName = (from = 0, to = 0) => `${from} > ${to}`;
