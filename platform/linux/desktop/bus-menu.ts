@@ -5,6 +5,8 @@ const MENU = 'com.canonical.dbusmenu';
 
 type Entry = { id: number; item: MenuItem };
 
+const labelOf = (item: MenuItem) => (item.kind === 'separator' ? '' : item.label);
+
 /** The tray menu as panels read it over D-Bus: they draw it and report the clicks. */
 export function serveMenu(bus: Bus, path: string) {
   let entries: Entry[] = [];
@@ -92,12 +94,16 @@ export function serveMenu(bus: Bus, path: string) {
     set(items: MenuItem[]) {
       // An item keeps its number while its label stays, so that a click on a menu that was open meanwhile still means
       // what the user read there, and never its successor in that place.
-      const before = [...entries];
+      const before = new Set(entries);
       entries = items.map((item) => {
-        const same = before.findIndex(
-          (entry) => entry.item.kind !== 'separator' && item.kind !== 'separator' && entry.item.label === item.label,
-        );
-        return { id: before.splice(same, same < 0 ? 0 : 1)[0]?.id ?? ++lastId, item };
+        const label = labelOf(item);
+        const same = label && [...before].find((entry) => labelOf(entry.item) === label);
+        if (same) {
+          before.delete(same);
+          return { id: same.id, item };
+        }
+        lastId += 1;
+        return { id: lastId, item };
       });
       revision += 1;
       served.emit(MENU, 'LayoutUpdated', revision, 0);
