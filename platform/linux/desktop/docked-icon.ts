@@ -72,11 +72,8 @@ export function createDockedIcon(
     client.ChangeWindowAttributes(panel, { eventMask: eventMask.StructureNotify ?? 0 });
 
     window = client.AllocID();
-    const events = ['ButtonPress', 'Exposure', 'StructureNotify'].reduce(
-      (mask, name) => mask | (eventMask[name] ?? 0),
-      0,
-    );
-    const look = { backgroundPixel: 0, borderPixel: 0, eventMask: events };
+    const { ButtonPress = 0, Exposure = 0, StructureNotify = 0 } = eventMask;
+    const look = { backgroundPixel: 0, borderPixel: 0, eventMask: ButtonPress | Exposure | StructureNotify };
     if (transparent) {
       const colormap = client.AllocID();
       client.CreateColormap(colormap, screen.root, visual, 0);

@@ -1,4 +1,4 @@
-import { eventMask, type XDisplay, type XEvent } from 'x11';
+import { eventMask, type XClient, type XDisplay, type XEvent } from 'x11';
 import type { MenuItem, Point, Size } from '../../index';
 import { readScale } from '../x11/displays';
 import { reply } from '../x11/x-link';
@@ -77,27 +77,31 @@ export async function showPopupMenu(display: XDisplay, items: MenuItem[], at: Po
   client.MapWindow(window);
   client.RaiseWindow(window);
 
-  const pointerEvents = ['ButtonPress', 'ButtonRelease', 'PointerMotion'].reduce(
-    (mask, name) => mask | (eventMask[name] ?? 0),
-    0,
-  );
+  const { ButtonPress = 0, ButtonRelease = 0, PointerMotion = 0 } = eventMask;
+  const pointerEvents = ButtonPress | ButtonRelease | PointerMotion;
   const grabbed = await reply<number>((answered) =>
     client.GrabPointer(window, 0, pointerEvents, 1, 1, 0, 0, 0, answered),
   );
   client.GrabKeyboard(window, 0, 0, 1, 1, () => true);
+  const choice = grabbed === 0 ? await untilChosen(client, window, { rows, width, draw }) : null;
+  client.UngrabPointer(0);
+  client.UngrabKeyboard(0);
+  client.DestroyWindow(window);
+  client.FreeGC(context);
+  if (choice && choice.kind !== 'separator') choice.choose?.();
+}
 
-  const choice = await new Promise<MenuItem | null>((resolve) => {
-    if (grabbed !== 0) return resolve(null);
+type Menu = { rows: Row[]; width: number; draw: (chosen: Row | undefined) => void };
+
+/** Follows the pointer, which the menu holds. Null when it is closed without a choice. */
+function untilChosen(client: XClient, window: number, { rows, width, draw }: Menu): Promise<MenuItem | null> {
+  return new Promise((resolve) => {
     let chosen: Row | undefined;
-    const heard = (event: XEvent) => {
+    function heard(event: XEvent) {
       if (event.wid !== window) return;
       const inside = event.x >= 0 && event.x < width;
-      const row = rows.find(({ top, height: high }) => inside && event.y >= top && event.y < top + high);
+      const row = rows.find(({ top, height }) => inside && event.y >= top && event.y < top + height);
       const under = row && row.item.kind !== 'separator' && row.item.enabled !== false ? row : undefined;
-      const finish = (item: MenuItem | null) => {
-        client.off('event', heard);
-        resolve(item);
-      };
       if (event.name === 'MotionNotify' && under !== chosen) {
         chosen = under;
         draw(chosen);
@@ -106,14 +110,13 @@ export async function showPopupMenu(display: XDisplay, items: MenuItem[], at: Po
       if (event.name === 'ButtonPress' && !row) finish(null);
       if (event.name === 'ButtonRelease' && under) finish(under.item);
       if (event.name === 'KeyPress' && event.keycode === ESCAPE_KEY) finish(null);
-    };
+    }
+    function finish(item: MenuItem | null) {
+      client.off('event', heard);
+      resolve(item);
+    }
     client.on('event', heard);
   });
-  client.UngrabPointer(0);
-  client.UngrabKeyboard(0);
-  client.DestroyWindow(window);
-  client.FreeGC(context);
-  if (choice && choice.kind !== 'separator') choice.choose?.();
 }
 
 async function layOut(items: MenuItem[], { padding, row: rowHeight, separator, dots }: Sizes): Promise<Row[]> {
