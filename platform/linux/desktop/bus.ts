@@ -171,21 +171,26 @@ export function createBus(socket: string | null): Bus {
         ask: ({ to, timeoutMs = ANSWER_TIMEOUT_MS, ...call }) =>
           new Promise((answered, failed) => {
             if (!own.usable()) return failed(gone());
-            const limit = timeoutMs === null ? undefined : setTimeout(() => settle(() => failed(gone())), timeoutMs);
-            const settle = (finish: () => void) => {
+            const asked = serial + 1;
+            let limit: NodeJS.Timeout | undefined;
+            function end() {
               clearTimeout(limit);
               waiting.delete(asked);
-              finish();
-            };
-            const asked = serial + 1;
-            waiting.set(asked, {
-              resolve: (body) => settle(() => answered(body)),
-              reject: (error) => settle(() => failed(error)),
-            });
+            }
+            function reject(error: unknown) {
+              end();
+              failed(error);
+            }
+            function resolve(body: unknown[]) {
+              end();
+              answered(body);
+            }
+            waiting.set(asked, { resolve, reject });
+            if (timeoutMs !== null) limit = setTimeout(() => reject(gone()), timeoutMs);
             try {
               write({ type: CALL, destination: to, ...call });
             } catch (error) {
-              settle(() => failed(error));
+              reject(error);
             }
           }),
         end: () => socket.destroy(),
@@ -252,17 +257,10 @@ export function createBus(socket: string | null): Bus {
     if (!served) throw unknown('UnknownObject', path);
     if (interfaceName === 'org.freedesktop.DBus.Properties') {
       const properties = served[String(body[0])]?.properties ?? {};
-      const read = (name: string) => {
-        const property = properties[name];
-        if (!property) throw unknown('UnknownProperty', name);
-        return variant(property.type, property.read());
-      };
-      if (member === 'Get') return { gives: 'v', body: [read(String(body[1]))] };
+      if (member === 'Get') return { gives: 'v', body: [readProperty(properties, String(body[1]))] };
       if (member === 'GetAll') {
-        return {
-          gives: 'a{sv}',
-          body: [Object.fromEntries(Object.keys(properties).map((name) => [name, read(name)]))],
-        };
+        const all = Object.keys(properties).map((name) => [name, readProperty(properties, name)]);
+        return { gives: 'a{sv}', body: [Object.fromEntries(all)] };
       }
     }
     const method = served[interfaceName]?.methods?.[member];
@@ -354,6 +352,12 @@ const OWNERS = { from: THE_BUS.to, interface: THE_BUS.interface, member: 'NameOw
 
 const unknown = (kind: string, name: string) =>
   Object.assign(new Error(`There is no ${name} here.`), { code: ERRORS + kind });
+
+function readProperty(properties: NonNullable<BusInterface['properties']>, name: string): Variant {
+  const property = properties[name];
+  if (!property) throw unknown('UnknownProperty', name);
+  return variant(property.type, property.read());
+}
 
 /** A listener that fails is that listener's matter; here it would take the connection down. */
 function guarded(run: () => void) {
