@@ -198,7 +198,6 @@ async function untilAnswered(bus: Bus, path: string): Promise<void> {
 
 async function readOrCreateKey(bus: Bus): Promise<Buffer | 'locked' | null> {
   const ask = askIn(bus);
-
   const [, session] = await ask('OpenSession', 'sv', ['plain', variant('s', '')]);
   /** What the items hold; undefined for what is kept from us. */
   const read = async (items: string[]) => {
@@ -220,31 +219,33 @@ async function readOrCreateKey(bus: Bus): Promise<Buffer | 'locked' | null> {
 
   const [collection] = (await ask('ReadAlias', 's', ['default'])) as [string];
   if (collection === '/') return null;
-  const inCollection = { to: KEYRING.to, path: collection };
-  const [isLocked] = await bus.call({
-    ...inCollection,
-    interface: PROPERTIES,
-    member: 'Get',
-    signature: 'ss',
-    body: [COLLECTION, 'Locked'],
-  });
-  if (isLocked) return 'locked';
-
-  const [item] = (await bus.call({
-    ...inCollection,
-    interface: COLLECTION,
-    member: 'CreateItem',
-    signature: 'a{sv}(oayays)b',
-    body: [
-      {
-        'org.freedesktop.Secret.Item.Label': variant('s', 'Tavlo Safe Storage'),
-        'org.freedesktop.Secret.Item.Attributes': variant('a{ss}', ATTRIBUTES),
-      },
-      [session, Buffer.alloc(0), Buffer.from(randomBytes(KEY_BYTES).toString('base64')), 'text/plain'],
-      true,
-    ],
-  })) as [string];
+  if (await isLockedNow(bus, collection)) return 'locked';
+  const item = await createKey(bus, collection, session);
   if (item === '/') return null;
   // Read back: a key that the keyring did not keep would be lost with this run, and all secrets with it.
   return keyIn(await read([item]));
+}
+
+async function isLockedNow(bus: Bus, collection: string): Promise<boolean> {
+  const properties = { to: KEYRING.to, path: collection, interface: PROPERTIES };
+  const [isLocked] = await bus.call({ ...properties, member: 'Get', signature: 'ss', body: [COLLECTION, 'Locked'] });
+  return Boolean(isLocked);
+}
+
+/** Answers under which path the keyring has it. */
+async function createKey(bus: Bus, collection: string, session: unknown): Promise<string> {
+  const about = {
+    'org.freedesktop.Secret.Item.Label': variant('s', 'Tavlo Safe Storage'),
+    'org.freedesktop.Secret.Item.Attributes': variant('a{ss}', ATTRIBUTES),
+  };
+  const key = Buffer.from(randomBytes(KEY_BYTES).toString('base64'));
+  const [item] = await bus.call({
+    to: KEYRING.to,
+    path: collection,
+    interface: COLLECTION,
+    member: 'CreateItem',
+    signature: 'a{sv}(oayays)b',
+    body: [about, [session, Buffer.alloc(0), key, 'text/plain'], true],
+  });
+  return item as string;
 }
