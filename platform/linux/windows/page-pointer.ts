@@ -19,39 +19,46 @@ export function createPagePointer(page: () => BrowserPage | null, scale: number)
   let lastPress = { at: 0, x: 0, y: 0, clicks: 0 };
   let movesUnderWay = 0;
 
-  return async ({ kind, x, y, button, state }: PointerInput) => {
-    const values = { x: x / scale, y: y / scale, modifiers: modifiers(state), buttons: heldButtons(state) };
-    const send = (more: object) =>
-      page()
-        ?.send('Input.dispatchMouseEvent', { ...values, ...more })
-        .catch(() => {});
+  async function send({ x, y, state }: PointerInput, more: object) {
+    const values = { x: x / scale, y: y / scale, modifiers: modifiers(state), buttons: heldButtons(state), ...more };
+    await page()
+      ?.send('Input.dispatchMouseEvent', values)
+      .catch(() => {});
+  }
 
-    if (kind === 'move') {
-      const held = [1, 2, 3].find((one) => state & (0x80 << one));
-      // A page that is busy misses some moves rather than falling behind the pointer, but a line needs them all.
-      if (!held && movesUnderWay >= MOST_MOVES_UNDER_WAY) return;
-      movesUnderWay += 1;
-      await send({ type: 'mouseMoved', button: BUTTON_NAMES[held ?? 0] ?? 'none' });
-      movesUnderWay -= 1;
-    } else if (button >= 4 && button <= 7) {
-      // The wheel is made of buttons: up, down, left and right.
-      const step = button % 2 === 0 ? -WHEEL_STEP : WHEEL_STEP;
-      const sideways = button > 5;
-      if (kind === 'press') {
-        await send({ type: 'mouseWheel', deltaX: sideways ? step : 0, deltaY: sideways ? 0 : step });
-      }
-    } else {
-      if (kind === 'press') {
-        const near = Math.hypot(x - lastPress.x, y - lastPress.y) < DOUBLE_CLICK_REACH * scale;
-        const again = near && performance.now() - lastPress.at < DOUBLE_CLICK_MS;
-        lastPress = { at: performance.now(), x, y, clicks: again ? lastPress.clicks + 1 : 1 };
-      }
-      await send({
-        type: kind === 'press' ? 'mousePressed' : 'mouseReleased',
-        button: BUTTON_NAMES[button] ?? 'none',
-        clickCount: lastPress.clicks,
-      });
-    }
+  async function move(input: PointerInput) {
+    const held = [1, 2, 3].find((one) => input.state & (0x80 << one));
+    // A page that is busy misses some moves rather than falling behind the pointer, but a line needs them all.
+    if (!held && movesUnderWay >= MOST_MOVES_UNDER_WAY) return;
+    movesUnderWay += 1;
+    await send(input, { type: 'mouseMoved', button: BUTTON_NAMES[held ?? 0] ?? 'none' });
+    movesUnderWay -= 1;
+  }
+
+  /** The wheel is made of buttons: up, down, left and right. */
+  async function turnWheel(input: PointerInput) {
+    if (input.kind !== 'press') return;
+    const step = input.button % 2 === 0 ? -WHEEL_STEP : WHEEL_STEP;
+    const sideways = input.button > 5;
+    await send(input, { type: 'mouseWheel', deltaX: sideways ? step : 0, deltaY: sideways ? 0 : step });
+  }
+
+  function countClick({ x, y }: PointerInput) {
+    const near = Math.hypot(x - lastPress.x, y - lastPress.y) < DOUBLE_CLICK_REACH * scale;
+    const again = near && performance.now() - lastPress.at < DOUBLE_CLICK_MS;
+    lastPress = { at: performance.now(), x, y, clicks: again ? lastPress.clicks + 1 : 1 };
+  }
+
+  return async (input: PointerInput) => {
+    const { kind, button } = input;
+    if (kind === 'move') return move(input);
+    if (button >= 4 && button <= 7) return turnWheel(input);
+    if (kind === 'press') countClick(input);
+    await send(input, {
+      type: kind === 'press' ? 'mousePressed' : 'mouseReleased',
+      button: BUTTON_NAMES[button] ?? 'none',
+      clickCount: lastPress.clicks,
+    });
   };
 }
 
