@@ -182,9 +182,11 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     /** Shows a browser window inside this one. */
     hold(browserWindow: number) {
       window.child = browserWindow;
-      // What appears of a see-through window shows what was there before until the page has drawn it, and no colour.
-      const unpainted = glass ? [browserWindow] : transparent ? [id, browserWindow] : [];
-      for (const one of unpainted) X.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
+      if (transparent) {
+        // What appears of it shows what was there before until the page has drawn it, and no colour.
+        X.ChangeWindowAttributes(browserWindow, { backgroundPixmap: 0 });
+        if (!glass) X.ChangeWindowAttributes(id, { backgroundPixmap: 0 });
+      }
       browserWindows.putInto(browserWindow, shape.holder, arrangeBrowser);
       tellBrowser();
       if (keyboard.isFocused()) keyboard.take();
