@@ -82,35 +82,7 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
   X.ChangeWindowAttributes(root, { eventMask: StructureNotify | PropertyChange });
   randr?.SelectInput(root, 1);
 
-  // Nobody can wait for an answer of the X server here, so the pointer's place is read ahead.
-  let pointer: Point = { x: 0, y: 0 };
-  let pressed = false;
-  // A clock that is put back would keep us following until it has caught up.
-  let askedAt = Number.NEGATIVE_INFINITY;
-  let closed = false;
-  let isFollowing = false;
-  async function look() {
-    const at = await reply<{ rootX: number; rootY: number; keyMask: number }>((answered) =>
-      X.QueryPointer(root, answered),
-    ).catch(() => null);
-    if (at) {
-      pointer = { x: Math.round(at.rootX / scale), y: Math.round(at.rootY / scale) };
-      pressed = (at.keyMask & FIRST_BUTTON) !== 0;
-    }
-  }
-  await look();
-  async function follow() {
-    isFollowing = true;
-    while (!closed && performance.now() - askedAt < FOLLOWED_FOR_MS) {
-      await look();
-      await wait(FOLLOWING_MS);
-    }
-    isFollowing = false;
-  }
-  function asked() {
-    askedAt = performance.now();
-    if (!isFollowing) void follow();
-  }
+  const pointer = await watchPointer(X, root, scale);
 
   const primary = () => displays.find((one) => one.primary) ?? (displays[0] as Display);
   return {
@@ -120,15 +92,9 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
     all: () => displays,
     primary,
     nearestTo: (point) => nearest(displays, point) ?? primary(),
-    pointer() {
-      asked();
-      return pointer;
-    },
+    pointer: () => pointer.now().place,
+    pointerDown: () => pointer.now().pressed,
     hidesOtherPrograms: () => inWayland,
-    pointerDown() {
-      asked();
-      return pressed;
-    },
     onChange(listener) {
       listeners.add(listener);
       return () => {
@@ -136,9 +102,47 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
       };
     },
     close() {
-      closed = true;
+      pointer.stop();
       clearTimeout(settling);
       X.off('event', heard);
+    },
+  };
+}
+
+/** Nobody can wait for an answer of the X server here, so the pointer is read ahead for whoever asks again and again. */
+async function watchPointer(X: XClient, root: number, scale: number) {
+  let last = { place: { x: 0, y: 0 } as Point, pressed: false };
+  // A clock that is put back would keep us following until it has caught up.
+  let askedAt = Number.NEGATIVE_INFINITY;
+  let isFollowing = false;
+  let stopped = false;
+
+  async function look() {
+    const at = await reply<{ rootX: number; rootY: number; keyMask: number }>((answered) =>
+      X.QueryPointer(root, answered),
+    ).catch(() => null);
+    if (!at) return;
+    const place = { x: Math.round(at.rootX / scale), y: Math.round(at.rootY / scale) };
+    last = { place, pressed: (at.keyMask & FIRST_BUTTON) !== 0 };
+  }
+  async function follow() {
+    isFollowing = true;
+    while (!stopped && performance.now() - askedAt < FOLLOWED_FOR_MS) {
+      await look();
+      await wait(FOLLOWING_MS);
+    }
+    isFollowing = false;
+  }
+
+  await look();
+  return {
+    now() {
+      askedAt = performance.now();
+      if (!isFollowing) void follow();
+      return last;
+    },
+    stop() {
+      stopped = true;
     },
   };
 }
