@@ -60,13 +60,16 @@ export function createFileDrag(link: XLink) {
       if (event.name === 'SelectionRequest' && event.owner === source) answer(event);
     }
 
-    function answer({ requestor, selection, target, property, time }: XEvent) {
-      const given = property || target;
-      const known = target === atoms.TARGETS || target === atoms['text/uri-list'];
+    function answer({ requestor, selection, target, property: wanted, time }: XEvent) {
+      let property = wanted || target;
       if (target === atoms.TARGETS) {
-        X.ChangeProperty(0, requestor, given, ATOM, 32, [atoms.TARGETS, atoms['text/uri-list']], () => true);
-      } else if (known) X.ChangeProperty(0, requestor, given, target, 8, list, () => true);
-      const done = { name: 'SelectionNotify', time, requestor, selection, target, property: known ? given : 0 };
+        X.ChangeProperty(0, requestor, property, ATOM, 32, [atoms.TARGETS, atoms['text/uri-list']], () => true);
+      } else if (target === atoms['text/uri-list']) {
+        X.ChangeProperty(0, requestor, property, target, 8, list, () => true);
+      } else {
+        property = 0; // in no other form
+      }
+      const done = { name: 'SelectionNotify', time, requestor, selection, target, property };
       X.SendEvent(requestor, 0, 0, done, () => true);
     }
 
@@ -81,14 +84,13 @@ export function createFileDrag(link: XLink) {
       }
     }
 
-    X.on('event', heard);
-    try {
+    /** Until the button is up, whatever the pointer is over hears of the files. */
+    async function followPointer() {
       for (;;) {
-        const pointer = await reply<{ rootX: number; rootY: number; keyMask: number }>((answered) =>
+        const { rootX, rootY, keyMask } = await reply<{ rootX: number; rootY: number; keyMask: number }>((answered) =>
           X.QueryPointer(root, answered),
         );
-        const { rootX: x, rootY: y } = pointer;
-        if (!(pointer.keyMask & FIRST_BUTTON)) break;
+        if (!(keyMask & FIRST_BUTTON)) return;
         const now = await targetUnderPointer().catch(() => null);
         if (now?.window !== over?.window) {
           if (over) say(over, atoms.XdndLeave, 0);
@@ -97,10 +99,15 @@ export function createFileDrag(link: XLink) {
         }
         if (over && !over.asked) {
           over.asked = true;
-          say(over, atoms.XdndPosition, 0, (x << 16) | y, 0, atoms.XdndActionCopy);
+          say(over, atoms.XdndPosition, 0, (rootX << 16) | rootY, 0, atoms.XdndActionCopy);
         }
         await new Promise((resolve) => setTimeout(resolve, STEP_MS));
       }
+    }
+
+    X.on('event', heard);
+    try {
+      await followPointer();
       if (!over?.accepts) {
         if (over) say(over, atoms.XdndLeave, 0);
         return false;
