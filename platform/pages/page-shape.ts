@@ -171,6 +171,15 @@ function drawnBoxes(
     if (right > left && bottom > top) elements.push(left, top, right - left, bottom - top);
   }
 
+  function addText(element: Element) {
+    for (const node of element.childNodes) {
+      if (node.nodeType !== Node.TEXT_NODE || !node.nodeValue?.trim()) continue;
+      const range = document.createRange();
+      range.selectNodeContents(node);
+      for (const line of range.getClientRects()) add(scaled(line));
+    }
+  }
+
   /** `covered` is the drawn box around the element: what lies inside it is seen anyway. */
   function walk(element: Element, covered: Edges | null) {
     // It only fills the places where something was until now, for as long as the window still shows them.
@@ -190,18 +199,12 @@ function drawnBoxes(
     if (!inside && style.visibility === 'visible') {
       if (element instanceof HTMLCanvasElement) for (const edge of strokesOf(element, edges)) strokes.push(edge);
       else if (isPicture(element) || hasBackground(style)) {
-        const radius = cornerRadius(style, rect) * scale;
-        addRounded(edges, radius, add);
+        addRounded(edges, cornerRadius(style, rect) * scale, add);
         // Content reaches into round corners only where it is cut off there itself.
         around = edges;
       } else {
         addBorders(style, edges, scale, add);
-        for (const node of element.childNodes) {
-          if (node.nodeType !== Node.TEXT_NODE || !node.nodeValue?.trim()) continue;
-          const range = document.createRange();
-          range.selectNodeContents(node);
-          for (const line of range.getClientRects()) add(scaled(line));
-        }
+        addText(element);
       }
     }
     if (element instanceof SVGElement) return;
