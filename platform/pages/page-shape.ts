@@ -91,7 +91,7 @@ export function reportShape(link: PageLink) {
     // The window shows nothing until it is told anew, and by then the page must have been drawn in its new size.
     told = '';
     page = unseenPage();
-    if (!held) lookSoon();
+    look();
   });
 
   let timer: ReturnType<typeof setTimeout> | undefined;
