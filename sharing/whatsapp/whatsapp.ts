@@ -16,7 +16,7 @@ import { safeFileId } from '../../library/safe-file-id';
 import { statOf } from '../../library/storage';
 import { baseNameFor } from '../file-names';
 import type { sharingOperations } from '../operations';
-import { findShared, sharedPart } from '../recording-copy';
+import { asSoundAlone, findShared, sharedPart } from '../recording-copy';
 import type { ShareLedger } from '../share-ledger';
 import type { SharesUnderWay } from '../shares-under-way';
 import { formatChatId, pasteHint, type WhatsAppApp, type WhatsAppKind } from './whatsapp-app';
@@ -109,7 +109,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
       requireBound(libraryContext, began);
       signal.throwIfAborted();
       if (!made.paths.some((path) => resolve(path) === resolve(source.path))) await rm(source.path, { force: true });
-      return made;
+      return { ...made, paths: await Promise.all(made.paths.map(asSoundAlone)) };
     } catch (error) {
       removeLent(...names);
       signal.throwIfAborted();
