@@ -176,23 +176,31 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     const database = await openPostgres(address, serverLimitMs);
     try {
       await migrate(database, schemaSql);
-      if (!openedFile.path) return database;
-      const own = await openAccountFile(openedFile).catch((error) => {
-        console.warn('tavlo: the shared database serves without the account’s own file', error);
-        return null;
-      });
-      if (!own) return database;
-      try {
-        // Which database it is stands in the file; how to sign in there need not.
-        followed = await followDatabase(own, database, redactSensitiveUrl(address), isOurs);
-        return followed;
-      } catch (error) {
-        await own.close();
-        throw error;
-      }
+      return await withOwnFile(database, address, isOurs);
     } catch (error) {
       await database.close();
       throw notConnected(error);
+    }
+  }
+
+  async function withOwnFile(
+    database: PostgresEngine,
+    address: string,
+    isOurs: (row: CatalogueRow) => boolean,
+  ): Promise<CatalogueEngine> {
+    if (!openedFile.path) return database;
+    const own = await openAccountFile(openedFile).catch((error) => {
+      console.warn('tavlo: the shared database serves without the account’s own file', error);
+      return null;
+    });
+    if (!own) return database;
+    try {
+      // Which database it is stands in the file; how to sign in there need not.
+      followed = await followDatabase(own, database, redactSensitiveUrl(address), isOurs);
+      return followed;
+    } catch (error) {
+      await own.close();
+      throw error;
     }
   }
 
@@ -212,7 +220,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
    */
   async function replaceIfBroken(open: CatalogueEngine, error: unknown) {
     const isLost = open.kind === 'postgres' && openedFile.path !== '' && !isRefused(error);
-    if (!isLost && (open.kind !== 'sqlite' || !isDamaged(error) || open === unrescued)) throw error;
+    const isReplaceable = open.kind === 'sqlite' && open !== unrescued && isDamaged(error);
+    if (!isLost && !isReplaceable) throw error;
     await replace(async () => {
       // Many come upon it at once.
       if (engine !== open) return;
