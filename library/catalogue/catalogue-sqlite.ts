@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import type { Statement } from 'better-sqlite3';
 import { codeOf } from '../../core/user-error';
 import { type CatalogueEngine, type CatalogueRow, type StoredValue, sqlitePages } from './catalogue-engine';
@@ -20,6 +20,15 @@ async function patiently<Result>(work: () => Result): Promise<Result> {
   }
 }
 
+/**
+ * A change waits for the disk, and all else with it. Whoever makes thousands, one after the other, lets others have their
+ * turn in between.
+ */
+async function changing(work: () => void): Promise<void> {
+  await patiently(work);
+  await nextTurn();
+}
+
 /** The embedded engine: works on the file itself and answers at once. */
 export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
   const { default: Database } = await import('better-sqlite3');
@@ -39,8 +48,8 @@ export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
 
   return {
     kind: 'sqlite',
-    exec: (sql) => patiently(() => void database.exec(sql)),
-    run: (sql, values) => patiently(() => run(database.prepare(sql), values)),
+    exec: (sql) => changing(() => void database.exec(sql)),
+    run: (sql, values) => changing(() => run(database.prepare(sql), values)),
     get: (sql, values) =>
       patiently(() => (database.prepare(sql).get(...bound(values)) as CatalogueRow | undefined) ?? null),
     all: (sql, values) => patiently(() => database.prepare(sql).all(...bound(values)) as CatalogueRow[]),
@@ -50,7 +59,7 @@ export async function openSqliteFile(path: string): Promise<CatalogueEngine> {
         return (values) => statement.all(...values) as StoredValue[][];
       }),
     transaction: (statements) =>
-      patiently(
+      changing(
         database.transaction(() => {
           const prepared = new Map<string, Statement>();
           for (const [sql, values] of statements) {

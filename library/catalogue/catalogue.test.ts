@@ -863,6 +863,19 @@ test('another program that holds the catalogue holds up nobody but who asks for 
   await db.close();
 });
 
+test('whoever changes one row after the other lets others have their turn', async () => {
+  const db = createCatalogue(noDocker);
+  await db.open({ sqlitePath: newFile(), schemaSql });
+  let turns = 0;
+  const others = setInterval(() => {
+    turns += 1;
+  }, 1);
+  for (let row = 0; row < 100; row += 1) await db.run('INSERT INTO tags (name) VALUES (?)', [`Tag ${row}`]);
+  clearInterval(others);
+  expect(turns).toBeGreaterThan(5);
+  await db.close();
+});
+
 describe('the local containers', () => {
   /** Docker as far as it matters here: writes down what it is asked and takes a moment to bring the server up. */
   function standIn(body: string) {
