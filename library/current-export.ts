@@ -9,7 +9,11 @@ export type ExportContent = Pick<RecordingView, 'voiceover_key' | 'mix_original'
 };
 
 /** A recording on its way to others. They get its export only as long as that shows what the recording is now. */
-export type RowToShare = RecordingRow & { hasCurrentExport: boolean };
+export type RowToShare = RecordingRow & {
+  hasCurrentExport: boolean;
+  /** The recording as it is by then. */
+  again: () => Promise<RecordingRow | null>;
+};
 
 const fingerprint = (
   { annotations, narration, voiceover_key, mix_original }: ExportContent,

@@ -256,7 +256,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     /** A recording that is to be sent to others. */
     async rowToShare(id: string): Promise<RowToShare> {
       const row = await requireRow(id, reads.surelyGet);
-      return { ...row, hasCurrentExport: await isExportCurrent(row) };
+      return { ...row, hasCurrentExport: await isExportCurrent(row), again: () => recordingRowById(id) };
     },
 
     /** An address that a page can play; empty text when the file is gone, or the export out of date. */

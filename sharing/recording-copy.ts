@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { rename, rm, stat } from 'node:fs/promises';
-import { extname, join } from 'node:path';
-import { type UserError, userError } from '../core/user-error';
+import { dirname, extname, join } from 'node:path';
+import { codeOf, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
 import type { RowToShare } from '../library/current-export';
 import { ensureKnownSound, ffmpegBin, probeMedia } from '../library/media/media-tools';
 import { ensureMp4ForShare } from '../library/media/share-size';
+import { meetingMediaIn } from '../library/meeting-folders';
 import { fileOf } from '../library/recording-file';
 import type { RecordingRow } from '../library/recording-view';
 import { safeFileId } from '../library/safe-file-id';
@@ -22,30 +23,59 @@ export const sharedPart = (settings: StorageSettings, row: RowToShare): SharedPa
   row.hasCurrentExport && fileOf(settings, row, 'export') ? 'export' : 'video';
 
 /** A file of a recording, where it lies now. The path is empty for a file that is still online, from earlier versions. */
-export async function findShared(settings: StorageSettings, row: RecordingRow, part: SharedPart) {
-  const target = await playbackTarget(settings, row, part);
+export async function findShared(
+  settings: StorageSettings,
+  { again, ...row }: RecordingRow & Pick<RowToShare, 'again'>,
+  part: SharedPart,
+) {
+  async function findAgain() {
+    const latest = await again();
+    return latest && playbackTarget(settings, latest, part);
+  }
+  const target = (await playbackTarget(settings, row, part)) ?? (await findAgain());
   if (!target) throw notHere();
   const path = target.kind === 'file' ? target.path : '';
   return {
     path,
     extension: extname(path || row[`${part}_key`] || ''),
-    copyTo: (destination: string, signal?: AbortSignal) => copyShared(target, destination, signal),
+    copyTo: (destination: string, signal?: AbortSignal) => copyShared(target, findAgain, destination, signal),
   };
 }
 
 /** The film or the sound of a meeting, in the same way. */
-export const meetingMedia = (path: string) => ({
-  extension: extname(path),
-  copyTo: (destination: string, signal?: AbortSignal) => copyShared({ kind: 'file', path }, destination, signal),
-});
+export function meetingMedia(path: string) {
+  const fileAt = (path: string): PlaybackTarget => ({ kind: 'file', path });
+  async function findAgain() {
+    const latest = path && meetingMediaIn(dirname(path));
+    return latest ? fileAt(latest) : null;
+  }
+  return {
+    extension: extname(path),
+    copyTo: (destination: string, signal?: AbortSignal) => copyShared(fileAt(path), findAgain, destination, signal),
+  };
+}
 
-/** Writes it to a place where only the user can read it, in plain form and with sound that every program plays. */
-async function copyShared(target: PlaybackTarget, destination: string, signal?: AbortSignal): Promise<void> {
-  await copyOut(target, destination).catch((error: UserError) => {
-    if (error.code === 'ENOENT') throw notHere(error);
-    if (error.code !== 'ENOSPC') throw error;
+/**
+ * Writes it to a place where only the user can read it, in plain form and with sound that every program plays. Just when
+ * people share a new recording, the library makes an MP4 of it: what was found a moment ago can be gone.
+ */
+async function copyShared(
+  target: PlaybackTarget,
+  findAgain: () => Promise<PlaybackTarget | null>,
+  destination: string,
+  signal?: AbortSignal,
+): Promise<void> {
+  try {
+    await copyOut(target, destination).catch(async (error) => {
+      const latest = codeOf(error) === 'ENOENT' ? await findAgain() : null;
+      if (!latest) throw error;
+      await copyOut(latest, destination);
+    });
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') throw notHere(error);
+    if (codeOf(error) !== 'ENOSPC') throw error;
     throw userError('DISK_FULL', 'There is not enough free disk space to prepare this recording.', error);
-  });
+  }
   signal?.throwIfAborted();
   await ensureKnownSound(destination, signal);
   signal?.throwIfAborted();

@@ -145,8 +145,11 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
     signal?: AbortSignal,
   ) {
     if (!extension) return storage.upload({ video: null, transcript }, signal);
+    const again = () => recordings.recordingRowById(row.id);
     const media =
-      kind === 'meeting' ? meetingMedia(row.video_path ?? '') : await findShared(place, row as RecordingRow, 'video');
+      kind === 'meeting'
+        ? meetingMedia(row.video_path ?? '')
+        : await findShared(place, { ...(row as RecordingRow), again }, 'video');
     const copy = join(workingFolder(), `share-${randomUUID()}${media.extension || `.${extension}`}`);
     const made = `${copy}-online.mp4`;
     try {
