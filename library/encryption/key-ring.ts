@@ -141,16 +141,10 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const writing = { ownerId, itemId, libraryFolder: libraryAround(path, libraryFolder()) };
     const dek = orNull(() => dekOf(path, ownerId));
     if (dek) {
-      // A file that was moved by hand has its key by another name alone.
       const masterKey = masterKeys.keyOf(ownerId);
-      if (
-        !holds(
-          orNull(() => load(itemId)),
-          dek,
-          masterKey,
-        )
-      )
-        store(itemId, wrapUnder(masterKey, dek));
+      const ofPath = orNull(() => load(itemId));
+      // A file that was moved by hand has its key by another name alone.
+      if (!holds(ofPath, dek, masterKey)) store(itemId, wrapUnder(masterKey, dek));
       return { ...writing, dek, isNew: false };
     }
     // None yet, or one that does not open: a keyring that is locked for a moment must not cost the stored content.
@@ -258,7 +252,8 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const name = header.iv.toString('hex');
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
-    const [ofPath, here] = [itemId, name].map((id) => orNull(() => load(id))) as [string | null, string | null];
+    const ofPath = orNull(() => load(itemId));
+    const here = orNull(() => load(name));
     const copies = readLibraryKeys(library, name);
     const copy = copies.find((one) => openOrNull(one, ownerId)) ?? null;
     const byPath = () => (ofPath ? orNull(() => openForContent(path, ofPath, ownerId)) : null);
@@ -268,11 +263,13 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
       return copies.length > 0 ? 'underOtherKey' : 'keyless';
     }
     const present = masterKeys.present(ownerId);
-    if (present) {
-      if (!holds(ofPath, dek, present)) store(itemId, wrapUnder(present, dek));
-      if (!holds(here, dek, present)) keepHere(name, wrapUnder(present, dek));
-      if (!copies.some((one) => holds(one, dek, present))) keepLibraryKey(library, name, wrapUnder(present, dek));
-    } else if (copy && !openOrNull(ofPath, ownerId)?.equals(dek)) store(itemId, copy);
+    if (!present) {
+      if (copy && !openOrNull(ofPath, ownerId)?.equals(dek)) store(itemId, copy);
+      return null;
+    }
+    if (!holds(ofPath, dek, present)) store(itemId, wrapUnder(present, dek));
+    if (!holds(here, dek, present)) keepHere(name, wrapUnder(present, dek));
+    if (!copies.some((one) => holds(one, dek, present))) keepLibraryKey(library, name, wrapUnder(present, dek));
     return null;
   }
 
