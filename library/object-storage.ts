@@ -25,6 +25,8 @@ export const SHARE_TTL_SECONDS = 7 * 24 * 60 * 60;
 
 const CONNECT_LIMIT_MS = 10_000;
 const STANDSTILL_MS = 120_000;
+/** Where no file is sent. Whoever deletes a recording waits for it. */
+const ANSWERS_WITHIN_MS = 15_000;
 /** Larger files go up in parts of this size: a part that fails is sent again, and no bucket takes 5 GB at once. */
 const PART_BYTES = 16 * 1024 * 1024;
 const PARTS_AT_ONCE = 3;
@@ -39,15 +41,18 @@ export function setAccountApi(client: AccountClient | null): void {
   account = client;
 }
 
-async function makeClient(settings: OwnBucketSettings, maxAttempts?: number): Promise<S3Client> {
+async function makeClient(settings: OwnBucketSettings, isForFiles: boolean): Promise<S3Client> {
   const { S3Client } = await import('@aws-sdk/client-s3');
   return new S3Client({
     region: settings.s3Region || 'us-east-1',
     ...(settings.s3Endpoint ? { endpoint: settings.s3Endpoint } : {}),
     forcePathStyle: true,
     credentials: { accessKeyId: settings.s3AccessKey || '', secretAccessKey: settings.s3Secret || '' },
-    ...(maxAttempts && { maxAttempts }),
-    requestHandler: { connectionTimeout: CONNECT_LIMIT_MS, socketTimeout: STANDSTILL_MS },
+    ...(isForFiles && { maxAttempts: ATTEMPTS_FOR_FILES }),
+    requestHandler: {
+      connectionTimeout: CONNECT_LIMIT_MS,
+      socketTimeout: isForFiles ? STANDSTILL_MS : ANSWERS_WITHIN_MS,
+    },
     // Many buckets of other makers refuse the checksums that the client adds of its own accord.
     requestChecksumCalculation: 'WHEN_REQUIRED',
     responseChecksumValidation: 'WHEN_REQUIRED',
@@ -57,9 +62,9 @@ async function makeClient(settings: OwnBucketSettings, maxAttempts?: number): Pr
 async function withClient<Result>(
   settings: OwnBucketSettings,
   work: (client: S3Client) => Promise<Result>,
-  maxAttempts?: number,
+  isForFiles = false,
 ) {
-  const client = await makeClient(settings, maxAttempts);
+  const client = await makeClient(settings, isForFiles);
   try {
     return await work(client);
   } catch (error) {
@@ -176,7 +181,7 @@ async function putOwnObject(
   };
   signal?.throwIfAborted();
   try {
-    await withClient(settings, send, ATTEMPTS_FOR_FILES);
+    await withClient(settings, send, true);
   } catch (error) {
     throw signal?.aborted ? signal.reason : error;
   }
