@@ -104,6 +104,13 @@ export async function asSoundAlone(mp4: string): Promise<string> {
   return sound;
 }
 
+/** The sound of a meeting from a phone is called so, whatever it is. */
+async function isWavByNameAlone(path: string): Promise<boolean> {
+  if (extname(path) !== '.wav') return false;
+  const { audio } = await probeMedia(ffmpegBin(), path);
+  return !audio.startsWith('pcm');
+}
+
 /** Lends a recording's file in plain form, as others are to get it. It is gone afterwards. */
 export async function withPlainCopy<Result>(
   settings: StorageSettings,
@@ -129,7 +136,8 @@ export async function withPlain<Result>(
     await copyTo(copy, signal);
     if ((await stat(copy)).size === 0) throw userError('EMPTY_FILE', 'The video file is empty.');
     // A recording is a WebM until the library has converted it, and people share it before.
-    let path = extname(copy) === '.webm' ? await asMp4(copy, made, signal) : copy;
+    const isReady = extname(copy) !== '.webm' && !(await isWavByNameAlone(copy));
+    let path = isReady ? copy : await asMp4(copy, made, signal);
     if (extname(path).toLowerCase() === '.mp4') path = await asSoundAlone(path);
     const { size } = await stat(path);
     return await use({ path, size, extension: extname(path) });
