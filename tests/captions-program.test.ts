@@ -13,7 +13,7 @@ let here: Awaited<ReturnType<typeof openComputerWithSound>>;
 let pc: typeof here.pc;
 
 beforeAll(async () => {
-  here = await openComputerWithSound();
+  here = await openComputerWithSound({ desktop: 'kde', language: 'ru' });
   pc = here.pc;
   pc.start();
   await here.signInAnn();
@@ -30,7 +30,7 @@ async function meet(title: string) {
   const [screen] = await pc.evaluate<{ id: string }[]>('murri.getSources().then(({ sources }) => sources)');
   const what = { sourceId: screen?.id, meeting: true, title, systemAudio: true };
   await pc.evaluate(`murri.openRecorder(${JSON.stringify(what)})`);
-  await pc.until(() => pc.evaluate(`!!document.querySelector('[aria-label="Stop"]')`, BAR), 60_000);
+  await pc.sees('Stop', BAR);
 }
 
 /** Says it again where the machine was too busy to follow: captions then leave something out. */
@@ -40,6 +40,16 @@ async function sayUntilRead(text: string, readable = text) {
     await promisify(execFile)('ffplay', ['-v', 'quiet', '-nodisp', '-autoexit', talk]);
     return pc.evaluate(`document.querySelector('.live-lines').innerText.includes(${JSON.stringify(readable)})`);
   }, WRITTEN_WITHIN_MS);
+}
+
+/** Ctrl+W, which closes the page of a browser: the key that writes "ц" in Russian. */
+async function pressControlW() {
+  execFileSync('setxkbmap', ['ru']);
+  await pc.evaluate('addEventListener("keyup", () => { isPressed = true; }), isPressed = false');
+  await pc.until(async () => {
+    execFileSync('xdotool', ['key', 'ctrl+25']);
+    return pc.evaluate('isPressed');
+  });
 }
 
 /** As when the system takes its memory. */
@@ -58,6 +68,7 @@ test('what is said in a meeting can be read while it runs, also after its engine
   await pc.photograph('build/photos/meeting-bar.png', BAR);
   await pc.click('Live transcript and notes', BAR);
   await pc.until(() => pc.isVisible());
+  await pressControlW();
   await sayUntilRead('Dana will send the report on Friday.');
   killSpeechServer();
   // The new one may have missed the first word.

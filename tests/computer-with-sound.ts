@@ -13,7 +13,7 @@ import type { Computer } from './program';
 const ANN = { email: 'ann@tavlo.test', password: 'correct horse' };
 
 /** A computer that hears what is played on it. Its user, Ann, has an account. */
-export async function openComputerWithSound({ scale, screens, ...computer }: ScreenOptions & Computer = {}) {
+export async function openComputerWithSound({ desktop, scale, screens, ...computer }: ScreenOptions & Computer = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-sound-'));
   const closing: (() => unknown)[] = [
     () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
@@ -27,7 +27,7 @@ export async function openComputerWithSound({ scale, screens, ...computer }: Scr
     const speakers = await startSpeakers();
     closing.push(speakers.stop);
     for (const [name, value] of Object.entries(speakers.environment)) vi.stubEnv(name, value);
-    const computers = await openComputers({ scale, screens });
+    const computers = await openComputers({ desktop, scale, screens });
     closing.push(() => computers.close());
     await computers.services.addPerson(ANN);
     const pc = await computers.add('pc', computer);

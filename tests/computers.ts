@@ -3,6 +3,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream';
+import type { Rectangle } from '../platform';
 import { environmentFor, type LocalServices, startLocalServices } from '../tools/services';
 import { openBrowser } from './browser';
 import { giveTo, removeFolder, startBus } from './desktop';
@@ -96,7 +97,12 @@ export async function openComputers(screen: ScreenOptions = {}) {
           const place = await program.placeOf(text, view);
           return place && display.isDrawnAt(place);
         };
-        await program.until(isSeen, undefined, `a control "${text}" of the window "${view}", on the screen`);
+        await program.until(isSeen, 60_000, `a control "${text}" of the window "${view}", on the screen`);
+      }
+      /** Whether there is one above the main window, to move and to close it by. */
+      async function hasTitleBar() {
+        const place = '({ x: screenX, y: screenY - 16, width: outerWidth, height: 16 })';
+        return display.isDrawnAt(await program.evaluate<Rectangle>(place));
       }
       async function recordingBegins() {
         await program.until(() => program.evaluate('!!document.querySelector(".console-line")', 'overlay'));
@@ -110,6 +116,7 @@ export async function openComputers(screen: ScreenOptions = {}) {
         videos: join(home, 'Videos'),
         addressOpened,
         sees,
+        hasTitleBar,
         /** Fills in the sign-in page that the program has opened. */
         async signIn(email: string, password: string) {
           await page.goto(await addressOpened());

@@ -6,6 +6,7 @@ import type { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import type { Rectangle } from '../platform';
 import { atom, createXLink, reply } from '../platform/linux/x11/x-link';
+import { PATIENCE_MS } from './patience';
 
 const FIRST_NUMBER = 20;
 const LAST_NUMBER = 49;
@@ -24,17 +25,32 @@ export type TestDisplay = {
   close(): void;
 };
 
+const WINDOW_MANAGERS = { mate: 'marco', xfce: 'xfwm4', kde: 'kwin_x11' };
+type Desktop = keyof typeof WINDOW_MANAGERS;
+
 export type ScreenOptions = {
+  /** Whose window manager there is, which also puts the screen together. Where the system lacks it, Openbox stands in. */
+  desktop?: Desktop;
   /** 1.25 for a desktop at 125 %. */
   scale?: number;
   /** Side by side, as monitors of their own; the first one is the main one. */
   screens?: number;
 };
 
+/**
+ * Runs a window manager with the settings that it comes with, until its display ends. Some have a service for them, which
+ * still writes as it ends: nobody is left once their output is closed.
+ */
+const AS_INSTALLED = `
+  export HOME="$(mktemp -d)" NO_AT_BRIDGE=1
+  XDG_RUNTIME_DIR="$HOME" dbus-run-session -- "$(command -v "$0" || echo openbox)" 2>&1 | cat
+  rm -r "$HOME"`;
+
 /** A private screen with a window manager, for tests that show windows. The whole process uses it until it is closed. */
 export async function openTestDisplay({
   size = '1280x800',
   windowManager = true,
+  desktop = process.env.DESKTOP as Desktop,
   scale = 1,
   screens = 1,
 }: ScreenOptions & { size?: string; windowManager?: boolean } = {}): Promise<TestDisplay> {
@@ -43,8 +59,10 @@ export async function openTestDisplay({
   process.env.DISPLAY = name;
   // As desktops tell it to all programs.
   if (scale !== 1) execFileSync('xrdb', ['-nocpp', '-merge'], { input: `Xft.dpi: ${96 * scale}\n` });
-  const manager = windowManager ? spawn('openbox', { stdio: 'ignore' }) : null;
-  if (manager) await untilManaged(name);
+  if (windowManager) {
+    spawn('sh', ['-c', AS_INSTALLED, desktop ? WINDOW_MANAGERS[desktop] : 'openbox'], { stdio: 'ignore' });
+    await untilManaged(name);
+  }
   const run = promisify(execFile);
   const options = { encoding: 'buffer', maxBuffer: 64 * 1024 * 1024, env: { ...process.env, DISPLAY: name } } as const;
   async function coloursIn({ x, y, width, height }: Rectangle) {
@@ -68,7 +86,6 @@ export async function openTestDisplay({
     },
     isDrawnAt: async (place) => new Set(await coloursIn(place)).size >= COLOURS_OF_A_TEXT,
     close() {
-      manager?.kill();
       server.kill();
       if (process.env.DISPLAY === name) process.env.DISPLAY = before ?? '';
     },
@@ -168,11 +185,11 @@ async function untilManaged(name: string) {
   const probe = client.AllocID();
   client.CreateWindow(probe, root, 0, 0, 1, 1, 0, 0, 1, 0, {});
   client.MapWindow(probe);
-  for (let tries = 0; tries < 200; tries += 1) {
-    client.ChangeProperty(0, root, state, state, 32, [tries]);
+  for (const end = Date.now() + PATIENCE_MS; ; await new Promise((resolve) => setTimeout(resolve, 20))) {
+    client.ChangeProperty(0, root, state, state, 32, [0]);
     const found = await reply<{ data: Buffer }>((answered) => client.GetProperty(0, probe, state, 0, 0, 1, answered));
     if (found.data.length > 0) break;
-    await new Promise((resolve) => setTimeout(resolve, 20));
+    if (Date.now() > end) throw new Error(`No window manager has started on ${name}.`);
   }
   client.DeleteProperty(root, state);
   client.DestroyWindow(probe);

@@ -9,7 +9,7 @@ import { makeMedia } from './media';
 let computers: Awaited<ReturnType<typeof openComputers>>;
 
 beforeAll(async () => {
-  computers = await openComputers();
+  computers = await openComputers({ desktop: 'xfce' });
 });
 afterAll(() => computers?.close());
 
@@ -95,6 +95,7 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   const program = await computers.add('first', { disk: 'slow' });
   const first = program.start();
   await program.sees('Create account');
+  await program.until(program.hasTitleBar);
   await program.click('Create account');
   await computers.page.goto(await program.addressOpened());
   await computers.page.getByLabel('Your name').fill('Ann Example');

@@ -8,6 +8,7 @@ import type { LocaleCode } from '../ui/languages';
 import type { TestUser } from './desktop';
 import { inLanguage } from './in-language';
 import { PATIENCE_MS } from './patience';
+import { languageSetting } from './sound-server';
 
 const root = dirname(__dirname);
 const preload = (name: string) => ['--import', join(__dirname, name)];
@@ -23,7 +24,7 @@ export type Computer = {
 /** As a login in this language sets it. */
 function variablesFor(language: LocaleCode) {
   const { region } = new Intl.Locale(language).maximize();
-  return { LC_ALL: undefined, LANG: `${language}_${region}.UTF-8` };
+  return { LC_ALL: undefined, LANG: `${language}_${region}.UTF-8`, LANGUAGE: languageSetting(language) };
 }
 
 /** The built program with data of its own, started and looked at as a test needs it. */

@@ -33,7 +33,7 @@ let temporary = '';
 let player: ChildProcess | undefined;
 
 beforeAll(async () => {
-  here = await openComputerWithSound({ scale: 1.25 });
+  here = await openComputerWithSound({ desktop: 'mate', scale: 1.25 });
   pc = here.pc;
   temporary = join(here.folder, 'tmp');
   // What is recorded: a red screen that hums.

@@ -30,6 +30,7 @@ const TESTING = {
   openbox: ['openbox'],
   xdotool: ['xdotool'],
   'x11-xserver-utils': ['xrandr'],
+  'x11-utils': ['xprop'],
   // A desktop with several monitors.
   'xserver-xorg-core': ['/usr/lib/xorg/Xorg'],
   'xserver-xorg-video-dummy': ['/usr/lib/xorg/modules/drivers/dummy_drv.so'],
@@ -45,6 +46,16 @@ const TESTING = {
   'xdg-desktop-portal': ['/usr/libexec/xdg-desktop-portal'],
   'fonts-noto-core': ['/usr/share/fonts/truetype/noto'],
   'fonts-noto-cjk': ['/usr/share/fonts/opentype/noto'],
+};
+
+/** The window managers of other desktops. Where a system has none to offer, its tests run with Openbox. */
+const DESKTOPS = {
+  marco: ['marco'],
+  // It doesn't start without these settings.
+  'mate-settings-daemon-common': ['/usr/share/glib-2.0/schemas/org.mate.peripherals-mouse.gschema.xml'],
+  xfwm4: ['xfwm4'],
+  // It brings 160 packages and KDE's services, which are none of our business on somebody's desktop.
+  ...(process.env.CI && { 'kwin-x11': ['kwin_x11'] }),
 };
 
 /** Sound servers for the tests, only unpacked where they are missing: installed, they would take over the desktop's sound. */
@@ -91,6 +102,7 @@ const APT_FAILED = 100;
 /** In English, whatever the user's language. */
 const askApt = (program, ...words) =>
   spawnSync(program, words, { encoding: 'utf8', env: { ...process.env, LC_ALL: 'C' } }).stdout;
+const mayBeLacking = (name) => name === 'chromium' || name in DESKTOPS;
 const isOffered = (name) => /Candidate: [^(]/.test(askApt('apt-cache', 'policy', name));
 /** On a new system, apt has yet to ask what there is. */
 const knowsPackages = () => readdirSync('/var/lib/apt/lists').some((name) => name.includes('_Packages'));
@@ -135,8 +147,8 @@ async function installDebianPackages(missing, servers) {
   // Where there is a terminal, it asks for the password.
   const maySudo = present(['sudo']) && (process.stdin.isTTY || spawnSync('sudo', ['-n', 'true']).status === 0);
   const mayInstall = (isRoot || maySudo) && (knowsPackages() || updateLists(missing));
-  const offered = missing.filter((name) => name !== 'chromium' || isOffered(name));
-  const lacksBrowser = offered.length < missing.length;
+  const offered = missing.filter((name) => !mayBeLacking(name) || isOffered(name));
+  const lacksBrowser = missing.includes('chromium') && !offered.includes('chromium');
   // Chromium does without it, but not for an ordinary user in a container.
   const sandbox = offered.includes('chromium') && isOffered('chromium-sandbox') ? ['chromium-sandbox'] : [];
   const packages = [...offered, ...sandbox, ...servers.flatMap(neededBy)];
@@ -144,7 +156,7 @@ async function installDebianPackages(missing, servers) {
   const byHand = packages.length
     ? `Tavlo needs these packages first: ${present(['sudo']) ? `sudo ${command}` : `su - -c "${command}"`}`
     : NO_BROWSER;
-  if (!mayInstall && !packages.length && !lacksBrowser) return;
+  if (!packages.length && !lacksBrowser && !(mayInstall && servers.length)) return;
   if (!mayInstall) throw new Error(byHand);
 
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-packages-'));
@@ -176,7 +188,7 @@ async function unpack(name) {
 
 /** Whatever is missing. A desktop that is in use keeps all it has. */
 export async function installSystemPackages({ forTests }) {
-  const wanted = { ...RUNNING, ...(forTests && TESTING) };
+  const wanted = { ...RUNNING, ...(forTests && TESTING), ...(forTests && present(['apt-get']) && DESKTOPS) };
   const missing = Object.keys(wanted).filter((name) => !present(wanted[name]));
   const isThere = ([name, path]) => existsSync(path) || existsSync(join(unpackedIn(name), path));
   const servers = forTests
