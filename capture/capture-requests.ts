@@ -105,6 +105,7 @@ export function captureListeners({ running, relay, reports, bar }: Told) {
     },
     publishVoiceLevels: relay.voiceLevels,
     sendPreview: relay.mirrorFrame,
+    watchMirror: relay.watchMirror,
     sendWebcamPreview: relay.webcamPreview,
     sendStroke: relay.stroke,
     setToolState: relay.toolState,

@@ -88,6 +88,8 @@ export const captureOperations = {
   setDrawMode: message<[on: boolean]>('set-draw-mode'),
   setOverlayInteractive: message<[on: boolean]>('set-overlay-interactive'),
   setToolState: message<[tool: ToolState]>('tool-state'),
+  /** How wide the main window shows what is recorded, in pixels; 0 when it does so no more. */
+  watchMirror: message<[width: number]>('watch-mirror'),
   onDisplayWake: subscription<[]>('display-wake', () => []),
   onDrawMode: subscription<[on: boolean, bar?: Rectangle | null], [on: boolean, bar: Rectangle | null]>(
     'draw-mode',
@@ -96,8 +98,8 @@ export const captureOperations = {
   onLiveNoteShot: subscription<[ShownNoteSnapshot]>('live-note-shot'),
   onLiveNotes: subscription<[notes: string]>('live-notes'),
   onMirrorFrame: subscription<[picture: string]>('mirror-frame'),
-  /** Whether anybody looks at the recorder's previews; until it says so, they count as watched. */
-  onMirrorWatched: subscription<[watched: boolean]>('mirror-watched'),
+  /** How wide the recorder's pictures are seen, in pixels; 0 while nobody looks. */
+  onMirrorWatched: subscription<[width: number]>('mirror-watched'),
   onPointer: subscription<[PointerSample]>('pointer-sample'),
   onRecordedScreen: subscription<[screen: RecordedScreen]>('recorded-screen'),
   onRecorderControl: subscription<[RecorderControlAction]>('recorder-control'),

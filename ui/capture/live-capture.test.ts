@@ -67,6 +67,16 @@ test('whoever records before speech can be recognised reads that, and how far it
   await says('Listening…');
 });
 
+test('the recorder makes its pictures only as large as they are shown, and none for another page', async () => {
+  const { page, push, requests } = await pages.open();
+  const watched = async () => (await requests('watchMirror')).at(-1)?.[0];
+  await push('onRecordingLive', true, { video: true, meeting: false });
+  const { width = 0 } = (await page.locator('.live-mirror').boundingBox()) ?? {};
+  await expect.poll(watched).toBe(Math.round(width));
+  await page.getByText('Meetings', { exact: true }).first().click();
+  await expect.poll(watched).toBe(0);
+});
+
 test('in the smallest window the notes are not hidden behind the captions', async () => {
   const { page, push } = await pages.open({}, { width: 960, height: 640 });
   await push('onRecordingLive', true, { meeting: true });

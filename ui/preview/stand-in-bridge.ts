@@ -38,6 +38,7 @@ const ANSWERS: Answers = {
   growthReferral: { code: 'amira7', link: '', friendsJoined: 3, friendsPaid: 1 },
   recordingLive: false,
   recordingBarVisible: true,
+  watchMirror: null,
   showsFirstSteps: null,
   getLiveNotes: '',
   setLiveNotes: true,

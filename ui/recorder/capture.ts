@@ -14,8 +14,8 @@ export type CaptureHost = {
   isDrawing: () => boolean;
   strokes: () => readonly Stroke[];
   webcamPlace: () => Point | null;
-  /** Whether somebody looks at the picture in the main window. */
-  isMirrorWatched: () => boolean;
+  /** How wide the main window shows the picture, in pixels; 0 while nobody looks. */
+  mirrorWidth: () => number;
   /** Tells the user what is missing, without an end to the capture. */
   setNotice: (text: string) => void;
   /** Takes a notice back, unless another has replaced it. */

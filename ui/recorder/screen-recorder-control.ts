@@ -59,7 +59,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
   const { capture } = attempts;
   let strokes: Stroke[] = [];
   let webcamPlace: Point | null = null;
-  let isMirrorWatched = true;
+  let mirrorWidth = 0;
   /** Whether a capture that could not be saved is still on the disk. */
   let isKept = false;
 
@@ -152,7 +152,7 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
     isDrawing: () => status.drawing,
     strokes: () => strokes,
     webcamPlace: () => webcamPlace,
-    isMirrorWatched: () => isMirrorWatched,
+    mirrorWidth: () => mirrorWidth,
     setNotice: (notice) => change({ notice }),
     clearNotice: (notice) => {
       if (status.notice === notice) change({ notice: '' });
@@ -316,8 +316,8 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
         strokes = strokesAfter(strokes, message);
         change({ drawn: isSomethingDrawn() });
       });
-      murri.onMirrorWatched((watched) => {
-        isMirrorWatched = watched;
+      murri.onMirrorWatched((width) => {
+        mirrorWidth = width;
       });
       publishStatus();
     },
