@@ -75,7 +75,7 @@ export async function measureRecording({ brief, hour }: Extent): Promise<Figure[
     environment: speakers.environment,
   });
 
-  async function record({ quality, seconds }: Capture) {
+  async function begin({ quality }: Capture) {
     await program.until(() => program.evaluate('!!document.querySelector(".record")'));
     await program.evaluate(`murri.setSettings({ quality: '${quality}' })`);
     await program.evaluate('void Object.assign(window, { phases: [], finished: null })');
@@ -85,28 +85,46 @@ export async function measureRecording({ brief, hour }: Extent): Promise<Figure[
     await program.click('Start recording');
     const clicked = Date.now();
     await program.until(async () => (await phases()).some(([phase]) => phase === 'recording'), 60_000);
-    const since = new Map([...(await phases())].reverse());
-
-    const before = processorTimeMs(program.pid() ?? 0);
-    await wait(seconds * 1000);
-    const processorPercent = (processorTimeMs(program.pid() ?? 0) - before) / seconds / 10;
-    const stopped = Date.now();
-    await program.evaluate(`murri.sendRecorderControl('stop')`);
-    const path = await program.until(() => program.evaluate<string>('finished?.video_path'), 120_000);
-    // The library soon puts an MP4 in its place.
-    const file = join(folder, `${quality}${extname(path)}`);
-    linkSync(path, file);
-    const frames = await frameTimes(file);
     return {
-      file,
-      ...frames,
-      processorPercent,
-      playableMs: Date.now() - stopped,
       countdownMs: (await seen) - clicked,
-      zero: since.get('preparing') ?? 0,
+      zero: new Map([...(await phases())].reverse()).get('preparing') ?? 0,
     };
   }
   const phases = () => program.evaluate<Phase[]>('phases');
+
+  async function end() {
+    await program.evaluate(`murri.sendRecorderControl('stop')`);
+    return program.until(() => program.evaluate<string>('finished?.video_path'), 120_000);
+  }
+
+  async function processorPercentFor(seconds: number) {
+    const before = processorTimeMs(program.pid() ?? 0);
+    await wait(seconds * 1000);
+    return (processorTimeMs(program.pid() ?? 0) - before) / seconds / 10;
+  }
+
+  async function record(capture: Capture) {
+    const begun = await begin(capture);
+    const processorPercent = await processorPercentFor(capture.seconds);
+    const stopped = Date.now();
+    const path = await end();
+    // The library soon puts an MP4 in its place.
+    const file = join(folder, `${capture.quality}${extname(path)}`);
+    linkSync(path, file);
+    const frames = await frameTimes(file);
+    return { ...begun, file, ...frames, processorPercent, playableMs: Date.now() - stopped };
+  }
+
+  /** One recording, at first with the main window out of the way and then in sight, where it shows what is recorded. */
+  async function recordInSight(capture: Capture) {
+    await begin(capture);
+    const away = await processorPercentFor(capture.seconds);
+    await program.startSecondCopy();
+    await program.until(() => program.evaluate('!!document.querySelector(".live-mirror img[src]")'));
+    const inSight = await processorPercentFor(capture.seconds);
+    await end();
+    return { away, inSight };
+  }
 
   async function reference(capture: Capture) {
     const file = join(folder, `reference-${capture.quality}.mp4`);
@@ -136,6 +154,7 @@ export async function measureRecording({ brief, hour }: Extent): Promise<Figure[
     const moving = await record(usual).finally(restHand);
     const restAgain = movePointer(display.name);
     const movingTheirs = await reference(usual).finally(restAgain);
+    const { away, inSight } = await recordInSight(usual);
     // Last: long recordings are converted in the background.
     const twoHoursMs = await storeTwoHours(program, ours.file);
 
@@ -164,6 +183,12 @@ export async function measureRecording({ brief, hour }: Extent): Promise<Figure[
         name: 'The same, usual quality, moving pointer',
         ours: moving.processorPercent,
         reference: movingTheirs.processorPercent,
+        unit: '%',
+      },
+      {
+        name: 'With the main window in sight (out of sight)',
+        ours: inSight,
+        reference: away,
         unit: '%',
       },
       { name: 'Dropped frames', ours: ours.droppedPercent, reference: theirs.droppedPercent, unit: '%', aim: '≤ 1' },
