@@ -43,7 +43,7 @@ function otherEvent(event: string, fields: RecorderLogFields): [string, ...Field
   const { liveMs, pausedMs, durationMs, source, monotonic, phase, sinceStopMs, id, kind } = fields;
   const further: [string, unknown][] = [
     ['source', source],
-    ['monotonic', monotonic === undefined ? undefined : monotonic ? 1 : 0],
+    ['monotonic', monotonic === undefined ? undefined : Number(Boolean(monotonic))],
     ['phase', phase],
     ['sinceStopMs', isGiven(sinceStopMs) ? atLeastZero(sinceStopMs) : undefined],
     ['id', id],
