@@ -2,9 +2,11 @@ import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 // Tests have displays, buses and sound of their own: they neither touch nor hear the desktop of whoever runs them.
-for (const name of Object.keys(process.env)) {
-  if (/^(XDG_.*|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS)$/.test(name)) delete process.env[name];
-}
+const OF_A_DESKTOP =
+  /^(XDG|KDE|GNOME|MATE|GTK|GDK|QT)_|^(WAYLAND_)?DISPLAY$|^XAUTHORITY$|^(DESKTOP_SESSION|SESSION_MANAGER)$/;
+for (const name of Object.keys(process.env)) if (OF_A_DESKTOP.test(name)) delete process.env[name];
+// Without an address, some programs start a bus by themselves, and with it whatever is installed.
+process.env.DBUS_SESSION_BUS_ADDRESS = 'disabled:';
 // Without UTF-8, as in containers, a browser takes no file called “é.png”, and never says so.
 process.env.LC_ALL = 'C.UTF-8';
 process.env.LANGUAGE = '';

@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chownSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chownSync, existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -43,6 +43,15 @@ function answers(socket: string): Promise<boolean> {
   });
 }
 
+/** A keyring that has been started takes its name a moment later. Until then, nobody finds it. */
+async function keyringIsThere(socket: string) {
+  const caller = createBus(socket);
+  const bus = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
+  const hasOwner = { ...bus, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] };
+  await eventually(async () => (await caller.call(hasOwner))[0]);
+  caller.close();
+}
+
 async function end(program: ChildProcess, signal: NodeJS.Signals = 'SIGTERM') {
   if (program.exitCode !== null || program.signalCode !== null) return;
   const gone = new Promise((resolve) => program.once('exit', resolve));
@@ -76,15 +85,32 @@ export function giveTo({ uid, gid }: TestUser, path: string) {
   if (uid !== undefined && gid !== undefined) chownSync(path, uid, gid);
 }
 
-/** A D-Bus bus of the test's own, where the desktop's services can be started or played. */
-export async function startBus(user: TestUser = {}) {
+/** The bus of another user lets the test in, too. On a busy machine, everything takes its time. */
+const BUS_RULES = `
+  <type>session</type>
+  <policy context="default">
+    <allow user="*"/><allow own="*"/>
+    <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/>
+  </policy>
+  <limit name="auth_timeout">240000</limit>
+  <limit name="service_start_timeout">120000</limit>`;
+
+/**
+ * A D-Bus bus of the test's own, where the desktop's services can be started or played. It starts none by itself but these,
+ * whatever is installed.
+ */
+export async function startBus(user: TestUser = {}, services: string[] = []) {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-bus-'));
-  // Otherwise the bus of another user would not let the test in.
-  const rules = join(folder, 'bus.conf');
-  const everybody = '<policy context="default"><allow user="*"/></policy>';
-  writeFileSync(rules, `<busconfig><include>/usr/share/dbus-1/session.conf</include>${everybody}</busconfig>`);
-  giveTo(user, folder);
   const socket = join(folder, 'bus');
+  const rules = join(folder, 'bus.conf');
+  const offered = join(folder, 'services');
+  const places = `<listen>unix:path=${socket}</listen><servicedir>${offered}</servicedir>`;
+  writeFileSync(rules, `<busconfig>${BUS_RULES}${places}</busconfig>`);
+  mkdirSync(offered);
+  for (const file of services.map((name) => `${name}.service`)) {
+    symlinkSync(join('/usr/share/dbus-1/services', file), join(offered, file));
+  }
+  giveTo(user, folder);
   const environment = {
     ...process.env,
     HOME: folder,
@@ -102,7 +128,7 @@ export async function startBus(user: TestUser = {}) {
     socket,
     environment,
     async start() {
-      daemon = spawn('dbus-daemon', [`--config-file=${rules}`, '--nofork', `--address=unix:path=${socket}`], {
+      daemon = spawn('dbus-daemon', [`--config-file=${rules}`, '--nofork'], {
         ...user,
         env: environment,
         stdio: 'ignore',
@@ -118,6 +144,7 @@ export async function startBus(user: TestUser = {}) {
       });
       unlocking.stdin.end(password);
       await once(unlocking, 'exit');
+      await keyringIsThere(socket);
     },
     /** The next login, one without a password: the keyring is there, and locked until `openKeyring`. */
     async loginWithoutPassword() {
@@ -128,6 +155,7 @@ export async function startBus(user: TestUser = {}) {
         env: environment,
         stdio: 'ignore',
       });
+      await keyringIsThere(socket);
     },
     /** As when another program has had the user open it. */
     async openKeyring() {

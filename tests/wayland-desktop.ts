@@ -9,6 +9,10 @@ import { pipeWirePulse } from './sound-server';
 const SIZE = [1280, 800] as const;
 const PORTAL = 'org.freedesktop.impl.portal';
 const MUTTER = 'org.gnome.Mutter.ScreenCast';
+/** What the system's portal consists of. */
+const PORTALS = ['portal.Desktop', 'portal.Documents', 'impl.portal.PermissionStore'].map(
+  (name) => `org.freedesktop.${name}`,
+);
 const SHARED = 0;
 const CANCELLED = 1;
 /** Nobody reads a question in less time: an answer that comes at once is taken for a desktop that cannot ask. */
@@ -30,7 +34,7 @@ export async function openWaylandDesktop() {
       'An ordinary user starts the program here, and may not read this checkout: move it out of the home of root.',
     );
   }
-  const session = await startBus(USER);
+  const session = await startBus(USER, PORTALS);
   const { folder } = session;
   const environment: Record<string, string> = {
     XDG_RUNTIME_DIR: folder,

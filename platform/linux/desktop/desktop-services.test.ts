@@ -398,8 +398,6 @@ test('an error reaches the user by whatever this desktop has', async () => {
 test('without a desktop, dialogs open all the same', async () => {
   const screen = await startDisplay();
   vi.stubEnv('DISPLAY', screen.display);
-  // Without an address the dialogs would start a bus of their own and leave it behind.
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', daemon.environment.DBUS_SESSION_BUS_ADDRESS);
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-dialogs-'));
   const dialogs = createDialogs(createBus(null));
   const press = async (title: string, ...keys: string[]) => {
