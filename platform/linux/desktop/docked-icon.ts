@@ -1,12 +1,17 @@
 import { eventMask, type XDisplay, type XEvent, type XShape } from 'x11';
 import type { MenuItem } from '../../index';
+import { readScale } from '../x11/displays';
 import { atom, reply, type XLink } from '../x11/x-link';
-import { readProperty, wordsOf } from '../x11/x-properties';
+import { readProperty, STRING, WM_NAME, WM_NORMAL_HINTS, WM_SIZE_HINTS, wordsOf } from '../x11/x-properties';
 import { showPopupMenu } from './popup-menu';
 import { rgba } from './status-notifier';
 
 const REQUEST_DOCK = 0;
 const SMALLEST = 16;
+/** In points. */
+const WANTED = 24;
+/** In the hints for a window's size, this one says that it has a least size. */
+const LEAST_SIZE = 16;
 const LEFT_BUTTON = 1;
 const MENU_BUTTON = 3;
 
@@ -66,6 +71,7 @@ export function createDockedIcon(
     if (!owner || !screen) return;
     const [visual = 0] = wordsOf(await readProperty(client, owner, atoms.visual));
     const transparent = Boolean(screen.depths[32]?.[visual]);
+    const size = Math.round(WANTED * (await readScale(client, screen.root)));
     // The panel's announcement and the wish for an icon can come together.
     if (window || !wanted) return;
     panel = owner;
@@ -77,10 +83,12 @@ export function createDockedIcon(
     if (transparent) {
       const colormap = client.AllocID();
       client.CreateColormap(colormap, screen.root, visual, 0);
-      client.CreateWindow(window, screen.root, 0, 0, 24, 24, 0, 32, 1, visual, { ...look, colormap });
-    } else client.CreateWindow(window, screen.root, 0, 0, 24, 24, 0, 0, 1, 0, look);
-    const { STRING = 31, WM_NAME = 39 } = client.atoms;
+      client.CreateWindow(window, screen.root, 0, 0, size, size, 0, 32, 1, visual, { ...look, colormap });
+    } else client.CreateWindow(window, screen.root, 0, 0, size, size, 0, 0, 1, 0, look);
     client.ChangeProperty(0, window, WM_NAME, STRING, 8, tooltip);
+    // The panel of MATE makes an icon as wide as it asks to be, and one that doesn't ask a single pixel.
+    const hints = [LEAST_SIZE, 0, 0, 0, 0, size, size, ...Array<number>(11).fill(0)];
+    client.ChangeProperty(0, window, WM_NORMAL_HINTS, WM_SIZE_HINTS, 32, hints);
     client.ChangeProperty(0, window, atoms.info, atoms.info, 32, [0, 1]);
     client.SendClientMessage(panel, panel, atoms.opcode, 32, [0, REQUEST_DOCK, window, 0, 0], 0);
   }

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { eventMask, type XEvent } from 'x11';
 import { eventually, startBus, startDisplay, startPanel } from '../../../tests/desktop';
 import { atom, createXLink } from '../x11/x-link';
+import { readProperty, WM_NORMAL_HINTS, wordsOf } from '../x11/x-properties';
 import { createBus } from './bus';
 import { createTray } from './tray';
 
@@ -102,10 +103,14 @@ test('a panel that holds small windows gets one, with a menu of its own', async 
     atom(client, '_NET_SYSTEM_TRAY_S0'),
     atom(client, '_NET_SYSTEM_TRAY_OPCODE'),
   ]);
-  client.on('event', ({ name, message_type: type, data }: XEvent) => {
-    if (name !== 'ClientMessage' || type !== opcode || !data[2]) return;
-    client.ReparentWindow(data[2], window, 0, 0);
-    client.MapWindow(data[2]);
+  client.on('event', async ({ name, message_type: type, data }: XEvent) => {
+    const icon = name === 'ClientMessage' && type === opcode && data[2];
+    if (!icon) return;
+    // As the panel of MATE does: an icon is as large as it asks to be.
+    const [, , , , , width = 1, height = 1] = wordsOf(await readProperty(client, icon, WM_NORMAL_HINTS));
+    client.ReparentWindow(icon, window, 0, 0);
+    client.MoveResizeWindow(icon, 0, 0, width, height);
+    client.MapWindow(icon);
   });
   client.SetSelectionOwner(window, selection, 0);
   const structure = eventMask.StructureNotify ?? 0;
