@@ -45,6 +45,9 @@ export function createWindowShape(
   let clickThrough = false;
   let showingAgain: NodeJS.Timeout | undefined;
   const catcher = transparent && window.free ? createCatcher() : 0;
+  // MATE's compositor looks only at a new window whether it has a shape. All others get a shadow, which darkens whatever is
+  // seen through them.
+  if (catcher) apply();
 
   /** An invisible window just below ours, which takes the mouse where ours has nothing to show. */
   function createCatcher(): number {
