@@ -166,8 +166,9 @@ export function createRecordingBar(parts: Outside) {
     if (!state.overlayFilled && !state.drawModeOn) window.setBounds(bar);
   }
 
+  /** Drawings alone never take the mouse: a page that hears late of its hidden bar still says where the pointer is. */
   function setOverlayInteractive(on: boolean) {
-    if (isOnScreen()) overlay()?.setClickThrough(!on && !state.drawModeOn);
+    if (isBarVisible(state) || state.drawModeOn) overlay()?.setClickThrough(!on && !state.drawModeOn);
   }
 
   function broadcastRecordingBarVisible() {
