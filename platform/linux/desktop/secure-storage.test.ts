@@ -1,3 +1,5 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { eventually, LOGIN_KEYRING, startBus } from '../../../tests/desktop';
 import { createBus, variant } from './bus';
@@ -209,6 +211,28 @@ test.each([
   expect(next.decrypt(text)).toBe('kept');
   expect(wallet.asked).toBe(1);
   for (const connection of [wallet, next.bus]) connection.close();
+});
+
+test.each([
+  ['is started', '', true],
+  ['is left to a login that opens it', '/run/user/1000/kwallet5.socket', false],
+])('a wallet of KDE that does not run yet %s', async (_what, login, isStarted) => {
+  vi.stubEnv('KDE_SESSION_VERSION', '5');
+  vi.stubEnv('PAM_KWALLET5_LOGIN', login);
+  const started = join(daemon.folder, 'started');
+  const programs = { 'org.freedesktop.secrets': '/bin/false', 'org.kde.kwalletd5': `/bin/touch ${started}` };
+  for (const [name, program] of Object.entries(programs)) {
+    const file = join(daemon.folder, 'services', `${name}.service`);
+    writeFileSync(file, `[D-BUS Service]\nName=${name}\nExec=${program}\n`);
+  }
+  const starting = startStorage();
+  if (isStarted) await vi.waitFor(() => expect(existsSync(started)).toBe(true), 5_000);
+  else await starting;
+  const wallet = await playWallet({ names: KDE, secret: KEY });
+  const storage = await starting;
+  expect([existsSync(started), storage.available()]).toEqual([isStarted, isStarted]);
+  for (const connection of [wallet, storage.bus]) connection.close();
+  vi.unstubAllEnvs();
 });
 
 test('who does not open the wallet of KDE is not asked again until they sign in', async () => {

@@ -1,11 +1,12 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { oneAfterAnother } from '../../../core/one-after-another';
-import { promiseWithTimeout } from '../../../core/time-limit';
+import { promiseWithTimeout, withTimeout } from '../../../core/time-limit';
 import { userError } from '../../../core/user-error';
 import type { Keyring, Unsubscribe } from '../../index';
 import { type Bus, variant } from './bus';
 
 const KEYRING = { to: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets' };
+const NAMES = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
 const SERVICE = 'org.freedesktop.Secret.Service';
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 
@@ -52,6 +53,15 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
       if (found !== 'locked') key = found;
     });
 
+  async function loadFirst() {
+    try {
+      await load();
+    } catch (error) {
+      if (!(await startKdeWallet(bus))) throw error;
+      await load();
+    }
+  }
+
   async function lookAgain() {
     if (key) return;
     await load().catch(() => {});
@@ -92,7 +102,7 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
 
   return {
     async start() {
-      await load().catch((error) => console.warn('tavlo: no keyring', error.message));
+      await loadFirst().catch((error) => console.warn('tavlo: no keyring', error.message));
       if (key) return;
       // A keyring that opens for the first time in a session announces only that it has changed.
       const signals = [
@@ -155,13 +165,38 @@ const askIn = (bus: Bus) => (member: string, signature: string, body: unknown[])
   bus.call({ ...KEYRING, interface: SERVICE, member, signature, body });
 
 async function isKdeWallet(bus: Bus): Promise<boolean> {
-  const names = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
   const ownerOf = async (name: string) => {
-    const owner = bus.call({ ...names, member: 'GetNameOwner', signature: 's', body: [name] });
+    const owner = bus.call({ ...NAMES, member: 'GetNameOwner', signature: 's', body: [name] });
     return (await owner.catch(() => [null]))[0];
   };
   const [keyring, ...wallets] = await Promise.all([KEYRING.to, ...KDE_WALLETS].map(ownerOf));
   return keyring !== null && wallets.includes(keyring);
+}
+
+/**
+ * KDE's wallet is the keyring there, but whoever looks for a keyring doesn't start it. A login with a password does, and
+ * opens it: one that came before that would stay locked. Answers whether there is a keyring now.
+ */
+async function startKdeWallet(bus: Bus): Promise<boolean> {
+  const { KDE_SESSION_VERSION: isKde, PAM_KWALLET5_LOGIN: comesWithLogin } = process.env;
+  if (!isKde || comesWithLogin) return false;
+  const starts = (name: string) =>
+    bus.call({ ...NAMES, member: 'StartServiceByName', signature: 'su', body: [name, 0] }).then(
+      () => true,
+      () => false,
+    );
+  for (const name of KDE_WALLETS) if (await starts(name)) return appears(bus, KEYRING.to);
+  return false;
+}
+
+async function appears(bus: Bus, name: string): Promise<boolean> {
+  let stopWatching: Unsubscribe = () => {};
+  const appeared = new Promise<true>((resolve) => {
+    stopWatching = bus.watchName(name, (owner) => owner && resolve(true));
+  });
+  const isThere = await withTimeout(appeared, OPENS_UNASKED_WITHIN_MS);
+  stopWatching();
+  return isThere === true;
 }
 
 /**
