@@ -13,6 +13,7 @@ function standInWindow(isSaved: boolean) {
   const listeners = new Map<WindowEvent, () => void>();
   let seen: 'hidden' | 'shown' | 'minimized' | 'gone' = 'hidden';
   let mayClose = () => true;
+  let hasFocus = false;
   const window = {
     on: (event: WindowEvent, listener: () => void) => listeners.set(event, listener),
     mayClose: (decide: () => boolean) => {
@@ -21,8 +22,9 @@ function standInWindow(isSaved: boolean) {
     isDestroyed: () => false,
     isVisible: () => seen !== 'hidden',
     isMinimized: () => seen === 'minimized',
-    show: () => {
+    show: ({ focus = true } = {}) => {
       seen = 'shown';
+      hasFocus = focus;
     },
     restore: () => {
       seen = 'shown';
@@ -36,19 +38,28 @@ function standInWindow(isSaved: boolean) {
     destroy: () => {
       seen = 'gone';
     },
-    focus: () => {},
+    focus: () => {
+      hasFocus = true;
+    },
     send: () => {},
     evaluate: async (code: string) => code === 'true' || isSaved,
   } as unknown as PlatformWindow;
   return {
     window,
     seen: () => seen,
+    hasFocus: () => hasFocus,
     drawn: () => listeners.get('ready-to-show')?.(),
     clickClose: () => mayClose(),
   };
 }
 
-function start({ hidden = false, tray = true, platform = 'linux' as PlatformName, isSaved = true } = {}) {
+function start({
+  hidden = false,
+  tray = true,
+  platform = 'linux' as PlatformName,
+  isSaved = true,
+  isAsked = false,
+} = {}) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const windows: ReturnType<typeof standInWindow>[] = [];
   const open = () => {
@@ -65,9 +76,17 @@ function start({ hidden = false, tray = true, platform = 'linux' as PlatformName
     darkMode: () => false,
     iconPath: () => '',
     trayIsShown: () => tray,
+    keyringIsAskedFor: () => isAsked,
   });
   return { windows, state, ...keeper };
 }
+
+test.each([true, false])('at the start, a question for the password of the keyring stays on top (%s)', (isAsked) => {
+  const { windows, createMainWindow } = start({ isAsked });
+  createMainWindow();
+  windows[0]?.drawn();
+  expect(windows.map((one) => [one.seen(), one.hasFocus()])).toEqual([['shown', !isAsked]]);
+});
 
 test('a second launch during a hidden start shows the one window, once there is one', () => {
   const { windows, showMainWindow, createMainWindow } = start({ hidden: true });

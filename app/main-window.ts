@@ -24,6 +24,8 @@ type MainWindowParts = {
   iconPath: () => string;
   /** Whether the user can see the tray icon, the way back to a hidden window. */
   trayIsShown: () => boolean;
+  /** Whether the desktop asks for the keyring's password, in a window of its own. */
+  keyringIsAskedFor: () => boolean;
   /** The user has closed the window, and no tray icon says that the program goes on. */
   onClosedWithoutTray?: () => void;
   /** Sends the live transcript of the capture that has one again. */
@@ -91,8 +93,10 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
       // Once only, or a window that the user has closed at once would come back.
       isRevealed = true;
       if (window.isVisible()) return;
-      window.show();
-      window.focus();
+      // Over that question, nobody would know why they aren't signed in.
+      const focus = !parts.keyringIsAskedFor();
+      window.show({ focus });
+      if (focus) window.focus();
     };
     window.on('ready-to-show', () => {
       reveal();

@@ -253,6 +253,7 @@ const mainWindow = createMainWindowKeeper({
   bridge,
   darkMode: () => settings.current().darkMode,
   iconPath: () => appIconPath,
+  keyringIsAskedFor: platform.secureStorage.isAskedFor,
   onClosedWithoutTray: createRunningOnNotice({
     settings,
     notifications: platform.notifications,

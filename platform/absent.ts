@@ -70,6 +70,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       available: () => false,
       backend: () => 'basic_text',
       isLocked: () => false,
+      isAskedFor: () => false,
       encrypt: fail,
       decrypt: fail,
       onAvailable: subscribe,

@@ -283,6 +283,8 @@ export type SecureStorage = {
 export type Keyring = SecureStorage & {
   /** There is one, and it waits for its password. */
   isLocked(): boolean;
+  /** The desktop is asking the user for its password. */
+  isAskedFor(): boolean;
   /** Runs once secure storage has become available after the start. */
   onAvailable(listener: () => void): Unsubscribe;
   /** Has the desktop ask the user for the password of a locked keyring; whether that has opened it. */

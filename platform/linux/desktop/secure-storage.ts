@@ -136,6 +136,7 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
     available: () => key !== null,
     backend: () => (key ? 'keyring' : 'basic_text'),
     isLocked: () => isLocked,
+    isAskedFor: () => opening !== null,
     encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv('aes-256-gcm', theKey(), nonce);
