@@ -78,3 +78,30 @@ test('a new catalogue gets the lists back that lie beside the films, also when a
     ['Noa', 'Bo'],
   ]);
 });
+
+test('a library full of shares is in a new catalogue after a few writes, and each recording with all of its own', async () => {
+  const listed = Array.from({ length: 150 }, (_, index) => ({
+    id: `many-${index}`,
+    video_path: join(videos, `many-${index}.mp4`),
+  }));
+  for (const { id, video_path } of listed) {
+    const shares = [
+      { id: `${id}-1`, channel: 'slack', name: 'Noa' },
+      { id: `${id}-2`, channel: 'teams', name: 'Bo' },
+    ];
+    const links = [{ id: `${id}-link`, recording_id: id, admin_share_id: `${id}-page` }];
+    writeFileSync(`${video_path}.shares.json`, JSON.stringify({ shares, links }));
+  }
+  const written: number[] = [];
+  const transaction: typeof library.catalogue.transaction = (statements) => {
+    written.push(statements.length);
+    return library.catalogue.transaction(statements);
+  };
+  const run = () => Promise.reject(new Error('Each write waits for the disk.'));
+  const all = await createShareLedger({
+    ...library,
+    catalogue: { ...library.catalogue, transaction, run },
+  }).sharedWithForAll(listed);
+  expect(written).toEqual([300, 150]);
+  expect(all.get('many-149')?.map(({ name }) => name)).toEqual(['Noa', 'Bo']);
+});

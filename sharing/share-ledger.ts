@@ -2,20 +2,23 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type LibraryContext, stillBound } from '../account/library-context';
-import { createTurns } from '../core/one-after-another';
+import { oneAfterAnother } from '../core/one-after-another';
 import { writeStateFile } from '../core/state-file';
 import { userError } from '../core/user-error';
 import { byRecording } from '../library/by-recording';
-import type { Catalogue, CatalogueRow } from '../library/catalogue/catalogue';
+import type { Catalogue, CatalogueRow, CatalogueStatement } from '../library/catalogue/catalogue';
+import { isRefused } from '../library/catalogue/catalogue-postgres';
 import { createCatalogueWrite } from '../library/catalogue/catalogue-write';
 import type { RecordingView, SharedWithEntry } from '../library/recording-view';
 import type { Recordings } from '../library/recordings';
-import { insertLink, linkBeside, linkOfShare, linksOf, readLink } from './link-rows';
+import { insertLink, type LinkRow, linkBeside, linkOfShare, linksOf, readLink } from './link-rows';
 
 /** With whom each recording was shared. The list lies in the catalogue and beside the media file, and travels with it. */
 
 const CHANNELS = ['slack', 'teams', 'email', 'link', 'whatsapp', 'bucket'] as const;
 const SIDECAR_ENDING = '.shares.json';
+/** Taken over together: each transaction waits for the disk, and everything else waits with it. */
+const RECORDINGS_AT_ONCE = 100;
 
 type Channel = (typeof CHANNELS)[number];
 
@@ -80,6 +83,24 @@ const sameShare = ({ channel, recipient_id, recipient_email, recipient_name, sha
     .join('|')
     .toLowerCase();
 
+/** Sharing the same with the same person again keeps the first entry. */
+function withoutRepeats(entries: ShareEntry[]): ShareEntry[] {
+  const first = new Map<string, ShareEntry>();
+  for (const entry of entries) {
+    const same = sameShare(entry);
+    if (!first.has(same)) first.set(same, entry);
+  }
+  return [...first.values()];
+}
+
+const insertShare = (entry: ShareEntry): CatalogueStatement => [
+  `INSERT INTO recording_shares (${COLUMNS}) VALUES (${COLUMNS.map(() => '?')})`,
+  COLUMNS.map((column) => entry[column] || null),
+];
+
+/** PostgreSQL takes no empty list. */
+const among = (values: string[]) => `IN (${values.length ? values.map(() => '?') : 'NULL'})`;
+
 const viewOf = (entry: ShareEntry): SharedWithEntry => ({
   name: entry.recipient_name || entry.recipient_email || entry.channel,
   email: entry.recipient_email ?? '',
@@ -88,7 +109,10 @@ const viewOf = (entry: ShareEntry): SharedWithEntry => ({
   url: entry.share_url ?? '',
 });
 
-async function readSidecar(media: string): Promise<{ shares: unknown[]; links: unknown[] | null }> {
+/** What was noted of a recording outside this list. Earlier versions noted a link only as a share. */
+type Noted = { recordingId: string; shares: unknown[]; links: unknown[] | null };
+
+async function readSidecar(media: string): Promise<Pick<Noted, 'shares' | 'links'>> {
   try {
     const content: unknown = JSON.parse(await readFile(media + SIDECAR_ENDING, 'utf8'));
     const { shares = content, links } = content as { shares?: unknown; links?: unknown };
@@ -98,6 +122,11 @@ async function readSidecar(media: string): Promise<{ shares: unknown[]; links: u
   }
 }
 
+function sharesIn({ recordingId, shares }: Noted): ShareEntry[] {
+  const entries = shares.map(normalizeShare).filter((entry) => entry !== null);
+  return withoutRepeats(entries.map((entry) => ({ ...entry, recording_id: recordingId })));
+}
+
 /** A recording has one link at most, which is the last that was made. */
 const linksAmong = (shares: unknown[]) =>
   shares
@@ -105,6 +134,10 @@ const linksAmong = (shares: unknown[]) =>
     .filter((entry) => entry?.channel === 'link' && entry.share_url)
     .slice(-1)
     .map((entry) => entry && linkOfShare(entry));
+
+/** Its own id and that of its page: a link that shares one of them is the same. */
+const keysOf = ({ id, admin_share_id }: Pick<LinkRow, 'id' | 'admin_share_id'>) =>
+  [id, admin_share_id].filter((key) => key !== null).map(String);
 
 type Outside = {
   catalogue: Pick<Catalogue, 'all' | 'get' | 'run' | 'transaction' | 'generation'>;
@@ -119,7 +152,7 @@ export type ShareLedger = ReturnType<typeof createShareLedger>;
 
 export function createShareLedger({ catalogue, libraryContext, recordings }: Outside) {
   const write = createCatalogueWrite({ catalogue, libraryContext });
-  const inTurn = createTurns();
+  const inTurn = oneAfterAnother();
   /** The catalogue that has taken over what was noted before there was a ledger, and what lies beside the media. */
   let completed = { generation: -1, done: Promise.resolve() };
 
@@ -128,19 +161,12 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
       recordingId,
     ]);
 
-  /** Sharing the same with the same person again keeps the first entry. */
-  async function add(context: LibraryContext, entry: ShareEntry): Promise<ShareEntry> {
-    const earlier = (await entriesOf(entry.recording_id)).find((known) => sameShare(known) === sameShare(entry));
-    if (earlier) return earlier;
-    // A copied side file names the entries of the recording that it was copied from.
-    const isTaken = await catalogue.get('SELECT id FROM recording_shares WHERE id = ?', [entry.id]);
-    const added = isTaken ? { ...entry, id: randomUUID() } : entry;
-    await write(context, [
-      `INSERT INTO recording_shares (${COLUMNS}) VALUES (${COLUMNS.map(() => '?')})`,
-      COLUMNS.map((column) => added[column] || null),
-    ]);
-    return added;
-  }
+  /** Where nobody can tell, there may be one. */
+  const isStored = (id: string): Promise<boolean> =>
+    recordings.recordingRowById(id).then(
+      (row) => row !== null,
+      () => true,
+    );
 
   /** Empty for a meeting. */
   async function mediaOf(recordingId: string): Promise<string> {
@@ -158,38 +184,80 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
 
   // --- What was noted elsewhere -------------------------------------------------------------------------------------
 
-  /** In the recording's turn. Once the catalogue has an entry it counts alone. */
-  async function importInto(context: LibraryContext, recordingId: string, found: readonly unknown[]) {
-    if ((await entriesOf(recordingId)).length) return;
-    for (const raw of found) {
-      const entry = normalizeShare(raw);
-      if (entry) await add(context, { ...entry, recording_id: recordingId }).catch(() => {});
+  /**
+   * In turn. Once the catalogue has an entry of a recording it counts alone, so that all that was noted of one gets there
+   * together.
+   */
+  async function importNoted(context: LibraryContext, noted: Noted[], isRecording = isStored) {
+    const ids = noted.map(({ recordingId }) => recordingId);
+    const sql = `SELECT DISTINCT recording_id FROM recording_shares WHERE recording_id ${among(ids)}`;
+    const listed = new Set((await catalogue.all(sql, ids)).map(({ recording_id }) => recording_id));
+    const isNew = ({ recordingId }: Noted) => !listed.has(recordingId);
+
+    const shares = await withFreeIds(noted.filter(isNew).flatMap(sharesIn));
+    const told = noted.flatMap((one) => {
+      const links = one.links ?? (isNew(one) ? linksAmong(one.shares) : []);
+      return links.map((link) => ({ recordingId: one.recordingId, link: readLink(link, context.accountId) }));
+    });
+    const links = await lackingLinks(told, isRecording);
+    await writeNoted(context, [...shares.map(insertShare), ...links.map(insertLink)]);
+  }
+
+  /** A copied side file names the entries of the recording that it was copied from. */
+  async function withFreeIds(entries: ShareEntry[]): Promise<ShareEntry[]> {
+    const ids = entries.map(({ id }) => id);
+    const rows = await catalogue.all(`SELECT id FROM recording_shares WHERE id ${among(ids)}`, ids);
+    const taken = new Set(rows.map(({ id }) => id));
+    return entries.map((entry) => {
+      const own = taken.has(entry.id) ? { ...entry, id: randomUUID() } : entry;
+      taken.add(own.id);
+      return own;
+    });
+  }
+
+  /** Without its row, nobody would take a link back when the recording is deleted. */
+  async function lackingLinks(told: { recordingId: string; link: LinkRow | null }[], isRecording: typeof isStored) {
+    const keys = told.flatMap(({ link }) => (link ? keysOf(link) : []));
+    const rows = await catalogue.all<LinkRow>(
+      `SELECT id, admin_share_id FROM share_links WHERE id ${among(keys)} OR admin_share_id ${among(keys)}`,
+      [...keys, ...keys],
+    );
+    const known = new Set(rows.flatMap(keysOf));
+    const lacking: LinkRow[] = [];
+    for (const { recordingId, link } of told) {
+      if (!link?.id || keysOf(link).some((key) => known.has(key))) continue;
+      // A copied side file names the link of the recording that it was copied from.
+      if (link.recording_id !== recordingId && (await isRecording(link.recording_id ?? ''))) continue;
+      for (const key of keysOf(link)) known.add(key);
+      lacking.push({ ...link, recording_id: recordingId });
+    }
+    return lacking;
+  }
+
+  /** Nobody fails for it: on a full disk, recordings are still shown and deleted. */
+  async function writeNoted(context: LibraryContext, statements: CatalogueStatement[]) {
+    if (statements.length === 0) return;
+    try {
+      await write(context, ...statements);
+    } catch (error) {
+      console.warn('tavlo: earlier shares', error);
+      if (!isRefused(error)) return;
+      // Anybody can have written a side file: what a server doesn't take must not keep the rest from it.
+      for (const statement of statements) await write(context, statement).catch(() => {});
     }
   }
 
-  /** In the recording's turn, from its side file. */
-  async function importBeside(context: LibraryContext, recordingId: string, media: string) {
-    const { shares, links } = await readSidecar(media);
-    const isNew = (await entriesOf(recordingId)).length === 0;
-    await importInto(context, recordingId, shares);
-    for (const link of links ?? (isNew ? linksAmong(shares) : [])) {
-      await importLink(context, recordingId, link).catch(() => {});
-    }
-  }
-
-  /** Without its row, nobody would take the link back when the recording is deleted. */
-  async function importLink(context: LibraryContext, recordingId: string, given: unknown) {
-    const link = readLink(given, context.accountId);
-    const known = 'SELECT id FROM share_links WHERE id = ? OR admin_share_id = ?';
-    if (!link || (await catalogue.get(known, [link.id, link.admin_share_id]))) return;
-    // A copied side file names the link of the recording that it was copied from.
-    const isOfAnother =
-      link.recording_id !== recordingId && (await recordings.recordingRowById(link.recording_id ?? ''));
-    if (!isOfAnother) await write(context, insertLink({ ...link, recording_id: recordingId }));
+  /** In turn, from the side files. */
+  async function importBeside(context: LibraryContext, recordings: Listed, isRecording?: typeof isStored) {
+    const noted = recordings.map(async ({ id, video_path }) => ({
+      recordingId: id,
+      ...(await readSidecar(video_path)),
+    }));
+    await importNoted(context, await Promise.all(noted), isRecording);
   }
 
   /** From the tables that were there before; a missing one is none. */
-  async function olderTables(wanted?: string) {
+  async function olderTables(wanted?: string): Promise<Noted[]> {
     const rowsOf = (table: string) =>
       catalogue
         .all<CatalogueRow & { recording_id: string }>(
@@ -209,7 +277,7 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
         shared_at: row.created_at,
       })),
     ];
-    return byRecording(older);
+    return [...byRecording(older)].map(([recordingId, shares]) => ({ recordingId, shares, links: [] }));
   }
 
   /** Once for each catalogue: most recordings were never shared, and need not be looked at one by one. */
@@ -225,34 +293,46 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
   }
 
   async function importAll(context: LibraryContext, recordings: Listed) {
-    const owners = new Map(recordings.map(({ id, video_path }) => [video_path, id]));
-    for (const folder of new Set(recordings.map(({ video_path }) => video_path && dirname(video_path)))) {
-      const names = folder ? await readdir(folder).catch(() => []) : [];
-      for (const name of names.filter((name) => name.endsWith(SIDECAR_ENDING))) {
-        const media = join(folder, name.slice(0, -SIDECAR_ENDING.length));
-        const id = owners.get(media);
-        if (id) await inTurn(id, () => importBeside(context, id, media));
-      }
+    const ids = new Set(recordings.map(({ id }) => id));
+    const isListed = async (id: string) => ids.has(id);
+    await someAtATime(await withSidecar(recordings), (some) => importBeside(context, some, isListed));
+    await someAtATime(await olderTables(), (some) => importNoted(context, some));
+  }
+
+  /** Whoever shares a recording meanwhile has their turn in between. */
+  async function someAtATime<Item>(items: Item[], work: (some: Item[]) => Promise<void>) {
+    for (let first = 0; first < items.length; first += RECORDINGS_AT_ONCE) {
+      await inTurn(() => work(items.slice(first, first + RECORDINGS_AT_ONCE)));
     }
-    for (const [id, rows] of await olderTables()) await inTurn(id, () => importInto(context, id, rows));
+  }
+
+  async function withSidecar(recordings: Listed): Promise<Listed> {
+    const folders = new Set(recordings.map(({ video_path }) => video_path && dirname(video_path)));
+    const sidecars = new Set<string>();
+    for (const folder of folders) {
+      const names = folder ? await readdir(folder).catch(() => []) : [];
+      for (const name of names) if (name.endsWith(SIDECAR_ENDING)) sidecars.add(join(folder, name));
+    }
+    return recordings.filter(({ video_path }) => sidecars.has(video_path + SIDECAR_ENDING));
   }
 
   return {
     /** Notes a share after it has worked. */
     rememberRecordingShare: (context: LibraryContext, recordingId: string, given: Share): Promise<ShareEntry> =>
-      inTurn(recordingId, async () => {
+      inTurn(async () => {
         const entry = normalizeShare({ ...given, recording_id: recordingId });
         if (!entry?.recording_id) throw userError('NO_RECORDING_ID', 'Share needs a recording id.');
         const media = await mediaOf(recordingId);
-        if (media) await importBeside(context, recordingId, media);
-        const added = await add(context, entry);
+        if (media) await importBeside(context, [{ id: recordingId, video_path: media }]);
+        const earlier = (await entriesOf(recordingId)).find((known) => sameShare(known) === sameShare(entry));
+        if (!earlier) await write(context, insertShare(entry));
         if (media) await writeSidecar(context, recordingId, media);
-        return added;
+        return earlier ?? entry;
       }),
 
     /** After the recording's links have changed. */
     writeBeside: (context: LibraryContext, recordingId: string) =>
-      inTurn(recordingId, async () => {
+      inTurn(async () => {
         const media = await mediaOf(recordingId);
         if (media) await writeSidecar(context, recordingId, media);
       }),
@@ -260,10 +340,10 @@ export function createShareLedger({ catalogue, libraryContext, recordings }: Out
     async sharedWithFor(recordingId: string): Promise<SharedWithEntry[]> {
       const context = libraryContext();
       if ((await entriesOf(recordingId)).length === 0) {
-        await inTurn(recordingId, async () => {
+        await inTurn(async () => {
           const media = await mediaOf(recordingId);
-          if (media) await importBeside(context, recordingId, media);
-          for (const [, rows] of await olderTables(recordingId)) await importInto(context, recordingId, rows);
+          if (media) await importBeside(context, [{ id: recordingId, video_path: media }]);
+          await importNoted(context, await olderTables(recordingId));
         });
       }
       return (await entriesOf(recordingId)).map(viewOf);
