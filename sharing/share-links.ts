@@ -4,6 +4,7 @@ import { rm, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type { Account } from '../account/account';
 import { accountChanged, type LibraryContext, requireBound, stillBound } from '../account/library-context';
+import { inSlices } from '../core/in-slices';
 import { createNotedIds } from '../core/noted-ids';
 import { createTurns } from '../core/one-after-another';
 import type { Settings } from '../core/settings-values';
@@ -367,11 +368,12 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
       `SELECT DISTINCT recording_id FROM share_links WHERE recording_id NOT IN (SELECT id FROM recordings)
        AND recording_id NOT IN (SELECT id FROM meetings)`,
     );
-    for (const { recording_id: id } of left) {
+    // With a new catalogue, these are all that were ever shared.
+    await inSlices(left, async ({ recording_id: id }) => {
       const isThere = (await recordings.recordingRowById(id)) ?? (await findMeeting(id));
       // One that can't be taken back now must not hold up the others.
       if (!isThere) await revokeShareLinksFor(id).catch((error) => console.warn('tavlo: share links', error));
-    }
+    });
   }
   let looksEveryHour = false;
 
