@@ -77,7 +77,7 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
   const arrived = await fetch(`${services.addresses.slack}/files/${message?.file.id}`);
   expect(Buffer.from(await arrived.arrayBuffer()).equals(plain)).toBe(true);
   await click('Share');
-  await shows('Noa · slack · noa.adler@northwind.example');
+  await shows('Noa · Slack · noa.adler@northwind.example');
   await computer.photograph('build/photos/shared-with.png');
   await click('Share in WhatsApp');
   await shows('lossless MP4 copied. In WhatsApp Web attach as Document');

@@ -156,6 +156,9 @@ function Choices({ recording, onChoose, onCancel }: ChoicesProps) {
   );
 }
 
+/** As the chats write themselves. */
+const CHATS: Readonly<Record<string, string>> = { slack: 'Slack', teams: 'Teams' };
+
 function SharedWith({ recording }: { recording: RecordingView }) {
   const { t, locale } = useLocale();
   const recipients = recipientsOf(recording);
@@ -169,8 +172,8 @@ function SharedWith({ recording }: { recording: RecordingView }) {
             {recipients.map(({ name, via, email, sharedAt }, i) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: two entries may say the same
               <li key={i} title={formatDateTime(sharedAt, locale)}>
-                <b>{name}</b>
-                {[via, email].filter(Boolean).map((detail) => ` · ${detail}`)}
+                <b>{via === 'link' ? t('onlineLink') : name}</b>
+                {[CHATS[via], email].filter(Boolean).map((detail) => ` · ${detail}`)}
               </li>
             ))}
           </ul>
