@@ -114,7 +114,8 @@ test('one colleague in Teams is chosen from those who fit the last words typed, 
     [person('Noa'), person('Nils')],
   );
   await page.getByPlaceholder('Search people').pressSequentially('no');
-  await page.locator('.contact-list').getByText('Noa').click();
+  await page.locator('.contact-list').getByText('Noa').waitFor();
+  await page.keyboard.press('Enter');
   await page.evaluate(() => (window as unknown as { answerLate: () => void }).answerLate());
   expect(await page.locator('.contact-list > button').allTextContents()).toEqual([expect.stringContaining('Noa')]);
   await page.getByPlaceholder('Search people').fill('nora');

@@ -16,6 +16,13 @@ export const asColleague = ({ id, displayName, realName, email, title, avatar }:
   email,
 });
 
+/** Enter picks whoever stands first. While a script is being composed, it ends the composition and picks nobody. */
+export function pickAtEnter<Person>(event: KeyboardEvent, found: readonly Person[], pick: (person: Person) => void) {
+  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+  event.preventDefault();
+  if (found[0]) pick(found[0]);
+}
+
 type PeoplePickerProps = {
   picked: readonly PickedPerson[];
   /** Who fits what is typed now; null as long as nobody knows. */
@@ -32,11 +39,7 @@ export function PeoplePicker({ picked, found, query, onQuery, onPick, onRemove }
   const others = found?.filter(({ id }) => !picked.some((person) => person.id === id));
   const field = t(picked.length ? 'addAnotherPerson' : 'searchPeople');
   const press = (event: KeyboardEvent) => {
-    // While a script is being composed, Enter ends the composition and picks nobody.
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
-      event.preventDefault();
-      if (others?.[0]) onPick(others[0]);
-    }
+    pickAtEnter(event, others ?? [], onPick);
     const last = picked.at(-1);
     if (event.key === 'Backspace' && query === '' && last) onRemove(last);
   };
