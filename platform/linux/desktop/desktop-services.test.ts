@@ -63,8 +63,8 @@ test('a notification reports its buttons, a click on itself and its end', async 
   const service = await play(NAME, '/org/freedesktop/Notifications', {
     [NAME]: {
       methods: {
-        // It has just come up, and is busy.
-        GetCapabilities: { gives: 'as', run: () => wait(100, [['actions', 'body-markup']]) },
+        // It is just coming up, as the whole desktop is.
+        GetCapabilities: { gives: 'as', run: () => wait(5_500, [['actions', 'body-markup']]) },
         Notify: { takes: 'susssasa{sv}i', gives: 'u', run: (...values: unknown[]) => [shown.push(values)] },
         CloseNotification: { takes: 'u', run: (id: number) => void closed.push(id) },
       },

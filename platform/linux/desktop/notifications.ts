@@ -13,6 +13,11 @@ const NORMAL = 1;
 const CRITICAL = 2;
 /** Why a notification was closed. */
 const DISMISSED = 2;
+/**
+ * The first notification starts the service, which can take long on a desktop that has just come up. It is shown then, and
+ * its buttons have to work.
+ */
+const WHENEVER = { timeoutMs: null };
 
 /** Notifications through whichever notification service the desktop runs. */
 export function createNotifications(bus: Bus): Notifications & { start(): Promise<void>; close(): void } {
@@ -24,7 +29,9 @@ export function createNotifications(bus: Bus): Notifications & { start(): Promis
   let subscriptions: Unsubscribe[] = [];
 
   async function readsMarkup() {
-    const [capabilities] = await bus.call({ ...NOTIFICATIONS, member: 'GetCapabilities' }).catch(() => [[]]);
+    const [capabilities] = await bus
+      .call({ ...NOTIFICATIONS, ...WHENEVER, member: 'GetCapabilities' })
+      .catch(() => [[]]);
     return (capabilities as string[]).includes('body-markup');
   }
 
@@ -35,6 +42,7 @@ export function createNotifications(bus: Bus): Notifications & { start(): Promis
     const buttons = actions.flatMap((label, index) => [String(index), label]);
     const [id] = await bus.call({
       ...NOTIFICATIONS,
+      ...WHENEVER,
       member: 'Notify',
       signature: 'susssasa{sv}i',
       body: [
