@@ -129,7 +129,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     if (name === 'PropertyNotify' && event.atom === atoms.WM_STATE) return heardState();
     if (name === 'ClientMessage' && event.message_type === atoms.WM_PROTOCOLS) {
       if (event.data[0] === atoms.WM_DELETE_WINDOW) tell.closeAsked();
-      if (event.data[0] === atoms.WM_TAKE_FOCUS) keyboard.take();
+      if (event.data[0] === atoms.WM_TAKE_FOCUS) keyboard.take(event.data[1]);
     }
   }
 

@@ -1,7 +1,8 @@
 import type { XEvent } from 'x11';
-import { reply } from '../x11/x-link';
+import { reply, sendRequest } from '../x11/x-link';
 import type { HostState, Screen } from './host-windows';
 
+const SET_INPUT_FOCUS = 42;
 const FOCUS_FOLLOWS_POINTER = 1;
 const DETAIL_ANCESTOR = 0;
 const DETAIL_INFERIOR = 2;
@@ -17,7 +18,13 @@ export function createWindowKeyboard({ X }: Screen, window: HostState, changed: 
   let focused = false;
   let before: Focus | null = null;
 
-  const giveTo = (id: number) => X.SetInputFocus(id, FOCUS_FOLLOWS_POINTER, () => true);
+  /** The server refuses it to who asks with an earlier time than the last one who got it. 0 is now. */
+  function giveTo(id: number, time = 0) {
+    const request = Buffer.from([SET_INPUT_FOCUS, FOCUS_FOLLOWS_POINTER, 3, 0, ...Array<number>(8).fill(0)]);
+    request.writeUInt32LE(id, 4);
+    request.writeUInt32LE(time >>> 0, 8);
+    sendRequest(X, request);
+  }
   function setFocused(on: boolean) {
     if (on === focused) return;
     focused = on;
@@ -27,8 +34,11 @@ export function createWindowKeyboard({ X }: Screen, window: HostState, changed: 
   return {
     isFocused: () => focused,
 
-    /** To the page, or to the window as long as it has none. */
-    take: () => giveTo(window.child || window.id),
+    /**
+     * To the page, or to the window as long as it has none. A window manager says when the user wanted that: they may have
+     * clicked on something else since.
+     */
+    take: (time?: number) => giveTo(window.child || window.id, time),
 
     /** For windows outside the window manager, which nobody else gives the keyboard: they give it back in the end. */
     async borrow() {

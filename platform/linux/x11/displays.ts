@@ -3,7 +3,7 @@ import { eventMask, type XClient, type XEvent, type XRandr } from 'x11';
 import { userError } from '../../../core/user-error';
 import type { Display, Displays, Point, Rectangle } from '../../index';
 import { overlap } from '../../overlap';
-import { atom, reply, type XLink } from './x-link';
+import { atom, reply, sendRequest, type XLink } from './x-link';
 import { readProperty, wordsOf } from './x-properties';
 
 const FIRST_BUTTON = 0x100;
@@ -188,24 +188,14 @@ function nearest(displays: Display[], { x, y }: Point): Display | undefined {
 
 /** The package knows the extension, but not yet this request of its version 1.5. */
 async function readMonitors(client: XClient, randr: XRandr, root: number): Promise<Monitor[]> {
-  const X = client as XClient & {
-    seq_num: number;
-    replies: Record<number, unknown>;
-    pack_stream: { put(bytes: Buffer): void; submit(expectsReply: boolean): void };
-  };
   const GET_MONITORS = 42;
-  const data = await reply<Buffer>((answered) => {
-    const request = Buffer.alloc(12);
-    request.writeUInt8(randr.majorOpcode, 0);
-    request.writeUInt8(GET_MONITORS, 1);
-    request.writeUInt16LE(3, 2);
-    request.writeUInt32LE(root, 4);
-    request.writeUInt8(1, 8);
-    X.seq_num += 1;
-    X.replies[X.seq_num] = [(body: Buffer) => body, answered];
-    X.pack_stream.put(request);
-    X.pack_stream.submit(true);
-  });
+  const request = Buffer.alloc(12);
+  request.writeUInt8(randr.majorOpcode, 0);
+  request.writeUInt8(GET_MONITORS, 1);
+  request.writeUInt16LE(3, 2);
+  request.writeUInt32LE(root, 4);
+  request.writeUInt8(1, 8);
+  const data = await reply<Buffer>((answered) => sendRequest(client, request, answered));
   const monitors: Monitor[] = [];
   let at = 24;
   for (let left = data.readUInt32LE(4); left > 0; left -= 1) {

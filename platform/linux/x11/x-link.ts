@@ -56,5 +56,22 @@ export function reply<Value>(
   });
 }
 
+/** For requests that the package doesn't know, or not with all their values. */
+export function sendRequest(
+  client: XClient,
+  request: Buffer,
+  answered?: (error: Error | null | undefined, body: Buffer) => boolean,
+) {
+  const X = client as XClient & {
+    seq_num: number;
+    replies: Record<number, unknown>;
+    pack_stream: { put(bytes: Buffer): void; submit(expectsReply: boolean): void };
+  };
+  X.seq_num += 1;
+  if (answered) X.replies[X.seq_num] = [(body: Buffer) => body, answered];
+  X.pack_stream.put(request);
+  X.pack_stream.submit(answered !== undefined);
+}
+
 export const atom = (client: XClient, name: string) =>
   reply<number>((answered) => client.InternAtom(false, name, answered));
