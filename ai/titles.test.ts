@@ -38,6 +38,7 @@ test.each([
   [{ current: 'Recording', meta: { ofRecording: true } }, 'Hiring plan'],
   [{ current: 'Omar', meta: { attendees: [{ displayName: 'Omar' }] } }, 'Hiring plan'],
   [{ current: 'Zoom meeting', generated: 'Notes' }, 'Zoom meeting'],
+  [{ current: 'Zoom meeting', generated: '{"titlePlans of the team"}' }, 'Zoom meeting'],
   [{ current: 'Standup', meta: { fromCalendar: true } }, 'Standup'],
   [{ current: 'Call: supplier', meta: { fromCalendar: true } }, 'Call: supplier'],
   [{ current: 'Omar', meta: { fromCalendar: true, attendees: ['Omar'] } }, 'Omar'],

@@ -61,6 +61,8 @@ export function tidyTitle(written: string | null | undefined): string | null {
     // No file name may have these. Without a sign in their place, two words would be one.
     .replace(/\s*[:|]\s+/g, ' – ')
     .replace(/(?<=[\p{L}\p{N}])[/:](?=[\p{L}\p{N}])/gu, '-');
+  // Small models fall into JSON, and write it wrongly.
+  if (bare.startsWith('{')) return null;
   const title = shortened(withoutRefusedSigns(bare).trim(), LONGEST_TITLE);
   return NO_TOPIC.test(plain(title)) ? null : title;
 }
