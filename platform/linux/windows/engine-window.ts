@@ -212,9 +212,18 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
     capturePage: page.photograph,
     evaluate: page.evaluate,
   };
+  const paintFrame = () => host.setDark(parts.theme() === 'dark');
+  paintFrame();
   if (page.isShared) storage.add(window);
   if (wanted.visible) window.show();
-  return { window, host, applyTheme: page.paint };
+  return {
+    window,
+    host,
+    applyTheme() {
+      paintFrame();
+      page.paint();
+    },
+  };
 }
 
 function hostOptions(wanted: WindowOptions, background: number, displays: DisplayWatch): HostOptions {

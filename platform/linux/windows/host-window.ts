@@ -231,6 +231,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     },
     setTitle: manager.setTitle,
     setIcon: manager.setIcon,
+    setDark: manager.setDark,
     setBackground(pixel: number) {
       if (!glass) X.ChangeWindowAttributes(id, { backgroundPixel: pixel });
     },

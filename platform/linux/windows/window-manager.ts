@@ -60,6 +60,13 @@ export function createManagerTalk({ X, root, atoms }: Screen, id: number, option
     /** Pictures in the form of the property: width, height and the pixels of each. */
     setIcon: (pictures: Buffer) => X.ChangeProperty(0, id, atoms._NET_WM_ICON, CARDINAL, 32, pictures),
 
+    /** For the frame. Only some managers have a dark one for single windows. */
+    setDark(on: boolean) {
+      const variant = atoms._GTK_THEME_VARIANT;
+      if (on) X.ChangeProperty(0, id, variant, atoms.UTF8_STRING, 8, 'dark');
+      else X.DeleteProperty(id, variant);
+    },
+
     setOpacity(value: number) {
       const shown = options.transparent ? Math.min(value, WITHOUT_SHADOW) : value;
       set(atoms._NET_WM_WINDOW_OPACITY, CARDINAL, [Math.round(shown * 0xffff_ffff)]);
