@@ -252,6 +252,7 @@ export function createCaptures(parts: CapturesParts) {
       bar,
       meetingToolbar,
       displays,
+      capture,
       followCall,
     }),
     listeners: captureListeners({ running, relay, reports, bar }),

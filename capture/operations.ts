@@ -61,6 +61,8 @@ export const captureOperations = {
   openRecorder: request<[options: RecorderOptions], true>('open-recorder'),
   openScreenSettings: request<[], boolean>('open-screen-settings'),
   prepareCapture: request<[], PreparedCapture>('prepare-capture'),
+  /** The recorded window in its own picture; null when it fills that. */
+  recordedWindowInPicture: request<[], Rectangle | null>('recorded-window-in-picture'),
   recordMicGap: request<[id: string, phase: 'drop' | 'restore', at: number], void>('record-mic-gap'),
   recorderDone: request<[recording: RecordingView], true>('recorder-done'),
   /** What the recorder has told of itself so far; empty without one. */

@@ -90,6 +90,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       sources: async () => [],
       photograph: async () => null,
       windowBounds: () => null,
+      windowInPicture: async () => null,
       systemSoundDevice: '',
       openSystemSound: async () => null,
       access: () => 'unknown',

@@ -363,6 +363,11 @@ export type Capture = {
   photograph(): Promise<Picture | null>;
   /** Where a window lies now, or null when it is gone or minimised. */
   windowBounds(sourceId: string): Rectangle | null;
+  /**
+   * What recorders get as the picture of a window can have its shadow around it, in black. This is the part without, in
+   * fractions of the picture; null when that is all of it.
+   */
+  windowInPicture(sourceId: string): Promise<Rectangle | null>;
   /** The name of the input device on which pages hear what the speakers play; empty on systems that have none. */
   systemSoundDevice: string;
   /** Makes that device until it is closed; null where it cannot be had. */

@@ -169,6 +169,7 @@ export function createLinuxPlatform(): Platform {
         return displays.inWayland ? sourcesInWayland(capture, options) : capture.sources(options);
       },
       windowBounds: (sourceId) => running?.capture.windowBounds(sourceId) ?? null,
+      windowInPicture: async (sourceId) => (await running?.capture.windowInPicture(sourceId)) ?? null,
     },
 
     dragFiles: createFileDrag(dragLink),

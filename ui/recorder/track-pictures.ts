@@ -1,4 +1,6 @@
+import type { Rectangle } from '../../platform';
 import { readTrack } from './track-reader';
+import { withoutShadow } from './window-shadow';
 
 /** A few, so that a busy moment of the page costs no picture. */
 const WAITING = 4;
@@ -8,8 +10,11 @@ const NOTHING_PX = 2;
 export type TrackPicture = { frame: VideoFrame; takenAt: number };
 export type TrackPictures = ReturnType<typeof createTrackPictures>;
 
-/** The pictures of a display or a camera as they are taken. A video element would draw each of them, for nobody. */
-export function createTrackPictures() {
+/**
+ * The pictures of a display or a camera as they are taken. A video element would draw each of them, for nobody. Those of a
+ * window come without its shadow.
+ */
+export function createTrackPictures(findWindow?: () => Promise<Rectangle | null>) {
   let latest: TrackPicture | null = null;
   const listeners = new Set<() => void>();
   let unfollow = () => {};
@@ -38,7 +43,8 @@ export function createTrackPictures() {
     latest: () => latest,
     follow(track: MediaStreamTrack) {
       unfollow();
-      unfollow = readTrack({ track, waiting: WAITING, take });
+      const taken = findWindow ? withoutShadow(findWindow, take) : take;
+      unfollow = readTrack({ track, waiting: WAITING, take: taken });
     },
     /** The next picture that was taken after a moment. */
     takenAfter(momentMs: number): Promise<TrackPicture> {

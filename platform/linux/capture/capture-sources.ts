@@ -16,6 +16,7 @@ const DRAWS_WITHIN_MS = 120;
 const BOUNDS_ARE_FRESH_MS = 8;
 
 const ATOMS = [
+  '_GTK_FRAME_EXTENTS',
   '_NET_CLIENT_LIST',
   '_NET_CLIENT_LIST_STACKING',
   '_NET_WM_ICON',
@@ -34,13 +35,18 @@ type Screen = {
 };
 type Found = CaptureSource & { xWindow: number };
 
+const xWindowOf = (sourceId: string) => Number(/^window:(\d+)/.exec(sourceId)?.[1]);
+
 export const screenTitle = (index: number, count: number) => (count > 1 ? `Screen ${index + 1}` : 'Entire screen');
 
 /**
  * Screens and windows that can be recorded. Uses a connection of its own, so that pictures of whole screens hold
  * nothing else up.
  */
-export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<Capture, 'sources' | 'windowBounds'> {
+export function createCaptureSources(
+  link: XLink,
+  displays: DisplayWatch,
+): Pick<Capture, 'sources' | 'windowBounds' | 'windowInPicture'> {
   let opened: Promise<Screen | null> | null = null;
   const places = new Map<number, { bounds: Rectangle | null; readAt: number }>();
 
@@ -118,16 +124,28 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     };
   }
 
+  /** Where a window lies in its own pixels: one that has no frame of the window manager draws its shadow there as well. */
+  async function readContent(on: Screen, id: number): Promise<{ size: Size; content: Rectangle }> {
+    const [{ width, height }, room] = await Promise.all([
+      reply<Size>((answered) => on.X.GetGeometry(id, answered)),
+      property(on, id, on.atoms._GTK_FRAME_EXTENTS),
+    ]);
+    const [left = 0, right = 0, top = 0, bottom = 0] = wordsOf(room);
+    const content = { x: left, y: top, width: width - left - right, height: height - top - bottom };
+    return { size: { width, height }, content };
+  }
+
   /** Where the content of a window lies; null when it is gone, hidden or minimised. */
-  async function readBounds({ X, root }: Screen, id: number): Promise<Rectangle | null> {
+  async function readBounds(on: Screen, id: number): Promise<Rectangle | null> {
+    const { X, root } = on;
     try {
-      const [{ mapState }, size, corner] = await Promise.all([
+      const [{ mapState }, { content }, corner] = await Promise.all([
         reply<Record<string, number>>((answered) => X.GetWindowAttributes(id, answered)),
-        reply<Size>((answered) => X.GetGeometry(id, answered)),
+        readContent(on, id),
         reply<{ destX: number; destY: number }>((answered) => X.TranslateCoordinates(id, root, 0, 0, answered)),
       ]);
-      const { width, height } = size;
-      const bounds = toPoints({ x: corner.destX, y: corner.destY, width, height }, displays.scale);
+      const place = { ...content, x: corner.destX + content.x, y: corner.destY + content.y };
+      const bounds = toPoints(place, displays.scale);
       const seen = mapState === VIEWABLE ? bounds : null;
       places.set(id, { bounds: seen, readAt: performance.now() });
       return seen;
@@ -137,15 +155,15 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
     }
   }
 
-  async function drawingOf({ X, root, composite }: Screen, source: Found, size: Size): Promise<Picture | null> {
+  async function drawingOf(on: Screen, source: Found, size: Size): Promise<Picture | null> {
+    const { X, root, composite } = on;
     const monitor = displays.monitors().find(({ atom: id }) => source.displayId === String(id));
     let drawable = root;
     let area = monitor?.pixels;
     let pixmap = 0;
     try {
       if (source.kind === 'window') {
-        const { width, height } = await reply<Size>((answered) => X.GetGeometry(source.xWindow, answered));
-        area = { x: 0, y: 0, width, height };
+        area = (await readContent(on, source.xWindow)).content;
         drawable = source.xWindow;
         if (composite) {
           pixmap = X.AllocID();
@@ -206,8 +224,22 @@ export function createCaptureSources(link: XLink, displays: DisplayWatch): Pick<
       return previews;
     },
 
+    async windowInPicture(sourceId) {
+      const on = await screen();
+      const id = xWindowOf(sourceId);
+      if (!on || !id) return null;
+      const { size, content } = await readContent(on, id);
+      if (content.width === size.width && content.height === size.height) return null;
+      return {
+        x: content.x / size.width,
+        y: content.y / size.height,
+        width: content.width / size.width,
+        height: content.height / size.height,
+      };
+    },
+
     windowBounds(sourceId) {
-      const id = Number(/^window:(\d+)/.exec(sourceId)?.[1]);
+      const id = xWindowOf(sourceId);
       if (!id) return null;
       const known = places.get(id);
       // Nobody can wait here: this answer is the last known one, the next is fresh.

@@ -30,7 +30,7 @@ type Services = Pick<
   | 'metered'
 > & {
   createTray(options: Parameters<Platform['createTray']>[0]): ReturnType<typeof createTray>;
-  capture: Omit<Capture, 'sources' | 'windowBounds'>;
+  capture: Omit<Capture, 'sources' | 'windowBounds' | 'windowInPicture'>;
   /** What can be recorded in a Wayland session. */
   sharedScreen(): Promise<CaptureSourcePreview>;
   /** Once it settles, secure storage and notifications know whether they are available. */
