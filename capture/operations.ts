@@ -69,7 +69,8 @@ export const captureOperations = {
   recorderStatus: request<[], RecorderStatus>('recorder-status'),
   recordingBarVisible: request<[], boolean>('recording-bar-visible'),
   recordingLive: request<[], boolean>('recording-live'),
-  resizeOverlay: request<[size: OverlaySize], void>('resize-overlay'),
+  /** Answers where the bar belongs on a page that covers its display. */
+  resizeOverlay: request<[size: OverlaySize], Rectangle | null>('resize-overlay'),
   resizeToolbar: request<[size: ToolbarSize], void>('resize-toolbar'),
   /** For a picture of what it covers. Answers whether it was in the way. */
   seeThroughMainWindow: request<[on: boolean], boolean>('see-through-main-window'),

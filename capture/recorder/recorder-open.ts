@@ -118,7 +118,7 @@ export function createOpenRecorder(parts: Outside) {
     const motion = { ...motionOf(settings), ...(match?.desktopAsks && POINTER_UNKNOWN) };
     const displayId = state.selectedDisplayId;
     if (state.mainWindow?.isVisible()) state.mainWindow.minimize();
-    if (!meeting) windows.createOverlay(displayId);
+    if (!meeting) windows.createOverlay(displayId, options.webcam === true && !ai);
     const session = ai ? await parts.aiCaptures.createAiCaptureSession(parts.running.asking(null), { quality }) : null;
 
     const config: RecorderConfig = {

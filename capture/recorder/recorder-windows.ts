@@ -95,14 +95,14 @@ export function createRecorderWindows(parts: Outside) {
 
   // --- The overlay --------------------------------------------------------------------------------------------------
 
-  function createOverlay(displayId = ''): PlatformWindow {
+  function createOverlay(displayId: string, withFace: boolean): PlatformWindow {
     state.drawModeOn = false;
     state.webcamPreviewOn = false;
     state.drawingsShown = false;
     state.selectedDisplayId = displayId || state.selectedDisplayId || '';
     const display = bar.overlayDisplay();
     const { bounds } = display;
-    state.overlayBarBounds = defaultOverlayBar(display);
+    state.overlayBarBounds = defaultOverlayBar(display, withFace);
     state.overlayFilled = true;
 
     bar.clearScreen(false);

@@ -3,13 +3,27 @@ import type { Rectangle } from '../../platform';
 import { meetingBarBounds } from './meeting-toolbar';
 import { clampBarBounds, defaultOverlayBar, resizedBar } from './recording-bar';
 
-const display = (width: number, height = 900, x = 0) => ({ bounds: { x, y: 0, width, height } });
+/** Its panels, if it has any, lie outside of what is free. */
+function display(width: number, height = 900, x = 0, free: Partial<Rectangle> = {}) {
+  const bounds = { x, y: 0, width, height };
+  return { bounds, workArea: { ...bounds, ...free } };
+}
 const text = ({ x, y, width, height }: Rectangle) => `${width} x ${height} at ${x}, ${y}`;
 
 test.each([
   ['the usual bar', defaultOverlayBar(display(1440)), '720 x 72 at 360, 810'],
   ['on a narrow display', defaultOverlayBar(display(600, 900, 1440)), '552 x 72 at 1464, 810'],
+  ['above a panel', defaultOverlayBar(display(1440, 900, 1440, { height: 856 })), '720 x 72 at 1800, 766'],
+  ['below a panel', defaultOverlayBar(display(1440, 900, 0, { y: 30, height: 870 })), '720 x 72 at 360, 810'],
+  ['beside a panel', defaultOverlayBar(display(800, 900, 0, { x: 70, width: 730 })), '682 x 72 at 94, 810'],
+  ['with the face, which is far away', defaultOverlayBar(display(1440), true), '720 x 72 at 360, 810'],
+  ['with the face, on an upright display', defaultOverlayBar(display(1080, 1920), true), '720 x 72 at 237, 1830'],
   ['on a tiny display', clampBarBounds(defaultOverlayBar(display(300)), display(300)), '300 x 72 at 0, 810'],
+  [
+    'dragged over a panel',
+    clampBarBounds({ x: 5, y: 828, width: 440, height: 72 }, display(1440, 900, 0, { height: 856 })),
+    '440 x 72 at 5, 828',
+  ],
   ['dragged out', clampBarBounds({ x: -50, y: 880, width: 440, height: 72 }, display(1440)), '440 x 72 at 0, 828'],
   ['too small', clampBarBounds({ x: 5, y: 5, width: 100, height: 40 }, display(1440)), '160 x 56 at 5, 5'],
   ['grown', resizedBar({ x: 360, y: 810, width: 720, height: 72 }, { height: 124 }), '720 x 124 at 360, 758'],

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Display, Displays, PlatformWindow, Point, Rectangle } from '../../platform';
+import { webcamBubbleRect } from '../drawing/annotations';
 import type { EscapeKey } from './escape-key';
 import type { MeetingToolbar } from './meeting-toolbar';
 import type { RecorderRelay } from './recorder-relay';
@@ -14,6 +15,8 @@ import { type CapturePush, isBarVisible, isMediaRecording, type RecorderState } 
 const BAR_WIDTH = 720;
 const BAR_HEIGHT = 72;
 export const BAR_FROM_BOTTOM = 18;
+const FROM_SIDE = 24;
+const FROM_FACE = 8;
 const SMALLEST_BAR = { width: 160, height: 56 };
 
 export type OverlaySize = { fill: true } | { fill?: false; width?: number; height?: number };
@@ -38,10 +41,24 @@ export function bringToFront(window: PlatformWindow) {
 export const displayOf = (displays: Pick<Displays, 'all' | 'primary'>, id: string): Display =>
   displays.all().find((display) => String(display.id) === id) ?? displays.primary();
 
-export function defaultOverlayBar({ bounds }: Pick<Display, 'bounds'>, height = BAR_HEIGHT): Rectangle {
-  const width = Math.min(BAR_WIDTH, Math.max(320, bounds.width - 48));
-  const x = bounds.x + (bounds.width - width) / 2;
-  return roundRectangle({ x, y: bounds.y + bounds.height - height - BAR_FROM_BOTTOM, width, height });
+/** Above the desktop's panel, in the middle. On an upright screen that would be over the face, if there is one. */
+export function defaultOverlayBar(
+  { bounds, workArea }: Pick<Display, 'bounds' | 'workArea'>,
+  withFace = false,
+): Rectangle {
+  const width = Math.min(BAR_WIDTH, Math.max(320, workArea.width - 2 * FROM_SIDE));
+  const middle = workArea.x + (workArea.width - width) / 2;
+  const face = webcamBubbleRect(bounds.width, bounds.height);
+  const besideFace = Math.min(
+    bounds.x + face.x + face.size + FROM_FACE,
+    workArea.x + workArea.width - width - FROM_SIDE,
+  );
+  return roundRectangle({
+    x: withFace ? Math.max(middle, besideFace) : middle,
+    y: workArea.y + workArea.height - BAR_HEIGHT - BAR_FROM_BOTTOM,
+    width,
+    height: BAR_HEIGHT,
+  });
 }
 
 export function clampBarBounds(bar: Rectangle, { bounds: area }: Pick<Display, 'bounds'>): Rectangle {
@@ -88,6 +105,13 @@ export function createRecordingBar(parts: Outside) {
   let pushed: { from: Rectangle; to: Rectangle } | undefined;
   const currentBar = () => state.overlayBarBounds ?? overlay()?.bounds() ?? defaultOverlayBar(overlayDisplay());
 
+  /** Where it belongs on a page that covers its display. */
+  function barOnPage(): Rectangle {
+    const { bounds } = overlayDisplay();
+    const bar = currentBar();
+    return roundRectangle({ ...bar, x: bar.x - bounds.x, y: bar.y - bounds.y });
+  }
+
   function barOn(display: Display, size: Partial<Rectangle> = {}): Rectangle {
     const bar = currentBar();
     const wanted = resizedBar(pushed && isDeepStrictEqual(bar, pushed.to) ? pushed.from : bar, size);
@@ -126,9 +150,9 @@ export function createRecordingBar(parts: Outside) {
     window?.setShape(null);
   }
 
-  function resizeOverlay(size: OverlaySize) {
+  function resizeOverlay(size: OverlaySize): Rectangle | null {
     const window = overlay();
-    if (!window || state.drawModeOn) return;
+    if (!window || state.drawModeOn) return null;
     const display = overlayDisplay();
     if (size?.fill) {
       state.overlayFilled = true;
@@ -140,6 +164,7 @@ export function createRecordingBar(parts: Outside) {
       state.overlayBarBounds = bar;
       if (isOnScreen()) window.setBounds(bar);
     }
+    return barOnPage();
   }
 
   /** On displays that have changed, where it could lie out of reach. */
@@ -193,10 +218,7 @@ export function createRecordingBar(parts: Outside) {
     }
     placeOverlay(on);
     window.setClickThrough(!on);
-    const display = overlayDisplay();
-    const bar = state.overlayBarBounds ?? defaultOverlayBar(display);
-    const frame = { ...bar, x: bar.x - display.bounds.x, y: bar.y - display.bounds.y };
-    bridge.push(window, 'onDrawMode', on, on ? roundRectangle(frame) : null);
+    bridge.push(window, 'onDrawMode', on, on ? barOnPage() : null);
     if (!isOnScreen()) return;
     bringToFront(window);
     if (on) window.focus();

@@ -216,6 +216,15 @@ test.each(SUPPORTED_LOCALES)('the recording bar has room for all that it may hav
   expect(cutOff).toEqual([]);
 });
 
+test('with the camera, the recording bar stands where the main process has it', async () => {
+  const recording = { phase: 'recording', elapsed: 1_000, webcam: true };
+  const resizeOverlay = { x: 280, y: 600, width: 720, height: 72 };
+  const answers = { resizeOverlay, recordingBarVisible: true, recorderStatus: recording };
+  const { page } = await pages.open(answers, { query: 'show=overlay' });
+  const place = () => page.getByRole('toolbar').boundingBox();
+  await expect.poll(place).toEqual({ x: 280, y: 600, width: 440, height: 72 });
+});
+
 test('a highlighter leaves the words on the screen as they are, and an edge around them', async () => {
   const recording = { phase: 'recording', elapsed: 1_000 };
   const answers = { resizeOverlay: null, recordingBarVisible: true, recorderStatus: recording };

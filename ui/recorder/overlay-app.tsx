@@ -16,7 +16,7 @@ import {
   isStartPhase,
   needsAnswer,
   phaseOf,
-  placeBarNearRegion,
+  placeOnPage,
   statusArrived,
   takesMouse,
   wantedSize,
@@ -32,7 +32,8 @@ export function OverlayApp() {
   const [{ recorder: status, sideError }, setStatus] = useState(FIRST_STATUS);
   const [barVisible, setBarVisible] = useState(true);
   const [isDrawing, setDrawing] = useState(false);
-  const [region, setRegion] = useState<Rectangle | null>(null);
+  /** Where the main process has the bar, from the corner of its display. */
+  const [bar, setBar] = useState<Rectangle | null>(null);
   const [collapsed, setCollapsed] = useState(true);
   const [webcamFrame, setWebcamFrame] = useState('');
   const [webcamPlace, setWebcamPlace] = useState<Point | null>(null);
@@ -54,7 +55,7 @@ export function OverlayApp() {
       }),
       murri.onDrawMode((on, bar) => {
         setDrawing(on);
-        if (bar) setRegion(bar);
+        if (bar) setBar(bar);
         if (on) setCollapsed(true);
       }),
     ];
@@ -80,7 +81,11 @@ export function OverlayApp() {
   const size = wantedSize({ status, drawing: isDrawing, collapsed });
   const wanted = barVisible && size ? JSON.stringify(size) : '';
   useEffect(() => {
-    if (wanted) void murri.resizeOverlay(JSON.parse(wanted)).catch(() => {});
+    if (!wanted) return;
+    murri.resizeOverlay(JSON.parse(wanted)).then(
+      (bar) => bar && setBar(bar),
+      () => {},
+    );
   }, [wanted, murri]);
 
   // --- Clicks: the overlay takes only those that are meant for it ---------------------------------------------------
@@ -131,14 +136,14 @@ export function OverlayApp() {
   if (starting && needsAnswer(status)) return <StartCard status={status} />;
   if (starting) return status.screenClear ? null : <CountdownStage count={status.count} />;
 
-  const anchored = showsDrawings ? placeBarNearRegion(region, collapsed, page) : null;
+  const place = consolePlace ?? placeOnPage(bar, collapsed, page);
   const surface = showsDrawings && <DrawingSurface drawing={drawing} isPenOut={isDrawing} />;
   if (phase !== 'recording') {
-    const place = coversDisplay(page) ? (consolePlace ?? anchored) : null;
+    const covers = coversDisplay(page);
     return (
       <>
         {surface}
-        {barVisible && <SavingPanel error={status.error || sideError} covers={coversDisplay(page)} place={place} />}
+        {barVisible && <SavingPanel error={status.error || sideError} covers={covers} place={covers ? place : null} />}
       </>
     );
   }
@@ -167,7 +172,7 @@ export function OverlayApp() {
         drawing={isDrawing}
         collapsed={collapsed}
         onCollapse={setCollapsed}
-        floating={floating ? { place: consolePlace ?? anchored, drag } : null}
+        floating={floating ? { place, drag } : null}
         onMove={(place) => {
           setConsolePlace(place);
           murri.moveOverlayBar(place);
@@ -221,7 +226,7 @@ function SavingPanel({ error, covers, place }: { error: string; covers: boolean;
   const { t } = useLocale();
   return (
     <div
-      className={classNames('console-place', covers && 'floating collapsed', place && 'placed')}
+      className={classNames('console-place', covers && 'floating', place && 'placed')}
       style={place ? { left: place.x, top: place.y, width: place.width } : undefined}
     >
       <div className="console saving-panel" role="status">

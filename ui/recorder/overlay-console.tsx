@@ -64,13 +64,7 @@ export function OverlayConsole(props: OverlayConsoleProps) {
       ref={ref}
       role="toolbar"
       aria-label={t('recording')}
-      className={classNames(
-        'console-place',
-        floating && 'floating',
-        collapsed && 'collapsed',
-        drawing && 'drawing',
-        place && 'placed',
-      )}
+      className={classNames('console-place', floating && 'floating', place && 'placed')}
       style={style}
       onPointerEnter={() => murri.setOverlayInteractive(true)}
       {...move}

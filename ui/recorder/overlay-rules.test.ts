@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RecorderStatus } from '../../capture/recorder/recorder-status';
-import { clampRect, FIRST_STATUS, placeBarNearRegion, statusArrived, takesMouse, wantedSize } from './overlay-rules';
+import { clampRect, FIRST_STATUS, placeOnPage, statusArrived, takesMouse, wantedSize } from './overlay-rules';
 
 const recording: RecorderStatus = { phase: 'recording', elapsed: 5000 };
 
@@ -43,15 +43,12 @@ test('between the stop and the last picture, what is drawn stays as it is', () =
 });
 
 const page = { width: 1440, height: 900 };
+const narrow = { width: 800, height: 900 };
 test.each([
-  ['opened', placeBarNearRegion({ x: 360, y: 810, width: 440, height: 72 }, false, page), [360, 810, 720]],
-  ['closed', placeBarNearRegion({ x: 360, y: 810, width: 720, height: 72 }, true, page), [360, 810, 440]],
-  [
-    'over nearly the whole page',
-    placeBarNearRegion({ x: 0, y: 0, width: 1300, height: 90 }, true, page),
-    [360, 810, 440],
-  ],
-  ['at the edge', placeBarNearRegion({ x: 1300, y: 880, width: 140, height: 20 }, true, page), [992, 820, 440]],
+  ['opened', placeOnPage({ x: 360, y: 810, width: 440, height: 72 }, false, page), [360, 810, 720]],
+  ['closed', placeOnPage({ x: 360, y: 810, width: 720, height: 72 }, true, page), [360, 810, 440]],
+  ['on a narrow page', placeOnPage({ x: 40, y: 766, width: 720, height: 72 }, true, narrow), [40, 766, 440]],
+  ['grown at the edge', placeOnPage({ x: 1000, y: 828, width: 440, height: 72 }, false, page), [720, 828, 720]],
   ['dragged past the corner', clampRect({ x: -30, y: 2000, width: 440, height: 72 }, page), [8, 820, 440]],
 ])('the console while drawing, %s', (_name, place, expected) => {
   expect([place?.x, place?.y, place?.width]).toEqual(expected);

@@ -9,9 +9,7 @@ const CONSOLE_HEIGHT = 72;
 const AI_DOCK_HEIGHT = 52;
 const COLLAPSED_WIDTH = 440;
 const EXPANDED_WIDTH = 720;
-const FROM_BOTTOM = 18;
 const MARGIN = 8;
-const NEARLY_ALL = 0.85;
 const TALLEST_BAR = 200;
 const START_PHASES = ['boot', 'countdown', 'preparing', 'error'];
 
@@ -87,17 +85,11 @@ export function clampRect(rectangle: Rectangle, bounds: Size, margin = MARGIN): 
 /** Whether the window lies over its whole display, and is no bar. */
 export const coversDisplay = ({ height }: Size) => height > TALLEST_BAR;
 
-/** While the user draws, the console stays where the recording bar was. It grows to the right: "Stop" never moves. */
-export function placeBarNearRegion(region: Rectangle | null, collapsed: boolean, page: Size): Rectangle | null {
-  if (!region || page.width < 1 || page.height < 1) return null;
+/** On a page that covers the display, the console stays where the bar is. It grows to the right: "Stop" never moves. */
+export function placeOnPage(bar: Rectangle | null, collapsed: boolean, page: Size): Rectangle | null {
+  if (!bar) return null;
   const size = { width: collapsed ? COLLAPSED_WIDTH : EXPANDED_WIDTH, height: CONSOLE_HEIGHT };
-  if (region.width > NEARLY_ALL * page.width || region.height > NEARLY_ALL * page.height) {
-    return clampRect(
-      { x: (page.width - EXPANDED_WIDTH) / 2, y: page.height - CONSOLE_HEIGHT - FROM_BOTTOM, ...size },
-      page,
-    );
-  }
-  return clampRect({ x: region.x, y: region.y + region.height - CONSOLE_HEIGHT, ...size }, page);
+  return clampRect({ x: bar.x, y: bar.y + bar.height - CONSOLE_HEIGHT, ...size }, page, 0);
 }
 
 /** The typed interval of automatic screenshots; null when it is none. */
