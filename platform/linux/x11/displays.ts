@@ -2,9 +2,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { eventMask, type XClient, type XEvent, type XRandr } from 'x11';
 import { userError } from '../../../core/user-error';
 import type { Display, Displays, Point, Rectangle } from '../../index';
-import { overlap } from '../../overlap';
+import { readWorkAreas } from './work-areas';
 import { atom, reply, sendRequest, type XLink } from './x-link';
-import { readProperty, wordsOf } from './x-properties';
+import { readProperty } from './x-properties';
 
 const FIRST_BUTTON = 0x100;
 /** Somebody who follows the pointer asks many times a second. Whoever has just begun gets the place told last. */
@@ -49,14 +49,14 @@ export async function createDisplays(link: XLink, environment = process.env): Pr
   async function read() {
     const found = randr ? await readMonitors(X, randr, root).catch(() => []) : [];
     monitors = found.length > 0 ? found : [{ atom: 0, name: 'screen', primary: true, pixels: whole }];
-    const [x, y, width, height] = wordsOf(await readProperty(X, root, workAreaAtom));
-    const free = x !== undefined && y !== undefined && width && height ? { x, y, width, height } : whole;
-    displays = monitors.map(({ atom: id, name, primary, pixels }) => ({
+    const places = monitors.map(({ pixels }) => pixels);
+    const workAreas = await readWorkAreas(X, root, places);
+    displays = monitors.map(({ atom: id, name, primary, pixels }, at) => ({
       id: String(id),
       name,
       primary,
       bounds: toPoints(pixels, scale),
-      workArea: toPoints(overlap(pixels, free) ?? pixels, scale),
+      workArea: toPoints(workAreas[at] ?? pixels, scale),
       scaleFactor: scale,
     }));
   }

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { withoutPanels } from './work-areas';
+
+const SMALL = { x: 0, y: 0, width: 1366, height: 768 };
+const BESIDE = { x: 1366, y: 0, width: 1920, height: 1080 };
+const BELOW = { x: 0, y: 768, width: 1920, height: 1080 };
+
+/** As its panels tell it: left, right, top, bottom, and from where to where each of them goes. */
+test.each([
+  ['below the small one', [0, 0, 0, 356, 0, 0, 0, 0, 0, 0, 0, 1365], BESIDE, [0, 0, 1366, 724], [1366, 0, 1920, 1080]],
+  [
+    'below the large one',
+    [0, 0, 0, 44, 0, 0, 0, 0, 0, 0, 1366, 3285],
+    BESIDE,
+    [0, 0, 1366, 768],
+    [1366, 0, 1920, 1036],
+  ],
+  [
+    'between two on top of each other',
+    [0, 0, 0, 1124, 0, 0, 0, 0, 0, 0, 0, 1365],
+    BELOW,
+    [0, 0, 1366, 724],
+    [0, 768, 1920, 1080],
+  ],
+  [
+    'between two beside each other',
+    [1430, 0, 0, 0, 0, 1079, 0, 0, 0, 0, 0, 0],
+    BESIDE,
+    [0, 0, 1366, 768],
+    [1430, 0, 1856, 1080],
+  ],
+])('a panel takes from its own monitor only: %s', (_name, strut, other, small, large) => {
+  const screen = { width: other.x + other.width, height: other.y + other.height };
+  const areas = [SMALL, other].map((monitor) => Object.values(withoutPanels(monitor, [strut, []], screen)));
+  expect(areas).toEqual([small, large]);
+});
