@@ -56,7 +56,7 @@ export function createCompositor(options: CompositorOptions) {
 
   let pixels = new Uint8Array();
   async function sendComposed({ frame }: TrackPicture, takenAt: number, layers: Layers) {
-    composer ??= createFrameComposer(width, height);
+    composer ??= createFrameComposer(new OffscreenCanvas(width, height));
     await composer.compose(frame, layers);
     // A canvas tells other colours than a display. Its pixels are read as they lie there: turning them takes longest.
     const painted = new VideoFrame(composer.canvas, { timestamp: 0, alpha: 'discard' });

@@ -42,11 +42,12 @@ export function placeInFrame(picture: Size, frame: Size): Rectangle {
   return { x: (frame.width - width) / 2, y: (frame.height - height) / 2, width, height };
 }
 
-export type FrameComposer = ReturnType<typeof createFrameComposer>;
+type Canvas = OffscreenCanvas | HTMLCanvasElement;
+export type FrameComposer<Kind extends Canvas = OffscreenCanvas> = ReturnType<typeof createFrameComposer<Kind>>;
 
 /** Puts one frame after the other together on a canvas. */
-export function createFrameComposer(width: number, height: number) {
-  const canvas = new OffscreenCanvas(width, height);
+export function createFrameComposer<Kind extends Canvas>(canvas: Kind) {
+  const { width, height } = canvas;
   const context = canvas.getContext('2d', {
     alpha: false,
     willReadFrequently: true,
@@ -90,7 +91,7 @@ export function createFrameComposer(width: number, height: number) {
 
 /** A JPEG of this moment: the frames may be closed as soon as this has been called. */
 export async function photograph(display: VideoFrame, layers: Layers, { width, height }: Size, quality: number) {
-  const { canvas, compose } = createFrameComposer(width, height);
+  const { canvas, compose } = createFrameComposer(new OffscreenCanvas(width, height));
   await compose(display, layers);
   const file = await canvas.convertToBlob({ type: 'image/jpeg', quality });
   return new Uint8Array(await file.arrayBuffer());
