@@ -892,7 +892,7 @@ export default {
   listening: 'Poslouchám…',
   speechOnItsWay: 'Rozpoznávání řeči se ještě připravuje. Co zazní do té doby, se přepíše po schůzce.',
   countdownGo: 'Start',
-  barHiddenHelp: 'Panel na obrazovce je skrytý a nahrávání pokračuje. Ovládat ho můžete odtud.',
+  barHiddenHelp: 'Panel na obrazovce je skrytý. Nahrávání můžete ovládat odtud.',
   showOnScreenBar: 'Zobrazit panel na obrazovce',
   liveMirrorConsole: 'Živý náhled nahrávky. Pozastavit, kreslit a zastavit můžete na panelu na obrazovce.',
   liveMirror: 'Živý náhled nahrávky.',

@@ -928,8 +928,7 @@ export default {
   speechOnItsWay:
     'Die Spracherkennung wird noch eingerichtet. Was bis dahin gesagt wird, wird nach dem Meeting aufgeschrieben.',
   countdownGo: 'Los',
-  barHiddenHelp:
-    'Die Leiste auf dem Bildschirm ist ausgeblendet, die Aufnahme läuft weiter. Sie können sie von hier aus steuern.',
+  barHiddenHelp: 'Die Leiste auf dem Bildschirm ist ausgeblendet. Sie können die Aufnahme von hier aus steuern.',
   showOnScreenBar: 'Leiste auf dem Bildschirm einblenden',
   liveMirrorConsole:
     'Live-Ansicht der Aufnahme. Mit der Leiste auf dem Bildschirm können Sie pausieren, zeichnen oder stoppen.',

@@ -921,7 +921,7 @@ export const en = {
     'Speech recognition is still being set up. What is said until then is written down after the meeting.',
   // After 3, 2, 1; shown large in a small circle.
   countdownGo: 'Go',
-  barHiddenHelp: 'The on-screen bar is hidden, and the recording goes on. You can control it from here.',
+  barHiddenHelp: 'The on-screen bar is hidden. You can control the recording from here.',
   showOnScreenBar: 'Show on-screen bar',
   liveMirrorConsole: 'Live mirror of the take. Use the on-screen console to pause, draw, or stop.',
   liveMirror: 'Live mirror of the take.',

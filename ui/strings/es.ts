@@ -907,7 +907,7 @@ export default {
   speechOnItsWay:
     'El reconocimiento de voz aún se está preparando. Lo que se diga hasta entonces se transcribirá después de la reunión.',
   countdownGo: 'Ya',
-  barHiddenHelp: 'La barra en pantalla está oculta y la grabación continúa. Puedes controlarla desde aquí.',
+  barHiddenHelp: 'La barra en pantalla está oculta. Puedes controlar la grabación desde aquí.',
   showOnScreenBar: 'Mostrar la barra en pantalla',
   liveMirrorConsole: 'Vista en directo de la grabación. Usa la barra en pantalla para pausar, dibujar o detener.',
   liveMirror: 'Vista en directo de la grabación.',

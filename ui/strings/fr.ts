@@ -921,7 +921,7 @@ export default {
   speechOnItsWay:
     'La reconnaissance vocale est encore en cours d’installation. Ce qui est dit d’ici là sera transcrit après la réunion.',
   countdownGo: 'Partez',
-  barHiddenHelp: 'La barre à l’écran est masquée et l’enregistrement continue. Vous pouvez le piloter d’ici.',
+  barHiddenHelp: 'La barre à l’écran est masquée. Vous pouvez piloter l’enregistrement d’ici.',
   showOnScreenBar: 'Afficher la barre à l’écran',
   liveMirrorConsole:
     'Aperçu en direct de l’enregistrement. Utilisez la barre à l’écran pour mettre en pause, dessiner ou arrêter.',

@@ -909,7 +909,7 @@ export default {
   speechOnItsWay:
     'Il riconoscimento vocale è ancora in preparazione. Ciò che viene detto nel frattempo sarà trascritto dopo la riunione.',
   countdownGo: 'Via',
-  barHiddenHelp: 'La barra sullo schermo è nascosta e la registrazione continua. Puoi controllarla da qui.',
+  barHiddenHelp: 'La barra sullo schermo è nascosta. Puoi controllare la registrazione da qui.',
   showOnScreenBar: 'Mostra la barra sullo schermo',
   liveMirrorConsole:
     'Anteprima in diretta della registrazione. Usa la barra sullo schermo per mettere in pausa, disegnare o interrompere.',

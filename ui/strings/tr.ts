@@ -894,7 +894,7 @@ export default {
   listening: 'Dinleniyor…',
   speechOnItsWay: 'Konuşma tanıma hâlâ hazırlanıyor. O zamana kadar söylenenler toplantıdan sonra yazıya dökülür.',
   countdownGo: 'Başla',
-  barHiddenHelp: 'Ekrandaki çubuk gizli, kayıt devam ediyor. Kaydı buradan yönetebilirsiniz.',
+  barHiddenHelp: 'Ekrandaki çubuk gizli. Kaydı buradan yönetebilirsiniz.',
   showOnScreenBar: 'Ekrandaki çubuğu göster',
   liveMirrorConsole: 'Kaydın canlı görüntüsü. Duraklatmak, çizim yapmak veya durdurmak için ekrandaki çubuğu kullanın.',
   liveMirror: 'Kaydın canlı görüntüsü.',
