@@ -72,7 +72,7 @@ export default {
   signInConfigure: 'Imposta SUPABASE_URL e SUPABASE_ANON_KEY per attivare l’accesso.',
   addAccount: 'Aggiungi account',
   switchAccount: 'Cambia account',
-  waitingAuth: 'In attesa della conferma dell’accesso…',
+  waitingAuth: 'In attesa dell’accesso…',
   signInAfterRecording: 'Una registrazione è ancora in corso. Un altro account si aprirà appena sarà salvata.',
   noBrowserOpened: 'Non è stato possibile aprire un browser. Copia questo indirizzo in un browser di questo computer:',
   accountActionFailed: 'L’operazione sull’account non è riuscita.',

@@ -72,7 +72,7 @@ export default {
   signInConfigure: 'Ustaw SUPABASE_URL i SUPABASE_ANON_KEY, aby włączyć logowanie.',
   addAccount: 'Dodaj konto',
   switchAccount: 'Przełącz konto',
-  waitingAuth: 'Oczekiwanie na potwierdzenie logowania…',
+  waitingAuth: 'Oczekiwanie na logowanie…',
   signInAfterRecording: 'Nagrywanie jeszcze trwa. Inne konto otworzy się, gdy tylko nagranie zostanie zapisane.',
   noBrowserOpened: 'Nie udało się otworzyć przeglądarki. Skopiuj ten adres do przeglądarki na tym komputerze:',
   accountActionFailed: 'Operacja na koncie nie powiodła się.',

@@ -72,7 +72,7 @@ export default {
   signInConfigure: 'Чтобы включить вход, задайте SUPABASE_URL и SUPABASE_ANON_KEY.',
   addAccount: 'Добавить аккаунт',
   switchAccount: 'Сменить аккаунт',
-  waitingAuth: 'Ожидание подтверждения входа…',
+  waitingAuth: 'Ожидание входа…',
   signInAfterRecording: 'Запись ещё идёт. Другой аккаунт откроется, как только она сохранится.',
   noBrowserOpened: 'Не удалось открыть браузер. Скопируйте этот адрес в браузер на этом компьютере:',
   accountActionFailed: 'Не удалось выполнить действие с аккаунтом.',
