@@ -403,7 +403,7 @@ function LabelField({ label, leave, colour, frameWidth, onCommit, onCancel }: La
 // --- Below the picture ----------------------------------------------------------------------------------------------
 
 export function AnnotationBar({ annotations }: { annotations: CaptureAnnotationsState }) {
-  const { t } = useLocale();
+  const { t, locale } = useLocale();
   const [clearing, setClearing] = useState(false);
   const { drawings, tool, shownColour, customColour, showForMs } = annotations;
   const { setTool, setCustomColour, pickColour, pickShowFor, clear } = annotations;
@@ -463,7 +463,7 @@ export function AnnotationBar({ annotations }: { annotations: CaptureAnnotations
           </span>
         }
         value={showForMs}
-        options={showForOptions(t)}
+        options={showForOptions(t, locale)}
         onChange={pickShowFor}
       />
       {clearing && (

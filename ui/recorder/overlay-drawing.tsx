@@ -182,7 +182,7 @@ export function DrawingSurface({ drawing, isPenOut }: { drawing: Drawing; isPenO
 }
 
 export function ToolDock({ drawing }: { drawing: Drawing }) {
-  const { t } = useLocale();
+  const { t, locale } = useLocale();
   const murri = bridge();
   const { tool, choose, showFor, setShowFor } = drawing;
   return (
@@ -212,7 +212,7 @@ export function ToolDock({ drawing }: { drawing: Drawing }) {
         role="group"
         aria-label={t('showFor')}
         value={showFor}
-        options={showForOptions(t)}
+        options={showForOptions(t, locale)}
         onChange={setShowFor}
       />
     </div>
