@@ -237,12 +237,7 @@ function RecordForAi({ on, isExplained, onChange }: RecordForAiProps) {
           { value: true, label: t('on') },
         ]}
       />
-      {/* It keeps its place, or "Start recording" would move away from under the pointer. */}
-      {!isExplained && (
-        <p className="quiet" style={{ visibility: on ? undefined : 'hidden' }}>
-          {t('recordForAiHelp')}
-        </p>
-      )}
+      {!isExplained && <p className="quiet">{t('recordForAiHelp')}</p>}
     </div>
   );
 }
