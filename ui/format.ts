@@ -27,22 +27,28 @@ export function formatDuration(ms: number, locale: LocaleCode) {
   return parts.join(' ');
 }
 
-/** The size of a file, in the units that disks are sold in. A line never ends between number and unit. */
-export function formatBytes(bytes: number, locale: LocaleCode) {
-  const isSmall = bytes < 1e9;
-  const digits = isSmall ? 0 : 1;
+/** A line never ends between number and unit. */
+function formatSize(size: number, unit: 'megabyte' | 'gigabyte', digits: number, locale: LocaleCode) {
   return new Intl.NumberFormat(regionalForm(locale), {
     style: 'unit',
-    unit: isSmall ? 'megabyte' : 'gigabyte',
+    unit,
     // Arabic has short forms that few people know.
     unitDisplay: locale === 'ar' ? 'long' : 'short',
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
     useGrouping: false,
   })
-    .format(bytes / (isSmall ? 1e6 : 1e9))
+    .format(size)
     .replace(' ', '\u00a0');
 }
+
+/** The size of a file, in the units that disks are sold in. */
+export const formatBytes = (bytes: number, locale: LocaleCode) =>
+  bytes < 1e9 ? formatSize(bytes / 1e6, 'megabyte', 0, locale) : formatSize(bytes / 1e9, 'gigabyte', 1, locale);
+
+/** What the main process calls "4 GB", a size that is only about right. */
+export const formatGigabytes = (named: string, locale: LocaleCode) =>
+  formatSize(Number.parseInt(named, 10), 'gigabyte', 0, locale);
 
 const DAY = { day: 'numeric', month: 'short' } as const;
 const DATE = { ...DAY, year: 'numeric' } as const;

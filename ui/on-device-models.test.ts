@@ -5,9 +5,9 @@ import { downloadProblem } from './on-device-models';
 
 test.each([
   [told.modelNotDownloaded, 'onDeviceFailed'],
-  [noRoomFor('5 GB'), 'onDeviceNoRoom 5 GB'],
+  [noRoomFor('5 GB'), 'onDeviceNoRoom 5\u00a0ГБ'],
   [['OTHER', 'The server is closed.'], 'The server is closed.'],
 ])('why a model does not arrive is told in the language of the user: %j', ([, sentence = ''], text) => {
   const t = ((key: string, values?: { size: string }) => [key, values?.size].filter(Boolean).join(' ')) as Translate;
-  expect(downloadProblem(sentence, t)).toBe(text);
+  expect(downloadProblem(sentence, t, 'ru')).toBe(text);
 });

@@ -2,6 +2,8 @@ import { useEffect } from 'react';
 import { sizeWithoutRoom } from '../core/told-failures';
 import { bridge } from './bridge';
 import { failureCode } from './error-text';
+import { formatGigabytes } from './format';
+import type { LocaleCode } from './languages';
 import type { Translate } from './locale';
 import { useAnswer } from './use-answer';
 
@@ -16,10 +18,10 @@ export const modelName = (id: string, t: Translate) => t(id === 'accurate' ? 'ac
 export const percentOf = (progress = 0) => Math.round(progress * 100);
 
 /** Why a model does not arrive. What happens most often is told in the user's language, and with a way on. */
-export function downloadProblem(error: string, t: Translate) {
+export function downloadProblem(error: string, t: Translate, locale: LocaleCode) {
   if (error === 'wifi') return t('onDeviceWifi');
   if (error === 'battery') return t('onDeviceBattery');
   if (failureCode(error) === 'MODEL_NOT_DOWNLOADED') return t('onDeviceFailed');
   const size = sizeWithoutRoom(error);
-  return size ? t('onDeviceNoRoom', { size }) : error;
+  return size ? t('onDeviceNoRoom', { size: formatGigabytes(size, locale) }) : error;
 }

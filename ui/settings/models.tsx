@@ -3,7 +3,7 @@ import type { OfferedModel } from '../../summarise/models/on-device-models';
 import { bridge } from '../bridge';
 import { useDialogKeys } from '../dialog-keys';
 import { errorMessageOr, failureCode } from '../error-text';
-import { formatBytes } from '../format';
+import { formatBytes, formatGigabytes } from '../format';
 import { Button, ConfirmDialog, classNames, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { downloadProblem, modelName, percentOf, useOnDeviceStatus } from '../on-device-models';
@@ -90,7 +90,7 @@ export function OnDeviceModelCard() {
       </div>
       {error && (
         <p className="error" role="alert">
-          {downloadProblem(error, t)}
+          {downloadProblem(error, t, locale)}
         </p>
       )}
       {doubted && (
@@ -119,9 +119,10 @@ type ModelProps = {
 
 function Model({ model, isInUse, isSuggested, busy, progress, onChoose, onDelete }: ModelProps) {
   const { t, locale } = useLocale();
-  const { id, approxRamLabel: ram, present } = model;
+  const { id, present } = model;
   const name = modelName(id, t);
   const size = formatBytes(model.bytes, locale);
+  const ram = formatGigabytes(model.approxRamLabel, locale);
   return (
     <div className="setting-row">
       <div>

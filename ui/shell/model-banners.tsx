@@ -98,7 +98,7 @@ export function LocalAiFailedBanner({ onTryTavloAi }: { onTryTavloAi: () => void
 
 /** At the foot of the window: how far the download of an on-device model is, or why there is none. */
 export function OnDeviceDownloadBar() {
-  const { t } = useLocale();
+  const { t, locale } = useLocale();
   const [status] = useOnDeviceStatus();
   const [read, setRead] = useState('');
   if (!status) return null;
@@ -110,7 +110,9 @@ export function OnDeviceDownloadBar() {
     // Read aloud only when it has come to a stop: a percentage changes all the time.
     <div className="download-bar" role="status" aria-busy={downloading}>
       <span className="own-direction">
-        {downloading ? t('onDeviceDownloading', { name, percent: percentOf(progress) }) : downloadProblem(error, t)}
+        {downloading
+          ? t('onDeviceDownloading', { name, percent: percentOf(progress) })
+          : downloadProblem(error, t, locale)}
       </span>
       {downloading ? (
         <progress aria-label={name} value={progress} />
