@@ -236,7 +236,7 @@ function SideRail(props: LiveCaptureProps) {
   );
 }
 
-/** What is being recorded, up to twenty times a second. */
+/** What is being recorded, some fourteen times a second. */
 function LiveMirror({ active }: { active: boolean }) {
   const { t } = useLocale();
   const image = useRef<HTMLImageElement>(null);

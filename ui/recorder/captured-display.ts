@@ -25,7 +25,8 @@ import { isLowEndHere } from './this-computer';
 import { createTrackPictures } from './track-pictures';
 
 const FIRST_PICTURE_LIMIT_MS = 15_000;
-const PREVIEW_EVERY_MS = 50;
+/** Fluent in a picture of that size. Twenty a second would cost a quarter of a processor's core. */
+const PREVIEW_EVERY_MS = 70;
 const PREVIEW_EVERY_LOW_END_MS = 200;
 
 type CapturedDisplayOptions = {
