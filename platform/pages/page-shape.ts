@@ -1,3 +1,4 @@
+import { isMark, whenOnScreen } from './on-screen';
 import type { PageSize } from './page-frames';
 import type { PageLink } from './page-link';
 
@@ -97,6 +98,7 @@ export function reportShape(link: PageLink) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let changedAt = 0;
   const changes = new MutationObserver((records) => {
+    if (records.every(isMark)) return;
     const rested = performance.now() - changedAt > REST_AFTER_MS;
     changedAt = performance.now();
     if (records.some(({ removedNodes }) => removedNodes.length > 0)) look();
@@ -217,18 +219,6 @@ function drawnBoxes(
 
 const isSame = (one: Drawn, other: Drawn) =>
   one.elements.join() === other.elements.join() && one.strokes.join() === other.strokes.join();
-
-let mark: HTMLElement | undefined;
-
-/** Settles when the page is on the screen as it is now: an animation is ready as soon as its first picture is. */
-async function whenOnScreen() {
-  if (!mark) {
-    mark = document.createElement('div');
-    mark.style.cssText = 'position: fixed; width: 1px; height: 1px; background: #000';
-    document.documentElement.append(mark);
-  }
-  await mark.animate({ opacity: [1, 0.5] }, 1).ready;
-}
 
 const isPicture = (element: Element) =>
   element instanceof HTMLImageElement || element instanceof HTMLVideoElement || element instanceof SVGSVGElement;
