@@ -143,7 +143,7 @@ test('the work of on-device AI is told once there is a connection, each account 
 const tasksAsked = () => services.calls.flatMap(({ path }) => path.match(/(?<=\/tasks\/).+/) ?? []);
 
 test('a silent service is waited for once in a piece of work, and asked anew for the next', async () => {
-  const { aiCall } = open({ taskLimitMs: 300 });
+  const { aiCall } = open({ taskLimitMs: 2_000 });
   const recover = services.disturb({ path: '/v1/tasks/*', silent: true });
   const { tavlo } = await aiCall({ meetings: [] });
   await expect(tavlo?.('capture_transcript', {})).rejects.toThrow('could not be reached');

@@ -5,7 +5,7 @@ import type { TrackPictures } from './track-pictures';
 const DRAWN_ANEW_WITHIN_MS = 35;
 /** A screen on which nothing changes gives no new picture. */
 const LIMIT_MS = 1000;
-/** Somebody may have the countdown's colour in the middle of the screen all the time. */
+/** Somebody may have something like the countdown in the middle of the screen all the time. */
 const SEEN_LIMIT_MS = 3000;
 
 /** Red, green and blue in the middle of `.countdown`, and how far off they may be. */
@@ -15,15 +15,23 @@ const OFF = 14;
 const MIDDLE = 1 / 32;
 /** Next to the letters there is twice as much at least, in all languages. */
 const LEAST_DARK = 0.2;
+/** The countdown gets darker downwards. Editors and slides of that colour have the same everywhere. */
+const LEAST_FADED = 2;
+
+type Pictures = Pick<TrackPictures, 'latest' | 'takenAfter'>;
+
+/** Settles with the first picture of a display without a window that has just been taken off it. */
+export const nextPicture = (display: Pictures) =>
+  withTimeout(display.takenAfter(performance.now() + DRAWN_ANEW_WITHIN_MS), LIMIT_MS);
 
 /**
  * Settles with the first picture of a display without the countdown, which is just being taken off the screen. However
  * long that takes on a busy computer, no time is lost: the first picture of a film stands for what was before it.
  */
-export async function clearPicture(display: Pick<TrackPictures, 'latest' | 'takenAfter'>, cleared: Promise<unknown>) {
+export async function clearPicture(display: Pictures, cleared: Promise<unknown>) {
   await cleared;
   const end = performance.now() + SEEN_LIMIT_MS;
-  await withTimeout(display.takenAfter(performance.now() + DRAWN_ANEW_WITHIN_MS), LIMIT_MS);
+  await nextPicture(display);
   // A busy desktop draws later than it hears of a window's end, and only its pictures tell when that was.
   for (let shown = display.latest(); shown && (await hasCountdown(shown.frame)); shown = display.latest()) {
     const leftMs = end - performance.now();
@@ -45,9 +53,19 @@ async function hasCountdown(frame: VideoFrame): Promise<boolean> {
   } catch {
     return false;
   }
-  let dark = 0;
-  for (let at = 0; at < pixels.length; at += 4) {
-    if (DARK.every((part, index) => Math.abs((pixels[at + index] ?? 0) - part) <= OFF)) dark += 1;
-  }
-  return dark > LEAST_DARK * side * side;
+  const half = pixels.length / 2;
+  const [upper, lower] = [bluesOfDark(pixels.subarray(0, half)), bluesOfDark(pixels.subarray(half))];
+  const isDark = upper.length + lower.length > LEAST_DARK * side * side;
+  return isDark && average(upper) - average(lower) > LEAST_FADED;
 }
+
+/** How blue each pixel is that has the countdown's colour. */
+function bluesOfDark(pixels: Uint8Array): number[] {
+  const blues: number[] = [];
+  for (let at = 0; at < pixels.length; at += 4) {
+    if (DARK.every((part, index) => Math.abs((pixels[at + index] ?? 0) - part) <= OFF)) blues.push(pixels[at + 2] ?? 0);
+  }
+  return blues;
+}
+
+const average = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;

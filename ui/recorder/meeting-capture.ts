@@ -9,7 +9,7 @@ import type { CaptureHost } from './capture';
 import { createCaptureAttempt } from './capture-attempt';
 import { type CaptureEncoder, createCaptureEncoder } from './capture-encoder';
 import { createCaptureSound } from './capture-sound';
-import { clearPicture } from './clear-picture';
+import { clearPicture, nextPicture } from './clear-picture';
 import { type Compositor, createCompositor } from './compositor';
 import {
   type DisplayRequest,
@@ -271,7 +271,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
 
   async function uncoverDisplay() {
     const isCovered = await murri.seeThroughMainWindow(true);
-    if (isCovered && withPicture) await clearPicture(display, Promise.resolve());
+    if (isCovered && withPicture) await nextPicture(display);
   }
 
   async function takeScreenshot(id: string, elapsedMs: number) {

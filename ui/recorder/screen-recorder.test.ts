@@ -228,12 +228,13 @@ test('a capture that is stopped as soon as it runs is there, without a countdown
   await show('#ffffff', countdown);
   clearScreen = async () => {
     await wait(300);
-    // The program has taken it away, and the desktop still draws it.
-    void wait(300).then(() => show('#ffff00', ''));
+    // The program has taken it away, and the desktop still draws it. Below it is an editor, nearly as dark.
+    void wait(300).then(() => show('#2e3440', ''));
+    void wait(2_500).then(() => show('#ffff00', ''));
   };
   const file = await stop(await openRecorder({ quality: 'compact' }));
   clearScreen = async () => {};
-  expect(coloursAt(file, AWAY_FROM_ALL)).toEqual(['ff0']);
+  expect(coloursAt(file, AWAY_FROM_ALL)).toEqual(['000']);
   expect(lengthsOf(file).sound).toBeGreaterThan(0);
 });
 
