@@ -851,15 +851,21 @@ describe('a damaged file', () => {
 test('another program that holds the catalogue holds up nobody but who asks for it', async () => {
   const path = newFile();
   const db = createCatalogue(noDocker);
-  await db.open({ sqlitePath: path, schemaSql });
+  mkdirSync(dirname(path), { recursive: true });
   const { default: Database } = await import('better-sqlite3');
   const other = new Database(path);
-  other.exec('BEGIN EXCLUSIVE');
-  const asked = db.all('SELECT id FROM recordings');
-  await new Promise((resolve) => setTimeout(resolve, 100));
-  other.exec('COMMIT');
+  async function whileHeld<Result>(work: () => Promise<Result>) {
+    other.exec('BEGIN EXCLUSIVE');
+    const done = work();
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    other.exec('COMMIT');
+    return done;
+  }
+  await whileHeld(() => db.open({ sqlitePath: path, schemaSql }));
+  expect(await whileHeld(() => db.all('SELECT id FROM recordings'))).toEqual([]);
+  // It works on the file, and not in memory.
+  expect(other.prepare('SELECT id FROM recordings').all()).toEqual([]);
   other.close();
-  expect(await asked).toEqual([]);
   await db.close();
 });
 

@@ -113,6 +113,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   async function openMigrated({ path, schemaSql }: typeof openedFile): Promise<CatalogueEngine> {
     const file = await openFile(path);
     try {
+      // Else a power cut takes back what was saved in the seconds before it.
+      await file.exec('PRAGMA synchronous = EXTRA');
       await migrate(file, schemaSql);
       await noteChanges(file);
       return file;
