@@ -124,6 +124,14 @@ test.each([
   ['ACTION | Omar | Clarify the scope', action('Clarify the scope', 'Omar')],
   ['ACTION: TBD | Clarify the scope | TBD', action('Clarify the scope')],
   ['ACTION: Run ```npm ci``` first', action('Run npm ci first')],
+  ['Tasks:\n- Omar: Clarify the scope\n  - Note: Call Google on Friday', action('Clarify the scope', 'Omar')],
+  ['Tasks:\n- Omar: Clarify the scope\n  - Due: Friday', action('Clarify the scope', 'Omar', '2025-12-12')],
+  [
+    'Tasks:\n- Website - Clarify the scope\n  - Due: Friday',
+    action('Website – Clarify the scope', undefined, '2025-12-12'),
+  ],
+  ['DECISION: The new roof: Omar will clarify the scope', action('Clarify the scope', 'Omar')],
+  ['1. Key points\n- Sales are up\n2. Omar will clarify the scope\n- By mail', action('Clarify the scope', 'Omar')],
   ['**The roof**\n- Omar calls the landlord (due: Friday)', action('Call the landlord', 'Omar', '2025-12-12')],
   [
     '| Attendee | Role |\n|---|---|\n| Omar | Engineer |\n\n| Owner | Task |\n|---|---|\n| Omar | Mind the shop |',

@@ -80,6 +80,7 @@ The following was agreed:
 
 ### Later
 - File it (Omar, Friday)
+  - Details: Legal signed it on Monday
 
 Everything else waits until Friday.`;
   const read = notes
