@@ -147,7 +147,10 @@ test('a sentence that the recogniser has left out is heard by itself', async () 
   session.close();
 });
 
-test('a short answer stays when the next sentence follows only after a long pause', async () => {
+test.each([
+  ['Yes.', 'a short answer stays', '[0:00] Yes. Now we talk about the budget.'],
+  ['you', 'a noise leaves nothing', '[0:09] Now we talk about the budget.'],
+])('when the next sentence follows only after a long pause, of "%s" %s', async (first, _, line) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const words = ['Now', 'we', 'talk', 'about', 'the', 'budget.'];
@@ -155,7 +158,7 @@ test('a short answer stays when the next sentence follows only after a long paus
   const session = listen(async (audio) => {
     const heard = Array.from({ length: audio.length / FRAME_BYTES }, (_, i) => {
       const said = Buffer.from(audio).readInt16LE(i * FRAME_BYTES) - 900;
-      return { startMs: i * 100, endMs: (i + 1) * 100, text: said === 0 ? 'Yes.' : (words[said - 1] ?? '') };
+      return { startMs: i * 100, endMs: (i + 1) * 100, text: said === 0 ? first : (words[said - 1] ?? '') };
     });
     return heard.filter(({ text }, i) => text && text !== heard[i - 1]?.text);
   });
@@ -164,7 +167,7 @@ test('a short answer stays when the next sentence follows only after a long paus
     session.push(noise(1, sound), 0);
     await vi.advanceTimersByTimeAsync(100);
   }
-  expect(session.getState().committedLines).toEqual(['[0:00] Yes. Now we talk about the budget.']);
+  expect(session.getState().committedLines).toEqual([line]);
   session.close();
 });
 

@@ -1,4 +1,5 @@
 import { withTimeout } from '../core/time-limit';
+import { isLoneYou } from '../speech/speech-filter';
 import type { RuntimeBudget } from '../speech/tools/runtime-budget';
 import type { TranscriptSegment } from '../speech/transcript-segment';
 import { createCaptionCore } from './caption-core';
@@ -176,7 +177,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
   // --- What was heard -----------------------------------------------------------------------------------------------------
 
   function takeIn(heard: Hearing, window: ReturnType<typeof nextWindow>) {
-    if (!heard.text) return;
+    if (!heard.text || isLoneYou(heard.text)) return;
     const beyondSettled = repeats ? newWordsInWindow(core.textNear(heard.text), heard.text) : null;
     const words = beyondSettled ?? heard.text;
     const from = heard.text.length - words.length;

@@ -138,12 +138,13 @@ const INVENTED_SENTENCE = new RegExp(
     'subtitles by the amara org community',
   ].join('|')})$`,
 );
-/** Silence and music, for many models. An answer has its full stop. */
-const LONE_YOU = /^you$/i;
+/** What many models write for silence, noise and music. An answer has its full stop. */
+export const isLoneYou = (text: string) => /^you(?: you)*$/i.test(text);
+
 const SENTENCE = /\S.*?(?:[.!?]+(?=\s|$)|$)/gs;
 
 const isInvented = (text: string) =>
-  LONE_YOU.test(text) ||
+  isLoneYou(text) ||
   !hasWords(text) ||
   (text.match(SENTENCE) ?? []).every(
     (sentence) => isGoodbye(sentence) || INVENTED_SENTENCE.test(normalizeSpoken(sentence)),
