@@ -126,6 +126,8 @@ function parts() {
     ...mainSources,
     ...resources,
     join(root, 'vite.config.mts'),
+    // The pages hold the packages that they use.
+    join(root, 'package-lock.json'),
   ].filter((path) => !isTest(path));
   return [
     {
