@@ -5,6 +5,7 @@ import type { CaptureSession } from '../capture/running/running-capture';
 import { userError } from '../core/user-error';
 import { mediaUrl } from '../library/media/media-url';
 import type { Dialogs, PlatformWindow } from '../platform';
+import { meetingNotFound } from './meeting-records';
 
 /** Where a file goes; without a meeting to the running capture. */
 export type AttachmentTarget = { meetingId?: string; folderPath?: string };
@@ -39,7 +40,7 @@ export function createAttachFile({ chooseFiles, mainWindow, findLiveSession, mee
   async function folderFor(target: AttachmentTarget): Promise<string> {
     if (target.meetingId || target.folderPath) {
       const folder = await meetingFolder?.(target);
-      if (!folder) throw userError('NO_MEETING', 'Meeting not found.');
+      if (!folder) throw meetingNotFound();
       return folder;
     }
     const live = findLiveSession();
