@@ -87,10 +87,11 @@ export function storeLocale(code: LocaleCode) {
   }
 }
 
-/** The language to start with: the user's choice, else the system's, else English. */
+/** The language to start with: the user's choice, else the first of the system's that there is, else English. */
 export function detectLocale(): LocaleCode {
-  const system = globalThis.navigator?.language || new Intl.DateTimeFormat().resolvedOptions().locale;
-  return normalizeLocale(storedLocale()) ?? normalizeLocale(system) ?? 'en';
+  const system = globalThis.navigator?.languages ?? [new Intl.DateTimeFormat().resolvedOptions().locale];
+  const [code = 'en'] = [storedLocale(), ...system].flatMap((tag) => normalizeLocale(tag) ?? []);
+  return code;
 }
 
 export function applyDocumentLocale(code: LocaleCode) {

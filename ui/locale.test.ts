@@ -28,7 +28,7 @@ test.each([
     return stored;
   };
   vi.stubGlobal('localStorage', { getItem });
-  vi.stubGlobal('navigator', { language: 'pl-PL' });
+  vi.stubGlobal('navigator', { languages: ['csb-PL', 'pl-PL'] });
   expect(detectLocale()).toBe(code);
   vi.unstubAllGlobals();
 });

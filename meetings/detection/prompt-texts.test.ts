@@ -31,7 +31,7 @@ test.each([
   ['en', { source: 'calendar', app: 'zoom' }, 'On your calendar now', 'Start recording Budget $& plan?'],
   ['de', { app: 'webex' }, 'Meeting detected', 'Start recording Budget $& plan?'],
 ] as const)('in %s a meeting is asked about in its words', (locale, given, title, body) => {
-  expect(promptTexts(signal(given), locale)).toEqual({ title, body });
+  expect(promptTexts(signal(given), [locale])).toEqual({ title, body });
 });
 
 test.each([
@@ -43,5 +43,5 @@ test.each([
     'Quarterly planning with all of… est toujours en cours d’enregistrement. Terminer et enregistrer Budget $& plan ?',
   ],
 ])('in %s, what is recorded under the title %j would end for a meeting', (locale, title, body) => {
-  expect(promptTexts(signal({ app: 'meet' }), locale, { title }).body).toBe(body);
+  expect(promptTexts(signal({ app: 'meet' }), [locale], { title }).body).toBe(body);
 });

@@ -90,8 +90,13 @@ export function promptFacts(signal: MeetingSignal, running?: { title?: string } 
   return { found, name: shortened(name || signal.title), running: shortened(cleanMeetingName(running.title ?? '')) };
 }
 
-export function promptTexts(signal: MeetingSignal, locale: string, recorded?: { title?: string } | null): PromptTexts {
-  const texts = TEXTS[locale.toLowerCase().split(/[-_]/)[0] ?? ''] ?? ENGLISH;
+/** In the first of the user's languages that there are texts for. */
+export function promptTexts(
+  signal: MeetingSignal,
+  locales: readonly string[],
+  recorded?: { title?: string } | null,
+): PromptTexts {
+  const [texts = ENGLISH] = locales.flatMap((locale) => TEXTS[locale.toLowerCase().split(/[-_]/)[0] ?? ''] ?? []);
   const { found, name, running } = promptFacts(signal, recorded);
   const title = texts[found];
   // Functions, as in a plain text "$&" and the like would have a meaning of their own.

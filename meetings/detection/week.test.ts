@@ -462,7 +462,7 @@ beforeAll(async () => {
       now: Date.now,
     }),
     ask(signal, given, running) {
-      const texts = promptTexts(signal, 'en', running);
+      const texts = promptTexts(signal, ['en'], running);
       const { title, body } = texts;
       noted.push(`${clock()} ${body === 'Start recording?' ? title : body}`);
       return askAboutMeeting(texts, given, {
