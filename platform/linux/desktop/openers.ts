@@ -80,14 +80,14 @@ export function createOpeners(sessionBus: Bus, openWebWindow: OpenWebWindow = as
     await openWithSystem(address, NOTHING_OPENS_IT);
   }
 
-  let last = { page: '', askedAt: 0, opening: Promise.resolve() };
+  let last = { page: '', askedAtMs: 0, opening: Promise.resolve() };
 
   return {
     openAddress(address) {
       // Whoever clicks twice wants one page. What follows its # may tell the seconds.
       const [page = ''] = address.split('#');
-      const isAskedAgain = page === last.page && Date.now() - last.askedAt < DOUBLE_CLICK_WITHIN_MS;
-      if (!isAskedAgain) last = { page, askedAt: Date.now(), opening: open(address) };
+      const isAskedAgain = page === last.page && performance.now() - last.askedAtMs < DOUBLE_CLICK_WITHIN_MS;
+      if (!isAskedAgain) last = { page, askedAtMs: performance.now(), opening: open(address) };
       return last.opening;
     },
     openFolder,
