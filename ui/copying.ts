@@ -22,8 +22,13 @@ function copy(event: ClipboardEvent) {
 }
 
 function plainHtml(range: Range) {
+  const { commonAncestorContainer: around } = range;
   const copied = document.createElement('div');
   copied.append(range.cloneContents());
+  // Of a link whose words alone are selected, they are all that is copied.
+  const link = (around instanceof Element ? around : around.parentElement)?.closest('a');
+  if (link) wrapAll(copied, link.cloneNode() as Element);
+  for (const text of textsIn(copied)) breakLines(text);
   for (const element of copied.querySelectorAll(LEFT_OUT)) element.remove();
   for (const element of copied.querySelectorAll('*')) {
     // Whoever selects a line by three clicks has the empty beginning of the next one, too.
@@ -34,14 +39,29 @@ function plainHtml(range: Range) {
   for (const picture of copied.querySelectorAll('img')) if (isOwn(picture.src)) takeAlong(picture);
 
   // Some of a list's items are a list, too.
-  const { commonAncestorContainer: around } = range;
-  if (around instanceof HTMLUListElement || around instanceof HTMLOListElement) {
-    const list = document.createElement(around.localName);
-    list.append(...copied.childNodes);
-    copied.append(list);
-  }
+  const isInList = around instanceof HTMLUListElement || around instanceof HTMLOListElement;
+  if (isInList) wrapAll(copied, document.createElement(around.localName));
   for (const part of copied.children) part.setAttribute('dir', 'auto');
   return copied.innerHTML;
+}
+
+function wrapAll(copied: Element, wrapper: Element) {
+  wrapper.append(...copied.childNodes);
+  copied.append(wrapper);
+}
+
+function textsIn(copied: Element): Text[] {
+  const walker = document.createTreeWalker(copied, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  return texts;
+}
+
+/** The lines of an answer are lines only by the page's style. */
+function breakLines(text: Text) {
+  if (!text.data.trim()) return;
+  const lines = text.data.split('\n').flatMap((line) => [document.createElement('br'), line]);
+  text.replaceWith(...lines.slice(1));
 }
 
 const isOwn = (address: string) => URL.canParse(address) && new URL(address).host === location.host;

@@ -43,6 +43,19 @@ test('a question gets its answer with the meetings behind it, and a click opens 
   expect(errors).toEqual([]);
 });
 
+test('an answer is copied in its lines, into emails too', async () => {
+  const { page, field } = await openAsk({ meetingAsk: { ...ANSWER, answer: 'Two things:\n- the report\n- a date' } });
+  await field.fill('What did Omar promise?');
+  await field.press('Enter');
+  const copied = await page.locator('.ask-answer').evaluate((answer) => {
+    getSelection()?.selectAllChildren(answer);
+    const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+    answer.dispatchEvent(event);
+    return event.clipboardData?.getData('text/html');
+  });
+  expect(copied?.split(/<br.*?>/)).toEqual(['Two things:', '- the report', '- a date']);
+});
+
 test('a question that failed can be asked again, at the end of the others', async () => {
   const { page, field } = await openAsk({ meetingAsk: ANSWER });
   await page.evaluate(() => {
