@@ -6,9 +6,9 @@ export const PORTAL = { to: 'org.freedesktop.portal.Desktop', path: '/org/freede
 /** A property of one of its interfaces; null where the desktop has no such interface. */
 export async function readPortal(
   bus: Bus,
-  { of, name, timeoutMs }: { of: string; name: string; timeoutMs?: number },
+  { of, name, to = PORTAL.to, timeoutMs }: { of: string; name: string; to?: string; timeoutMs?: number },
 ): Promise<unknown> {
-  const properties = { ...PORTAL, interface: 'org.freedesktop.DBus.Properties', member: 'Get' };
+  const properties = { ...PORTAL, to, interface: 'org.freedesktop.DBus.Properties', member: 'Get' };
   const [value] = await bus
     .call({ ...properties, signature: 'ss', body: [of, name], ...(timeoutMs && { timeoutMs }) })
     .catch(() => [null]);
