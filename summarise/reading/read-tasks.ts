@@ -183,15 +183,15 @@ function placesIn(list: readonly Line[], meta: SummaryMeta): Place[] {
       heads = text.split('|');
       continue;
     }
-    const [, detail = ''] = text.match(DETAILS) ?? [];
-    if (task && depth > task.depth && DETAILS.test(text)) {
+    const [, detail] = text.match(DETAILS) ?? [];
+    if (task && depth > task.depth && detail !== undefined) {
       const fields = opensWithVerb(detail) ? withDetail(task.fields, detail, meta) : task.fields;
-      if (fields !== task.fields) {
+      if (fields === task.fields) {
+        places.push({ written, text, fields: '', depth, isAbove: false });
+      } else {
         task.fields = fields;
         task.written += `\n${written}`;
-        continue;
       }
-      places.push({ written, text, fields: '', depth, isAbove: false });
       continue;
     }
     if (task && !row.includes('|') && (OWN_FIELD.test(text) || (isAbove && depth > task.depth))) {
