@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { type Bus, createBus, variant } from '../platform/linux/desktop/bus';
+import { type Bus, createBus, THE_BUS, variant } from '../platform/linux/desktop/bus';
 import { startServer } from './display';
 import { PATIENCE_MS } from './patience';
 import { startSoundServer } from './sound-server';
@@ -46,8 +46,7 @@ function answers(socket: string): Promise<boolean> {
 /** A keyring that has been started takes its name a moment later. Until then, nobody finds it. */
 async function keyringIsThere(socket: string) {
   const caller = createBus(socket);
-  const bus = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
-  const hasOwner = { ...bus, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] };
+  const hasOwner = { ...THE_BUS, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] };
   await eventually(async () => (await caller.call(hasOwner))[0]);
   caller.close();
 }

@@ -346,7 +346,7 @@ export function createBus(socket: string | null): Bus {
   };
 }
 
-const THE_BUS = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
+export const THE_BUS = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
 const ERRORS = 'org.freedesktop.DBus.Error.';
 const OWNERS = { from: THE_BUS.to, interface: THE_BUS.interface, member: 'NameOwnerChanged' };
 

@@ -3,10 +3,9 @@ import { oneAfterAnother } from '../../../core/one-after-another';
 import { promiseWithTimeout, withTimeout } from '../../../core/time-limit';
 import { userError } from '../../../core/user-error';
 import type { Keyring, Unsubscribe } from '../../index';
-import { type Bus, variant } from './bus';
+import { type Bus, THE_BUS, variant } from './bus';
 
 const KEYRING = { to: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets' };
-const NAMES = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
 const SERVICE = 'org.freedesktop.Secret.Service';
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 
@@ -167,7 +166,7 @@ const askIn = (bus: Bus) => (member: string, signature: string, body: unknown[])
 
 async function isKdeWallet(bus: Bus): Promise<boolean> {
   const ownerOf = async (name: string) => {
-    const owner = bus.call({ ...NAMES, member: 'GetNameOwner', signature: 's', body: [name] });
+    const owner = bus.call({ ...THE_BUS, member: 'GetNameOwner', signature: 's', body: [name] });
     return (await owner.catch(() => [null]))[0];
   };
   const [keyring, ...wallets] = await Promise.all([KEYRING.to, ...KDE_WALLETS].map(ownerOf));
@@ -182,7 +181,7 @@ async function startKdeWallet(bus: Bus): Promise<boolean> {
   const { KDE_SESSION_VERSION: isKde, PAM_KWALLET5_LOGIN: comesWithLogin } = process.env;
   if (!isKde || comesWithLogin) return false;
   const starts = (name: string) =>
-    bus.call({ ...NAMES, member: 'StartServiceByName', signature: 'su', body: [name, 0] }).then(
+    bus.call({ ...THE_BUS, member: 'StartServiceByName', signature: 'su', body: [name, 0] }).then(
       () => true,
       () => false,
     );

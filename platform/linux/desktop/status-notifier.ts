@@ -1,6 +1,6 @@
 import type { Sharp } from 'sharp';
 import type { MenuItem, Unsubscribe } from '../../index';
-import type { Bus } from './bus';
+import { type Bus, THE_BUS } from './bus';
 import { serveMenu } from './bus-menu';
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
@@ -84,9 +84,7 @@ export function createStatusNotifier(
 
   async function register() {
     await bus.call({
-      to: 'org.freedesktop.DBus',
-      path: '/org/freedesktop/DBus',
-      interface: 'org.freedesktop.DBus',
+      ...THE_BUS,
       member: 'RequestName',
       signature: 'su',
       body: [name, 0],
@@ -118,9 +116,7 @@ export function createStatusNotifier(
       // Panels drop an icon when its name goes.
       bus
         .call({
-          to: 'org.freedesktop.DBus',
-          path: '/org/freedesktop/DBus',
-          interface: 'org.freedesktop.DBus',
+          ...THE_BUS,
           member: 'ReleaseName',
           signature: 's',
           body: [name],

@@ -1,11 +1,7 @@
-import { eventMask, type XEvent } from 'x11';
+import type { XEvent } from 'x11';
 import type { Rectangle } from '../../index';
 import type { HostState, PointerInput, Screen } from './host-windows';
 import { boxesOf, POINTER_EVENTS, SHAPE_BOUNDING, SHAPE_INPUT, type WindowShape } from './window-shape';
-
-/** What a see-through window has to hear where it shows nothing. */
-export const OVER_NOTHING =
-  (eventMask.ButtonPress ?? 0) | (eventMask.ButtonRelease ?? 0) | (eventMask.PointerMotion ?? 0);
 
 const INPUT_OUTPUT = 1;
 

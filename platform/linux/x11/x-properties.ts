@@ -1,4 +1,4 @@
-import type { XClient } from 'x11';
+import type { XClient, XProperty } from 'x11';
 import { atom, reply } from './x-link';
 
 /** Names that every X server knows by the same number. */
@@ -19,14 +19,14 @@ export async function atomsFor<Name extends string>(X: XClient, names: readonly 
   return Object.fromEntries(pairs) as Record<Name, number>;
 }
 
+/** With its type; null when the window is gone. */
+export const findProperty = (X: XClient, id: number, name: number, words = MOST_WORDS): Promise<XProperty | null> =>
+  reply<XProperty>((answered) => X.GetProperty(0, id, name, 0, 0, words, answered)).catch(() => null);
+
 /** What a window says about itself; nothing when it says nothing, or is gone. */
 export async function readProperty(X: XClient, id: number, name: number, words = MOST_WORDS): Promise<Buffer> {
-  try {
-    const { data } = await reply<{ data: Buffer }>((answered) => X.GetProperty(0, id, name, 0, 0, words, answered));
-    return data;
-  } catch {
-    return Buffer.alloc(0);
-  }
+  const property = await findProperty(X, id, name, words);
+  return property?.data ?? Buffer.alloc(0);
 }
 
 /** A property that is a list of numbers. */
