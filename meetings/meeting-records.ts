@@ -37,7 +37,8 @@ import { type ParticipantDecisions, readDecisions, withDecisionsSince } from './
 /** How long a listing waits for the lengths of meetings that earlier versions left without one. */
 const MEASURING_LIMIT_MS = 4_000;
 
-const FACTS = [
+/** What the catalogue and the description in the meeting's folder both say. */
+const TOLD_TWICE = [
   'id',
   'title',
   'created_at',
@@ -47,6 +48,9 @@ const FACTS = [
   'calendar_provider',
   'calendar_event_id',
   'join_url',
+] as const;
+const FACTS = [
+  ...TOLD_TWICE,
   'folder_path',
   'mime_type',
   'keep_audio',
@@ -58,20 +62,7 @@ const FACTS = [
 ] as const;
 const TEXTS = ['transcript', 'notes', 'summary'] as const;
 const COLUMNS = [...FACTS, ...TEXTS];
-/** What the folder's own description says as well. */
-const DESCRIBED = [
-  'id',
-  'title',
-  'created_at',
-  'started_at',
-  'ended_at',
-  'duration_ms',
-  'calendar_provider',
-  'calendar_event_id',
-  'join_url',
-  'attendees',
-  'tags',
-] as const;
+const DESCRIBED = [...TOLD_TWICE, 'attendees', 'tags'] as const;
 const FILES = { transcript: TRANSCRIPT, notes: NOTES, summary: SUMMARY };
 
 type FolderLook = ReturnType<MeetingFolders['lookInto']>;

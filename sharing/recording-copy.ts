@@ -25,11 +25,11 @@ export const sharedPart = (settings: StorageSettings, row: RowToShare): SharedPa
 /** A file of a recording, where it lies now. The path is empty for a file that is still online, from earlier versions. */
 export async function findShared(
   settings: StorageSettings,
-  { again, ...row }: RecordingRow & Pick<RowToShare, 'again'>,
+  row: RecordingRow & Pick<RowToShare, 'again'>,
   part: SharedPart,
 ) {
   async function findAgain() {
-    const latest = await again();
+    const latest = await row.again();
     return latest && playbackTarget(settings, latest, part);
   }
   const target = (await playbackTarget(settings, row, part)) ?? (await findAgain());

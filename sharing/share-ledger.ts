@@ -140,7 +140,7 @@ const keysOf = ({ id, admin_share_id }: Pick<LinkRow, 'id' | 'admin_share_id'>) 
   [id, admin_share_id].filter((key) => key !== null).map(String);
 
 type Outside = {
-  catalogue: Pick<Catalogue, 'all' | 'get' | 'run' | 'transaction' | 'generation'>;
+  catalogue: Pick<Catalogue, 'all' | 'run' | 'transaction'>;
   /** Whose library is in use. */
   libraryContext: () => LibraryContext;
   recordings: Pick<Recordings, 'recordingRowById'>;

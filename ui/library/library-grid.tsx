@@ -1,7 +1,6 @@
 import { memo, useCallback, useRef } from 'react';
 import type { RecordingView } from '../../library/recording-view';
 import { AdSlot } from '../ads/ad-slot';
-import { formatDateTime, formatDuration } from '../format';
 import { Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
@@ -9,7 +8,7 @@ import { cardLayout } from './card-layout';
 import { LazyThumb } from './lazy-thumb';
 import { LibraryDialogs, LibraryNotices, useLibrary } from './library-parts';
 import { LocationBadge } from './location-badge';
-import { cleanRecordingTitle, recipientsOf } from './recording-texts';
+import { cleanRecordingTitle, factsOf, recipientsOf } from './recording-texts';
 import { type CardPlace, RecordingsInSight, rememberOpened } from './recordings-in-sight';
 
 /** The tag of imported recordings, which is shown in the window's language. */
@@ -53,7 +52,7 @@ type CardProps = CardActions & CardPlace & { recording: RecordingView };
 
 const Card = memo(function Card({ recording, start, top, width, height, ...actions }: CardProps) {
   const { t, locale } = useLocale();
-  const { id, title, created_at, duration_ms, has_ai_notes, location_label, tags } = recording;
+  const { id, title, has_ai_notes, location_label, tags } = recording;
   const name = cleanRecordingTitle(title);
   const people = recipientsOf(recording).length;
   return (
@@ -76,10 +75,7 @@ const Card = memo(function Card({ recording, start, top, width, height, ...actio
         <bdi>{name}</bdi>
       </h2>
       <p className="facts">
-        {/* Nobody knows yet how long a film is that has only just come into the folder. */}
-        {[formatDateTime(created_at, locale), duration_ms > 0 && formatDuration(duration_ms, locale)]
-          .filter(Boolean)
-          .join(' · ')}
+        {factsOf(recording, locale)}
         {has_ai_notes && <Icon name="paragraph" size={14} label={t('notes')} />}
       </p>
       {(location_label || tags.length > 0) && (

@@ -1,5 +1,7 @@
 import { searchKey } from '../../core/search-key';
 import { isAiFolderMime, type RecordingView } from '../../library/recording-view';
+import { formatDateTime, formatDuration } from '../format';
+import type { LocaleCode } from '../languages';
 
 /** The title without the extension and the time stamp that a file name carries. */
 export function cleanRecordingTitle(title: string | null) {
@@ -8,6 +10,12 @@ export function cleanRecordingTitle(title: string | null) {
 
 /** A Capture-for-AI recording, stored as a folder. */
 export const isAiFolder = (recording: Pick<RecordingView, 'mime_type'>) => isAiFolderMime(recording.mime_type);
+
+/** When it was made, and how long it is. Nobody knows that yet of a film that has only just come into the folder. */
+export const factsOf = ({ created_at, duration_ms }: RecordingView, locale: LocaleCode) =>
+  [formatDateTime(created_at, locale), duration_ms > 0 && formatDuration(duration_ms, locale)]
+    .filter(Boolean)
+    .join(' · ');
 
 /** Those who got the recording. For WhatsApp it was only copied, and nobody knows what became of it. */
 export const recipientsOf = ({ shared_with }: Pick<RecordingView, 'shared_with'>) =>
