@@ -38,6 +38,7 @@ export function createLateDeletion<Left extends LateJob>({ work, file, library, 
       const changedMs = statOf(place)?.ctimeMs ?? 0;
       if (changedMs < (left.deletedAtMs ?? Number.POSITIVE_INFINITY)) await remove(left);
     },
+    triesAgain: true,
   });
   return (left: Omit<Left, 'deletedAtMs'>) => {
     const gone = { ...left, deletedAtMs: Date.now() } as Left;

@@ -104,6 +104,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
         .filter(({ id, folder }) => readState(folder)?.status === 'ready' && !isAtWork(id)),
     find,
     run: tidyUp,
+    triesAgain: true,
   });
 
   async function show(id: string, folder: string): Promise<MeetingView | null> {

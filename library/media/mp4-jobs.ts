@@ -64,6 +64,7 @@ export function createMp4Jobs({ userDataFolder, recordings, settings, libraryCon
     drop: (id) => clearJob(notes, id),
     find: ({ id }) => recordings.storedRow(id),
     run,
+    triesAgain: true,
   });
 
   async function run({ id }: Job, hold: RecordingHold) {
