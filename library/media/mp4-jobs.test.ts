@@ -52,8 +52,15 @@ async function start() {
   recorded = await openRecordings({ folder: library, library, accountId: () => accountId });
   const { recordings, settings } = recorded;
   const { libraryContext } = recorded.library;
-  const parts = { userDataFolder: library, recordings, settings, libraryContext, protectAtRest, onUpdated };
-  return createMp4Jobs(parts);
+  return createMp4Jobs({
+    userDataFolder: library,
+    recordings,
+    settings,
+    libraryContext,
+    protectAtRest,
+    removeStaging: async () => {},
+    onUpdated,
+  });
 }
 
 const notes = () => join(library, 'mp4-jobs');
