@@ -43,7 +43,7 @@ import {
   writeSupplied,
 } from './account-settings';
 import { makeLibraryFolder, presentPlaceOf, requireUsable, unusableLibrary } from './library-place';
-import { defaultLibraryRoot, defaultSettings } from './settings-defaults';
+import { defaultLibraryRoot, defaultSettings, isDefaultPlace } from './settings-defaults';
 
 const ACCOUNT_FILE = 'murri-account.bin';
 /** Who has logged out while the keyring hid that file. */
@@ -249,7 +249,7 @@ export function createSettingsStore({
   function openLibrary(folder: string) {
     try {
       // The root first: made along with what is in it, it would be readable for others.
-      if (libraryRoot === defaultLibraryRoot()) makeFolder(libraryRoot, PRIVATE);
+      if (isDefaultPlace(libraryRoot)) makeFolder(libraryRoot, PRIVATE);
       else makeFolderAgain(libraryRoot, PRIVATE);
       makeLibraryFolder(folder);
     } catch (error) {
