@@ -13,6 +13,7 @@ const MUTTER = 'org.gnome.Mutter.ScreenCast';
 const PORTALS = ['portal.Desktop', 'portal.Documents', 'impl.portal.PermissionStore'].map(
   (name) => `org.freedesktop.${name}`,
 );
+const SYSTEMD = '/org/freedesktop/systemd1';
 const SHARED = 0;
 const CANCELLED = 1;
 /** Nobody reads a question in less time: an answer that comes at once is taken for a desktop that cannot ask. */
@@ -156,7 +157,21 @@ async function answerForUser(socket: string, environment: Record<string, string>
       },
     },
   });
-  await bus.call({ ...THE_BUS, member: 'RequestName', signature: 'su', body: [`${PORTAL}.desktop.test`, 0] });
+  /** What systemd was told to have processes in: by this, desktops name whoever asks. */
+  const scopes: string[] = [];
+  const startTransientUnit = {
+    takes: 'ssa(sv)a(sa(sv))',
+    gives: 'o',
+    run: (name: string) => [`${SYSTEMD}/job/${scopes.push(name)}`],
+  };
+  const getUnit = { takes: 's', gives: 'o', run: () => [`${SYSTEMD}/unit/any`] };
+  const manager = { methods: { StartTransientUnit: startTransientUnit, GetUnit: getUnit } };
+  bus.serve(SYSTEMD, { 'org.freedesktop.systemd1.Manager': manager });
+  const state = { type: 's', read: () => 'active' };
+  bus.serve(`${SYSTEMD}/unit/any`, { 'org.freedesktop.systemd1.Unit': { properties: { ActiveState: state } } });
+  for (const name of [`${PORTAL}.desktop.test`, 'org.freedesktop.systemd1']) {
+    await bus.call({ ...THE_BUS, member: 'RequestName', signature: 'su', body: [name, 0] });
+  }
 
   const REMOTE = 'org.gnome.Mutter.RemoteDesktop';
   const remote = (path: string, name: string, member: string, signature = '', body: unknown[] = []) =>
@@ -181,6 +196,7 @@ async function answerForUser(socket: string, environment: Record<string, string>
     slide: (across: number, down: number) => move('NotifyPointerMotionRelative', 'dd', across, down),
     press: (down: boolean) => move('NotifyPointerButton', 'ib', LEFT_BUTTON, down),
     isAsking: () => asked.size > 0,
+    scopes,
     share() {
       answer = SHARED;
     },

@@ -62,6 +62,9 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
 
   await pc.askForRecording();
   await asked();
+  // The browser has given itself a name as it started. By now it has ours.
+  const [itsOwn = '', ours] = desktop.scopes.slice(-2);
+  expect(ours).toBe(itsOwn.replace(/^app-[^-]+/, 'app-localhost.tavlo.Tavlo'));
   // The countdown waits for the answer. Its window was cleared before the question; its page hears of it a moment later.
   await pc.until(() => pc.evaluate('document.body.innerText === ""', 'overlay'));
   desktop.share();

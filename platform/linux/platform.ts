@@ -101,8 +101,9 @@ export function createLinuxPlatform(): Platform {
     origin.serve = server.serve;
     const [watch, port] = await Promise.all([createDisplays(links[1]), server.listen()]);
     const { inWayland } = watch;
+    const { nameProcess } = services;
     const hosts = await createHostWindows(links[0], { noticeText: ORIGIN, inWayland });
-    const engine = createEngine({ hosts, displays: watch, origin: server, port, options });
+    const engine = createEngine({ hosts, displays: watch, origin: server, port, nameProcess, options });
     for (const apply of wishes) apply(engine);
     running = {
       engine,

@@ -30,6 +30,8 @@ const STARTS_WITHIN_MS = 30_000;
 const ENDS_WITHIN_MS = 1_500;
 
 export type Browser = {
+  /** Of its main process; null for a snap, which has to stay where its own launcher has put it. */
+  pid: number | null;
   /** Settles when it answers. What is sent to it before waits for that as well. */
   started: Promise<void>;
   /** One command of the DevTools protocol. */
@@ -116,6 +118,7 @@ export function startBrowser({ installed, profileFolder, setup, ...options }: Br
   const isLeaving = () => state === 'ending' || state === 'ended';
 
   return {
+    pid: installed.isSnap ? null : (child.pid ?? null),
     started: untilStarted(),
     send: pipe.send,
 

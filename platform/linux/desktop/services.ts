@@ -16,6 +16,7 @@ import { createOpeners } from './openers';
 import { createPictures } from './pictures';
 import { createPortalShortcuts } from './portal-shortcuts';
 import { createPower } from './power';
+import { nameProcess } from './process-name';
 import { createSecureStorage } from './secure-storage';
 import { createShortcuts } from './shortcuts';
 import { createTray } from './tray';
@@ -36,6 +37,8 @@ type Services = Pick<
   capture: Omit<Capture, 'sources' | 'windowBounds' | 'windowInPicture'>;
   /** What can be recorded in a Wayland session. */
   sharedScreen(): Promise<CaptureSourcePreview>;
+  /** Has the desktop know it as Tavlo. */
+  nameProcess(pid: number): Promise<void>;
   /** Once it settles, secure storage and notifications know whether they are available. */
   start(): Promise<void>;
   /** Takes away what an earlier run has left behind after a crash. */
@@ -106,6 +109,7 @@ export function createServices({
       openSystemSound: sound.openSystemSound,
     },
     sharedScreen: () => sharedScreen(sessionBus),
+    nameProcess: (pid) => nameProcess(sessionBus, pid),
     async start() {
       void power.start();
       const entry = keepDesktopEntry().catch((error) => console.warn('tavlo: desktop entry', error));

@@ -40,6 +40,8 @@ export type WindowParts = {
   e2eRecording: boolean;
   /** The name of whatever window is captured. */
   captureName: string;
+  /** Has the desktop know a process by our name. */
+  nameProcess(pid: number): Promise<void>;
   theme(): Theme;
   openAddress(address: string): void;
   mayUse(window: PlatformWindow, permission: PagePermission): Promise<boolean>;

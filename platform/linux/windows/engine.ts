@@ -17,6 +17,7 @@ type EngineParts = {
   origin: OriginServer;
   /** Where the local origin listens. */
   port: number;
+  nameProcess: WindowParts['nameProcess'];
   options: StartOptions;
   log?: (text: string, error?: unknown) => void;
 };
@@ -29,7 +30,15 @@ export type Engine = Windows & {
 };
 
 /** Tavlo's windows: pages in a browser, each inside an X window of our own. */
-export function createEngine({ hosts, displays, origin, port, options, log = console.error }: EngineParts): Engine {
+export function createEngine({
+  hosts,
+  displays,
+  origin,
+  port,
+  nameProcess,
+  options,
+  log = console.error,
+}: EngineParts): Engine {
   const { userDataFolder, interfaceFolder, traffic, e2eRecording, softwareDrawing } = options;
   const windows = new Map<PlatformWindow, EngineWindow>();
   let lastId = 0;
@@ -61,6 +70,7 @@ export function createEngine({ hosts, displays, origin, port, options, log = con
     bridgeScript: readFileSync(join(interfaceFolder, 'bridge.js'), 'utf8'),
     e2eRecording,
     captureName,
+    nameProcess,
     theme: () => theme,
     openAddress: (address) => openAddress(address),
     mayUse: (window, permission) => mayUse(window, permission),
