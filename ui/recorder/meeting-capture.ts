@@ -138,7 +138,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
 
   /** A screen that is unplugged or falls asleep is fetched back once; without it the meeting goes on all the same. */
   function followDisplay(track: MediaStreamTrack) {
-    display.follow(track);
+    display.follow(track, { isShared: config.desktopAsks });
     const lost = async () => {
       if (isStopping()) return;
       // Often it was the user who ended the sharing, and nobody is to be asked again.
