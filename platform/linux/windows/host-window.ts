@@ -259,7 +259,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
       const start = await pointer();
       const from = window.bounds;
       for (let at = start; window.mapped && at.keyMask & FIRST_BUTTON; at = await pointer()) {
-        const wanted = { ...from, x: from.x + at.rootX - start.rootX, y: from.y + at.rootY - start.rootY };
+        const wanted = { ...window.bounds, x: from.x + at.rootX - start.rootX, y: from.y + at.rootY - start.rootY };
         if (wanted.x !== window.bounds.x || wanted.y !== window.bounds.y) place(wanted);
         await new Promise((resolve) => setTimeout(resolve, DRAG_STEP_MS));
       }
