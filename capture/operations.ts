@@ -71,7 +71,7 @@ export const captureOperations = {
   recordingLive: request<[], boolean>('recording-live'),
   /** Answers where the bar belongs on a page that covers its display. */
   resizeOverlay: request<[size: OverlaySize], Rectangle | null>('resize-overlay'),
-  resizeToolbar: request<[size: ToolbarSize], void>('resize-toolbar'),
+  resizeToolbar: request<[size: ToolbarSize], { isNoticeBelow: boolean }>('resize-toolbar'),
   /** For a picture of what it covers. Answers whether it was in the way. */
   seeThroughMainWindow: request<[on: boolean], boolean>('see-through-main-window'),
   setLiveNotes: request<[notes: string], boolean>('set-live-notes'),

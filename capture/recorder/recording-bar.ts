@@ -13,7 +13,7 @@ import { type CapturePush, isBarVisible, isMediaRecording, type RecorderState } 
  */
 
 const BAR_WIDTH = 720;
-const BAR_HEIGHT = 72;
+export const BAR_HEIGHT = 72;
 export const BAR_FROM_BOTTOM = 18;
 const FROM_SIDE = 24;
 const FROM_FACE = 8;

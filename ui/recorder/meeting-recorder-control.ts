@@ -39,6 +39,8 @@ export type MeetingRecorderState = {
   notice: string;
   screenshotNotice: string;
   screenshotError: string;
+  /** Notices stand above the buttons, or below where the screen ends. */
+  isNoticeBelow: boolean;
   /** The bar shows only the most important. */
   collapsed: boolean;
 };
@@ -67,6 +69,7 @@ export function createMeetingRecorderControl(outside: Outside) {
     notice: '',
     screenshotNotice: '',
     screenshotError: '',
+    isNoticeBelow: false,
     collapsed: true,
   };
   let config: RecorderConfig | null = null;
@@ -108,7 +111,10 @@ export function createMeetingRecorderControl(outside: Outside) {
     const wanted = barSize(state);
     if (JSON.stringify(wanted) === size) return;
     size = JSON.stringify(wanted);
-    fitted = murri.resizeToolbar(wanted).catch(() => {});
+    fitted = murri
+      .resizeToolbar(wanted)
+      .then(({ isNoticeBelow }) => show({ isNoticeBelow }))
+      .catch(() => {});
   }
 
   function change(changes: Partial<MeetingRecorderState>) {
