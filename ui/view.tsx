@@ -1,5 +1,6 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { hasBridge, waitForBridge } from './bridge';
+import { ignoreStrayClicks } from './double-clicks';
 import { useLocale } from './locale';
 
 type View = { load: () => Promise<ComponentType>; transparent?: boolean };
@@ -30,6 +31,7 @@ export function viewOf(search: string): View {
 export function ViewRouter({ screen: Screen }: { screen: ComponentType }) {
   const { t } = useLocale();
   const [ready, setReady] = useState(hasBridge);
+  useEffect(ignoreStrayClicks, []);
   useEffect(() => (ready ? undefined : waitForBridge(() => setReady(true))), [ready]);
   return ready ? <Screen /> : <p className="no-bridge">{t('openDesktopApp')}</p>;
 }

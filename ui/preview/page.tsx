@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client';
+import { ignoreStrayClicks } from '../double-clicks';
 import { rememberShownAround } from '../first-steps';
 import { LocaleProvider } from '../locale';
 import { OverlayApp } from '../recorder/overlay-app';
@@ -47,6 +48,7 @@ const shown = {
 
 if (!query.has('first-steps')) rememberShownAround(['amira']);
 localStorage.setItem('tavlo.locale', query.get('lang') ?? 'en');
+ignoreStrayClicks();
 applyDarkMode(query.get('theme') === 'dark');
 createRoot(document.getElementById('root') as HTMLElement).render(
   <LocaleProvider>{shown ?? <MainWindowApp />}</LocaleProvider>,

@@ -2,7 +2,6 @@ import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } fr
 import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
 import { copyPlainly } from '../copying';
-import { ignoreStrayClicks } from '../double-clicks';
 import { classNames, IconButton, showSnack } from '../kit';
 import { type Translate, useLocale } from '../locale';
 import { accountReplaced, firstScreen, signInBegins } from './account-rules';
@@ -44,7 +43,6 @@ function useMainWindow(): [MainWindowState, MainWindow] {
 
 export function MainWindowApp() {
   const [state, mainWindow] = useMainWindow();
-  useEffect(ignoreStrayClicks, []);
   useEffect(copyPlainly, []);
   // Without a title bar the top bar moves the window and leaves room for the window's own buttons.
   useLayoutEffect(() => {
