@@ -2,7 +2,7 @@ import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { Settings } from '../../core/settings-values';
 import { createAnsweredCalls } from './answered-calls';
 import type { FoundSignals } from './find-signals';
-import { type MeetingSignal, sameMeeting, suppressionFrom } from './meeting-signals';
+import { type MeetingSignal, sameMeeting, signalOfRecorder, suppressionFrom } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
 import {
   lostAfterMs,
@@ -77,7 +77,7 @@ export function createMeetingDetection(outside: Outside) {
 
   async function learnRecorded(running: RecorderOptions): Promise<FoundSignals | undefined> {
     const at = now();
-    recorded ??= { ...recordedSince(at), mine: putAside(), running };
+    recorded ??= { ...recordedSince(at, undefined, signalOfRecorder(running).key), mine: putAside(), running };
     const { mayStillShow, learn, follow } = recorded;
     if (!mayStillShow(at) && !mayAsk()) return;
     const found = await findSignals();

@@ -7,8 +7,11 @@ const TOO_LITTLE_MS = 5 * 60_000;
 
 type Begun = { signal: MeetingSignal; at: number };
 
-/** Finds out what a recording is for, from all that goes on while it runs. */
-export function recordedSince(from: number, chosen?: MeetingSignal) {
+/**
+ * Finds out what a recording is for, from all that goes on while it runs. Somebody may have begun it for an event, with the
+ * key `itsEvent`.
+ */
+export function recordedSince(from: number, chosen?: MeetingSignal, itsEvent = chosen?.key) {
   const begun = new Map<string, Begun>();
   /** The calls that were there first. What comes after them is something else. */
   let firstCalls: MeetingSignal[] = [];
@@ -82,7 +85,8 @@ export function recordedSince(from: number, chosen?: MeetingSignal) {
     /** The meetings that were recorded. Of a call, the recording counts for what was planned to begin by then. */
     until(now: number): { meetings: MeetingSignal[]; startsBy: number } {
       const startsBy = Math.max(from, Math.min(from + EARLY_MS, now - TOO_LITTLE_MS));
-      const meetings = [...begun.values()].filter(({ at }) => at <= startsBy).map(({ signal }) => signal);
+      const isRecorded = ({ signal, at }: Begun) => at <= (signal.key === itsEvent ? now : startsBy);
+      const meetings = [...begun.values()].filter(isRecorded).map(({ signal }) => signal);
       return { meetings, startsBy };
     },
   };

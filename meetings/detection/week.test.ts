@@ -195,6 +195,8 @@ const DAYS: Record<string, Day> = {
       plan('15:00-16:00', 'Board'),
       plan('15:00-16:00', 'Board', { provider: 'outlook' }),
       plan('17:00-18:00', 'Interview', inZoom),
+      plan('19:00-20:00', 'Budget talk'),
+      plan('21:00-22:00', 'Board', { provider: 'outlook', id: 'board' }),
     ],
     diary: [
       ['09:50', opens(ZOOM), 'Zoom detected'],
@@ -218,6 +220,12 @@ const DAYS: Record<string, Day> = {
       ['17:02', recordsMeeting],
       ['17:40', stops],
       ['17:45', closes(ZOOM)],
+      // Begun ahead of their hour, and soon over.
+      ['18:58', 'Start recording Budget talk?'],
+      ['18:59', says('start'), 'records Budget talk'],
+      ['19:03', stops],
+      ['20:57', recordsBoard],
+      ['21:02', stops],
     ],
   },
   'Friday: "Stop" is forgotten, and the computer is closed during a question': {
