@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { userError } from '../../../core/user-error';
 import { findBrowsers, type InstalledBrowser } from './find-browser';
 import { type BrowserPage, type PageBrowser, type PageBrowserOptions, startPageBrowser } from './page-browser';
+import { openZoomSetting } from './page-zoom';
 
 const SHARED_PROFILE = 'browser';
 const LONE_PROFILE = 'capture-browser';
@@ -21,6 +22,11 @@ export type BrowserPages = {
   haveDrawn(): void;
   /** A page in a browser process of its own, which ends with the page. */
   takeAlone(flags: string[]): Promise<BrowserPage>;
+  /**
+   * Has the shared browser's pages drawn for another scale than it was started with, as they are. `chooseScale` is asked
+   * once that can be done, and may answer null.
+   */
+  zoom(chooseScale: () => number | null): Promise<void>;
   stop(): void;
 };
 
@@ -156,6 +162,17 @@ export function createBrowserPages({
         void end();
         throw error;
       });
+    },
+
+    async zoom(chooseScale) {
+      const page = await openShared();
+      try {
+        const setZoom = await openZoomSetting(page);
+        const scale = chooseScale();
+        if (scale) await setZoom(scale / page.browserScale);
+      } finally {
+        page.close();
+      }
     },
 
     stop() {

@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { ORIGIN_HOST } from '../../pages/origin';
 import { applicationDataFolder } from '../../system-folders';
+import { forgetZoom } from './page-zoom';
 
 /** Where nothing listens. */
 const NOBODY = 'http://127.0.0.1:1';
@@ -96,7 +97,7 @@ export function prepareProfile(folder: string) {
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(folder, name), { force: true });
   const file = join(folder, 'Default', 'Preferences');
-  if (existsSync(file)) return;
+  if (existsSync(file)) return forgetZoom(file);
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   const settings = {
     // Otherwise the browser draws a title bar with its own menu into some desktops' windows.

@@ -12,6 +12,8 @@ const OPENS_WITHIN_MS = 20_000;
 export type BrowserPage = {
   readonly xWindow: number;
   readonly browserPid: Browser['pid'];
+  /** What its browser was started with. All else is zoom. */
+  readonly browserScale: number;
   /** A DevTools command for this page. */
   send<Reply = unknown>(method: string, values?: object): Promise<Reply>;
   /** Where the page goes. Until then it waits, and can be told what it needs. */
@@ -61,6 +63,7 @@ type Page = {
 
 /** A browser process that shows pages of our origin and nothing else. */
 export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBrowserOptions): PageBrowser {
+  const { scale: browserScale } = options.setup;
   const pages = new Set<Page>();
   const inTurn = oneAfterAnother();
   let first: Page | null = expectPage();
@@ -296,6 +299,7 @@ export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBro
       return {
         xWindow: page.xWindow,
         browserPid: browser.pid,
+        browserScale,
         send: (method, values) => browser.send(method, values, page.session),
         go: (path) => quietly('Page.navigate', { url: ORIGIN + path }, page.session),
         isLost: () => page.isLost,
