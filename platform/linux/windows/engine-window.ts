@@ -234,7 +234,8 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
       page.paint();
     },
     scaleChanged(before) {
-      if (visible || before === displays.scale) return;
+      if (visible) return host.renewFrame();
+      if (before === displays.scale) return;
       // Desktops change the size of what they show, and of nothing else.
       const size = smallerThan(displays.primary(), toPoints(host.bounds(), before));
       window.setBounds({ ...centre(displays.primary().workArea, size), ...size });

@@ -14,6 +14,7 @@ const ABOVE = 0;
 const FIRST_BUTTON = 0x100;
 const FROM_MANAGER = 0x80;
 const DRAG_STEP_MS = 8;
+const FRAME_COMES_WITHIN_MS = 3_000;
 
 type Pointer = { rootX: number; rootY: number; keyMask: number };
 
@@ -31,6 +32,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
   let isFullScreen = false;
   let hasDrawn = false;
   let toldStates = '';
+  let refocusUntil = 0;
   let { above, minimum } = options;
 
   const { StructureNotify = 0, FocusChange = 0, PropertyChange = 0 } = eventMask;
@@ -125,6 +127,8 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     if (window.child && wid === window.child && name === 'ClientMessage') return heardWish(event);
     if (wid !== id) return;
     if (name === 'ConfigureNotify') return heardPlace(event);
+    // A window is mapped anew into its frame, and loses the keyboard by that.
+    if (name === 'MapNotify' && performance.now() < refocusUntil) return focus();
     if (name === 'FocusIn' || name === 'FocusOut') return keyboard.heard(event);
     if (name === 'PropertyNotify' && event.atom === atoms.WM_STATE) return heardState();
     if (name === 'ClientMessage' && event.message_type === atoms.WM_PROTOCOLS) {
@@ -221,6 +225,10 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     hide,
     focus: () => void focus().catch(() => {}),
     minimize: manager.minimize,
+    renewFrame() {
+      if (keyboard.isFocused()) refocusUntil = performance.now() + FRAME_COMES_WITHIN_MS;
+      void manager.renewFrame();
+    },
     place,
     raise,
 
