@@ -24,9 +24,9 @@ export type BrowserPages = {
   takeAlone(flags: string[]): Promise<BrowserPage>;
   /**
    * Has the shared browser's pages drawn for another scale than it was started with, as they are. `chooseScale` is asked
-   * once that can be done, and may answer null.
+   * once that can be done, is told which one they have, and may answer null.
    */
-  zoom(chooseScale: () => number | null): Promise<void>;
+  zoom(chooseScale: (drawnFor: number) => number | null): Promise<void>;
   stop(): void;
 };
 
@@ -167,8 +167,8 @@ export function createBrowserPages({
     async zoom(chooseScale) {
       const page = await openShared();
       try {
-        const setZoom = await openZoomSetting(page);
-        const scale = chooseScale();
+        const { drawnFor, setZoom } = await openZoomSetting(page);
+        const scale = chooseScale(drawnFor);
         if (scale) await setZoom(scale / page.browserScale);
       } finally {
         page.close();

@@ -11,12 +11,14 @@ const LOOK_AGAIN_MS = 50;
  * The zoom of all pages, which go on as they are meanwhile. No command of the browser sets it, only its page of settings,
  * which this page becomes. Fails where a policy forbids that.
  */
-export async function openZoomSetting(page: BrowserPage): Promise<(zoom: number) => Promise<unknown>> {
+export async function openZoomSetting(page: BrowserPage) {
   async function evaluate(expression: string) {
     const values = { expression, awaitPromise: true, returnByValue: true };
     const { result } = await page.send<{ result: { value?: unknown } }>('Runtime.evaluate', values);
     return result.value;
   }
+  // Pages that are out of sight still tell the zoom of when they were seen last. This one is new.
+  const drawnFor = Number(await evaluate('devicePixelRatio'));
   await page.send('Page.navigate', { url: SETTINGS });
   const deadline = performance.now() + OPENS_WITHIN_MS;
   const isThere = () => evaluate(`typeof chrome.settingsPrivate?.setDefaultZoom === 'function'`).catch(() => false);
@@ -24,7 +26,9 @@ export async function openZoomSetting(page: BrowserPage): Promise<(zoom: number)
     if (performance.now() > deadline) throw new Error('The browser keeps its settings closed.');
     await wait(LOOK_AGAIN_MS);
   }
-  return (zoom) => evaluate(`new Promise((done) => chrome.settingsPrivate.setDefaultZoom(${zoom}, done))`);
+  const setZoom = (zoom: number) =>
+    evaluate(`new Promise((done) => chrome.settingsPrivate.setDefaultZoom(${zoom}, done))`);
+  return { drawnFor, setZoom };
 }
 
 type Levels = Record<string, Record<string, { zoom_level: number }>>;
