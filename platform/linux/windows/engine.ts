@@ -105,6 +105,7 @@ export function createEngine({
     for (const window of windows.values()) window.scaleChanged(before ?? displays.scale);
   }
 
+  /** Notes as well whether a capture is in the way. */
   function mayZoom(): boolean {
     isHeldUp = [...windows.values()].some(({ isFree }) => isFree);
     return displays.scaleIsOld() && !isHeldUp;
