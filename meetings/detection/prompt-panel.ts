@@ -16,7 +16,7 @@ export type PromptAnswers = {
 
 type Outside = {
   windows: Pick<Windows, 'open'>;
-  displays: Pick<Displays, 'primary'>;
+  displays: Pick<Displays, 'primary' | 'onChange'>;
   iconPath: string;
   listenChannel: (channel: string, heard: { fromWindow: (caller: PlatformWindow) => void }) => () => void;
 };
@@ -24,16 +24,16 @@ type Outside = {
 /** A small window over everything else, for a question that must be seen although nobody looks at Tavlo. */
 export function createPromptPanel({ windows, displays, iconPath, listenChannel }: Outside) {
   return function openPanel(facts: PromptFacts, answers: PromptAnswers): { close(): void } {
-    const { workArea } = displays.primary();
+    const corner = () => {
+      const { x, y, width } = displays.primary().workArea;
+      return { x: Math.round(x + width - SIZE.width - FROM_EDGE), y: Math.round(y + FROM_EDGE) };
+    };
     const window = windows.open({
       page: `${PAGE}?${new URLSearchParams({ view: 'meeting-prompt', ...facts })}`,
       title: 'Tavlo',
       bridge: 'meetingPrompt',
       size: SIZE,
-      position: {
-        x: Math.round(workArea.x + workArea.width - SIZE.width - FROM_EDGE),
-        y: Math.round(workArea.y + FROM_EDGE),
-      },
+      position: corner(),
       iconPath,
       frameless: true,
       transparent: true,
@@ -47,8 +47,10 @@ export function createPromptPanel({ windows, displays, iconPath, listenChannel }
       listenChannel(MEETING_PROMPT_CHANNELS[name], { fromWindow: (caller) => caller === window && answers[name]() }),
     );
     window.on('ready-to-show', () => window.show({ focus: false }));
+    // A laptop is docked while it is open.
+    const stopFollowing = displays.onChange(() => window.setBounds({ ...corner(), ...SIZE }));
     window.on('closed', () => {
-      for (const stop of stopListening) stop();
+      for (const stop of [...stopListening, stopFollowing]) stop();
       answers.dismiss();
     });
     return { close: () => !window.isDestroyed() && window.destroy() };

@@ -52,8 +52,8 @@ export type WindowParts = {
 export type EngineWindow = {
   window: PlatformWindow;
   host: Host;
-  /** It belongs to a capture or a question, and not to the window manager. */
-  isFree: boolean;
+  /** It is a part of a capture, and what is drawn there counts in points of the present scale. */
+  isOfCapture: boolean;
   applyTheme(): void;
   /** On the screens; also when it is by now what it was before. */
   scaleChanged(before: number): void;
@@ -228,7 +228,7 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
   return {
     window,
     host,
-    isFree: options.free,
+    isOfCapture: options.free && wanted.bridge === 'murri',
     applyTheme() {
       paintFrame();
       page.paint();

@@ -107,7 +107,7 @@ export function createEngine({
 
   /** Notes as well whether a capture is in the way. */
   function mayZoom(): boolean {
-    isHeldUp = [...windows.values()].some(({ isFree }) => isFree);
+    isHeldUp = [...windows.values()].some(({ isOfCapture }) => isOfCapture);
     return displays.scaleIsOld() && !isHeldUp;
   }
 
