@@ -161,5 +161,10 @@ function likeSherpa(given) {
 }
 
 const [command, ...rest] = process.argv.slice(2);
-if (command === 'diarize') likeNemotron(rest);
-else likeSherpa(process.argv.slice(2));
+try {
+  if (command === 'diarize') likeNemotron(rest);
+  else likeSherpa(process.argv.slice(2));
+} catch (error) {
+  console.error(error.message);
+  process.exitCode = 1;
+}
