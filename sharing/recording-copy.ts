@@ -4,7 +4,7 @@ import { dirname, extname, join } from 'node:path';
 import { codeOf, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
 import type { RowToShare } from '../library/current-export';
-import { ensureKnownSound, ffmpegBin, probeMedia } from '../library/media/media-tools';
+import { ensureKnownStreams, ffmpegBin, probeMedia } from '../library/media/media-tools';
 import { ensureMp4ForShare } from '../library/media/share-size';
 import { meetingMediaIn } from '../library/meeting-folders';
 import { fileOf } from '../library/recording-file';
@@ -56,8 +56,8 @@ export function meetingMedia(path: string) {
 }
 
 /**
- * Writes it to a place where only the user can read it, in plain form and with sound that every program plays. Just when
- * people share a new recording, the library makes an MP4 of it: what was found a moment ago can be gone.
+ * Writes it to a place where only the user can read it, in plain form and as every program plays it. Just when people
+ * share a new recording, the library makes an MP4 of it: what was found a moment ago can be gone.
  */
 async function copyShared(
   target: PlaybackTarget,
@@ -77,7 +77,7 @@ async function copyShared(
     throw userError('DISK_FULL', 'There is not enough free disk space to prepare this recording.', error);
   }
   signal?.throwIfAborted();
-  await ensureKnownSound(destination, signal);
+  await ensureKnownStreams(destination, signal);
   signal?.throwIfAborted();
 }
 

@@ -74,13 +74,17 @@ export async function remuxForSeek(source: string, destination?: string, making:
 }
 
 /**
- * Gives an MP4 that leaves this computer the sound that every program plays, in place. The picture is copied. Where that
- * fails, the film stays as it was.
+ * Gives an MP4 that leaves this computer the picture and the sound that every program plays, in place. A picture in H.264
+ * is copied. Where that fails, the film stays as it was.
  */
-export async function ensureKnownSound(film: string, signal?: AbortSignal): Promise<void> {
+export async function ensureKnownStreams(film: string, signal?: AbortSignal): Promise<void> {
   const program = ffmpegBin();
   if (!program || extname(film).toLowerCase() !== '.mp4') return;
-  if (isKnownSound(await probeMedia(program, film))) return;
+  const probe = await probeMedia(program, film);
+  // The browsers of some distributions record no H.264.
+  const isKnownPicture = ['', 'h264'].includes(probe.video);
+  if (!isKnownPicture && (await transcodeToMp4(film, film, { signal })).ok) return;
+  if (isKnownSound(probe)) return;
   const sourceMs = await probeDurationMs(film);
   const made = `${film}.sound.mp4`;
   writeWorkingFile(made, '');
