@@ -11,11 +11,13 @@ const EVERY_MS = 1000;
 const TTL_SECONDS = 120;
 const TYPE = { address: 1, pointer: 12, service: 33 };
 
-/** The first address that others on the network can reach. */
-export function lanIPv4(): string {
-  const addresses = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
-  return addresses.find(({ family, internal }) => family === 'IPv4' && !internal)?.address ?? '127.0.0.1';
+/** The addresses at which others can reach this computer, one for each network that it is in. */
+function lanAddresses(): string[] {
+  const all = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
+  return all.filter(({ family, internal }) => family === 'IPv4' && !internal).map(({ address }) => address);
 }
+
+export const lanIPv4 = (): string => lanAddresses()[0] ?? '127.0.0.1';
 
 const uint16 = (...values: number[]) => {
   const bytes = Buffer.alloc(values.length * 2);
@@ -48,21 +50,18 @@ function multicastAnswer(host: string, address: string, port: number): Buffer {
 
 /** Starts telling where the receiver listens; the answer ends it. */
 export function announce(desktopId: string, port: number): () => void {
-  let from = '';
-  let sockets: Socket[] = [];
-  const close = () => {
-    for (const socket of sockets) socket.close();
-    sockets = [];
-  };
+  const sockets = new Map<string, [multicast: Socket, beacon: Socket]>();
+  function close(host: string) {
+    for (const socket of sockets.get(host) ?? []) socket.close();
+    sockets.delete(host);
+  }
 
-  function openSocket(ready: (socket: Socket) => void) {
+  function openSocket(host: string, ready: (socket: Socket) => void) {
     const socket = createSocket({ type: 'udp4', reuseAddr: true });
     // Without a network there is nobody to hear it; the next second tries again.
-    socket.on('error', () => {
-      from = '';
-    });
+    socket.on('error', () => close(host));
     // Else the news would take the way to the internet, and with a VPN none of it would reach the phone.
-    socket.bind(0, from, () => {
+    socket.bind(0, host, () => {
       try {
         ready(socket);
       } catch {
@@ -71,28 +70,31 @@ export function announce(desktopId: string, port: number): () => void {
     });
     return socket;
   }
+  function open(host: string) {
+    const opened: [Socket, Socket] = [
+      openSocket(host, (socket) => socket.setMulticastTTL(255)),
+      openSocket(host, (socket) => socket.setBroadcast(true)),
+    ];
+    sockets.set(host, opened);
+    return opened;
+  }
 
   function tell() {
-    // The computer may have moved to another network.
-    const [name, host] = [hostname(), lanIPv4()];
-    if (host !== from) {
-      close();
-      from = host;
-      sockets = [
-        openSocket((socket) => socket.setMulticastTTL(255)),
-        openSocket((socket) => socket.setBroadcast(true)),
-      ];
-    }
+    // The computer may have moved to another network, and of several, the phone can be in any.
+    const [name, hosts] = [hostname(), lanAddresses()];
+    for (const host of sockets.keys()) if (!hosts.includes(host)) close(host);
     const ignored = () => {};
-    const [multicast, beacon] = sockets;
-    multicast?.send(multicastAnswer(name, host, port), MULTICAST.port, MULTICAST.group, ignored);
-    const news = JSON.stringify({ v: 1, name, host, port, id: desktopId, service: 'tavlo-sync' });
-    beacon?.send(news, BEACON.port, BEACON.group, ignored);
+    for (const host of hosts) {
+      const [multicast, beacon] = sockets.get(host) ?? open(host);
+      multicast.send(multicastAnswer(name, host, port), MULTICAST.port, MULTICAST.group, ignored);
+      const news = JSON.stringify({ v: 1, name, host, port, id: desktopId, service: 'tavlo-sync' });
+      beacon.send(news, BEACON.port, BEACON.group, ignored);
+    }
   }
   tell();
   const timer = setInterval(tell, EVERY_MS).unref();
   return () => {
     clearInterval(timer);
-    close();
+    for (const host of sockets.keys()) close(host);
   };
 }
