@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cleanRecordingTitle, matchesLibraryQuery } from './recording-texts';
+import { cleanRecordingTitle, matchesLibraryQuery, recipientsOf } from './recording-texts';
 
 test.each([
   ['standup_2025-03-04-0915-2.webm', 'standup'],
@@ -21,4 +21,16 @@ test('the library finds people and tags as well as titles', () => {
     matchesLibraryQuery(recording, query),
   );
   expect(found).toEqual(['', 'tk@', 'tomasz', '0915']);
+});
+
+test('a recording is shared with people, with its link while that works, and not with a clipboard', () => {
+  const shared_with = ['link', 'slack', 'whatsapp', 'link'].map((via, at) => ({
+    via,
+    name: `${at}`,
+    email: '',
+    sharedAt: '',
+    url: '',
+  }));
+  const names = (is_online: boolean) => recipientsOf({ shared_with, is_online }).map(({ name }) => name);
+  expect([names(true), names(false)]).toEqual([['1', '3'], ['1']]);
 });

@@ -17,9 +17,16 @@ export const factsOf = ({ created_at, duration_ms }: RecordingView, locale: Loca
     .filter(Boolean)
     .join(' · ');
 
-/** Those who got the recording. For WhatsApp it was only copied, and nobody knows what became of it. */
-export const recipientsOf = ({ shared_with }: Pick<RecordingView, 'shared_with'>) =>
-  shared_with.filter(({ via }) => via !== 'whatsapp');
+type Shared = Pick<RecordingView, 'shared_with'> & Partial<Pick<RecordingView, 'is_online'>>;
+
+/**
+ * Those who got the recording, and its link while that works. For WhatsApp it was only copied, and nobody knows what
+ * became of it.
+ */
+export function recipientsOf({ shared_with, is_online }: Shared) {
+  const link = is_online && shared_with.findLast(({ via }) => via === 'link');
+  return shared_with.filter((one) => one === link || !['link', 'whatsapp'].includes(one.via));
+}
 
 type Searched = Pick<RecordingView, 'title' | 'tags' | 'shared_with'>;
 
