@@ -1,5 +1,5 @@
 import { isIdentified, isStillThere, type MeetingSignal, type Suppression } from './meeting-signals';
-import { CALL_OVER_AFTER_MS, lostAfterMs, PRESENT, type Presence, trackPresence } from './prompt-rules';
+import { lostAfterMs, PRESENT, type Presence, trackPresence } from './prompt-rules';
 import { cleanMeetingName } from './prompt-texts';
 
 /** A call in a browser may only be out of sight, but hardly for so long. */
@@ -14,13 +14,13 @@ export function createAnsweredCalls(now: () => number) {
 
   return {
     /** Once it has gone, the next call in its program is asked about, also when that is the next half of its event. */
-    wasRecorded({ inBrowser }: MeetingSignal, record: Suppression) {
+    wasRecorded(signal: MeetingSignal, record: Suppression) {
       const end = () => {
         if (!isIdentified(record)) record.until = now();
         else record.callIsOver = true;
       };
-      const lostAfterMs = inBrowser && isIdentified(record) ? BREAK_MS : CALL_OVER_AFTER_MS;
-      calls.push({ record, presence: PRESENT, lostAfterMs, end });
+      const breakMs = signal.inBrowser && isIdentified(record) ? BREAK_MS : lostAfterMs(signal, now());
+      calls.push({ record, presence: PRESENT, lostAfterMs: breakMs, end });
     },
 
     /**

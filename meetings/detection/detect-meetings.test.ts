@@ -169,8 +169,8 @@ test('only a press on the button records, and meanwhile nothing else is asked', 
 });
 
 /** Records a call in Zoom for one and a half hours, as the question offers it. */
-async function recordCall() {
-  windows = ['Zoom Meeting'];
+async function recordCall(call: string) {
+  windows = [call];
   startDetection();
   await pass(1);
   record.mockImplementationOnce(async () => {
@@ -183,24 +183,27 @@ async function recordCall() {
 }
 
 test('nobody is asked about the meeting that they have just recorded', async () => {
-  await recordCall();
+  await recordCall('Zoom Meeting');
   await pass(59 * 60);
   expect(asked).toHaveBeenCalledOnce();
   await pass(2 * 60);
   expect(asked).toHaveBeenCalledTimes(2);
 });
 
-test('once the recorded call is over, the next one in the same program is another meeting', async () => {
-  await recordCall();
+test.each([
+  ['Zoom Meeting', 0.5],
+  ['Zoom Meeting - Google Chrome', 6],
+])('once the recorded call is over, the next one like %j is another meeting', async (call, minutes) => {
+  await recordCall(call);
   windows = [];
-  await pass(4 * 60);
-  // It was only behind another tab.
-  windows = ['Zoom Meeting'];
+  // It was only behind another tab, or on its way into another room.
+  await pass((minutes * 60) / 2);
+  windows = [call];
   await pass(60);
   expect(asked).toHaveBeenCalledOnce();
   windows = [];
-  await pass(6 * 60);
-  windows = ['Zoom Meeting'];
+  await pass(minutes * 60);
+  windows = [call];
   await pass(20);
   expect(asked).toHaveBeenCalledTimes(2);
 });
