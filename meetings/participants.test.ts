@@ -134,6 +134,9 @@ test('who is crossed out leaves every text, and words that only look like the na
   expect(renameInSummary('speaker 2 sends it to Speaker 21.', 'Speaker 2', 'Dana')).toBe(
     'Dana sends it to Speaker 21.',
   );
+  expect(renameInSummary('On the other hand, Other sends it.', 'Other', 'Dana')).toBe(
+    'On the other hand, Dana sends it.',
+  );
 });
 
 test.each([

@@ -270,7 +270,7 @@ export function renameInSummary(summary: string, from: string, to: string): stri
   const names = [before, to].sort((a, b) => b.length - a.length).map(namePattern);
   const mentions = new RegExp(String.raw`(?<![\p{L}\p{N}])(?:${names.join('|')})(?![\p{L}\p{N}])`, 'giu');
   return summary.replace(mentions, (mention) => {
-    const isMeant = nameKey(mention) === nameKey(before) && (isGenericLabel(before) || !isMereWord(mention));
+    const isMeant = nameKey(mention) === nameKey(before) && !isMereWord(mention);
     return isMeant ? to : mention;
   });
 }
