@@ -2,7 +2,7 @@ import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { Settings } from '../../core/settings-values';
 import { createAnsweredCalls } from './answered-calls';
 import type { FoundSignals } from './find-signals';
-import { type MeetingSignal, sameMeeting, signalOfRecorder, suppressionFrom } from './meeting-signals';
+import { isIdentified, type MeetingSignal, sameMeeting, signalOfRecorder, suppressionFrom } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
 import {
   lostAfterMs,
@@ -91,6 +91,11 @@ export function createMeetingDetection(outside: Outside) {
     const { mine, until } = recorded;
     recorded = null;
     const { meetings, startsBy } = until(now());
+    // Whoever has said "Not now" to a call, and then records it, has said nothing about the next one.
+    for (const record of mine.all()) {
+      const isSnoozed = record.until !== null && !isIdentified(record);
+      if (isSnoozed && meetings.some((signal) => sameMeeting(signal, record))) record.until = now();
+    }
     for (const signal of meetings) {
       answeredCalls.wasRecorded(
         signal,
