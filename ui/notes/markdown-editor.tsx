@@ -45,6 +45,17 @@ const isInList = ({ state }: EditorView) => {
   return Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1).type.name).includes('listItem');
 };
 
+/** Notes have no tables, and the words of their cells would become one. Those of text documents have paragraphs. */
+function withRowsAsLines(html: string) {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const cell of body.querySelectorAll<HTMLTableCellElement>('td, th')) {
+    if (cell.querySelector('p, div, h1, h2, h3, ol, ul, table')) continue;
+    if (cell.cellIndex > 0) cell.prepend(' | ');
+    else if (cell.closest('tr')?.rowIndex) cell.prepend(document.createElement('br'));
+  }
+  return body.innerHTML;
+}
+
 /** Rich text that comes and goes as Markdown. */
 export function MarkdownEditor(props: MarkdownEditorProps) {
   const { value = '', placeholder = '', className, compact = false, editable = true } = props;
@@ -74,6 +85,7 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
         onSubmit(known.current);
         return true;
       },
+      transformPastedHTML: withRowsAsLines,
       clipboardTextParser: (text, _context, _plain, { state }) =>
         Slice.maxOpen(state.schema.nodeFromJSON(contentFromMarkdown(text)).content),
       clipboardTextSerializer: sliceMarkdown,
