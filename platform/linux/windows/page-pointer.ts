@@ -14,14 +14,14 @@ const heldButtons = (state: number) => (state & 0x100 ? 1 : 0) | (state & 0x200 
 const modifiers = (state: number) =>
   (state & 0x8 ? 1 : 0) | (state & 0x4 ? 2 : 0) | (state & 0x40 ? 4 : 0) | (state & 0x1 ? 8 : 0);
 
-/** Gives a page the pointer where the X server does not: over its see-through parts. */
-export function createPagePointer(page: () => BrowserPage | null, displays: { readonly scale: number }) {
+/** Gives a page the pointer where the X server does not: over its see-through parts. `scale` is that of the page. */
+export function createPagePointer(page: () => BrowserPage | null, scale: () => number) {
   let lastPress = { at: 0, x: 0, y: 0, clicks: 0 };
   let movesUnderWay = 0;
 
   async function send({ x, y, state }: PointerInput, more: object) {
-    const { scale } = displays;
-    const values = { x: x / scale, y: y / scale, modifiers: modifiers(state), buttons: heldButtons(state), ...more };
+    const place = { x: x / scale(), y: y / scale() };
+    const values = { ...place, modifiers: modifiers(state), buttons: heldButtons(state), ...more };
     await page()
       ?.send('Input.dispatchMouseEvent', values)
       .catch(() => {});
@@ -45,7 +45,7 @@ export function createPagePointer(page: () => BrowserPage | null, displays: { re
   }
 
   function countClick({ x, y }: PointerInput) {
-    const near = Math.hypot(x - lastPress.x, y - lastPress.y) < DOUBLE_CLICK_REACH * displays.scale;
+    const near = Math.hypot(x - lastPress.x, y - lastPress.y) < DOUBLE_CLICK_REACH * scale();
     const again = near && performance.now() - lastPress.at < DOUBLE_CLICK_MS;
     lastPress = { at: performance.now(), x, y, clicks: again ? lastPress.clicks + 1 : 1 };
   }
