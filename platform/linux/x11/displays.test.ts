@@ -32,6 +32,22 @@ test('displays follow the desktop: two of them, their names and the pointer', as
   link.close();
 });
 
+test('a new X server, which GNOME tells the right scale a moment later, has it from the beginning', async () => {
+  // With settings, and no list of windows yet.
+  const fresh = await openTestDisplay({ windowManager: false });
+  const tell = (dots: number) => execFileSync('xrdb', ['-nocpp', '-merge'], { input: `Xft.dpi: ${dots}\n` });
+  tell(96);
+  const link = createXLink();
+  const starting = createDisplays(link, {});
+  setTimeout(tell, 300, 96);
+  setTimeout(tell, 350, 192);
+  const displays = await starting;
+  expect(displays.scale).toBe(2);
+  displays.close();
+  link.close();
+  fresh.close();
+});
+
 test.each([
   ['', {}, 1],
   ['Xft.dpi:\t144', {}, 1.5],
