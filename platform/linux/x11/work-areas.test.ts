@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withoutPanels } from './work-areas';
+import { inPixels, withoutPanels } from './work-areas';
 
 const SMALL = { x: 0, y: 0, width: 1366, height: 768 };
 const BESIDE = { x: 1366, y: 0, width: 1920, height: 1080 };
@@ -34,3 +34,17 @@ test.each([
   const areas = [SMALL, other].map((monitor) => Object.values(withoutPanels(monitor, [strut, []], screen)));
   expect(areas).toEqual([small, large]);
 });
+
+/** As KDE tells it, with a panel of 40 points at the top. */
+test.each([
+  ['larger', [0, 40, 1280, 760], 1280, [0, 60, 1920, 1140]],
+  ['smaller', [0, 60, 2880, 1740], 2880, [0, 40, 1920, 1160]],
+  ['larger, and a panel has changed since', [0, 60, 1920, 1140], 1280, [0, 60, 1920, 1140]],
+  ['smaller, and a panel has changed since', [0, 40, 1921, 1160], 2880, [0, 40, 1921, 1160]],
+])(
+  'the work area is known after the scale has become %s',
+  (_name, [x = 0, y = 0, width = 0, height = 0], desktop, area) => {
+    const read = inPixels({ x, y, width, height }, { width: 1920, height: 1200 }, desktop);
+    expect(Object.values(read)).toEqual(area);
+  },
+);

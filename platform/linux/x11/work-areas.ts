@@ -10,6 +10,7 @@ import { readProperty, wordsOf } from './x-properties';
  */
 export async function readWorkAreas(X: XClient, root: number, monitors: Rectangle[]): Promise<Rectangle[]> {
   const read = async (window: number, name: string) => wordsOf(await readProperty(X, window, await atom(X, name)));
+  const screen = await reply<Size>((answered) => X.GetGeometry(root, answered));
   if (monitors.length > 1) {
     // Of GNOME and its relatives, whose panels need not be windows.
     const own = rectanglesIn(await read(root, '_GTK_WORKAREAS_D0'));
@@ -17,13 +18,29 @@ export async function readWorkAreas(X: XClient, root: number, monitors: Rectangl
 
     const windows = await read(root, '_NET_CLIENT_LIST');
     const struts = await Promise.all(windows.map((window) => read(window, '_NET_WM_STRUT_PARTIAL')));
-    const screen = await reply<Size>((answered) => X.GetGeometry(root, answered));
     if (struts.some(({ length }) => length > 0)) {
       return monitors.map((monitor) => withoutPanels(monitor, struts, screen));
     }
   }
   const [shared] = rectanglesIn(await read(root, '_NET_WORKAREA'));
-  return monitors.map((monitor) => within(monitor, shared ? [shared] : []));
+  const [desktopWidth] = await read(root, '_NET_DESKTOP_GEOMETRY');
+  return monitors.map((monitor) => within(monitor, shared ? [inPixels(shared, screen, desktopWidth)] : []));
+}
+
+/**
+ * After a new scale in Wayland, KDE goes on telling the work area and the size of the desktop in pixels of the one before.
+ * Once a panel changes, the area alone is right again: of both readings, the larger one that fits on the screen.
+ */
+export function inPixels({ x, y, width, height }: Rectangle, screen: Size, desktopWidth = screen.width): Rectangle {
+  const [largest] = [1, screen.width / desktopWidth]
+    .map((factor) => {
+      const times = (length: number) => Math.round(length * factor);
+      return { x: times(x), y: times(y), width: times(width), height: times(height) };
+    })
+    // Half a pixel more is rounded up.
+    .filter((area) => area.width <= screen.width + 1 && area.height <= screen.height + 1)
+    .sort((one, other) => other.width - one.width);
+  return largest ?? { x, y, width, height };
 }
 
 function rectanglesIn(words: number[]): Rectangle[] {
