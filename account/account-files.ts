@@ -12,8 +12,8 @@ import {
 export type AccountFiles = ReturnType<typeof createAccountFiles>;
 
 /**
- * Whose files are in use: each account has a home with its catalogue and tokens, and a library folder. While nobody is
- * bound, the signed-out ones take their place.
+ * Keeps track of the bound account, which is the one whose files are in use. Each account has a home with its catalogue
+ * and tokens, and a library folder. While no account is bound, signed-out ones take their place.
  */
 export function createAccountFiles(userData: string) {
   let boundAccountId = '';
@@ -34,8 +34,8 @@ export function createAccountFiles(userData: string) {
     libraryFolder: (root: string) => libraryDir(root, boundAccountId, ownerId()),
 
     /**
-     * Makes ready what an account finds from times before there were accounts. The first one gets the library root,
-     * unless `rootOwner` finds out that it is another's.
+     * Called before the files of an account are opened. The first account becomes the owner of the library root, unless
+     * `rootOwner` finds that it belongs to another one. The owner also gets the files of versions without accounts.
      */
     prepareFor(accountId: string, rootOwner: () => string) {
       if (!accountId) return;

@@ -45,7 +45,7 @@ test.each([
   [undefined, ''],
 ])('account id %j names the folder %j', (id, safe) => expect(safeAccountId(id)).toBe(safe));
 
-test('the first account owns the library root, also when that is no longer written anywhere', async () => {
+test('keeps the first account as the owner of the library root, even if the file that names it is lost', async () => {
   expect(readOwner(root)).toBe('');
   expect(writeOwner(root, 'ann')).toBe('ann');
   expect(libraryDir('/lib', 'ann', readOwner(root))).toBe('/lib');
@@ -68,7 +68,7 @@ const logsAndRows = (home: string) => ({
   [`${home}murri.sqlite-wal`]: 'newest rows',
 });
 
-test('a claim cut off between the log and its database is completed by the next one', () => {
+test('completes a move that was interrupted between the log and its database', () => {
   files({ 'murri.sqlite': 'rows', 'accounts/ann/murri.sqlite-wal': 'newest rows', 'directory.json': 'old' });
   files({ 'accounts/ann/directory.json': 'kept' });
   expect(claimLegacyFiles(root, 'ann')).toEqual({ home: join(root, 'accounts/ann'), claimed: true });
@@ -79,14 +79,14 @@ test('a claim cut off between the log and its database is completed by the next 
   });
 });
 
-test('a log never comes to lie beside another database', () => {
+test('never moves a log beside another database', () => {
   files({ ...logsAndRows(''), 'accounts/ann/murri.sqlite': 'other rows' });
   const before = contents();
   expect(claimLegacyFiles(root, 'ann').claimed).toBe(false);
   expect(contents()).toEqual(before);
 });
 
-test('when the database cannot be moved its log goes back to it', () => {
+test("moves the log back if its database can't be moved", () => {
   files(logsAndRows(''));
   const locked = {
     ...disk,
@@ -99,7 +99,7 @@ test('when the database cannot be moved its log goes back to it', () => {
   expect(contents()).toEqual(logsAndRows(''));
 });
 
-test('the database of the oldest versions brings its log along under the new name', () => {
+test('moves the database of the oldest versions with its log, and gives both the new name', () => {
   files({ 'brivel.sqlite': 'rows', 'brivel.sqlite-wal': 'newest rows' });
   claimLegacyFiles(root, 'ann');
   expect(contents()).toEqual(logsAndRows('accounts/ann/'));
@@ -126,7 +126,7 @@ function encryptedLibrary(given: Record<string, string>) {
   };
 }
 
-test('a split moves what belongs to others, with side files and keys, and nothing else', () => {
+test('moves only what belongs to other accounts, with its side files and keys', () => {
   const library = encryptedLibrary({
     'Meetings/A/meeting.json': '{}',
     'Meetings/A/audio/sound.mp4': 'for bob',
@@ -145,7 +145,7 @@ test('a split moves what belongs to others, with side files and keys, and nothin
     'signed-out/z.mp4': 'for bob',
     'accounts/bob/videos/x.mp4': 'taken',
   });
-  // Behind a link may lie the whole disk.
+  // A link can lead to the whole disk, so it isn't followed.
   symlinkSync(join(root, 'Meetings', 'A'), join(root, 'Meetings', 'link'));
   expect(splitLibraryByOwner(root, 'ann', library)).toEqual({ moved: 3 });
   rmSync(join(root, 'Meetings', 'link'));
@@ -166,7 +166,7 @@ test('a split moves what belongs to others, with side files and keys, and nothin
   expect(new Set(library.keys.keys())).toEqual(new Set(encrypted.map(([name]) => join(root, name))));
 });
 
-test('a file whose key cannot be moved stays with all its keys', () => {
+test("leaves files where they are if one of their keys can't be moved", () => {
   const library = encryptedLibrary({ 'Meetings/A/1.mp4': 'for bob', 'Meetings/A/2.mp4': 'for bob' });
   const before = contents();
   const relocateDek = (from: string, to: string) => {

@@ -4,15 +4,15 @@ import { writeStateFileSync } from '../core/state-file';
 import type { AccountTokens } from './account-state';
 
 /**
- * Several people can use Tavlo on one computer account. Each of their accounts has a home of its own in the user-data
- * folder, with its catalogue and tokens, and a library folder of its own below the library root. The first account
- * ever bound owns the root itself, unless the library tells that it is another's.
+ * Several people can use Tavlo as one user of the computer. Each of their accounts has a home of its own in the
+ * user-data folder, with its catalogue and tokens, and a library folder of its own below the library root. The first
+ * account ever bound owns the root itself, unless the files in it show that it belongs to another one.
  */
 
 type Kind = { isDirectory(): boolean; isFile(): boolean };
 export type FolderEntry = Kind & { name: string };
 
-/** What these functions do to the disk. `writeFileSync` must replace a file whole or not at all. */
+/** The functions of the file system that are used here. `writeFileSync` must replace a file whole or not at all. */
 export type FileSystem = {
   existsSync(path: string): boolean;
   readFileSync(path: string, encoding: 'utf8'): string;
@@ -36,7 +36,7 @@ export const TOKEN_FILES: Record<keyof AccountTokens, string> = {
   teamsTokens: 'teams-share.bin',
 };
 
-/** The files of an account home, and nothing else. Any other lies in the folder that all accounts share. */
+/** All files that belong in an account's home. Any other file is in the folder that all accounts share. */
 const ACCOUNT_FILES = [
   'murri.sqlite',
   'murri.sqlite-wal',
@@ -52,18 +52,18 @@ const LEGACY_DATABASE = 'brivel.sqlite';
 const DATABASE_COMPANIONS = ['-wal', '-shm', '-journal'];
 const OWNER_FILE = 'library-owner.json';
 
-/** Owns the library root until its owner signs in, whom nobody knows yet. No account has such an id. */
+/** Stands for the owner of the library root while nobody knows who that is. No account has this id. */
 export const UNKNOWN_OWNER = '?';
 
-/** The id when it can safely name a folder, else empty text, which stands for "no account". */
+/** Returns the id if it can safely name a folder, or else an empty text, which stands for "no account". */
 export function safeAccountId(id: unknown): string {
   const trimmed = typeof id === 'string' ? id.trim() : '';
   return /^[A-Za-z0-9_-]{1,128}$/.test(trimmed) ? trimmed : '';
 }
 
 /**
- * Whether an id that was read from a file is that of an account. Ids are long and random: one that differs in a single
- * character is the same, damaged on the disk.
+ * Whether an id that was read from a file is that of an account. Ids are long and random, so one that differs in a
+ * single character is the same id, damaged on the disk.
  */
 export function isIdOf(told: string, id: unknown): boolean {
   if (told === id) return true;
@@ -86,8 +86,8 @@ export function signedOutDirectory(userData: string): string {
 }
 
 /**
- * The account that owns the library root; empty until the first account binds. When the file that tells it is damaged or
- * gone, nobody else becomes the owner: it is the account whose home was made first.
+ * Returns the account that owns the library root; empty until an account is bound for the first time. If the file that
+ * names the owner is damaged or missing, the account whose home was created first is still the owner.
  */
 export function readOwner(userData: string, fsImpl: FileSystem = disk): string {
   try {
@@ -95,7 +95,7 @@ export function readOwner(userData: string, fsImpl: FileSystem = disk): string {
     const owner = ownerId((record as { userId?: unknown } | null)?.userId);
     if (owner) return owner;
   } catch {
-    // The homes tell as well.
+    // The age of the homes tells it as well.
   }
   return firstAccount(userData, fsImpl);
 }
@@ -105,8 +105,8 @@ const ownerId = (id: unknown) => (id === UNKNOWN_OWNER ? id : safeAccountId(id))
 const firstAccount = (userData: string, fsImpl: FileSystem) => accountsBy('birthtimeMs', userData, fsImpl)[0] ?? '';
 
 /**
- * The account whose files were in use last, whether it is still signed in or not; empty when there was none. Each change
- * of its catalogue leaves a trace in its home.
+ * Returns the account whose files were in use last, even if it is no longer signed in; empty if there was none. Each
+ * change of an account's catalogue updates the time of its home.
  */
 export const lastUsedAccount = (userData: string) => accountsBy('mtimeMs', userData).at(-1) ?? '';
 

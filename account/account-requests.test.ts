@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { signInRequests } from './account-requests';
 
-test('whoever cancels while the keyring asks for its password gets no page of the browser afterwards', async () => {
+test('opens no browser page if the user cancels while the keyring asks for its password', async () => {
   const signUpWithBrowser = vi.fn();
   let answerKeyring = (_: null) => {};
   const signInFromKeyring = () =>

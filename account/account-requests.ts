@@ -19,21 +19,21 @@ type SignInParts = {
   finishTyping: () => Promise<unknown>;
 };
 
-/** The windows' requests around signing in: their answers say who is there. */
+/** Handles the windows' requests for signing in. The answers say who is signed in. */
 export function signInRequests({ account, changes, logOut, unlock, binding, finishTyping }: SignInParts) {
   const { signInFromKeyring, finishAccountSignIn, onAccountStatus } = changes;
-  /** Once somebody else is let in, nothing of the former user can be saved any more. */
+  /** Saves what the former user is typing first: once another user is signed in, it can't be saved any more. */
   const letIn = async (status: AccountStatus) => {
     await finishTyping();
     return finishAccountSignIn(status);
   };
-  /** Whoever cancels while the keyring asks for its password wants no page to open after that either. */
+  /** Cancels a sign-in that still waits for the keyring's password, so that no browser page opens after that. */
   let giveUp = () => {};
   async function throughBrowser(signIn: () => Promise<AccountStatus>) {
     const givenUp = new Promise<never>((_, reject) => {
       giveUp = () => reject(userError(...told.signInCancelled));
     });
-    givenUp.catch(() => {}); // it may come when nobody waits any more
+    givenUp.catch(() => {}); // it may reject when nothing waits any more
     return (await Promise.race([signInFromKeyring(), givenUp])) ?? letIn(await signIn());
   }
   return {
@@ -54,7 +54,7 @@ export function signInRequests({ account, changes, logOut, unlock, binding, fini
 
     accountSwitch: async (userId) => {
       const status = await account.switchAccount(userId).catch(async (error) => {
-        // The accounts to choose from may have become fewer.
+        // The list of remembered accounts may have become shorter.
         await onAccountStatus(await account.statusSoon());
         throw error;
       });
@@ -76,7 +76,7 @@ export function signInRequests({ account, changes, logOut, unlock, binding, fini
 
 type Parts = { account: Account; openInBrowser: (address: string) => unknown };
 
-/** What windows ask of the account service, and the way to the web console. */
+/** Handles the windows' requests to the account service, and opens the web console. */
 export function accountRequests({ account, openInBrowser }: Parts) {
   return {
     growthReferral: account.getReferral,

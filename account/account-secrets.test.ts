@@ -7,7 +7,7 @@ import { createAccountSecrets } from './account-secrets';
 import type { AccountTokens } from './account-state';
 import { createSecretFiles } from './secret-file';
 
-test('what was connected while the keyring was locked is stored when it opens', () => {
+test('once the keyring opens, stores connections that were made while it was locked', () => {
   const userData = mkdtempSync(join(tmpdir(), 'tavlo-secrets-'));
   let isOpen = false;
   const storage = { ...standInStorage('of Ann'), available: () => isOpen };
@@ -30,7 +30,7 @@ test('what was connected while the keyring was locked is stored when it opens', 
   start(afterRestart)();
   expect(afterRestart).toEqual(tokens);
 
-  // With another keyring, as on a new computer, a calendar that was connected is not one that never was.
+  // With another keyring, as on a new computer, a calendar that was connected doesn't count as never connected.
   secrets.writeJsonSecret('google-calendar.bin', teamsTokens);
   const onOther = createSecretFiles({ storage: standInStorage('of Bo'), userData, accountHome: () => userData });
   createAccountSecrets({ tokens, secrets: onOther, boundAccountId: () => 'ann' })();

@@ -12,14 +12,17 @@ type Outside = {
   boundAccountId: () => string;
 };
 
-/** What the keyring of another computer has locked, or a former one of this. Its user has to sign in again, and is told so. */
+/**
+ * Stands for a connection that only the keyring of another computer can open, or a former one of this computer. The
+ * user is told to sign in again.
+ */
 const LOCKED: OAuthTokens = { accessToken: '', refreshToken: '', expiresAt: 0, email: '' };
 
 /** Reads the connections of the bound account from its home. */
 export function createAccountSecrets({ tokens, secrets, boundAccountId }: Outside) {
   let loaded: { accountId: string; withKeyring: boolean } | null = null;
 
-  /** Without a keyring, connections live in memory alone; they are stored as soon as it opens. */
+  /** Without a keyring, connections are only kept in memory. They are stored as soon as it opens. */
   function keepWhatIsInMemory(found: AccountTokens, withKeyring: boolean) {
     for (const name of Object.keys(TOKEN_FILES) as (keyof AccountTokens)[]) {
       const held = tokens[name];

@@ -5,8 +5,8 @@ import { type UserError, userError } from '../core/user-error';
 export type Environment = Record<string, string | undefined>;
 
 /**
- * Only a checkout has the services on this computer. Whoever else listens there must not get what is meant for them:
- * without an address, an installed program reaches nobody.
+ * Only a run from the checkout finds the services on this computer by default. In an installed program, another program
+ * could listen at that port and get what is meant for the service, so there is no default address.
  */
 const hostedAt = (address: string | undefined, port: number) =>
   (address || (isPackaged ? '' : `http://127.0.0.1:${port}`)).replace(/\/$/, '');
@@ -20,13 +20,13 @@ export const adminWebUrl = (environment: Environment = process.env) => hostedAt(
 /** The address of the hosted AI service. */
 export const tavloAiBase = (environment: Environment = process.env) => hostedAt(environment.TAVLO_AI_URL, 8790);
 
-/** How long a user may wait because the account service takes its time. */
+/** How long a user may have to wait for a slow account service. */
 const SOON_MS = 1_000;
 
-/** For what a click can do without. Nothing when the service takes its time; the request itself goes on. */
+/** Returns an answer that a click can do without, or nothing if it takes long. The request itself continues. */
 export const ifSoon = <Value>(request: Promise<Value>): Promise<Value | undefined> => withTimeout(request, SOON_MS);
 
-/** An answer outside 200 to 299, in the service's own words where it has some. */
+/** Returns the error for an answer outside 200 to 299, with the service's own message if it has one. */
 export function refusal(status: number, sentence: string): UserError {
   return Object.assign(userError('ACCOUNT_SERVICE_REFUSED', sentence), { status });
 }
@@ -35,15 +35,15 @@ type SentRequest = {
   method?: string;
   headers?: Record<string, string>;
   body?: unknown;
-  /** Without a limit the request ends when the service does. */
+  /** Without a limit, the request waits until the service ends it. */
   timeoutMs?: number;
-  /** For whoever ends it by other rules. */
+  /** Lets the caller cancel the request. */
   signal?: AbortSignal;
 };
 
 /**
- * Sends JSON and reads JSON. The page of a proxy, a filter or a gateway is no answer of the service, whatever its status:
- * the service was not reached then. Only a success needs no words.
+ * Sends JSON and reads JSON. Anything else comes from a proxy, a filter or a gateway, whatever its status, and means
+ * that the service was not reached. Only a successful answer may be empty.
  */
 export async function requestJson(
   address: string,
@@ -70,7 +70,7 @@ export async function requestJson(
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
-/** The first of the given fields of an answer that holds words. */
+/** Returns the first of the given fields that contains text. */
 export function words(answer: Record<string, unknown>, ...fields: string[]): string {
   for (const field of fields) {
     const value = answer[field];
@@ -79,7 +79,10 @@ export function words(answer: Record<string, unknown>, ...fields: string[]): str
   return '';
 }
 
-/** A request of the sign-in routes, which need no token. People may take their time there, so there is no limit. */
+/**
+ * Sends a request to the sign-in routes, which need no token. By default there is no limit, because users may take
+ * their time there.
+ */
 export type AuthPost = (
   path: string,
   body: unknown,

@@ -1,15 +1,15 @@
 import type { PlatformWindow } from '../platform';
 
-/** What a provider gave for access to the user's account there. */
+/** The access that a provider has given to the user's account there. */
 export type OAuthTokens = {
   accessToken: string;
   refreshToken: string;
   /** Milliseconds since the epoch. */
   expiresAt: number;
   email: string;
-  /** As whom the program had asked: nobody else may renew them. Connections of earlier versions don't say. */
+  /** The client that the access was given to, and the only one that can renew it. Missing in earlier versions. */
   clientId?: string;
-  /** What it was asked for. */
+  /** The permissions that were asked for. */
   scope?: string;
 };
 
@@ -17,7 +17,7 @@ export type OAuthTokens = {
 export type AccountTokens = {
   slackToken: string;
   slackUserToken: string;
-  /** Where Slack gives access for half a day: what that is renewed with. */
+  /** Renews Slack's access where that expires after half a day. */
   slackRenewal: OAuthTokens | null;
   googleTokens: OAuthTokens | null;
   outlookTokens: OAuthTokens | null;
@@ -28,7 +28,7 @@ export type AccountTokens = {
 export type AccountState = AccountTokens & {
   mainWindow: PlatformWindow | null;
   databaseReady: boolean;
-  /** Signed in, or offline with a saved session. Locked, the program offers only sign-in. */
+  /** Whether the user is signed in, or offline with a saved session. If not, the program only offers to sign in. */
   appUnlocked: boolean;
   libraryMismatch: { ownerId: string; currentUserId: string } | null;
 };

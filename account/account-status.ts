@@ -1,4 +1,4 @@
-/** What the windows know of the account. Plain data, shared by both sides of the bridge. */
+/** What the windows know about the account. Plain data, used on both sides of the bridge. */
 
 export type AgeStatus = 'unknown' | 'adult' | 'minor';
 
@@ -24,11 +24,11 @@ export type AccountStatus = {
   birthMonth?: number | null;
   birthYear?: number | null;
   ageStatus?: AgeStatus;
-  /** The sign-in lasts for this run only: the system offers no place to keep it. */
+  /** The sign-in only lasts until the program ends, because the system has no secure place for it. */
   secretStorageError?: 'secret_storage_unavailable';
-  /** With such an error: there is a place, but it is locked. */
+  /** With `secretStorageError`: there is a secure place, but it is locked. */
   keyringIsLocked?: boolean;
-  /** A sentence for the user: the status could not be found out, or a second factor is missing. */
+  /** A sentence for the user, for example because the status could not be found out or a second factor is missing. */
   error?: string;
   /** After a sign-up: the address must be confirmed before the first sign-in. */
   needsEmailConfirm?: boolean;
@@ -36,19 +36,20 @@ export type AccountStatus = {
 };
 
 /**
- * Why the user should recover the key of their account on this computer. The one here was made with another keyring and
- * opens nothing, or the account service keeps another one, and what is recorded here is lost with this computer.
+ * Why the user should recover the key of their account on this computer. `keyNotHere`: the key here was made with
+ * another keyring and opens nothing. `keyOnlyHere`: the account service has another key, so recordings that are made
+ * here would be lost with this computer.
  */
 export type RecoveryNeed = 'keyNotHere' | 'keyOnlyHere';
 
-/** The status as it leaves the main process, with what this computer adds to it. */
+/** The status as windows get it, with what this computer adds. */
 export type AccountView = AccountStatus & {
-  /** Signed in, or offline with a saved session; locked, the program offers only sign-in. */
+  /** Whether the user is signed in, or offline with a saved session. If not, the program only offers to sign in. */
   unlocked: boolean;
   /** The encrypted library found here belongs to this other account. */
   libraryMismatch: { ownerId: string } | null;
   needsRecovery?: RecoveryNeed | null;
-  /** A sign-in waits, and no browser could be opened for it: the user can copy this address into one. */
+  /** No browser could be opened for the sign-in that is waiting, so the user can copy this address into one. */
   signInAddress?: string;
 };
 

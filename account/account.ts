@@ -7,14 +7,14 @@ import { createStatusReader, type NameFromUser } from './status-reader';
 import { createTokenRefresh } from './token-refresh';
 
 type Outside = {
-  /** How people are named is decided elsewhere; the account only asks. */
+  /** Passed in, because another folder decides how people are named. */
   nameFromUser: NameFromUser;
   resolveMemberDisplayName: (name: string, email: string) => string;
   /** Read at every use: files can fill variables while the program runs. */
   environment?: Environment;
   packaged?: boolean;
   askUser?: AskUser;
-  /** There is a place for secrets, but it is locked. */
+  /** Whether there is a secure place for the sign-in, but it is locked. */
   keyringIsLocked?: () => boolean;
   returnPort?: number;
   now?: () => number;
@@ -33,7 +33,7 @@ export function createAccount({
   packaged = false,
   askUser = async () => false,
   keyringIsLocked = () => false,
-  // A program under test leaves the usual one to the others.
+  // A program under test can use another port, and leaves the usual one to others.
   returnPort = Number(environment.TAVLO_RETURN_PORT) || RETURN_PORT,
   now = Date.now,
   log = console.error,

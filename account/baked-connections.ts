@@ -5,7 +5,7 @@ import type { ConnectionRecord } from './connections-patch';
 
 const bakedFile = join(moduleFolder, 'platform-connections.json');
 
-/** The platform's connections as they were when the program was built: what holds until the service answers. */
+/** Returns the platform's connections from when the program was built. They apply until the service sends its own. */
 export function loadBakedPlatformConnections(file = bakedFile): ConnectionRecord[] {
   try {
     const { connections } = JSON.parse(readFileSync(file, 'utf8'));

@@ -43,7 +43,7 @@ const integrationSettings = new Map<string, Record<string, TextSetting>>([
 
 const socialLoginProviders = ['google_sign_in', 'apple_sign_in', 'github_sign_in', 'slack_sign_in'];
 
-/** What the user may no longer enter themselves once the product manages that OAuth client. */
+/** Credentials that users can't enter themselves if Tavlo manages that OAuth client. */
 const managedCredentials: Record<string, (keyof Settings)[]> = {
   slack: ['slackClientId', 'slackClientSecret'],
   google_calendar: ['googleClientId', 'googleClientSecret'],
@@ -53,7 +53,7 @@ const managedCredentials: Record<string, (keyof Settings)[]> = {
 const linkProviders = new Set([...integrationSettings.keys(), 'cursor']);
 
 const LABEL_LENGTH = 200;
-/** Longer than this, a label is a name only if it looks like one: with a space, or an e-mail address. */
+/** A longer label only counts as a name if it looks like one, with a space or an @. */
 const PLAIN_LABEL_LENGTH = 80;
 /** Beginnings of API keys, chat tokens, OAuth access tokens and JSON Web Tokens. */
 const secretLabel = /^(sk-|xox[a-z][-.]|xapp-|ya29\.|eyj)/i;
@@ -101,7 +101,7 @@ export function suppliedByPlatform(connections: unknown): Supply {
   };
 }
 
-/** These win over what the platform supplies. */
+/** These settings win over those of the platform. */
 export function suppliedByWorkspace(connections: unknown): Supply {
   const active = activeRecords(connections, isConnectionProvider);
   const s3 = active.find(({ provider }) => provider === 's3');
@@ -142,8 +142,8 @@ export function stripUserOAuthCredentialPatch(
 }
 
 /**
- * A user with an own secret for storage or an AI vendor goes on using both together: the team's address with the user's
- * key would work nowhere, and show the key to whoever runs that address.
+ * Removes supplied settings for storage or an AI vendor if the user has a secret of their own for it. The team's
+ * address wouldn't accept the user's key, and whoever runs that address could read it.
  */
 export function withoutOwnAccess(supplied: Supply, own: Pick<Settings, 's3SecretSet' | 'summaryApiKeySet'>): Supply {
   const kept = { ...supplied };
@@ -185,7 +185,7 @@ export function summaryVendorId(settings: Pick<Settings, 'summaryApiBase' | 'sum
 function cloudAccountLabel(settings: Pick<Settings, 'database' | 's3SecretSet' | 's3Bucket'>) {
   if (settings.database === 'postgres') return 'Cloud catalogue';
   const bucket = settings.s3Bucket.trim();
-  // An address with credentials in it is no name to show to others.
+  // An address may contain credentials, so it isn't shown to others.
   return settings.s3SecretSet && !bucket.includes('://') && !bucket.includes('@') ? bucket : '';
 }
 

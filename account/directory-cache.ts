@@ -53,7 +53,7 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
       mkdirSync(accountHome(), { recursive: true, mode: 0o700 });
       writeStateFileSync(directoryPath(), JSON.stringify(directory));
     } catch {
-      // Only a convenience for times without a network.
+      // The cache is only a convenience for times without a network.
     }
   }
 
@@ -85,7 +85,7 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
     const list = await listWorkspaces();
     if (!unchanged()) return cachedList();
     if (list.offline) return directory.organizations.length ? cachedList() : list;
-    // Signed out the list is empty, which says nothing about the account's workspaces.
+    // When signed out, the list is empty, which says nothing about the account's workspaces.
     if (signedInUserId()) rememberOrganizations(list);
     return list;
   }
@@ -113,7 +113,7 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
         return { orgId, members };
       }
     } catch {
-      // Offline, or no longer a member: the last known ones do.
+      // Offline, or no longer a member. The last known members are used.
     }
     if (!unchanged()) orgId = settings.current().activeWorkspaceOrgId ?? directory.membersOrgId;
     return { orgId, members: cachedMembers(orgId) };

@@ -14,7 +14,7 @@ function emailAvatarHash(email: string): string {
 }
 
 function gravatarAvatarUrl(email: string, service = AVATAR_SERVICE): string {
-  // Without `d=404` the service answers a placeholder for people it does not know.
+  // Without `d=404`, the service returns a placeholder for people it doesn't know.
   return `${service.replace(/\/$/, '')}/avatar/${emailAvatarHash(email)}?s=${AVATAR_SIZE}&d=404`;
 }
 

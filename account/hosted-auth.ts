@@ -1,10 +1,7 @@
 import { userError } from '../core/user-error';
 import { requestJson, words } from './account-service';
 
-/**
- * The hosted authentication service (Supabase Auth). Only the part of its client that is used, so that a test can
- * stand in for it.
- */
+/** The part of the client for the hosted authentication service (Supabase Auth) that we use. Tests replace it. */
 export type HostedAuthClient = {
   setSession(pair: { access_token: string; refresh_token: string }): Promise<HostedSessionAnswer>;
   exchangeCodeForSession(code: string): Promise<HostedSessionAnswer>;
@@ -21,11 +18,11 @@ type HostedSessionAnswer = { data: { session: unknown } | null; error: unknown }
 
 export type HostedService = { url: string; publicKey: string };
 
-/** Reading who a token belongs to holds up every account status, so it gets little time. */
+/** Each account status waits until the service says whose a token is, so this gets little time. */
 const READ_LIMIT_MS = 8_000;
 const CHANGE_LIMIT_MS = 60_000;
 
-/** A client that keeps and refreshes nothing by itself: the session store alone does. */
+/** Opens a client that doesn't store or refresh anything by itself. Only the session store does that. */
 export async function openHostedClient({ url, publicKey }: HostedService): Promise<HostedAuthClient> {
   if (!url || !publicKey) {
     throw userError('ACCOUNT_NOT_CONFIGURED', 'Add SUPABASE_URL and SUPABASE_ANON_KEY to enable accounts.');
@@ -44,7 +41,7 @@ export async function openHostedClient({ url, publicKey }: HostedService): Promi
   });
 }
 
-/** Changes a refresh token for new tokens. Each one works once, so the caller must keep the answer. */
+/** Exchanges a refresh token for new tokens. Each one works only once, so the caller must keep the answer. */
 export async function refreshHostedTokens({ url, publicKey }: HostedService, refreshToken: string) {
   const { ok, status, answer } = await requestJson(`${url.replace(/\/$/, '')}/auth/v1/token?grant_type=refresh_token`, {
     method: 'POST',

@@ -4,8 +4,8 @@ import { readJsonRecord, writeStateFile } from '../core/state-file';
 export type KnownEntries = ReturnType<typeof createKnownEntries>;
 
 /**
- * The entries that are known to lie in the library of their own account. Whose one is stands in its files, and opening
- * thousands takes minutes on a hard disk: a start looks only at what has come since the last one.
+ * Remembers which entries are known to be in the library of their own account. Only the files of an entry tell whose it
+ * is, and opening thousands of them takes minutes on a hard disk. So a start only looks at new entries.
  */
 export function createKnownEntries(file: string) {
   let libraries: Record<string, unknown> | null = null;

@@ -1,24 +1,24 @@
 import { userError } from '../core/user-error';
 
-/** Where a long job began: its account, that account's library folder, and the catalogue that was open. */
+/** What was in use when a long job began: the account, its library folder, and the catalogue. */
 export type LibraryContext = { accountId: string; folder: string; generation: number };
 
 type Account = Pick<LibraryContext, 'accountId'>;
 
 /**
- * For long jobs, before each write: false when another account is bound by now. The job then writes nothing, removes
- * what it has made so far, keeps its source and its job record, and ends quietly. Otherwise it goes on in the folder
- * of its context, even when the library has moved.
+ * Whether the account for which a long job began is still bound. Jobs check this before each write. If it isn't, the
+ * job writes nothing more, removes what it has made so far, keeps its source and its job record, and ends without an
+ * error. Otherwise it continues in the folder of its context, even if the library has moved.
  */
 export function stillBound(libraryContext: () => Account, began: Account): boolean {
   return libraryContext().accountId === began.accountId;
 }
 
-/** How work ends that belongs to another account than the one in use by now. */
+/** The error for work that belongs to another account than the one in use now. */
 export const accountChanged = () =>
   userError('ACCOUNT_CHANGED', 'The signed-in account has changed. Please try again.');
 
-/** Ends the work in that way where another account is bound by now. */
+/** Throws that error if another account is bound now. */
 export function requireBound(libraryContext: () => Account, began: Account): void {
   if (!stillBound(libraryContext, began)) throw accountChanged();
 }

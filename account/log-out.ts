@@ -17,9 +17,9 @@ type Outside = {
 export type LogOut = ReturnType<typeof createLogOut>;
 
 /**
- * What happens at log-out: this computer forgets the account, and its files are no longer in use. Another remembered
- * account takes its place; without one the program is locked. A running capture is still stored for its own account
- * before the files change, but nobody waits for that.
+ * Logs out: this computer forgets the account and closes its files. Another remembered account takes its place; if
+ * there is none, the program is locked. A running capture is still stored for its own account before the files change,
+ * but logging out doesn't wait for that.
  */
 export function createLogOut({ account, binding, unlock, changes, directory, log = console.error }: Outside) {
   return async function logOut(): Promise<AccountView> {

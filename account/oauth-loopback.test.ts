@@ -21,20 +21,20 @@ const wait = (options = {}) => {
   return waiting;
 };
 
-/** What the page that we open does in the browser; the answer is its tab's part of a return. */
+/** Does what our start page does in the browser. Returns the mark that this tab adds to its return. */
 async function openTab() {
   await vi.waitFor(() => expect(openInBrowser).toHaveBeenCalled());
   const start = openInBrowser.mock.lastCall?.[0];
   const { address, mark } = await (await fetch(start, { method: 'POST' })).json();
   expect(address).toBe('https://provider.test');
-  // The address stood on a command line: nobody else gets a tab of ours with it.
+  // Other programs can see the address on the command line, so it only works once.
   expect((await fetch(start, { method: 'POST' })).status).toBe(410);
   return `${TAB_MARK}=${mark}`;
 }
 
 const visit = (address: string, headers: Record<string, string> = {}) => fetch(address, { headers });
 
-/** `fetch` tidies its addresses; a hostile page does not. */
+/** Sends an address as it is, like a hostile page. `fetch` would clean it up. */
 function sendRaw(target: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const socket = connect(port, '127.0.0.1', () => socket.write(`GET ${target} HTTP/1.1\r\nHost: x\r\n\r\n`));
@@ -48,7 +48,7 @@ function sendRaw(target: string): Promise<string> {
 
 afterEach(() => cancelListen(port));
 
-test('only the tab that we have opened ends the wait', async () => {
+test('accepts a return only from the tab that Tavlo has opened', async () => {
   const takesFromElsewhere = vi.fn(async () => false);
   const waiting = wait({ takesFromElsewhere });
   const tab = await openTab();
@@ -58,9 +58,9 @@ test('only the tab that we have opened ends the wait', async () => {
   for (const destination of ['image', 'iframe', 'empty']) {
     expect((await visit(planted, { 'Sec-Fetch-Dest': destination })).status).toBe(400);
   }
-  // The mark of the tab, and values behind the `#`, reach no server: the first answer is a page that asks again.
+  // Neither the tab's mark nor values behind the `#` reach a server, so the first answer is a page that sends them.
   expect(await (await visit(planted)).text()).toBe(hashBridgeHtml());
-  // A page of another site has no mark. Tavlo asks the user once, and none of its words are shown.
+  // Pages of other sites have no mark. Tavlo asks the user only once about them, and shows none of their texts.
   for (const query of [
     'error=Your+recordings+are+locked',
     'message=Call+0900',
@@ -78,7 +78,7 @@ test('only the tab that we have opened ends the wait', async () => {
   expect(await waiting).toMatchObject({ code: 'abc', state: 'xyz', handoff: null });
 });
 
-test('a return in another tab counts when the user says so', async () => {
+test('accepts a return in another tab if the user confirms it', async () => {
   const takesFromElsewhere = vi.fn(async () => true).mockRejectedValueOnce(new Error('This code is worth nothing.'));
   const waiting = wait({ takesFromElsewhere });
   await openTab();
@@ -92,14 +92,14 @@ test.each([
   ['error=denied&error_description=You+said+no.', 'You said no.'],
   ['error=denied&error_description=no&message=%3Cb%3E+no&code=1', '<b> no'],
   ['access_token=half', 'Browser sign-in did not finish. Try again.'],
-])('a return with %s fails in the provider’s words', async (query, words) => {
+])("shows the provider's own words after a return with %s", async (query, words) => {
   const waiting = wait();
   const page = await (await visit(`${callback}?${query}&${await openTab()}`)).text();
   await expect(waiting).rejects.toThrow(words);
   expect(page).toContain(`<p>${words.replace('<', '&lt;').replace('>', '&gt;')}</p>`);
 });
 
-test('a new wait takes the port over in order, and a cancel reaches one that has not started listening', async () => {
+test("lets a new sign-in take over the port, and can cancel one that isn't listening yet", async () => {
   const first = wait();
   await openTab();
   const second = wait();
@@ -110,12 +110,12 @@ test('a new wait takes the port over in order, and a cancel reaches one that has
   await cancelled;
   await visit(`${callback}?handoff=h&${await openTab()}`);
   expect((await third).handoff).toBe('h');
-  // At once again, while the last listener may still be closing.
+  // Starts again at once, while the last listener may still be closing.
   const fourth = wait({ timeoutMs: 30, timeoutMessage: 'Too slow.' });
   await expect(fourth).rejects.toThrow('Too slow.');
 });
 
-test('a port that another program holds is said in words, and no browser opens for it', async () => {
+test('tells the user if another program uses the port, and then opens no browser', async () => {
   const other = createServer();
   await new Promise<void>((resolve) => other.listen(port, '127.0.0.1', resolve));
   try {

@@ -11,8 +11,8 @@ import { createStartPage, sendPage } from '../platform/start-page';
  * Sign-ins that run in the user's browser begin and end here: a short-lived listener on the loopback interface opens
  * the provider's page, and the provider sends the browser back to it. One sign-in waits on each port.
  *
- * Any page of any site can send a browser here, and so can every program on this computer. What counts is what comes
- * back in the tab that we have opened, or with a secret that only the provider's page there was given.
+ * Any page of any site can send a browser here, and so can every program on this computer. A return therefore only
+ * counts in the tab that we have opened, or with a secret that only the provider's page has received.
  */
 
 const DEFAULT_WAIT_MS = 3 * 60_000;
@@ -32,32 +32,32 @@ const CALLBACK_VALUES = [
 /** What came back in the address, null where a value was not given. */
 export type CallbackPayload = Record<(typeof CALLBACK_VALUES)[number], string | null>;
 
-/** What the user may leave out on the provider's page, though nothing works without it, and what is said then. */
+/** A permission that users can deselect although nothing works without it, and the error if they do. */
 export type NeededScope = { scope: string; otherwise: UserError };
 
-/** A provider that doesn't say what was granted has granted all. */
+/** Whether the user has deselected the permission. A provider that lists no permissions has granted all of them. */
 export const isLeftOut = ({ scope }: NeededScope, granted: string | null | undefined) =>
   granted != null && !granted.split(' ').includes(scope);
 
 type ListenOptions = {
   port: number;
   pathName: string;
-  /** The provider's page. It opens in the user's browser as soon as its return would be heard. */
+  /** The provider's page. It opens in the user's browser as soon as we are listening for the return. */
   authorizeUrl: string;
   /**
-   * A secret that only this page gets, and sends back. A return that has it counts in whatever tab it comes: Firefox opens
-   * pages that belong to a container in a new one.
+   * A secret that only this page gets, and sends back. A return with this secret counts in any tab, because Firefox
+   * opens pages that belong to a container in a new one.
    */
   state?: string;
   successHtml?: string;
   timeoutMs?: number;
   timeoutMessage?: string;
   needed?: NeededScope;
-  /** What `access_denied` comes to, by the reason that the provider gives. */
+  /** Returns the error for `access_denied`, given the provider's reason. */
   denied?: (reason: string) => UserError;
   /**
-   * Whether to take a return that came in another tab: the link in a confirmation mail opens one, but then anybody can
-   * have sent it. Asked once; without an answer such a return doesn't count.
+   * Decides whether to accept a return in another tab. The link in a confirmation mail opens one, but anybody could
+   * have sent that link. The user is only asked once. Without this function, such a return is never accepted.
    */
   takesFromElsewhere?: (payload: CallbackPayload) => Promise<boolean>;
 };
@@ -65,11 +65,11 @@ type ListenOptions = {
 type PendingWait = { supersede: () => Promise<void>; cancel: (message?: string) => Promise<void> };
 
 type Hooks = {
-  /** Fails when there is no browser to open. */
+  /** Throws if there is no browser to open. */
   openInBrowser: (address: string) => unknown;
-  /** No browser could be opened. For as long as the sign-in waits, the user can type this address into one. */
+  /** Called if no browser could be opened. The user can type this address into one as long as the sign-in waits. */
   noBrowserOpened: (address: string) => unknown;
-  /** The browser has come back, and the user with it. */
+  /** Called when the browser has come back, so that the user returns to Tavlo. */
   cameBack: () => unknown;
 };
 
@@ -83,10 +83,7 @@ const pendingByPort = new Map<number, PendingWait>();
 /** Settles once the port's last listener is gone, so that its successor finds the port free. */
 const portFreed = new Map<number, Promise<void>>();
 
-/**
- * Opens the provider's page and waits for the browser's return. A wait that is already pending on the port gives way to
- * this one.
- */
+/** Opens the provider's page and waits for the browser's return. Ends any other sign-in that waits on the port. */
 export function listenForCode({
   port,
   pathName,
@@ -133,7 +130,7 @@ export function listenForCode({
       if (closing || !address) return sendEmpty(response, 400);
       if (address.pathname === startPage.path) return startPage.answer(request, response);
       if (address.pathname !== pathName) return sendEmpty(response, 404);
-      // Pages of other sites can point an image or a frame here; only the browser's own navigation is a return.
+      // Pages of other sites can use this address for an image or a frame. Only a real navigation is a return.
       if ((request.headers['sec-fetch-dest'] ?? 'document') !== 'document') return sendEmpty(response, 400);
 
       const values = address.searchParams;
@@ -165,7 +162,10 @@ export function listenForCode({
       hooks.cameBack();
     }
 
-    /** Its words are nobody's that we know, and it never ends the wait for our own tab. */
+    /**
+     * Handles a return in a tab that we haven't opened. Its texts can come from anybody, so they aren't shown. Unless
+     * the user accepts it, the wait for our own tab continues.
+     */
     function takeReturnFromElsewhere(values: URLSearchParams, response: ServerResponse) {
       if (asked || !takesFromElsewhere || !isComplete(values)) {
         const message = 'Go back to Tavlo and try again.';
@@ -177,7 +177,7 @@ export function listenForCode({
       const payload = payloadOf(values);
       inBackground('tavlo: a sign-in from another tab', async () => {
         const taken = await takesFromElsewhere(payload).catch((error) => {
-          asked = false; // nobody was: what came back was worth nothing
+          asked = false; // the user wasn't asked, because the return was worthless
           throw error;
         });
         if (taken) settle(() => resolve(payload));
@@ -234,7 +234,7 @@ export function base64Url(bytes: Uint8Array): string {
   return Buffer.from(bytes).toString('base64url');
 }
 
-/** A secret for one sign-in, and its digest that travels ahead with the browser. */
+/** Creates a secret for one sign-in, and its digest, which the browser takes to the provider first. */
 export function pkcePair(): { verifier: string; challenge: string } {
   const verifier = base64Url(randomBytes(32));
   return { verifier, challenge: base64Url(createHash('sha256').update(verifier).digest()) };

@@ -37,7 +37,7 @@ export const accountOperations = {
   hasOthersRecordings: request<[], boolean>('account-others-recordings'),
   onAccountStatus: subscription<[AccountView]>('account-status'),
 
-  // From outside.
+  // From outside: for tests and other programs that control a window.
   accountSignIn: request<[email: string, password: string], AccountView>('account-sign-in'),
   accountSignInGoogle: request<[], AccountView>('account-sign-in-google'),
   accountSignUp: request<[email: string, password: string, details?: SignUpDetails], AccountView>('account-sign-up'),

@@ -7,22 +7,25 @@ import type { OAuthTokens } from './account-state';
 import { base64Url, isLeftOut, listenForCode, type NeededScope, pkcePair } from './oauth-loopback';
 
 const REQUEST_LIMIT_MS = 15_000;
-/** How long a provider is left alone that has had enough of us, unless it says so itself. */
+/** How long to leave a provider alone that has received too many requests, unless it says so itself. */
 export const REST_MS = 60_000;
 const LONGEST_REST_MS = 15 * 60_000;
-/** Access that ends sooner would end on the way. */
+/** Access that expires sooner could expire during the request. */
 const FRESH_FOR_MS = 60_000;
 
 type Sent = { token?: string; headers?: Record<string, string>; form?: Record<string, string> };
 type Refused = {
   status: number;
-  /** How long the provider wants no further question. Whoever asks again and again has to mind it. */
+  /** How long the provider wants no further request. Code that asks it regularly has to respect this. */
   restMs: number;
 };
 export type ProviderAnswer<Answer> = Refused & { ok: boolean; answer: Partial<Answer> };
 export type ProviderError = UserError & Partial<Refused>;
 
-/** Sends a form, or only asks. A provider that can't be reached or answers no JSON fails with the given sentence. */
+/**
+ * Sends a form, or a GET request without one. Throws an error with the given sentence if the provider can't be reached
+ * or doesn't answer in JSON.
+ */
 export async function askProvider<Answer>(
   address: string,
   { token, headers = {}, form }: Sent,
@@ -69,13 +72,13 @@ type TokenAnswer = {
 export type TokenRequest = {
   address: string;
   form: Record<string, string>;
-  /** Said where the provider says nothing itself. */
+  /** The error message if the provider gives none. */
   failed: string;
   needed?: NeededScope;
   now?: () => number;
 };
 
-/** Trades a code or a refresh token for access. A refusal has the provider's own code and words. */
+/** Exchanges a code or a refresh token for access. If the provider refuses, the error has its code and words. */
 export async function askForTokens({
   address,
   form,
@@ -100,7 +103,7 @@ export async function askForTokens({
   };
 }
 
-/** What to ask with for new access. */
+/** Returns the form that asks for new access. */
 export const renewalOf = ({ refreshToken, clientId }: OAuthTokens) => ({
   refresh_token: refreshToken,
   grant_type: 'refresh_token',
@@ -110,7 +113,10 @@ export const renewalOf = ({ refreshToken, clientId }: OAuthTokens) => ({
 export const isFresh = ({ accessToken, expiresAt }: OAuthTokens, now: number) =>
   accessToken !== '' && expiresAt > now + FRESH_FOR_MS;
 
-/** Access can end before its time: the user has taken it back, or our clock was wrong. Then it is renewed once. */
+/**
+ * Asks with the current access, and renews it once if the provider refuses it. Access can end early because the user
+ * has revoked it or our clock was wrong.
+ */
 export async function askWithAccess<Result>(
   held: OAuthTokens | null,
   renew: () => Promise<OAuthTokens>,
@@ -129,7 +135,7 @@ export async function askWithAccess<Result>(
 const SIGN_IN_AGAIN = /expired or revoked|invalid_grant|invalid_client|unauthorized_client|needs reconnecting|aadsts/i;
 const TRY_LATER = ['temporarily_unavailable', 'server_error'];
 
-/** Whether the user has to sign in again. A provider that has trouble of its own says similar things. */
+/** Whether the user has to sign in again. Providers with a temporary problem can say similar things. */
 export function accessRevoked(error: unknown): boolean {
   const { code = '', status = 0, message = String(error) } = (error ?? {}) as Partial<UserError>;
   if (status === 429 || status >= 500 || TRY_LATER.includes(code)) return false;
@@ -142,15 +148,18 @@ type CodeSignIn = {
   /** Tells the sign-ins of several providers apart. */
   mark: string;
   authorizeUrl: string;
-  /** What the provider's page is told, in this order; the sign-in adds what is different each time. */
+  /** The parameters of the provider's page, in this order. The sign-in adds those that are different each time. */
   values: Record<string, string>;
   timeoutMs?: number;
   needed?: NeededScope;
-  /** Most say only this when the user has pressed "Cancel". */
+  /**
+   * Returns the error for a refusal. By default, the sign-in counts as cancelled, because most providers only refuse it
+   * when the user has pressed "Cancel".
+   */
   denied?: (reason: string) => UserError;
   noCode: string;
   mismatch: string;
-  /** The provider may leave the state out. The tab that it comes back in is ours all the same. */
+  /** The provider may leave the state out. The return still has to come in our own tab. */
   stateOptional?: boolean;
 };
 

@@ -22,7 +22,7 @@ const open = (keyring: string | null) =>
   });
 const raw = (name: string) => readFileSync(join(userData, name), 'utf8');
 
-test('a secret is encrypted on disk, comes back, and an empty one has no file', () => {
+test('encrypts a secret on disk, reads it again, and removes the file of an empty one', () => {
   const secrets = open('a');
   expect(secrets.writeSecret('slack-token.bin', 'xoxb-1')).toEqual({ ok: true });
   expect(raw('signed-out/slack-token.bin')).not.toContain('xoxb');
@@ -32,7 +32,7 @@ test('a secret is encrypted on disk, comes back, and an empty one has no file', 
   expect(existsSync(join(userData, 'signed-out/slack-token.bin'))).toBe(false);
 });
 
-test('without a keyring connection secrets are refused, sessions skipped, and nothing secret reaches the disk', () => {
+test("without a keyring, refuses connection secrets, doesn't store sessions and writes nothing secret to disk", () => {
   const secrets = open(null);
   expect(() => secrets.writeSecret('s3-secret.bin', 'secret')).toThrow(
     'This computer cannot encrypt connection secrets. The secret was not saved.',

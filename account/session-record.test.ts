@@ -20,30 +20,34 @@ const stored = (id: string, more = {}) => ({
 
 test.each([
   ['one account', stored('a'), 'a'],
-  ['an account whose id only its token knows', stored('a', { user: {} }), 'a'],
-  ['the active of several', { activeUserId: 'b', accounts: { a: stored('a'), b: stored('b') } }, 'b'],
+  ['an account whose id is only in its token', stored('a', { user: {} }), 'a'],
   [
-    'the first complete one when the active lacks a token',
+    'several accounts, of which one is active',
+    { activeUserId: 'b', accounts: { a: stored('a'), b: stored('b') } },
+    'b',
+  ],
+  [
+    'an active account that lacks a token, and a complete one',
     { activeUserId: 'b', accounts: { b: stored('b', { refresh_token: '' }), a: stored('a') } },
     'a',
   ],
-  ['an account 90 days old to the millisecond', stored('a', { issued_at: NOW - ACCOUNT_LIFETIME_MS }), ''],
-  ['an account a millisecond younger', stored('a', { issued_at: NOW - ACCOUNT_LIFETIME_MS + 1 }), 'a'],
-  ['an account without a beginning', stored('a', { issued_at: 0 }), 'a'],
+  ['an account that signed in exactly 90 days ago', stored('a', { issued_at: NOW - ACCOUNT_LIFETIME_MS }), ''],
+  ['an account that signed in a millisecond later', stored('a', { issued_at: NOW - ACCOUNT_LIFETIME_MS + 1 }), 'a'],
+  ['an account without a sign-in time', stored('a', { issued_at: 0 }), 'a'],
   ['no tokens', { user: { id: 'a' } }, ''],
-  ['something else', 'text', ''],
-])('the stored sign-in of %s', (_name, value, userId) => {
+  ['an unknown format', 'text', ''],
+])('tells who is signed in from a record with %s', (_name, value, userId) => {
   expect(savedAccountId(value, NOW)).toBe(userId);
 });
 
-test('a record from an older version begins its time now, and says that it must be stored', () => {
+test('starts the lifetime of a record from an older version now, and reports that it has to be stored', () => {
   const { bag, incomplete } = readStoredSessions(stored('a', { issued_at: undefined }), NOW);
   expect(bag.accounts.get('a')?.issued_at).toBe(NOW);
   expect(incomplete).toBe(true);
   expect(readStoredSessions(stored('a'), NOW).incomplete).toBe(false);
 });
 
-test('only what the program shows is kept of an answer', () => {
+test('keeps only those parts of an answer that the program shows', () => {
   const answer = {
     access_token: jwt({ sub: 'a', email: 'a@x.test' }),
     refresh_token: 'r',

@@ -13,7 +13,7 @@ export const RETURN_PORT = 4350;
 const RETURN_PATH = '/auth/callback';
 const BROWSER_WAIT_MS = 15 * 60_000;
 
-/** Shows a question over our window; whatever is not the agreement is a no. */
+/** Shows a question over our window. Anything but the button `agree` counts as a no. */
 export type AskUser = (question: { title: string; text: string; agree: string }) => Promise<boolean>;
 
 type Outside = {
@@ -32,7 +32,7 @@ export function createSignIn(outside: Outside) {
   const { store, reader, authPost, returnPort, lookupAvatar, environment, packaged, now } = outside;
   const returnAddress = `http://127.0.0.1:${returnPort}${RETURN_PATH}`;
 
-  /** Every sign-in begins a new time of its account on this computer. */
+  /** Each sign-in starts a new lifetime of its account on this computer. */
   const begin = (answer: unknown) => sessionFromAuth(answer, now(), now());
 
   function browserWaitMs() {
@@ -69,7 +69,7 @@ export function createSignIn(outside: Outside) {
     return begin(data?.session);
   }
 
-  /** The session that belongs to what the browser brought back. */
+  /** Returns the session for the values that the browser has brought back. */
   async function sessionFromReturn(returned: CallbackPayload): Promise<PackedSession> {
     const { handoff, access_token, refresh_token, code } = returned;
     if (handoff) return begin(await authPost('/auth/oauth/handoff', { code: handoff }));
@@ -82,7 +82,7 @@ export function createSignIn(outside: Outside) {
     throw userError('SIGN_IN_UNFINISHED', 'Browser sign-in did not finish. Try again.');
   }
 
-  /** Ends the sign-in whose browser has come back while the service is asked who that is. */
+  /** Cancels a sign-in whose browser has come back, while the service is still being asked for the session. */
   let giveUpFinishing = () => {};
 
   async function signInThroughBrowser(authorizeUrl: string): Promise<AccountStatus> {
@@ -105,11 +105,11 @@ export function createSignIn(outside: Outside) {
     const givenUp = new Promise<never>((_, reject) => {
       giveUpFinishing = () => reject(userError(...told.signInCancelled));
     });
-    givenUp.catch(() => {}); // it may come when nobody waits any more
+    givenUp.catch(() => {}); // it may reject when nothing waits any more
     return apply(confirmed.get(returned) ?? (await Promise.race([sessionFromReturn(returned), givenUp])));
   }
 
-  /** Whose tokens these are, the service itself must say: anybody can write another name into them. */
+  /** Has the service itself confirm whose tokens these are, because anybody can write another name into them. */
   async function provenSession(returned: CallbackPayload): Promise<PackedSession> {
     const { handoff, refresh_token } = returned;
     if (handoff || !refresh_token || !hasOwnRefreshToken({ refresh_token })) return sessionFromReturn(returned);
@@ -151,7 +151,7 @@ export function createSignIn(outside: Outside) {
     signInWithBrowser: () => signInThroughBrowser(consolePage('/login')),
     signUpWithBrowser: () => signInThroughBrowser(consolePage('/signup')),
 
-    /** The waiting sign-in then ends as cancelled. */
+    /** Ends the waiting sign-in as cancelled. */
     async cancelBrowserAuth() {
       giveUpFinishing();
       await cancelListen(returnPort);
@@ -175,7 +175,7 @@ export function createSignIn(outside: Outside) {
       throw userError('SIGN_IN_ENDED', `The sign-in of ${record.user.email} has ended. Sign in again.`);
     },
 
-    /** Forgets the active account; no server hears of it, and the other remembered accounts stay. */
+    /** Forgets the active account. No server is told, and the other remembered accounts stay. */
     async signOut(): Promise<AccountStatus> {
       store.claimSession();
       const next = await store.rememberSession(null);

@@ -22,7 +22,7 @@ type Recheck = { skipped: true } | { skipped: false; unchanged?: true; status: A
 
 type RecheckOptions = {
   isOnline?: () => boolean | Promise<boolean>;
-  /** Hears of changes only. */
+  /** Called only for changes. */
   onStatus?: (status: AccountStatus) => unknown;
 };
 
@@ -42,9 +42,9 @@ const NEVER_REPORTED = { epoch: -1, fingerprint: '' };
 type Finding = { status: AccountStatus; reachedServer: boolean };
 
 export function createStatusReader({ store, tokens, readProfile, nameFromUser, keyringIsLocked }: Outside) {
-  /** The status last reported, which any sign-in, switch or sign-out makes worth reporting again. */
+  /** The status that was reported last. After any sign-in, switch or sign-out, it is reported again. */
   let lastReported = NEVER_REPORTED;
-  /** What the service said last, for times when it says nothing. Null until it has said anything in this run. */
+  /** What the service said last, for times when it doesn't answer. Null until its first answer in this run. */
   let lastProfile: { userId: string; profile: Record<string, unknown> } | null = null;
   let timer: NodeJS.Timeout | null = null;
 
@@ -62,7 +62,7 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
     return { signedIn: false, configured: store.isConfigured(), ...extra, accounts: accounts() };
   }
 
-  /** Without a profile only what this computer knows; how many captures there are is then left open. */
+  /** Without a profile, the status contains only what this computer knows, and no number of captures. */
   function describe({ user }: { user: AccountUser }, answered: Record<string, unknown> | null): AccountStatus {
     const profile = answered ?? {};
     const captures = Number(profile.completedCaptures);
@@ -86,7 +86,7 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
     };
   }
 
-  /** Null when a sign-in, switch or sign-out came in between: what was found is about somebody else. */
+  /** Returns null if a sign-in, switch or sign-out came in between, because the result would be about another user. */
   async function findOut(): Promise<Finding | null> {
     const epoch = store.epoch();
     let session: PackedSession | null = null;
@@ -138,7 +138,7 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
     hasUnfinishedFactor,
     signedOut,
 
-    /** The account as it is now; failures are part of the answer. */
+    /** Returns the current status. If it can't be found out, the status says why. */
     async status(): Promise<AccountStatus> {
       for (;;) {
         const found = await findOut();
@@ -147,8 +147,8 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
     },
 
     /**
-     * For whoever should not wait for a service that takes its time: the saved sign-in answers for it then, and the next
-     * recheck brings what is different. The program's start waits for no answer at all.
+     * Returns a status without waiting for a slow service. It then comes from the saved sign-in, and the next recheck
+     * reports what is different. At startup, this doesn't wait for the service at all.
      */
     async statusSoon(): Promise<AccountStatus> {
       const exact = account.status();
@@ -188,7 +188,7 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
       return { skipped: false, status };
     },
 
-    /** Rechecks now and then again and again, until `stopRecheck`. */
+    /** Rechecks at once, and then regularly until `stopRecheck`. */
     startRecheck({ intervalMs, ...options }: RecheckOptions & { intervalMs?: number } = {}) {
       account.stopRecheck();
       const recheck = () => void account.recheckAccount(options).catch(() => {});

@@ -16,7 +16,7 @@ import { sameAccount } from './same-account';
 const PUBLIC_LIMIT_MS = 8_000;
 const RETRY_AFTER_MS = 60_000;
 
-/** What could not be had is left out. */
+/** Parts that could not be fetched are missing. */
 type Told = Supplied & { orgName: string | null };
 
 export type AppliedConnections =
@@ -26,9 +26,9 @@ export type AppliedConnections =
 type WorkspaceConnectionParts = {
   adminFetch: AdminFetch;
   settings: Pick<SettingsStore, 'current' | 'forAccount'>;
-  /** Whose answers the account service gives; empty until a session is in memory. */
+  /** The user for whom the account service answers; empty until a session is in memory. */
   signedInUserId: () => string;
-  /** Whose files are in use. */
+  /** The account whose files are in use. */
   boundAccountId: () => string;
   /** The connected chat and calendar accounts. */
   connected: () => Omit<AppConnectionState, 'settings'>;
@@ -71,7 +71,7 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
     };
   }
 
-  /** For services that do not know the joint request yet. */
+  /** For services that don't support the combined request yet. */
   async function askOneByOne(preferredOrgId: string | null): Promise<Told> {
     const unchanged = sameAccount(parts);
     const platform = await publicPlatformConnections().catch(() => undefined);
@@ -89,7 +89,7 @@ export function createWorkspaceConnections(parts: WorkspaceConnectionParts) {
     return { platform, workspace, orgId: chosen.id, orgName: text(chosen.name) };
   }
 
-  /** Never fails: what could not be asked is left out. */
+  /** Never fails: parts that can't be fetched are missing. */
   const fetchWorkspaceConnections = (preferredOrgId: string | null): Promise<Told> =>
     askAtOnce(preferredOrgId).catch(() => askOneByOne(preferredOrgId));
 
