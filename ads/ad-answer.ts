@@ -1,6 +1,6 @@
 import type { PublicAd } from './ad-slots';
 
-/** An ad of the service, with what belongs to the main process alone. */
+/** An ad from the service, with the fields that only the main process may use. */
 export type VelmoAd = {
   id: string;
   clickUrl: string;
@@ -25,7 +25,7 @@ export type VelmoAd = {
   archived: boolean;
 };
 
-/** Its offers are for the web site only. */
+/** The offers of this partner may only be shown on the web site. */
 const MARKETPLACE = 'amazon';
 const NOT_SHOWN = ['suppressed', 'archived'];
 
@@ -38,7 +38,7 @@ export function isWebAddress(text: string): boolean {
   return URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol);
 }
 
-/** Null for what names no ad, or none that leads anywhere. */
+/** Reads an ad from an answer of the service. Null if the answer contains none, or one that leads nowhere. */
 export function parseAd(answer: unknown): VelmoAd | null {
   if (!isRecord(answer)) return null;
   const ad = isRecord(answer.ad) ? answer.ad : answer;
@@ -72,7 +72,7 @@ export function parseAd(answer: unknown): VelmoAd | null {
   return parsed.id && isWebAddress(parsed.clickUrl) ? parsed : null;
 }
 
-/** Never to be shown, whatever the service answers. */
+/** Whether an ad must never be shown, even if the service sends it. */
 export const partnerBlocked = (ad: VelmoAd) =>
   ad.websiteOnly ||
   ad.partner.includes(MARKETPLACE) ||

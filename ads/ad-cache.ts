@@ -5,10 +5,10 @@ import type { AdSlotName, Standing } from './ad-slots';
 
 const CACHE_FILE = 'velmo-ad-cache.json';
 
-/** An ad that was shown before, and how its user stood with the service then. */
+/** An ad that was fetched before, with the user's age status and number of captures at that time. */
 type CachedAd = { ad: VelmoAd; eligibility: Standing | null };
 
-/** The last ad of each place, so that one is there at once. */
+/** Keeps the last ad of each place, so that one can be shown at once. */
 export function createAdCache(folder: string) {
   const file = join(folder, CACHE_FILE);
   const readSlots = () => (readJsonRecord(file)?.slots ?? {}) as Partial<Record<AdSlotName, Partial<CachedAd>>>;
@@ -19,7 +19,7 @@ export function createAdCache(folder: string) {
       const { ad, eligibility = null } = readSlots()[slot] ?? {};
       return ad?.creativeUrl?.startsWith('data:image/') && !partnerBlocked(ad) ? { ad, eligibility } : null;
     },
-    /** Without an ad, or with one that may not be shown, the place is emptied. */
+    /** Stores the ad of a place. Without an ad, or with one that may not be shown, the place is emptied. */
     writeCachedAd(slot: AdSlotName, ad: VelmoAd | null, eligibility: Standing | null = null) {
       const { [slot]: _, ...others } = readSlots();
       write(ad && !partnerBlocked(ad) ? { ...others, [slot]: { ad, eligibility } } : others);

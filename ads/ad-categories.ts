@@ -1,4 +1,4 @@
-/** The few broad topics that an ad may be chosen by, and how they are told from a recording's words. */
+/** The few broad topics that an ad may be chosen by, and the words by which they are recognised in a recording. */
 
 export const CATEGORY_LABELS = {
   sales: 'Sales',
@@ -19,7 +19,7 @@ export const AD_CATEGORIES = Object.keys(CATEGORY_LABELS) as AdCategory[];
 
 export type AdTopic = { category: AdCategory; tags: string[]; source: 'ai' | 'keyword' };
 
-/** On a tie the earlier one counts. */
+/** If several topics fit equally well, the first one counts. */
 const KEYWORDS: Record<Exclude<AdCategory, 'general'>, string> = {
   sales: 'sales sell selling pipeline deal deals prospect quota revenue',
   crm: 'crm customer contact lead leads salesforce hubspot',
@@ -78,14 +78,14 @@ function cleanTag(value: unknown): string {
 
 const cleanTags = (values: readonly unknown[]) => values.map(cleanTag).filter((tag) => tag.length >= 2);
 
-/** The values by how often they occur, on a tie the first one met first. */
+/** Sorts the values by how often they occur. Equally frequent ones stay in order. */
 function mostFrequent<Value>(values: readonly Value[]): Value[] {
   const counts = new Map<Value, number>();
   for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1);
   return [...counts].sort(([, a], [, b]) => b - a).map(([value]) => value);
 }
 
-/** What many recordings are about, for an ad request. */
+/** Returns the most frequent topic of several recordings, for an ad request. */
 export const pickCategory = (values: readonly string[]): AdCategory | null =>
   mostFrequent(values.map((value) => value.trim().toLowerCase()).filter(isAdCategory))[0] ?? null;
 

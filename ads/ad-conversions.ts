@@ -1,6 +1,6 @@
 import { readJsonRecord, writeStateFileSync } from '../core/state-file';
 
-/** Which offers the user has taken up: their partners are not shown again. */
+/** Remembers which offers the user has taken up, because their partners aren't shown again. */
 
 const CLICK_MAX = 200;
 const CLICK_TTL_MS = 180 * 24 * 60 * 60 * 1000;
@@ -45,7 +45,7 @@ export type ConversionStore = ReturnType<typeof fileConversionStore>;
 
 export function fileConversionStore(file: string, now = Date.now) {
   const load = () => normaliseConversionState(readJsonRecord(file), now());
-  /** What can't be written is known until the program ends, and is only worth an ad. */
+  /** If the file can't be written, the change is lost. That only affects which ad is shown. */
   function save(change: (state: ConversionState) => Partial<ConversionState>) {
     const state = load();
     const next = normaliseConversionState({ ...state, ...change(state) }, now());

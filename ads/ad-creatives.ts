@@ -1,4 +1,4 @@
-/** Pictures of ads. They are taken from the ad service alone, looked at, and handed on as data. */
+/** Loads the pictures of ads. They only come from the ad service, are checked, and reach the windows as data. */
 
 const CREATIVE_MAX_BYTES = 1024 * 1024;
 const CREATIVE_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
@@ -6,7 +6,7 @@ const CREATIVES_PATH = '/v1/creatives/';
 
 type Size = { width: number; height: number };
 
-/** The address when it is the service's own and has this path, else empty. */
+/** Returns the address if it belongs to the service and has this path, or else an empty text. */
 export function sameOriginPath(base: string, address: string, path: string, isPrefix = false): string {
   if (!URL.canParse(base) || !URL.canParse(address)) return '';
   const wanted = new URL(address);
@@ -29,7 +29,7 @@ export function imagePixelSize(file: Buffer): Size | null {
   return { width: 1 + file.readUIntLE(24, 3), height: 1 + file.readUIntLE(27, 3) };
 }
 
-/** These markers lie among those that begin a frame, and mean something else. */
+/** These markers are in the range of those that begin a frame, but mean something else. */
 const NO_FRAME = [0xc4, 0xc8, 0xcc];
 
 function jpegSize(file: Buffer): Size | null {
@@ -45,7 +45,7 @@ function jpegSize(file: Buffer): Size | null {
   return null;
 }
 
-/** Nothing more is read once it is too large; null then, and for an empty one. */
+/** Reads a picture. Null if it is empty or too large, in which case the rest isn't read. */
 async function readPicture(answer: Response): Promise<Buffer | null> {
   const pieces: Uint8Array[] = [];
   let size = 0;
@@ -59,11 +59,11 @@ async function readPicture(answer: Response): Promise<Buffer | null> {
 
 type Outside = { base: string; request: typeof fetch; signal: AbortSignal };
 
-/** The picture as a data address; empty when it is not from the service or not what the place needs. */
+/** Returns the picture as a data address; empty if it isn't from the service or doesn't have the right size. */
 export async function loadCreativeDataUrl(address: string, needed: Size, { base, request, signal }: Outside) {
   const url = sameOriginPath(base, address, CREATIVES_PATH, true);
   if (!url) return '';
-  // Another place could stand behind a redirect.
+  // A redirect could lead to another server.
   const answer = await request(url, { headers: { Accept: 'image/*' }, redirect: 'manual', signal });
   const type = answer.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase() ?? '';
   if (!answer.ok || !CREATIVE_TYPES.includes(type)) {

@@ -1,6 +1,6 @@
 import type { AgeStatus } from '../account/account-status';
 
-/** Where an ad may stand and who may see one. Pure: both sides use it. */
+/** Where ads can be shown, and who may see them. Used by the main process and the windows. */
 
 export const SLOTS = {
   desktop_library: { placement: 'library', surface: 'desktop', width: 640, height: 360 },
@@ -10,7 +10,7 @@ export const SLOTS = {
 
 export type AdSlotName = keyof typeof SLOTS;
 
-/** An ad as windows get it. What reports a click or a view stays in the main process. */
+/** An ad as windows get it. The fields for reporting a click or a view stay in the main process. */
 export type PublicAd = {
   id: string;
   headline: string;
@@ -32,7 +32,7 @@ export type Standing = { completedCaptures: number; ageStatus: AgeStatus };
 
 const CAPTURES_BEFORE_ADS = 2;
 
-/** Only grown-ups who have come to use the program. */
+/** Only adults who have already made some captures see ads. */
 export function maySeeAds({ completedCaptures, ageStatus }: Standing) {
   const count = Number.isFinite(completedCaptures) ? Math.trunc(completedCaptures) : 0;
   return ageStatus === 'adult' && count >= CAPTURES_BEFORE_ADS;

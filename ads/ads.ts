@@ -32,7 +32,7 @@ type AdsParts = {
   openers: Platform['openers'];
 };
 
-/** Ads and what they are chosen by, joined. */
+/** Joins the ads with the topics that they are chosen by. */
 export function createAds({ userData, settings, catalogue, libraryContext, isCapturing, ...parts }: AdsParts) {
   const client = createAdClient({
     folder: userData,
@@ -47,7 +47,7 @@ export function createAds({ userData, settings, catalogue, libraryContext, isCap
     ...parts.ai,
     getRunner: () => parts.runner.availableRunner(settings()),
   });
-  /** Nothing but ads chosen for this user has any use for what a model says. */
+  /** A model is only asked for personalised ads. For all others, nothing needs its answer. */
   const classify = (row: TopicRow) => topics.classifyAndStore(row, { withModel: isPersonalised() });
   const backfill = createTopicBackfill({
     catalogue,
@@ -57,7 +57,7 @@ export function createAds({ userData, settings, catalogue, libraryContext, isCap
   });
   const targeting = () => adRequestTargeting(isPersonalised(), catalogue);
 
-  /** So that there is an ad as soon as the library opens. */
+  /** Fetches an ad early, so that there is one as soon as the library opens. */
   async function prefetch() {
     const { completedCaptures = settings().completedCaptures, ageStatus = 'unknown' } =
       await parts.account.statusSoon();
@@ -66,18 +66,18 @@ export function createAds({ userData, settings, catalogue, libraryContext, isCap
   }
 
   return {
-    /** With the library of an account open. */
+    /** Called when the library of an account has opened. */
     libraryOpened() {
       inBackground('tavlo: ads', prefetch);
       backfill.start();
     },
-    /** Another account is in use. */
+    /** Called when another account comes into use. */
     forgetAds: client.forgetAds,
     consentChanged: () => isPersonalised() || client.forgetAds(),
     captureChanged: () => isCapturing() && client.stopFetching(),
     stop: backfill.stop,
 
-    /** Once a recording has its notes. */
+    /** Called when a recording has its notes. */
     classifyRecording: classify,
 
     requests: {

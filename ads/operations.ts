@@ -7,7 +7,7 @@ export const adsOperations = {
     [slot: AdSlotName, completedCaptures: number, ageStatus: AgeStatus, recording: boolean],
     PublicAd | null
   >('velmo-ad'),
-  /** Answers the address that was opened. */
+  /** Returns the address that was opened. */
   velmoClick: request<[id: string, slot: AdSlotName], string>('velmo-click'),
   velmoImpression: request<[id: string, slot: AdSlotName], void>('velmo-impression'),
   velmoAdUpdated: subscription<

@@ -6,7 +6,7 @@ const BATCH = 2;
 const IDLE_MS = 15_000;
 const FAILURES_AT_MOST = 3;
 
-/** As far as the library has been gone through. */
+/** The last recording that was classified. */
 type Cursor = { created_at: string; id: string };
 
 type Outside = {
@@ -35,13 +35,13 @@ export function createTopicBackfill({ catalogue, libraryContext, isBusy, classif
       [cursor.created_at, cursor.id],
     );
 
-  /** Answers whether there was anything left to do. */
+  /** Returns whether there was anything left to do. */
   async function runBatch(): Promise<boolean> {
     const began = accountId;
     const rows = await nextBatch();
     for (const row of rows) {
       await classifyAndStore(row);
-      // Another library is gone through from its own beginning.
+      // The account has changed, and its library is gone through from the beginning.
       if (accountId !== began) return true;
       cursor = { created_at: row.created_at, id: row.id };
     }
@@ -68,7 +68,7 @@ export function createTopicBackfill({ catalogue, libraryContext, isBusy, classif
   }
 
   return {
-    /** Once for each account that is in use. */
+    /** Starts with the library of the account in use. Does nothing if that is still the same account. */
     start() {
       if (accountId === libraryContext().accountId) return;
       accountId = libraryContext().accountId;
