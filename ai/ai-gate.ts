@@ -9,14 +9,14 @@ export type BlockReason = '' | 'work-offline' | 'no-connection';
 /** What a piece of work for the hosted AI is about: the recording or the meetings whose texts are sent. */
 export type AiSubject = { recording: string } | { meetings: readonly string[] };
 
-/** What somebody gets who wants to ask the hosted AI. It is for one piece of work, never for keeping. */
+/** Access to the hosted AI for one piece of work. It must not be kept for another one. */
 export type AiCallHandle = {
   /** Null when nothing may be sent, or nobody is signed in. */
   tavlo: TavloCall | null;
-  /** Only of somebody who is signed in. */
+  /** Only set if the user is signed in. */
   tavloAccess?: TavloAiAccess;
   blocked?: BlockReason;
-  /** It is about something that was recorded in private. Only the model of this computer may write of that. */
+  /** The work is about something that was recorded in private, so only an on-device model may do it. */
   isPrivate?: true;
 };
 

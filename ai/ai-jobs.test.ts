@@ -14,7 +14,7 @@ let accountId = '';
 
 type Given = Partial<Parameters<typeof createSummaryJobs>[0]>;
 
-/** The program, from its start on. `ended` settles when so many summaries are there or given up. */
+/** Starts the program's jobs. `ended` waits until the summaries of these recordings are written or given up. */
 function start(write: NonNullable<Given['write']>, given: Given = {}) {
   const libraryContext = () => ({ accountId, folder, generation: 1 });
   const work = createWork({ libraryContext, connection: { standsIn: () => false } });
@@ -40,7 +40,7 @@ beforeEach(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test('a summary that was cut off goes on after the next start with what there is of it', async () => {
+test('continues an interrupted summary from its checkpoint after the next start', async () => {
   await new Promise<void>((reached) => {
     const killed = start(async (_id, { checkpoint }) => {
       checkpoint.set('first', 'half of it');
@@ -61,7 +61,7 @@ test('a summary that was cut off goes on after the next start with what there is
   expect([seen, storedJobs()]).toEqual([['half of it'], []]);
 });
 
-test('no summary is tried for ever: after three attempts there is another way, which may fail as well', async () => {
+test('uses the fallback after three failed attempts, and gives up if that fails as well', async () => {
   const attempts: string[] = [];
   const fellBack: string[] = [];
   const { summariseRecording, ended } = start(
@@ -85,7 +85,7 @@ test('no summary is tried for ever: after three attempts there is another way, w
   await vi.waitFor(() => expect(storedJobs()).toEqual([]));
 });
 
-test('a summary may take as long as it likes while it gives signs of life, and while a recording holds it up', async () => {
+test("doesn't limit the time of a summary while it makes progress or waits for a recording", async () => {
   let attempts = 0;
   let isRecording = false;
   const { summariseRecording, ended } = start(
@@ -103,8 +103,8 @@ test('a summary may take as long as it likes while it gives signs of life, and w
   expect(attempts).toBe(1);
 });
 
-test.each(['is deleted', 'belongs to who was signed in before'])(
-  'the summary of a recording that %s ends at once, and the next one has its turn',
+test.each(['is deleted', 'belongs to the previous account'])(
+  'stops the summary of a recording that %s, and goes on with the next one',
   async (why) => {
     const begun: string[] = [];
     let signal: AbortSignal | undefined;
@@ -129,7 +129,7 @@ test.each(['is deleted', 'belongs to who was signed in before'])(
   },
 );
 
-test('a summary is written although the disk takes no note of it', async () => {
+test("writes a summary even if the job can't be stored", async () => {
   const written: string[] = [];
   const { summariseRecording, ended } = start(
     async (id, { checkpoint }) => {
@@ -143,7 +143,7 @@ test('a summary is written although the disk takes no note of it', async () => {
   expect(written).toEqual(['talk']);
 });
 
-test('what a recording has got meanwhile is worked on as well, and a recording holds back all that follows', async () => {
+test('summarises a transcript again that has changed meanwhile, and waits for the end of a recording', async () => {
   const transcripts = new Map([['talk', 'old']]);
   const worked: unknown[] = [];
   let isOver = () => {};
@@ -171,7 +171,7 @@ test('what a recording has got meanwhile is worked on as well, and a recording h
 });
 
 test.each(['{"jobs": [{"id"', '{"jobs":[null, 3, {"kind":"summary"}, {"kind":"summary","status":"pending"}]}'])(
-  'a damaged job file is no obstacle: %s',
+  'works with a damaged job file: %s',
   async (content) => {
     writeFileSync(file, content);
     const { summariseRecording, work, ended } = start(async () => {});

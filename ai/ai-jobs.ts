@@ -9,9 +9,9 @@ const MOST_ATTEMPTS = 3;
 
 /** A summary that AI is to write. */
 type SummaryJob = Job & {
-  /** Over all starts of the program: one that makes it crash must not do so for ever. */
+  /** Counts the attempts of all runs, so that a summary that crashes the program isn't tried forever. */
   attempts?: number;
-  /** What the work has got done so far. */
+  /** The results so far, from which the work can continue. */
   checkpoint?: Record<string, string>;
 };
 
@@ -21,13 +21,13 @@ export type AiJobContext = LongWork & {
 
 type Outside = {
   file: string;
-  /** Or meetings. */
+  /** Can be meetings as well. */
   recordings: { work: Work; storedRow: (id: string) => Promise<object | null> };
   captureWatch: CaptureWatch;
-  /** Recordings with a summary that only stands in for one. */
+  /** Returns the recordings that only have a quick summary until AI writes a real one. */
   stillQuick: () => Promise<string[]>;
   write: (recordingId: string, context: AiJobContext) => Promise<unknown>;
-  /** What is done in the end when that won't succeed. */
+  /** Called in the end if `write` keeps failing. */
   fallBack: (recordingId: string) => Promise<unknown>;
   ended: (recordingId: string, error: unknown) => Promise<unknown>;
   silenceMs: number;
@@ -36,7 +36,7 @@ type Outside = {
 /** Has AI write one summary after another, but none while something is being recorded. */
 export function createSummaryJobs({ file, recordings, captureWatch, ...parts }: Outside) {
   const notes = createJobFile(file);
-  /** Recordings that have got another transcript while the last one was worked on. */
+  /** Recordings whose transcript has changed since their last summary was begun. */
   const renewed = new Set<string>();
   const jobs = recordings.work.add<SummaryJob, object>('summary', {
     atOnce: 1,
@@ -97,7 +97,7 @@ export function createSummaryJobs({ file, recordings, captureWatch, ...parts }: 
   };
 }
 
-/** The file that remembers the jobs, in the form that earlier versions gave it. */
+/** Reads and writes the file with the jobs, in the format of earlier versions. */
 function createJobFile(file: string) {
   const jobs = new Map(storedJobs(file).map((job) => [job.id, job]));
   function write() {
@@ -119,7 +119,7 @@ function createJobFile(file: string) {
   };
 }
 
-/** Those that are still to be done; anything else in the file is none of ours. */
+/** Returns the jobs that are still to be done. Anything else in the file is ignored. */
 function storedJobs(file: string): NotedJob<SummaryJob>[] {
   const found = readJsonRecord(file)?.jobs;
   return (Array.isArray(found) ? found : []).flatMap((job) => {

@@ -4,8 +4,8 @@ import type { Settings } from '../core/settings-values';
 export const PRIVACY_VERSION = 2;
 
 /**
- * Before version 2 the settings held "off" for Tavlo AI without anybody having chosen it; version 2 turns it on once. An
- * "off" saved since then is the user's own.
+ * Before version 2, the settings contained "off" for Tavlo AI although no user had chosen it, so version 2 turns it on
+ * once. An "off" that was saved since then is the user's own choice.
  */
 export function applyPrivacyDefaults<Stored extends Record<string, unknown>>(stored: Stored | null | undefined) {
   const stamped: Record<string, unknown> = { ...stored };
@@ -18,13 +18,13 @@ export function applyPrivacyDefaults<Stored extends Record<string, unknown>>(sto
 type PrivacySettings = Pick<Settings, 'workOffline' | 'tavloAiOn'>;
 
 /**
- * Whether the user has said that nothing goes to the hosted AI. What is recorded meanwhile never goes there by itself: the
- * promise is about the recording, and not about the hour.
+ * Whether the user has decided that nothing goes to the hosted AI. What is recorded during that time is never sent
+ * there automatically, not even after the user has changed the setting.
  */
 export const worksInPrivate = ({ workOffline, tavloAiOn }: PrivacySettings): boolean =>
   workOffline === true || tavloAiOn === false;
 
-/** Whether any AI may write at all. Offline the on-device model does, whatever the user says of the hosted one. */
+/** Whether any AI may write. While working offline, the on-device model may, even if Tavlo AI is switched off. */
 export const mayAnyAiWrite = ({ workOffline, tavloAiOn }: PrivacySettings): boolean =>
   workOffline === true || tavloAiOn !== false;
 
@@ -35,13 +35,13 @@ export function flagsFromTavloAi(enabled: unknown) {
 
 export const LOCAL_FAILED_NOTE =
   '_The on-device model could not write this summary, so this is a quick local summary. Nothing was sent to Tavlo AI. You can turn on Tavlo AI in Settings._';
-/** Below what was summarised while the user had AI off. */
+/** Goes below summaries that were made while the user had AI off. */
 export const NO_ENGINE_NOTE =
   '_Tavlo AI is off, so this is a quick local summary. Nothing was sent anywhere. Turn on Tavlo AI in Settings._';
-/** Below that of a private recording, while Tavlo AI is on. A button there says how it may be asked. */
+/** Goes below a private summary while Tavlo AI is on. A button there lets the user ask Tavlo AI after all. */
 const PRIVATE_NOTE =
   '_The on-device model could not write this summary, so this is a quick local summary. Nothing was sent to Tavlo AI._';
-/** The transcript may have been sent, so this promises nothing. */
+/** The transcript may have been sent, so this text doesn't say that nothing was. */
 export const BOTH_FAILED_NOTE =
   '_Neither Tavlo AI nor the on-device model could write this summary, so this is a quick local summary._';
 const NOTES: Record<string, string> = {
@@ -50,7 +50,7 @@ const NOTES: Record<string, string> = {
   'both-failed': BOTH_FAILED_NOTE,
 };
 
-/** Says below a quick summary, once, why it is no better. */
+/** Adds a note to a quick summary that explains why there is no better one, unless it has such a note. */
 export function withLocalFailedNote(summary: string, reason = ''): string {
   const text = summary.trim();
   if ([LOCAL_FAILED_NOTE, ...Object.values(NOTES)].some((note) => text.includes(note))) return text;

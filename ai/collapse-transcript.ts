@@ -1,7 +1,10 @@
 import { inSlices } from '../core/in-slices';
 import { collapseLine, linesToCollapse } from '../speech/looped-speech';
 
-/** Takes the recogniser's loops out of a transcript, however long, and lets everything else have its turn in between. */
+/**
+ * Removes the repetitions that a speech recogniser writes when it runs into a loop. Works in short steps, so that a
+ * long transcript doesn't block the process.
+ */
 export async function collapseTranscript(transcript: string): Promise<string> {
   const lines: string[] = [];
   await inSlices(linesToCollapse(transcript), (line) => {

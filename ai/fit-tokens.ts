@@ -1,4 +1,4 @@
-/** A text cut from its end until it has so many tokens at most. */
+/** Shortens a text from its end until it has at most this many tokens. */
 export async function fitTokens(
   text: string,
   most: number,
@@ -6,7 +6,7 @@ export async function fitTokens(
 ): Promise<string> {
   let fitting = text;
   for (let tokens = await countTokens(fitting); tokens > most && fitting; tokens = await countTokens(fitting)) {
-    // A little less than the share: tokens are not spread evenly.
+    // Cuts off a little more than the calculated share, because tokens aren't spread evenly.
     fitting = fitting.slice(0, Math.floor((fitting.length * Math.max(0, most) * 0.95) / tokens));
   }
   return fitting;

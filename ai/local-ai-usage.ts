@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readJsonRecord, writeStateFileSync } from '../core/state-file';
 
-/** What a minute of each kind of work is worth. */
+/** How many units a minute of each kind of work counts. */
 const TASK_UNITS = {
   meeting_transcript: 3,
   capture_transcript: 3,
@@ -14,16 +14,16 @@ const TASK_UNITS = {
   velmo_ad_tags: 1,
 };
 const CHARS_PER_MINUTE = 900;
-/** Services refuse a request that is too long, however often it comes. */
+/** The most events in one request. The service refuses longer ones, however often they are sent. */
 const TOLD_AT_ONCE = 200;
-/** Their text has no duration of its own. */
+/** The text of these tasks has no duration, so its length is counted. */
 const MEASURED_BY_TEXT = ['summary_update', 'meeting_ask'];
 
 export type UsageTask = keyof typeof TASK_UNITS;
 type Measure = {
   durationMs?: number;
   chars?: number;
-  /** Whose work it was; by default that of the account in use. */
+  /** The account that the work was done for; by default the one in use. */
   accountId?: string;
 };
 
@@ -34,9 +34,9 @@ export type LocalAiUsageEvent = {
   durationMs: number;
   chars: number;
   createdAt: string;
-  /** The hosted service knows of it. Earlier versions kept such events. */
+  /** Whether the hosted service knows about it. Only earlier versions kept such events. */
   synced: boolean;
-  /** Whose work it was. It stays on this computer. */
+  /** The account that the work was done for. It isn't sent to the service. */
   accountId?: string;
 };
 
@@ -49,14 +49,14 @@ type Outside = {
   file: string;
   accountId: () => string;
   isOnline: () => boolean;
-  /** Tells the hosted service. */
+  /** Reports events to the hosted service. */
   report: (events: Omit<LocalAiUsageEvent, 'accountId'>[]) => Promise<Report>;
   now?: () => Date;
 };
 
 export type LocalAiUsage = ReturnType<typeof createLocalAiUsage>;
 
-/** The work is done; that it could not be counted must not cost it. */
+/** Counts work that is done. If that fails, the error is only logged, because the work itself was successful. */
 export function countQuietly(usage: Pick<LocalAiUsage, 'flush'>, record: () => unknown) {
   try {
     record();
@@ -104,13 +104,13 @@ export function createLocalAiUsage({ file, accountId, isOnline, report, now = ()
   }
 
   return {
-    /** For work that takes so long that another account may be in use at its end. */
+    /** Ask for this before long work, because another account may be in use when it ends. */
     accountId,
     record,
     pendingEvents,
     pendingUnits,
 
-    /** One piece of writing can have given a title and tags as well. */
+    /** Counts written notes, and also the title and the tags that came with them. */
     recordLocalPath(
       { title, tags }: { title: string | null; tags: readonly string[] },
       task: UsageTask,
@@ -122,7 +122,7 @@ export function createLocalAiUsage({ file, accountId, isOnline, report, now = ()
       if (tags.length) record('tags', measure);
     },
 
-    /** Tells the hosted service what it doesn't know yet. What it doesn't take waits for the next time. */
+    /** Reports to the hosted service what it doesn't know yet. What it doesn't accept is sent again next time. */
     async flush(): Promise<number> {
       const told = new Set<string>();
       let taken = 0;

@@ -1,4 +1,4 @@
-/** Whether something was recorded in private, as far as its texts tell. Earlier versions noted it nowhere else. */
+/** Tells from its texts whether something was recorded in private. Earlier versions didn't store this elsewhere. */
 
 import type { SummaryWriter } from '../library/change-recording';
 import type { Meeting } from '../library/meeting-row';
@@ -10,12 +10,15 @@ import { splitCaptureNotes } from './notes-document';
 import { captureSummaryWriter, isQuickOrLess } from './replace-summary';
 import { ON_DEVICE_AI_SUMMARY_FAILED, SUMMARY_PENDING } from './user-facing-error';
 
-/** What stands below a quick summary where nobody else was allowed to write one. */
+/** Whether the remark below a quick summary says that no AI was allowed to write a better one. */
 const saysSo = (summary: string) =>
   /^_Work offline is on\b/m.test(summary) ||
   [NO_ENGINE_NOTE, ON_DEVICE_AI_SUMMARY_FAILED].some((remark) => summary.includes(remark));
 
-/** Offline, a quick summary ended with whatever on-device AI had failed of. These alone were also written in the open. */
+/**
+ * While working offline, a quick summary ended with the reason why on-device AI had failed. Only these remarks were
+ * also written when the user was not working in private.
+ */
 const ALSO_IN_THE_OPEN = [`_${SUMMARY_PENDING}_`, LOCAL_FAILED_NOTE, BOTH_FAILED_NOTE];
 const namesFailure = (summary: string) =>
   summary.match(/^_.+_$/gm)?.some((remark) => !ALSO_IN_THE_OPEN.includes(remark)) === true;
@@ -23,8 +26,8 @@ const namesFailure = (summary: string) =>
 function tell(summary: string, tags: readonly string[], by: SummaryWriter): boolean {
   if (saysSo(summary)) return true;
   if (summary && isQuickOrLess(by)) return namesFailure(summary);
-  // Notes of this computer's own model carry no such remark, so all of them count as private. For some, there was only no
-  // connection: they lose nothing by it, for their notes are written.
+  // Notes of an on-device model have no such remark, so all of them count as private. Some were only written during a
+  // lost connection. That does no harm, because their notes are already written.
   return withoutLocalTag(tags).length < tags.length;
 }
 

@@ -40,7 +40,7 @@ Ask legal.
 `;
 
 describe('a summary', () => {
-  test('is read by sections, whoever wrote its headings', () => {
+  test('is divided into sections, however their headings are written', () => {
     const text =
       'Intro\r\n## EXECUTIVE SUMMARY \r\n- 1. Shipped\n\n## Key decisions made\n* None recorded.\n## Highlights\n- Camera optional\n### Note\n## Open questions for Ann\n(none detected)\n- When?';
     expect(parseSummarySections(text)).toEqual({
@@ -67,7 +67,7 @@ describe('a summary', () => {
       ['Ann: test it'],
     ],
     ['## Summary\n\nWe ship.\n\n\n## Open questions\n- When?', []],
-  ])('can do without its tasks: %j', (text, actions) => {
+  ])('can be separated from its tasks: %j', (text, actions) => {
     const brief = '## Summary\n\nWe ship.\n\n## Open questions\n- When?';
     const split = splitActionItems(text);
     expect([split.brief.replace(/\n{3,}/g, '\n\n'), split.actions]).toEqual([brief, actions]);
@@ -83,7 +83,7 @@ describe('a summary', () => {
     ]);
   });
 
-  test('is replaced below its header, and the notes of a capture stay', () => {
+  test('is replaced below its header, without changing the notes of a capture', () => {
     const tail = CAPTURE.slice(CAPTURE.indexOf('## Your notes'));
     expect(replaceCaptureSummary(CAPTURE, ' New. ')).toBe(`# Release demo\nWhen: 4 March\n\nNew.\n\n${tail}`);
     expect(replaceCaptureSummary(CAPTURE, '')).toBe(`# Release demo\nWhen: 4 March\n\n${tail}`);
@@ -111,7 +111,7 @@ describe('the notes of the user', () => {
     expect(captureUserNotes(text)).toEqual([{ text: 'Hello\nthere', addedAt: NINE }]);
   });
 
-  test('of a new meeting are its bullets, until the first one with a time', () => {
+  test('are the bullets of a new meeting until there is one with a time', () => {
     const seed = seedNotes({ title: '', startedAt: NINE, joinUrl: 'https://meet.example/a' });
     expect(parseUserNotes(seed)).toEqual([]);
     const day = new Date(2026, 2, 4).toLocaleString();
@@ -121,7 +121,7 @@ describe('the notes of the user', () => {
     expect(parseUserNotes(appendUserNote(typed, 'On time', TEN))).toEqual([{ text: 'On time', addedAt: TEN }]);
   });
 
-  test('are read with markers written by other hands', () => {
+  test('are read even if their markers are written differently', () => {
     const text = `${LIVE_NOTES_HEADING}\n- loose\n<!--note:2026-03-04T09:00:00Z pin-->\na\n<!-- note: someday -->\nb\n<!-- note:${TEN} -->\n\n`;
     expect(parseUserNotes(text)).toEqual([
       { text: 'loose', addedAt: null },
@@ -130,7 +130,7 @@ describe('the notes of the user', () => {
     ]);
   });
 
-  test('are pinned by time, and by text where the time is not enough', () => {
+  test('are pinned by their time, and also by their text if several have the same time', () => {
     const one = appendUserNote('', 'first', NINE);
     const two = appendUserNote(one, 'second', NINE);
     const pinned = (text: string) => parseUserNotes(text).map((note) => Boolean(note.pinned));
@@ -153,12 +153,12 @@ describe('the notes of the user', () => {
     expect([isScreenshotOnlyNote(text), isRevisableNote(text)]).toEqual([screenshot, revisable]);
   });
 
-  test('of a meeting show without its screenshots', () => {
+  test('are shown without screenshots for a meeting', () => {
     const notes = appendUserNote(appendUserNote('', '![Snapshot 0:01](note-shots/x/note-001.jpg)', NINE), 'b', TEN);
     expect(visibleUserNotes(notes).map(({ text }) => text)).toEqual(['b']);
   });
 
-  test('join what a meeting already has, once', () => {
+  test('are added only once to those that a meeting already has', () => {
     const typed = appendUserNote('', 'Call Ann', NINE).trim();
     const merged = mergeRecordedNotes('# Review\n', {}, typed);
     expect(merged).toBe(`# Review\n\n${LIVE_NOTES_HEADING}\n\n${typed}\n`);
@@ -170,7 +170,7 @@ describe('the notes of the user', () => {
   });
 });
 
-test('links to files beside a recording lead to them, whatever their names', () => {
+test('makes links to files beside a recording work, whatever the names of the files', () => {
   const folder = '/home/ann/Takes (old)/';
   const show = (text: string) => linkIntoFolder(text, folder);
   const address = (path: string) => `murri://media/?path=%2Fhome%2Fann%2FTakes%20%28old%29%2F${path}`;
@@ -182,7 +182,7 @@ test('links to files beside a recording lead to them, whatever their names', () 
   expect(rewriteNoteImageLinks('![a](shots/a(1.jpg)', () => '')).toBe('![a](shots/a(1.jpg)');
 });
 
-test('a tag that says the same is not added again', () => {
+test("doesn't add a tag again that only differs in its spelling", () => {
   expect(markLocal([' Demo', 'demo', 'LOCAL'], true)).toEqual(['Demo', 'LOCAL']);
   expect(markLocal(['Demo'], true)).toEqual(['Demo', 'local']);
   expect(markLocal(['Demo', 'Local'], false)).toEqual(['Demo']);

@@ -12,12 +12,12 @@ import type { TavloAiAccess } from './tavlo-ai-sync';
 type SharedScreenshots = { total: number; count: number };
 
 export const aiOperations = {
-  /** The id is that of the meeting which the user has open. */
+  /** `meetingId` is the meeting that the user has open. */
   meetingAsk: request<[question: string, meetingId?: string], AskResult>('meeting-ask'),
   meetingAskStatus: request<[], AskAvailability>('meeting-ask-status'),
   orgInstructionsStatus: request<[], OrgInstructionsStatus>('org-instructions-status'),
   reviseCaptureSummary: request<[recordingId: string, instruction: string], string>('revise-capture-summary'),
-  /** For a recording that was made in private, which is sent from now on like any other. */
+  /** Sends a private recording to Tavlo AI. From then on, it is treated like any other. */
   summariseWithTavloAi: request<[recordingId: string], RecordingView | null>('summarise-with-tavlo-ai'),
   sendToAiCopyScreenshots: request<[item: SendToAiItem], SharedScreenshots & { mode: 'file' | 'files' | 'image' }>(
     'send-to-ai-copy-screenshots',
@@ -36,7 +36,7 @@ export const aiOperations = {
   tavloAiOptIn: request<[optIn: boolean], TavloAiAccess>('tavlo-ai-opt-in'),
   tavloAiUsage: request<[], TavloAiUsage>('tavlo-ai-usage'),
   sendToAiDragScreenshots: message<[item: SendToAiItem]>('send-to-ai-drag-screenshots'),
-  /** Of a recording or a meeting. Null when its notes are only begun, or their writer can't tell. */
+  /** How much of the notes is written, in percent. Null at the beginning, and if the AI doesn't tell. */
   onNotesProgress: subscription<[percent: number | null, id: string]>('notes-progress'),
   /** Null once a summary has been written after all. */
   onLocalAiFailed: subscription<[notice: LocalAiFailedNotice | null]>('local-ai-failed'),

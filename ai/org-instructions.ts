@@ -1,4 +1,4 @@
-/** What an organisation wants of its summaries, as far as it fits beside a transcript into the model's context. */
+/** An organisation's instructions for its summaries, shortened so that the model has room for a transcript. */
 
 import { join } from 'node:path';
 import { readJsonRecord } from '../core/state-file';
@@ -50,7 +50,7 @@ export type OrgInstructionsStatus = {
 const estimateTokens = (text: string) => Math.ceil(text.length / CHARS_PER_TOKEN);
 const timeOf = (iso: string) => Date.parse(iso) || 0;
 
-/** Everybody outside an organisation shares one file. */
+/** Returns a safe file name for an organisation's id. All users without an organisation share one file. */
 function safeOrgId(id: string | null | undefined): string {
   const safe = (id ?? '').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 80);
   return /^_*$/.test(safe) ? 'personal' : safe;
@@ -106,7 +106,10 @@ function renderBase({ style, glossary, examples }: OrgInstructionsDoc['base']): 
 
 const renderAdditions = (additions: readonly Addition[]) => additions.map(({ text }) => `- ${text}`).join('\n');
 
-/** Examples go first, then the glossary, then the end of the style; of the additions the newest stay. */
+/**
+ * Shortens the instructions to their limits. Examples are dropped first, then the glossary, then the end of the style.
+ * Of the additions, the newest stay.
+ */
 export function enforceCaps(doc: OrgInstructionsDoc): OrgInstructionsDoc {
   const base = { ...doc.base };
   const isOver = () => estimateTokens(renderBase(base)) > BUDGET.base;
@@ -173,7 +176,7 @@ function usage(doc: OrgInstructionsDoc | null): OrgInstructionsStatus['usage'] {
 
 type Outside = { folder: string; activeOrgId: () => string | null; now?: () => number };
 
-/** The copies of instructions that lie on this computer. Nothing brings new ones yet. */
+/** Reads the copies of instructions that are stored on this computer. Nothing downloads new ones yet. */
 export function createOrgInstructions({ folder, activeOrgId, now = Date.now }: Outside) {
   const read = () => normalise(readJsonRecord(join(folder, `${safeOrgId(activeOrgId())}.json`)));
   return {

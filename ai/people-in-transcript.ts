@@ -1,11 +1,14 @@
-/** Finds the people of a recording for which nobody has made a list of attendees. */
+/** Finds the people in a recording, which has no list of attendees. */
 
 import { isCapitalisedWord, isGenericLabel, uniqueNames } from '../core/person-names';
 import { speakersFromTranscript } from '../speech/transcript-labels';
 
 const WITH_A_TASK =
   /(?<![\p{L}\p{N}])(\p{Lu}[\p{L}'’-]+)(?:\s+(?:will|should|must|has to|needs to|is going to)|,?\s+(?:could|can|would) you)\b/gu;
-/** "This will take long", "Friday will do", "Okay, could you look?" */
+/**
+ * Words that aren't names, although they can begin sentences like these: "This will take long", "Friday will do",
+ * "Okay, could you look?"
+ */
 const NO_NAMES = new Set(
   `absolutely actually afternoon again agreed all alright also amazing and any anybody anyone anything anyway
   awesome both brilliant but certainly cheers cool definitely evening every everybody everyone everything exactly
@@ -17,11 +20,11 @@ const NO_NAMES = new Set(
 );
 const isNoName = (word: string) => NO_NAMES.has(word.toLowerCase()) || /day$/i.test(word);
 
-/** Who speaks under a name. */
+/** Returns the speakers whose real names are known. */
 export const namedSpeakers = (transcript: string) =>
   speakersFromTranscript(transcript).filter((name) => !isGenericLabel(name));
 
-/** Of whom somebody says that they will do something: "Dana will send the report." */
+/** Returns the people who will do something according to the transcript: "Dana will send the report." */
 export const peopleWithTasks = (transcript: string) =>
   uniqueNames([...transcript.matchAll(WITH_A_TASK)].map(([, name = '']) => name)).filter(
     (name) => isCapitalisedWord(name) && !isNoName(name),

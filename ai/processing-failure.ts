@@ -2,7 +2,7 @@ import { codeOf } from '../core/user-error';
 import { textOf } from '../speech/transcribe-error';
 import { OFFLINE_AI_NOT_READY, ON_DEVICE_AI_SETUP, publicMessage } from './user-facing-error';
 
-/** What the user can do about it: try again, turn on the hosted AI, or see to the models of this computer. */
+/** What the user can do about it: try again, turn on the hosted AI, or check the on-device models. */
 type RecoveryAction = 'retry' | 'try-tavlo-ai' | 'settings-models';
 
 export type ProcessingFailure = {
@@ -10,7 +10,7 @@ export type ProcessingFailure = {
   message: string;
   recoverable: boolean;
   actions: RecoveryAction[];
-  /** Whether the makers should hear of it. */
+  /** Whether to report it to Tavlo's developers. */
   reportToSentry: boolean;
   /** Where it happened. */
   stage: string;
@@ -24,14 +24,14 @@ const MODELS: Kind = {
   reportToSentry: false,
 };
 const PASSING: Kind = { recoverable: true, actions: ['retry', 'try-tavlo-ai'], reportToSentry: false };
-/** No AI helps where there is no room, no key, or nothing that was said. */
+/** Another AI wouldn't help, because there is no disk space, no key, or no speech. */
 const NOT_FOR_AI: Kind = { ...PASSING, actions: ['retry'] };
 const DAMAGE: Kind = { recoverable: false, actions: [], reportToSentry: true };
 
 const KINDS: Record<string, Kind | undefined> = {
   OFFLINE_AI_NOT_READY: MODELS,
   TOOL_MISSING: MODELS,
-  // The keyring may open, or the key be recovered.
+  // This can pass: the keyring may open, or the user may recover the key.
   RECORDING_LOCKED: NOT_FOR_AI,
   RECORDING_NOT_WRITTEN: NOT_FOR_AI,
   ENOSPC: NOT_FOR_AI,
@@ -40,12 +40,12 @@ const KINDS: Record<string, Kind | undefined> = {
   NO_TRANSCRIPT: NOT_FOR_AI,
 };
 
-// What has no code of ours is told by its words.
+// Errors without a known code are recognised by their words.
 const ABOUT_NOW =
   /network|timed out|try again|preparing transcription|cannot download|transcription failed|could not transcribe|no speech found/i;
 const OUR_FAULT = /could not save the meeting|could not finish processing/i;
 const ABOUT_FILES = /ENOENT|EACCES|EPERM|SQLITE|database|encrypt|corrupt|keyring/i;
-/** A shorter text is one of ours that found no better place. */
+/** Longer messages are technical. A shorter one is a sentence of ours, and isn't reported. */
 const TECHNICAL_LENGTH = 80;
 
 function kindOf(error: unknown, message: string): Kind {
@@ -60,7 +60,7 @@ function kindOf(error: unknown, message: string): Kind {
   return { ...PASSING, reportToSentry: isHidden && raw.length > TECHNICAL_LENGTH };
 }
 
-/** What a failed piece of processing means to the user. */
+/** Describes a failure for the user: what has happened, and what they can do about it. */
 export function classify(
   error: unknown,
   { stage = 'processing', fallback = 'Could not finish processing. Try again in a moment.' } = {},
@@ -71,7 +71,10 @@ export function classify(
 
 type SendReport = (error: unknown, details: { tags: Record<string, string>; extra: Record<string, unknown> }) => void;
 
-/** Lets the makers know of a failure that is a fault of ours or of the machine, where the user has that switched on. */
+/**
+ * Reports a failure to Tavlo's developers if it comes from a bug or a damaged computer. Does nothing if the user has
+ * crash reports off.
+ */
 export function reportIfNeeded(error: unknown, failure: ProcessingFailure, sendReport: SendReport): void {
   const { message, recoverable, actions, reportToSentry, stage } = failure;
   if (!reportToSentry) return;

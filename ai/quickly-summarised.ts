@@ -3,7 +3,7 @@ import { FOLLOW_UPS } from './quick-summary';
 
 const SUMMARIES = { recordings: 'ai_notes', meetings: 'summary' };
 
-/** The ids of those with a quick summary, which is only there until AI writes one. */
+/** Returns the ids of all recordings or meetings with a quick summary, which AI should still replace. */
 export async function quicklySummarised(
   catalogue: Pick<Catalogue, 'pages'>,
   table: keyof typeof SUMMARIES,

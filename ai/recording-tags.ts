@@ -1,4 +1,4 @@
-/** Tags that the hosted AI suggests, put in order. */
+/** Reads the tags that the hosted AI suggests, and puts them in order. */
 
 import { withoutBullet } from '../core/without-bullet';
 import { distinctTags, type TagIdeas } from '../library/tags';
@@ -19,7 +19,7 @@ function tagsIn(json: string): string[] | null {
   }
 }
 
-/** "Here are the tags: Pricing", "- **Pricing** – what the pilot costs" and "and Pricing" all name one. */
+/** Finds the name of a tag in "Here are the tags: Pricing", "- **Pricing** – what the pilot costs" or "and Pricing". */
 const nameIn = (piece: string) =>
   withoutBullet(piece)
     .replace(/^[^:]*\btags\b[^:]*:/i, '')
@@ -27,7 +27,7 @@ const nameIn = (piece: string) =>
     .replace(/^\s*and\s/, '')
     .replaceAll('**', '');
 
-/** The names in an answer, be it a list as JSON or as words. */
+/** Returns the tags in an answer, which can be a list in JSON or in words. */
 export function parseSuggestedTags(answer: string): string[] {
   const text = answer
     .trim()
@@ -43,7 +43,7 @@ export function parseSuggestedTags(answer: string): string[] {
   return tagsIn(between('[', ']')) ?? tagsIn(between('{', '}')) ?? asWords();
 }
 
-/** Those that the library knows come first, in its order, then the others by the alphabet. */
+/** Puts tags that the library knows first, in its order, and the others after them in alphabetical order. */
 export function rankSuggestions(names: string[], known: string[] = [], applied: string[] = []): string[] {
   const order = known.map((name) => name.toLowerCase());
   const taken = applied.map((name) => name.toLowerCase());
@@ -56,7 +56,7 @@ export function rankSuggestions(names: string[], known: string[] = [], applied: 
     .sort((a, b) => place(a) - place(b) || a.localeCompare(b));
 }
 
-/** Only names have their capitals wherever they stand: "leeds depot" as "Leeds depot". */
+/** Spells words in tags as in the text, where only names are always capitalised: "Leeds depot". */
 export function spelledAsSaid(tags: string[], text: string): string[] {
   const said = new Map<string, string>();
   for (const [word] of text.matchAll(/[\p{L}\p{N}]+/gu)) {

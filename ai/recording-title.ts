@@ -1,4 +1,4 @@
-/** Where titles come from: the hosted AI, this computer's own, the first words. */
+/** Finds titles: from the hosted AI, from the on-device model, or from the first words that were said. */
 
 import { isGenericTitle, shortened, tidyTitle, withoutRefusedSigns } from '../core/titles';
 import { readLines } from '../core/transcript-line';
@@ -10,7 +10,7 @@ import type { LocalAiUsage } from './local-ai-usage';
 
 const LONGEST_OPENING = 72;
 
-/** What captions have at their beginning, and tags like "[BLANK_AUDIO]". */
+/** Marks at the beginning of captions, and tags like "[BLANK_AUDIO]". */
 const MARKERS = /^>>|\[[A-Z_ ]+\]/g;
 
 /** The first sentence that somebody says. */
@@ -23,13 +23,13 @@ export function fallbackTitle(transcript: string): string | null {
   return shortened(opening, LONGEST_OPENING) || null;
 }
 
-/** A model that was asked for JSON breaks off in the middle of it, or writes it wrongly. */
+/** Reads the title from an answer in JSON, even if the model has stopped in the middle or made mistakes. */
 function titleIn(answer: string): string {
   const [, quoted] = answer.match(/"title"\s*:\s*"((?:[^"\\\n]|\\.)*)/) ?? [];
   return quoted?.replace(/\\(.)/g, '$1') ?? (answer.includes('{') ? '' : answer);
 }
 
-/** A model's answer as a title. */
+/** Turns a model's answer into a title. */
 export const polishTitle = (answer: string) => tidyTitle(titleIn(answer));
 
 const TITLE_PROMPT =
@@ -37,9 +37,9 @@ const TITLE_PROMPT =
 const TITLE_TOKENS = 80;
 
 export type TitleSources = {
-  /** The hosted AI; null when it may not be asked. */
+  /** The hosted AI; null if it may not be asked. */
   tavlo: TavloCall | null;
-  /** This computer's own model; null when there is none. */
+  /** The on-device model; null if there is none. */
   getRunner: (patience?: Patience) => Promise<AvailableRunner | null>;
   usage: Pick<LocalAiUsage, 'record'>;
 };
@@ -63,7 +63,7 @@ async function titleFromLocal(prose: string, { getRunner, usage }: TitleSources)
   }
 }
 
-/** The best title to be had; null when nobody said anything that makes one. */
+/** Returns the best available title; null if nothing that was said makes a good one. */
 export async function suggestTitle(
   { transcript, durationMs = 0 }: { transcript: string; durationMs?: number },
   sources: TitleSources,

@@ -5,7 +5,7 @@ import { hasSections, sectionOpenedBy } from './notes-document';
 export const summaryUnchanged = () =>
   userError('SUMMARY_UNCHANGED', 'The note is saved, but AI could not change the summary for it.');
 
-/** What stands above the first heading has no name. */
+/** The text above the first heading has no name. */
 type Section = { name: string; text: string };
 
 const sectionsOf = (summary: string): Section[] =>
@@ -20,7 +20,7 @@ const sectionsOf = (summary: string): Section[] =>
 
 const named = (sections: Section[]) => sections.filter(({ name }) => name);
 
-/** Whether AI has answered only what changes. It may also have left out the rest as it was told. */
+/** Whether AI has only answered the sections that change, and not left out the others at the user's wish. */
 function isPart(answer: Section[], summary: Section[]): boolean {
   const [answered, sections] = [named(answer), named(summary)];
   const [opening, openingBefore] = [answered[0], sections[0]];
@@ -32,17 +32,17 @@ function isPart(answer: Section[], summary: Section[]): boolean {
   return isKnown && answered.some(({ name, text }) => normKey(text) !== normKey(before.get(name) ?? ''));
 }
 
-/** "(unchanged)" below a heading stands for all that is there. */
+/** "(unchanged)" below a heading stands for the former text of that section. */
 const SAME_AS_BEFORE =
   /^##.*\n\P{L}*(?:(?:remains? |stays? )?(?:unchanged|(?:the )?same)(?: as before)?|no changes?(?: made| needed)?)\P{L}*$/iu;
 
-/** A summary that is much shorter has lost the rest, unless it says the same in fewer words. */
+/** A summary below this share of its former length has lost something, unless it says the same in fewer words. */
 const LEAST_SHARE_LEFT = 1 / 3;
 
 const longWords = (text: string) =>
   new Set([...wordSet(text.replace(/^#.*$/gm, ''))].filter((word) => word.length > 3));
 
-/** "Omar is away", said back below a heading, is no shorter form of anything. */
+/** Whether the answer is a shorter form of the summary. One that only repeats the user's note isn't. */
 function saysTheSame(answer: string, summary: string, note: string): boolean {
   const said = longWords(answer);
   const isMostlyIn = (text: string) => sharedWords(said, longWords(text)) > said.size / 2;
@@ -50,8 +50,8 @@ function saysTheSame(answer: string, summary: string, note: string): boolean {
 }
 
 /**
- * What a summary becomes when AI has changed it for a note of the user; null when the answer is no summary. "Done." or "I
- * can't help with that." would cost the user all of it.
+ * Returns the summary after AI has changed it for a note of the user, or null if the answer isn't a summary. Answers
+ * such as "Done." or "I can't help with that." must not replace the user's summary.
  */
 export function revisedSummary(summary: string, answer: string, note: string): string | null {
   if (!answer || (hasSections(summary) && !hasSections(answer))) return null;

@@ -57,12 +57,12 @@ const TEST_FILES = [
 ];
 const WRONG_FILE = 'The downloaded search model did not match its checksum, so it was removed.';
 
-/** `testModels` is where the small models lie that take the place of the real ones. */
+/** `testModels` is the address of the small models that tests use instead of the real ones. */
 type Outside = { userData: string; testModels?: string };
 
 export type SearchModelPlace = SearchModelFiles & { folder: string };
 
-/** The model that finds meetings by their meaning, as it lies on the disk. */
+/** Manages the files of the model that finds meetings by their meaning. */
 export function createSearchModelFiles({ userData, testModels }: Outside): SearchModelPlace {
   const [address, files] = testModels === undefined ? [ADDRESS, FILES] : [`${testModels}/searchModel`, TEST_FILES];
   const folder = join(userData, 'models', testModels === undefined ? 'embeddinggemma-2-onnx-q8' : 'test-search');

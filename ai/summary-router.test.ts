@@ -5,7 +5,7 @@ import { createSummaryRouter, type SummaryRequest } from './summary-router';
 
 const TALK = 'We will ship the beta on Friday, and Omar will send the budget report.';
 
-/** On-device AI alone: `during` is what comes of its work; without it there is no model. */
+/** Only on-device AI is available. `during` is the result of its work; null means that there is no model. */
 function askHere(during: (() => Promise<never>) | null, transcript = TALK) {
   const run = Object.assign(async () => '', { info: {}, sequences: 1, during });
   const router = createSummaryRouter({
@@ -25,11 +25,11 @@ function askHere(during: (() => Promise<never>) | null, transcript = TALK) {
   return router.summarise(asked as unknown as SummaryRequest);
 }
 
-test('where there is no model, nobody waits for the end of a recording to get one', async () => {
+test("doesn't wait for the end of a recording if there is no model anyway", async () => {
   expect(await askHere(null)).toMatchObject({ summary: 'Quick.', localReason: 'unready' });
 });
 
-test('offline, notes that are refused are a failure like any other, which the caller can try again', async () => {
+test('rejects refused notes while working offline, so that the caller can try again', async () => {
   vi.spyOn(console, 'info').mockReturnValue();
   const refuse = () => Promise.reject(userError('LIGHT_SUMMARY_REJECTED', 'invalid JSON'));
   await expect(askHere(refuse)).rejects.toThrow('On-device AI could not finish this summary.');

@@ -12,13 +12,13 @@ import type { NotesMeta } from './notes-meta';
 import type { WrittenNotes } from './service-notes';
 import { OFFLINE_AI_NOT_READY, ON_DEVICE_AI_SUMMARY_FAILED } from './user-facing-error';
 
-/** A greeting or two needs no notes, and no other try. */
+/** A transcript with no more words than this is a greeting or two. It needs no notes, and no second attempt. */
 const MOST_WORDS_WITHOUT_NOTES = 10;
 
 export type RoutedSummary = {
-  /** Who has written it: the hosted service, on-device AI, or nobody, for it is the quick summary. */
+  /** Who has written it: the hosted service, on-device AI, or no AI, in which case it is the quick summary. */
   via: 'service' | 'here' | 'quick';
-  /** As markdown; empty when on-device AI has failed, and the caller has the quick summary. */
+  /** In Markdown. Empty if on-device AI has failed and the caller has a quick summary. */
   summary: string;
   title: string | null;
   tags: string[];
@@ -36,11 +36,14 @@ export type SummaryRequest = {
   askService: () => Promise<WrittenNotes>;
   /** The quick summary. */
   quick: () => string | Promise<string>;
-  /** The long work that this is a part of. It hears each answer of the model, for a long transcript takes many. */
+  /**
+   * The long task that this is part of. Each answer of the model counts as progress, because a long transcript takes
+   * many.
+   */
   job?: LongWork & { checkpoint?: Checkpoint };
-  /** Hears how far on-device AI is, from 0 to 1. */
+  /** Called with the progress of on-device AI, from 0 to 1. */
   onProgress?: (share: number) => void;
-  /** What to do when the user works offline and there is no model: fail, unless told otherwise. */
+  /** What to return if the user works offline and there is no model. By default, `summarise` throws then. */
   ifUnready?: 'quick';
 };
 
@@ -48,10 +51,10 @@ type Outside = {
   settings: () => Settings;
   gate: Pick<AiGate, 'canCallExternalAi'>;
   runner: Pick<LocalRunner, 'availableRunner' | 'pickModel' | 'disposeRunner'>;
-  /** On a small machine there is no model while something is being recorded. */
+  /** On a small computer, there is no model while something is being recorded. */
   captureWatch: CaptureWatch;
   usage: Pick<LocalAiUsage, 'accountId' | 'recordLocalPath' | 'flush'>;
-  /** What the organisation wants of its notes. */
+  /** Returns the organisation's instructions for notes. */
   orgPrompt: () => string;
 };
 
@@ -59,12 +62,12 @@ export type SummaryRouter = ReturnType<typeof createSummaryRouter>;
 
 /** Has notes written in the best way that is allowed, and falls back on the next one. */
 export function createSummaryRouter({ gate, runner, captureWatch, usage, orgPrompt, ...outside }: Outside) {
-  /** Whether the user has Tavlo AI on says nothing here: the model of this computer stands in for it. */
+  /** Ignores whether the user has Tavlo AI on, because the on-device model takes its place. */
   const settings = (): Settings => ({ ...outside.settings(), tavloAiOn: true });
 
   async function readyRunner({ job }: SummaryRequest) {
     const available = await runner.availableRunner(settings(), job);
-    // A recording takes the model away for a while; without one, its end brings none.
+    // A recording can unload the model for a while. If no model is installed, waiting for its end is no use.
     if (available || !captureWatch.isCapturing() || !runner.pickModel(settings())) return available;
     await captureWatch.whenNoCapture();
     return runner.availableRunner(settings(), job);
@@ -79,7 +82,7 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
     ...(localReason === undefined ? {} : { localReason }),
   });
 
-  /** Null when there is no model to be had. */
+  /** Returns null if there is no model. */
   async function writeHere(request: SummaryRequest): Promise<RoutedSummary | null> {
     const accountId = usage.accountId();
     const available = await readyRunner(request);
@@ -158,7 +161,8 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
         if (!notes.unreachable) return { ...notes, via: 'service', tags: [], localFailed: false };
         refused = notes;
       } catch (error) {
-        // Switched off in the middle, it has got a part, and nobody may say that nothing was sent.
+        // If the service was switched off in the middle, it has received a part already, and the notice must not say
+        // that nothing was sent.
         const wasAsked = (error as { wasAsked?: boolean }).wasAsked === true;
         if (codeOf(error) === 'TAVLO_AI_OFF') return quickly(request, wasAsked ? 'both-failed' : 'disabled');
         if (['ACCOUNT_CHANGED', 'SUMMARY_UNCHANGED'].includes(codeOf(error) ?? '')) throw error;
@@ -167,7 +171,7 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
       request.job?.stillAtWork();
       const written = await summariseLocal(request);
       if (written.via !== 'quick' || !refused) return written;
-      // The service's own summary also says why it gave none.
+      // The quick summary in `refused` also contains the service's reason for giving no notes.
       const bothFailed = refused.wasAsked && written.localReason === 'failed';
       return { ...written, summary: refused.summary, ...(bothFailed && { localReason: 'both-failed' }) };
     },

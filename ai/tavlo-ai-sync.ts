@@ -15,13 +15,13 @@ export type TavloAiAccess = {
 
 type Outside = Parameters<typeof sameAccount>[0] & {
   settings: Pick<SettingsStore, 'current' | 'forAccount'>;
-  /** A fresh record from the service; null when none was really read, for then nothing is known. */
+  /** Asks the service for the current state. Null if it could not be read, because then nothing is known. */
   readAccess: () => Promise<TavloAiAccess | null>;
 };
 
 /**
- * Lets the settings follow what the service says of Tavlo AI's switch. "Work offline" is not among them: it begins and
- * ends with the user's own click.
+ * Updates the settings when the service says that the user has switched Tavlo AI on or off. "Work offline" never
+ * changes this way, but only by the user's own click.
  */
 export function createTavloAiSync({ settings, readAccess, ...accounts }: Outside) {
   function followTavloAi(access: TavloAiAccess) {
@@ -29,11 +29,10 @@ export function createTavloAiSync({ settings, readAccess, ...accounts }: Outside
     const flags = flagsFromTavloAi(access.enabled);
     const { tavloAiOn, builtInLocalModel } = settings.current();
     if (flags.tavloAiOn === tavloAiOn && flags.builtInLocalModel === builtInLocalModel) return;
-    // Without a local model, working offline would leave no AI at all.
     settings.forAccount().save(flags);
   }
 
-  /** What the service is about to say of one user never becomes a setting of the next. */
+  /** Ignores the answer if the account has changed meanwhile, so that it doesn't become a setting of the next user. */
   async function followAccess<Access extends TavloAiAccess | null>(asked: Promise<Access>): Promise<Access> {
     const unchanged = sameAccount(accounts);
     const access = await asked;

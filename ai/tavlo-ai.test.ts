@@ -15,7 +15,7 @@ let account: Account;
 let isOnline = true;
 let workOffline = false;
 let accountId = 'ann';
-/** Is signed in, with the library of somebody else in use. */
+/** Signed in while the library of another user is still in use. */
 let unboundUser = '';
 
 beforeAll(async () => {
@@ -66,7 +66,7 @@ function open({ taskLimitMs, tavloAiOn = true }: { taskLimitMs?: number; tavloAi
 
 const accessCalls = () => services.calls.filter(({ path }) => path.endsWith('/access')).map(({ service }) => service);
 
-test('whether the service is on is asked once a minute, and of the account service when it is away', async () => {
+test("asks once a minute whether the service is on, and asks the account service if it can't be reached", async () => {
   const { access, setOptIn } = open();
   const recover = services.disturb({ service: 'hostedAi', path: '/v1/access', status: 503 });
   expect(await access()).toMatchObject({ enabled: true });
@@ -77,7 +77,7 @@ test('whether the service is on is asked once a minute, and of the account servi
   expect(await access({ fresh: true })).toMatchObject({ enabled: false });
 });
 
-test('a service that cannot be asked does not switch anything on again', async () => {
+test("doesn't switch anything on again if the service can't be asked", async () => {
   const { aiCall, readAccess, setOptIn } = open();
   await setOptIn(false);
   const recover = services.disturb({ path: '/v1/access', status: 400, answer: { error: 'Not now.' } });
@@ -102,7 +102,7 @@ test('a sign-in that the service no longer knows is renewed once', async () => {
   recover();
 });
 
-test('a service that does not answer is off all the same, and hears of it when it does', async () => {
+test("switches the service off even if it doesn't answer, and tells it later", async () => {
   const recover = services.disturb({ path: '*', method: 'PATCH', status: 503 });
   const { aiCall, access, setOptIn } = open();
   expect(await setOptIn(false)).toMatchObject({ enabled: false });
@@ -114,14 +114,14 @@ test('a service that does not answer is off all the same, and hears of it when i
   await setOptIn(true);
 });
 
-test('the work of on-device AI is told once there is a connection, each account its own', async () => {
+test('reports the work of on-device AI once there is a connection, separately for each account', async () => {
   const { ledger, usage } = open();
   const summary = { title: 'Budget', tags: ['budget'] };
   isOnline = false;
   ledger.recordLocalPath(summary, 'capture_summary', { durationMs: 45 * 60_000 });
   accountId = 'bob';
   ledger.record('summary_update', { durationMs: 45 * 60_000, chars: 1801 });
-  // Begun before Bob came.
+  // This work was begun before Bob signed in.
   ledger.record('title', { chars: 900, accountId: 'ann' });
   expect(ledger.pendingUnits()).toBe(3);
   accountId = 'ann';
@@ -134,7 +134,7 @@ test('the work of on-device AI is told once there is a connection, each account 
   const { events } = JSON.parse(readFileSync(join(folder, 'local-ai-usage.json'), 'utf8'));
   expect(events).toEqual([expect.objectContaining({ accountId: 'bob' })]);
 
-  // After months of working offline, they are more than a service takes at once.
+  // After months of working offline, there are more events than the service accepts at once.
   const many = Array.from({ length: 6000 }, (_, id) => ({ ...events[0], id: `${events[0].id}-${id}`, accountId }));
   writeFileSync(join(folder, 'local-ai-usage.json'), JSON.stringify({ events: many }));
   expect([await ledger.flush(), ledger.pendingUnits()]).toEqual([6000, 0]);
@@ -142,7 +142,7 @@ test('the work of on-device AI is told once there is a connection, each account 
 
 const tasksAsked = () => services.calls.flatMap(({ path }) => path.match(/(?<=\/tasks\/).+/) ?? []);
 
-test('a silent service is waited for once in a piece of work, and asked anew for the next', async () => {
+test('waits only once for a silent service in a piece of work, and asks it again for the next', async () => {
   const { aiCall } = open({ taskLimitMs: 2_000 });
   const recover = services.disturb({ path: '/v1/tasks/*', silent: true });
   const { tavlo } = await aiCall({ meetings: [] });
@@ -155,7 +155,7 @@ test('a silent service is waited for once in a piece of work, and asked anew for
   );
 });
 
-test('a transcript is tidied only where that leaves time for the notes', async () => {
+test('tidies a transcript only if that leaves time for the notes', async () => {
   const { tavlo } = await open().aiCall({ meetings: [] });
   const said = '[0:00] Ann: The budget is approved.\n\n';
   for (const times of [1, 4000]) {
@@ -164,7 +164,7 @@ test('a transcript is tidied only where that leaves time for the notes', async (
   expect(tasksAsked()).toEqual(['capture_transcript']);
 });
 
-test('nobody waits for a silent service who works offline or switches it off', async () => {
+test('stops waiting for a silent service if the user works offline or switches it off', async () => {
   const { aiCall, setOptIn } = open();
   const recover = services.disturb({ path: '/v1/tasks/*', silent: true });
   async function refusedAfter(decide: () => unknown) {
@@ -184,7 +184,7 @@ test('nobody waits for a silent service who works offline or switches it off', a
   recover();
 });
 
-test('a service that was switched off elsewhere gets nothing more of the same piece of work', async () => {
+test('sends nothing more of a piece of work after the service was switched off elsewhere', async () => {
   const { tavlo } = await open().aiCall({ meetings: [] });
   const off = { status: 403, answer: { error: 'Tavlo AI is off.', code: 'tavlo_ai_off' } };
   services.disturb({ path: '/v1/tasks/capture_transcript', ...off, times: 1 });
@@ -200,7 +200,7 @@ test.each([
   ['meeting_transcript', 'said '.repeat(30_000), true],
   ['meeting_summary', 'loop '.repeat(30_000), false],
   ['title', 'loop '.repeat(1_000), false],
-])('of the answers to %s, "%.5s…" is taken: %s', async (task, text, isTaken) => {
+])('as the answer to %s, "%.5s…" is accepted: %s', async (task, text, isTaken) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { tavlo } = await open().aiCall({ meetings: [] });
   services.disturb({ path: `/v1/tasks/${task}`, status: 200, answer: { text }, times: 1 });
@@ -209,7 +209,7 @@ test.each([
   expect(answer).toBe(isTaken ? text.trim() : 'ANSWER_REFUSED');
 });
 
-test("what one user has said is not sent in another's name", async () => {
+test("doesn't send what one user has said in another user's name", async () => {
   await services.addPerson({ email: 'bob@tavlo.test', password: 'another horse' });
   const { tavlo } = await open().aiCall({ meetings: [] });
   await account.signInWithPassword('bob@tavlo.test', 'another horse');
@@ -221,7 +221,7 @@ test("what one user has said is not sent in another's name", async () => {
   await account.signInWithPassword('ann@tavlo.test', 'correct horse');
 });
 
-test('what one user decides about the service is never decided for who has signed in meanwhile', async () => {
+test("doesn't apply a user's choice about the service to another who has signed in meanwhile", async () => {
   await services.addPerson({ email: 'cleo@tavlo.test', password: 'third horse' });
   const { setOptIn, access } = open();
   const signIn = (name: string, password: string) => account.signInWithPassword(`${name}@tavlo.test`, password);

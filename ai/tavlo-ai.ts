@@ -16,18 +16,18 @@ import type { TavloAiAccess } from './tavlo-ai-sync';
 
 const ACCESS_TTL_MS = 60_000;
 const REQUEST_LIMIT_MS = 15_000;
-/** How long the user waits for the service to hear that it is off. Here it is off at once. */
+/** How long the user waits until the service knows that it is off. On this computer, it is off at once. */
 const TOLD_LIMIT_MS = 3_000;
 /**
- * The service is silent until its answer is written. That takes a minute for ten thousand characters of transcript, and
- * whoever has only a few need not wait as long as for an hour's.
+ * The service sends nothing until its answer is complete, and needs a minute for ten thousand characters of transcript.
+ * So the limit depends on the length: with a short transcript, nobody should wait as long as with that of an hour.
  */
 const SHORT_TASK_LIMIT_MS = 120_000;
 const LIMIT_PER_CHARACTER_MS = 6;
 const TASK_LIMIT_MS = 600_000;
-/** How long anyone waits for notes, from the service or from what stands in for a silent one. */
+/** How long notes may take without progress, including on-device AI that steps in for a silent service. */
 export const NOTES_SILENCE_LIMIT_MS = TASK_LIMIT_MS + 60_000;
-/** How soon a request ends that the user no longer wants. */
+/** How often to check whether the user still wants a request. */
 const LOOK_EVERY_MS = 500;
 
 const ACCESS_ON: TavloAiAccess = { enabled: true, reason: 'opt_in', storesSummaries: false };
@@ -35,7 +35,7 @@ const ACCESS_OFF: TavloAiAccess = { enabled: false, reason: 'off', storesSummari
 
 export type TavloAiUsage = UsageFigures & { signedIn: boolean; offline?: BlockReason };
 
-/** An error whose sentence may stand in the user's notes. */
+/** Creates an error whose message may appear in the user's notes. */
 const userFacingError = (message: string, status?: number): UserError & { userFacing: true } =>
   Object.assign(userError('TAVLO_AI_FAILED', message), { userFacing: true as const, ...(status && { status }) });
 
@@ -43,10 +43,10 @@ const switchedOff = (failure: UserError) => Object.assign(failure, { code: 'TAVL
 const signedOut = () => userFacingError('Sign in to use Tavlo AI.');
 const isRejectedSignIn = (error: Error) =>
   /session_id claim|invalid session|sign in required|does not exist/i.test(error.message);
-/** After one of these there is nothing more to send. */
+/** After one of these errors, nothing more may be sent. */
 const REFUSALS = ['EXTERNAL_AI_BLOCKED', 'TAVLO_AI_OFF', 'ACCOUNT_CHANGED'];
 const isSilence = ({ cause }: Error) => (cause as Error | undefined)?.name === 'TimeoutError';
-/** Another address may know more. */
+/** Whether it is worth asking another address. */
 const isUnreachable = ({ status }: { status?: number }) => status === undefined || status === 502 || status === 503;
 
 const AWAY = {
@@ -54,7 +54,7 @@ const AWAY = {
   'no-connection': 'There is no internet connection, so Tavlo AI cannot be asked. Try again later.',
 };
 
-/** Whether the user has AI on. */
+/** Whether the user has AI switched on. */
 export const productEnabled = ({ tavloAccess }: AiCallHandle) => tavloAccess?.enabled ?? true;
 
 type Outside = {
@@ -63,9 +63,9 @@ type Outside = {
   forAccount: SettingsStore['forAccount'];
   account: Pick<Account, 'accessToken' | 'refreshAccessToken' | 'adminApiBase' | 'signedInUserId' | 'statusSoon'>;
   usage: Pick<LocalAiUsage, 'withPending'>;
-  /** Whether it is this user's library that is in use. */
+  /** Whether this user's library is the one in use. */
   isBound: (userId: string) => boolean;
-  /** Whether nothing of that may be sent without the user's own click. */
+  /** Whether this is private, so that it may only be sent if the user clicks on that. */
   isPrivate: (about: AiSubject) => Promise<boolean>;
   environment?: Environment;
   taskLimitMs?: number;
@@ -83,7 +83,7 @@ export function createTavloAi({
   environment = process.env,
   taskLimitMs,
 }: Outside) {
-  /** What was found out last, and when by a clock that nobody sets. `wasRead` is false for a guess. */
+  /** The last known state, and when it was found out, by a clock that can't be set. `wasRead` is false for a guess. */
   let known = { userId: '', access: ACCESS_ON, wasRead: false, at: Number.NEGATIVE_INFINITY };
 
   const apiBase = () => tavloAiBase(environment);
@@ -129,10 +129,10 @@ export function createTavloAi({
     }
   }
 
-  /** The later choice must also come to the service later. */
+  /** Sends the user's choices one after another, so that the latest one also arrives last. */
   const inAccessTurn = oneAfterAnother();
 
-  /** Until it has been told, the user's word counts here, whatever the service says. */
+  /** Tells the service that it is off. Until that succeeds, only the user's choice counts here. */
   async function tellOff(userId: string) {
     const choice = forAccount();
     await inAccessTurn(async () => {
@@ -147,10 +147,10 @@ export function createTavloAi({
     return known;
   }
 
-  /** On-device AI goes by the user's switch for the service, so its setting tells how that stood last. */
+  /** The user's last choice about the service. It is stored in the settings, because on-device AI depends on it. */
   const lastChoice = () => (settings().tavloAiOn === false ? ACCESS_OFF : ACCESS_ON);
 
-  /** What the service says; when it says nothing, what the user wanted last. */
+  /** Asks the service whether it is on. If it doesn't answer, the user's last choice counts. */
   async function findOut({ fresh = false } = {}) {
     const userId = account.signedInUserId();
     const last = known.userId === userId ? known : undefined;
@@ -175,7 +175,7 @@ export function createTavloAi({
     return offline ? { ...access, offline } : access;
   }
 
-  /** What the user has decided since the work began. That the connection is away is no decision. */
+  /** Throws if the user has decided against the work since it began. A lost connection is no such decision. */
   function requireWanted(task: string, userId: string) {
     if (gate.blockedReason() === 'work-offline') gate.assertExternalAllowed(task);
     // What belongs to one user is never sent in the name of another.
@@ -210,7 +210,7 @@ export function createTavloAi({
     throw switchedOff(failure);
   }
 
-  /** For one piece of work of one user. A refusal counts for all of it, and nobody waits twice for a silent service. */
+  /** Returns the access for one piece of work of one user. After a refusal or a timeout, it fails at once. */
   function callFor(userId: string): TavloCall {
     let refusal: UserError | null = null;
     let wasAsked = false;
@@ -236,10 +236,10 @@ export function createTavloAi({
   }
 
   return {
-    /** Whether the user has the service on. An account preference, which is read while working offline, too. */
+    /** Whether the user has the service on. This belongs to the account, so it is also read while working offline. */
     access: async (options?: { fresh?: boolean }) => withBlock((await findOut(options)).access),
 
-    /** The same from the service itself; null when it could not be read. */
+    /** Asks the service itself; null if it could not be read. */
     async readAccess(): Promise<TavloAiAccess | null> {
       const { access, wasRead } = await findOut({ fresh: true });
       return wasRead ? access : null;
@@ -260,8 +260,8 @@ export function createTavloAi({
     },
 
     /**
-     * The one way to send the service something. Offline, signed out or with the service switched off there is none, and
-     * never one for what was recorded in private: so whoever asks says what it is about.
+     * Returns the only access to the service. There is none offline, signed out or with the service switched off, and
+     * never for what was recorded in private. So the caller has to say what the work is about.
      */
     async aiCall(about: AiSubject): Promise<AiCallHandle> {
       const blocked = gate.blockedReason();
@@ -270,13 +270,13 @@ export function createTavloAi({
       const userId = account.signedInUserId();
       const { access } = await findOut();
       const isSecret = await isPrivate(about);
-      // Somebody has signed in while a recording of the user before is still being stored.
+      // Another user has signed in while a recording of the former one is still being stored.
       if (!isBound(userId)) return { tavlo: null };
       if (isSecret) return { tavlo: null, tavloAccess: access, isPrivate: true };
       return { tavlo: access.enabled ? callFor(userId) : null, tavloAccess: access };
     },
 
-    /** Fails with a sentence when the service can't be asked now, however much the user wants it. */
+    /** Throws an error for the user if the service can't be asked now. */
     async requireService(): Promise<void> {
       const { enabled, offline } = withBlock((await findOut()).access);
       if (offline) throw userError('TAVLO_AI_AWAY', AWAY[offline]);
@@ -292,12 +292,12 @@ export function createTavloAi({
       );
     },
 
-    /** Tells the service what on-device AI has done. */
+    /** Reports to the service what on-device AI has done. */
     async reportLocal(events: unknown[]): Promise<Record<string, unknown>> {
       const offline = gate.blockedReason();
       if (offline) return { offline, signedIn: true, accepted: [] };
       const token = await account.accessToken();
-      // One user is not billed for the work of another, whose library is still in use.
+      // The library of another user may still be in use, and its work must not be billed to this one.
       if (!token || !isBound(account.signedInUserId())) return { signedIn: false, accepted: [] };
       const answer = await askAboutUsage(token, '/v1/usage/local', { method: 'POST', body: { events } });
       return { signedIn: true, ok: true, ...answer };
@@ -308,7 +308,7 @@ export function createTavloAi({
 const taskLimitFor = ({ transcript }: Record<string, unknown>) =>
   Math.min(TASK_LIMIT_MS, SHORT_TASK_LIMIT_MS + String(transcript ?? '').length * LIMIT_PER_CHARACTER_MS);
 
-/** The signal ends a request for which the service takes too long, or which the user no longer wants. */
+/** Sends a request, and aborts it if the service takes too long or the user no longer wants it. */
 async function whileWanted<Answer>(
   limitMs: number,
   requireWanted: () => void,
@@ -334,7 +334,7 @@ async function whileWanted<Answer>(
   }
 }
 
-/** The same work asked for twice is one request to the service. */
+/** The same work has the same key, so the service treats a repeated request as one. */
 function idempotencyKey(task: string, { transcript, summary, title, instruction }: Record<string, unknown>): string {
   const parts = [task, transcript, summary, title, instruction].map((part) => part ?? '');
   return createHash('sha256').update(parts.join('\n')).digest('hex');

@@ -24,7 +24,7 @@ test.each([
   ['Titel: „Umzug nach Leeds“', 'Umzug nach Leeds'],
   ['Sure! {"title":"The \\"new\\" budget","tags":[', 'The new budget'],
   ['{"titlePlans of the team"}', null],
-])('of the answer %j remains %j', (answer, title) => expect(polishTitle(answer)).toBe(title));
+])('reads the answer %j as the title %j', (answer, title) => expect(polishTitle(answer)).toBe(title));
 
 const transcript = 'Dana: Good morning all. We begin.';
 test.each([
@@ -48,12 +48,12 @@ test.each([
   expect(chooseTitle({ generated: 'Title: Hiring plan.', transcript, ...given }).title).toBe(title);
 });
 
-test('a title that is given back has not changed', () => {
+test("doesn't count a title as changed if AI only repeats it", () => {
   const current = 'Weekly: hiring | Microsoft Teams';
   expect(chooseTitle({ current, generated: current, transcript, meta: { autoTitle: current } }).changed).toBe(false);
 });
 
-test('a finished meeting loses a title that says nothing, and of those that were typed only "Meeting"', () => {
+test('replaces the title of a finished meeting if it says nothing; a typed one only if it is "Meeting"', () => {
   const ofWindow = { current: 'Standup – 3 May', generated: null, meta: { autoTitle: 'Standup – 3 May' } };
   expect(resolveAutoTitle({ ...ofWindow, transcript }).title).toBe('Good morning all');
   expect(resolveAutoTitle({ ...ofWindow, transcript, meta: { titleEdited: true } }).changed).toBe(false);

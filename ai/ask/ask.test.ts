@@ -85,8 +85,8 @@ test.each([
 });
 
 test.each([
-  ['has nothing to say', async () => ' '],
-  ['refuses', () => Promise.reject(new Error('Not today.'))],
+  ['returns an empty answer', async () => ' '],
+  ['refuses to answer', () => Promise.reject(new Error('Not today.'))],
 ])('on-device AI answers when the service %s', async (_, tavlo) => {
   handle = { tavlo };
   expect(await askAbout(BUDGET).ask('What did Omar promise?')).toMatchObject({
@@ -101,7 +101,7 @@ test.each([
   'Omar does [Budget, 2025-12-03].',
   'In "Budget" (2025-12-03), Omar does.',
   'Omar, in Budget on 2025-12-03.',
-])('of two meetings with one name, the answer %j has one as its source', async (answer) => {
+])('names only the right one of two meetings with the same title as a source: %j', async (answer) => {
   handle = { tavlo: async () => answer };
   const { sources } = await askAbout(BUDGET, { ...BUDGET, id: 'older', date: '2025-12-03' }).ask(
     'Who sends the report?',
@@ -109,12 +109,12 @@ test.each([
   expect(sources.map(({ id }) => id)).toEqual(['older']);
 });
 
-test('an answer has no signs of Markdown, which the window would show', async () => {
+test('removes Markdown from an answer, because the window would show its signs', async () => {
   handle = { tavlo: async () => '### **Tasks**\n\n- **Omar:** the report' };
   expect((await askAbout(BUDGET).ask('What did Omar promise?')).answer).toBe('Tasks\n\n- Omar: the report');
 });
 
-test('a service that never answers is told, and not asked for again behind the user', async () => {
+test("tells the user if the service doesn't answer, and doesn't ask another AI behind their back", async () => {
   vi.useFakeTimers();
   handle = { tavlo: () => new Promise(() => {}) };
   const asked = expect(askAbout(BUDGET).ask('What did Omar promise?')).rejects.toThrow('did not respond in time');
@@ -137,7 +137,7 @@ test.each([
   await expect(askAbout(BUDGET).ask(question)).rejects.toThrow(sentence);
 });
 
-test("what was read of one user's meetings goes nowhere once another has come", async () => {
+test("sends nothing from one user's meetings once another user has signed in", async () => {
   const sent = vi.fn(hosted);
   handle = { tavlo: sent };
   const readTranscript = async () => {
@@ -148,12 +148,12 @@ test("what was read of one user's meetings goes nowhere once another has come", 
   expect([sent.mock.calls, prompts]).toEqual([[], []]);
 });
 
-test('a small model gets as much as it can read, and only that counts as a source', async () => {
+test('gives a small model as much as it can read, and names only that as sources', async () => {
   handle = { tavlo: null };
   const long = (title: string) => meeting(title, `Omar ${'and on '.repeat(280)}`);
   const { sources } = await askAbout(long('One'), long('Two'), long('Three')).ask('Omar?');
   expect(sources.map(({ title }) => title)).toEqual(['One', 'Two']);
-  // The notes of the open meeting come whole.
+  // The notes of the open meeting are retrieved whole, and then shortened.
   const open = await askAbout(meeting('Open', `Omar ${'and on '.repeat(3000)}`)).ask('Omar?', 'open');
   expect(open.sources).toHaveLength(1);
   for (const prompt of prompts) expect(await countTokens(prompt)).toBeLessThanOrEqual(CONTEXT_TOKENS - 600);

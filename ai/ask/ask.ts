@@ -22,13 +22,13 @@ export type AskResult = {
   sources: AskSource[];
   /** Who has answered: the hosted service, or on-device AI. */
   via: 'tavlo' | 'local';
-  /** Private meetings would have been among them, and were not sent. */
+  /** Private meetings would have fitted the question, but were not sent to the service. */
   leftOut?: true;
 };
 
 export type AskAvailability = { available: boolean; reason: null | 'no-ai' };
 
-/** Leaves room for rules, question and answer with a model that reads 8192. */
+/** Leaves room for rules, question and answer with a model that can read 8192 tokens. */
 const CONTEXT_TOKENS = 4500;
 const LONGEST_QUESTION = 1000;
 
@@ -66,7 +66,10 @@ function resultOf(written: string, read: AskExcerpt[], via: AskResult['via']): A
   return { answer, sources: sourcesOf(answer, read), via };
 }
 
-/** How much a question brings along depends on the model that the user has chosen, whoever answers it. */
+/**
+ * Returns how much text from meetings is sent along with a question. That depends on the on-device model that the user
+ * has chosen, even if the hosted AI answers.
+ */
 function contextBudget({ localModelId }: Settings): number {
   if (localModelId === 'rapid') return rapid.contextTokens;
   return variants.find(({ id }) => id === localModelId)?.contextTokens ?? CONTEXT_TOKENS;
@@ -74,7 +77,7 @@ function contextBudget({ localModelId }: Settings): number {
 
 /** Answers questions about past meetings. */
 export function createAsk({ settings, account, runner, usage, orgPrompt, searchModel, ...outside }: Outside) {
-  /** The language model is looked for only when nobody else can answer: that can mean loading it. */
+  /** Looks for an on-device model only if nothing else can answer, because that can mean loading it. */
   async function status(): Promise<AskAvailability> {
     const known = await withTimeout(account.statusSoon(), ACCOUNT_LIMIT_MS).catch(() => undefined);
     const available = known?.signedIn || (await runner.availableRunner(settings()).catch(() => null)) !== null;
@@ -123,7 +126,7 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
     return answer;
   }
 
-  /** Null when the service gives no answer and on-device AI has its turn. */
+  /** Returns null if the service gives no answer, so that on-device AI is asked next. */
   async function answerHosted(tavlo: TavloCall, question: string, excerpts: AskExcerpt[]): Promise<AskResult | null> {
     const body = { hostNotes: orgPrompt().trim(), transcript: excerptBody(excerpts), instruction: question };
     try {
@@ -154,7 +157,7 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
       const question = given.trim();
       if (!question) throw userError('NO_QUESTION', 'Type a question first.');
       const began = outside.libraryContext();
-      /** Neither the service nor the window may get one user's meetings in the name of another. */
+      /** Throws if the user has changed: neither the service nor the window may get the former one's meetings. */
       const requireSameUser = () => requireBound(outside.libraryContext, began);
       const { available, reason } = await status();
       if (!available) throw userError(reason ?? 'no-ai', NO_AI);

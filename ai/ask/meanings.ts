@@ -2,17 +2,17 @@ import { createHash } from 'node:crypto';
 import { appendFile, mkdir, readFile, rm, truncate } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-/** How many numbers a meaning is kept with. */
+/** How many numbers are stored for each meaning. */
 export const DIMENSIONS = 256;
 const KEY_BYTES = 20;
 const RECORD_BYTES = KEY_BYTES + DIMENSIONS * Float32Array.BYTES_PER_ELEMENT;
 
-/** More than so many summaries are not searched by their meaning. */
+/** At most this many summaries are searched by their meaning. */
 export const MOST_MEANINGS = 5000;
 
 const keyOf = (text: string) => createHash('sha1').update(text).digest('hex');
 
-/** What texts mean, kept in a file: reading a summary takes the model a good part of a second. */
+/** Stores the meanings of texts in a file, because the model needs a good part of a second to read a summary. */
 export function createMeanings(file: string) {
   const known = new Map<string, Float32Array>();
   let opened: Promise<void> | null = null;
@@ -24,12 +24,12 @@ export function createMeanings(file: string) {
       const numbers = Uint8Array.prototype.slice.call(data, at + KEY_BYTES, at + RECORD_BYTES);
       known.set(data.toString('hex', at, at + KEY_BYTES), new Float32Array(numbers.buffer));
     }
-    // The last one was being written when the power went.
+    // The last record is incomplete if the power failed while it was written.
     if (whole < data.length) await truncate(file, whole);
   }
 
   return {
-    /** To await before the others. */
+    /** Has to be awaited before the other functions are called. */
     open() {
       opened ??= readAll();
       return opened;
@@ -39,7 +39,7 @@ export function createMeanings(file: string) {
 
     async add(text: string, meaning: Float32Array) {
       const key = keyOf(text);
-      // Most are of summaries that have changed since.
+      // Most of them belong to summaries that have changed since.
       if (known.size > MOST_MEANINGS) {
         known.clear();
         await rm(file, { force: true });

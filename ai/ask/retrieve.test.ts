@@ -38,7 +38,7 @@ test.each([
   expect(actionItems(summary)).toEqual(tasks);
 });
 
-test('what was said is read from a little before the words of the question, else from the beginning', async () => {
+test('quotes the transcript from shortly before the words of the question, or else from the beginning', async () => {
   const readTranscript = async () => `${'well '.repeat(20)}planning, ${'so '.repeat(100)}`;
   const near = async () => new Map([['Talk', 0.4]]);
   async function heard(question: string) {
@@ -68,7 +68,7 @@ const YEAR = [
   meeting('Depot', 'The roof leaks.', talkOf(`[30:00] Omar: ${'As I say, '.repeat(40)}the print is late.`)),
 ];
 
-test('of the meeting that is open also what was said comes first', async () => {
+test('also puts the transcript of the open meeting first', async () => {
   const found = await retrieve(YEAR, asked('When do we launch?', { currentId: 'Planning' }));
   expect(shown(found).slice(0, 3)).toEqual(['Planning summary', 'Planning transcript', 'App sync summary']);
 });
@@ -89,7 +89,7 @@ test.each([
   );
 });
 
-test('the meeting that is open comes first, then what fits the question, and nothing of another workspace', async () => {
+test('puts the open meeting first, then those that fit the question, and none of another workspace', async () => {
   const theirs = meeting('Theirs', 'The beta is secret.', { orgId: 'studio' });
   const meetings = [LUNCH, theirs, BETA];
   expect(shown(await retrieve(meetings, asked('When does the beta ship?', { currentId: 'Lunch' })))).toEqual([
@@ -106,7 +106,7 @@ test.each([
   'What did we decide this week?',
   'Give me a summary of the last call',
   'What is still open?',
-])('%j is answered from the newest meetings that have notes, whatever others say of tasks', async (question) => {
+])('answers %j from the newest meetings that have notes, whatever others say about tasks', async (question) => {
   const planned = Array.from({ length: 12 }, (_, i) => meeting(`Planned ${i}`, ''));
   const old = meeting('Old', 'Each summary of a task was decided. Give the call list to Ann, it is still missing.');
   const near = async () => new Map([['Old', 0.4]]);
@@ -115,7 +115,7 @@ test.each([
 });
 
 test.each(['What did we decide on Thursday?', 'What happened on 11 December?'])(
-  '%j is about the meeting of that day, also after a journey to the east',
+  'finds the meeting of the right day for %j, even after a journey to the east',
   async (question) => {
     vi.stubEnv('TZ', 'Asia/Tokyo');
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -125,16 +125,16 @@ test.each(['What did we decide on Thursday?', 'What happened on 11 December?'])(
   },
 );
 
-test('an excerpt that is too long keeps no shorter one out', async () => {
+test('still adds shorter excerpts if one is too long', async () => {
   const long = meeting('Long', `beta beta beta ${'x'.repeat(2000)}`, { readTranscript: async () => '' });
   const found = await retrieve([long, BETA], asked('beta', { budgetTokens: 200 }));
   expect(shown(found).slice(0, 2)).toEqual(['Beta summary', 'Beta transcript']);
-  // Of the meeting that is open, at least the beginning is read.
+  // At least the beginning of the open meeting is read.
   const endless = meeting('Endless', 'x'.repeat(20_000));
   expect(shown(await retrieve([endless], asked('What?', { currentId: 'Endless' })))).toEqual(['Endless summary']);
 });
 
-test('without a word in common, meetings are found by their meaning, or by the days that they name', async () => {
+test('without a word in common, finds meetings by their meaning or by the days that they name', async () => {
   const near = async () => new Map([['Lunch', 0.4]]);
   expect(shown(await retrieve([BETA, LUNCH], asked('Food?'), near))).toContain('Lunch summary');
   const friday = meeting('Friday', 'Everything is to be ready on Friday.');

@@ -1,4 +1,4 @@
-/** The process of the search model, which tells how near texts are by their meaning. */
+/** Runs the search model in a process of its own. The model tells how similar texts are in meaning. */
 
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -9,9 +9,9 @@ import { DIMENSIONS } from './meanings';
 import type { SearchQuestions } from './search-model';
 
 const MOST_TOKENS = 2048;
-/** How many numbers the model has for each token; the first of them say enough. */
+/** How many numbers the model returns for each token. Only the first ones are used. */
 const WIDTH = 768;
-/** Of the pictures, films and sounds that the model could also be given. */
+/** The width of the inputs for pictures, videos and sounds, which stay empty. */
 const OTHER_WIDTH = 512;
 
 let runtime: typeof import('onnxruntime-node');
@@ -46,7 +46,7 @@ async function embed(text: string): Promise<number[]> {
   return meaning(state?.data as Float32Array, mask);
 }
 
-/** The mean of all tokens, as a direction: its length is 1. */
+/** Returns the mean of all tokens, scaled to a length of 1. */
 function meaning(state: Float32Array, mask: number[]): number[] {
   const sum = new Array<number>(DIMENSIONS).fill(0);
   mask.forEach((counts, token) => {

@@ -65,7 +65,7 @@ test('meetings are found by their meaning, also after the process of the model h
   expect(await nearest('When is the release?')).toEqual(['launch', 'money']);
 });
 
-test('many new summaries are read between the questions, once and for all', async () => {
+test('reads many new summaries after a question, and remembers their meanings', async () => {
   const summaries = ['expensive trip', 'logo and colour', 'server outage'].flatMap((text) =>
     Array.from({ length: 15 }, (_, i) => `${text} ${i}`),
   );
@@ -74,7 +74,7 @@ test('many new summaries are read between the questions, once and for all', asyn
   await expect(ask()).rejects.toThrow('45 summaries are still to be read');
   await model.readAhead(many);
   model.free();
-  // The program has been started anew, after the power went while it wrote.
+  // The program has started again after a power failure in the middle of a write.
   appendFileSync(join(files.folder, 'meanings'), 'half');
   const next = createModel();
   const found = [...((await ask(next)) ?? [])].sort(([, a], [, b]) => b - a);
@@ -82,7 +82,7 @@ test('many new summaries are read between the questions, once and for all', asyn
   next.free();
 });
 
-test('while something is being recorded, or when its time is up, the model rests', async () => {
+test("doesn't use the model during a recording or after the time limit", async () => {
   isRecording = true;
   expect(await nearest('How much?')).toEqual([]);
   isRecording = false;

@@ -11,16 +11,16 @@ import { createMeanings, MOST_MEANINGS } from './meanings';
 /** What the process of the search model is asked. */
 export type SearchQuestions = {
   load: [{ folder: string; threads: number }, null];
-  /** The meaning of a text, as a direction. */
+  /** Returns the meaning of a text as a vector. */
   embed: [string, number[]];
 };
 
 const QUESTION_PREFIX = 'task: search result | query: ';
 const SUMMARY_PREFIX = 'title: none | text: ';
 
-/** What a question waits for. With more summaries to read it is answered without them. */
+/** How many new summaries a question waits for. If there are more, it is answered without searching by meaning. */
 const MOST_AWAITED = 30;
-/** One question is often followed by another, but the memory may be wanted for a recording. */
+/** How long the model stays loaded. Another question often follows, but a recording may need the memory. */
 const IDLE_MS = 60_000;
 
 /** The module of the process, as the build has made it. */
@@ -35,14 +35,14 @@ type Outside = {
   processModule?: string;
 };
 
-/** How alike two directions are, from -1 to 1. */
+/** Returns how similar two meanings are, from -1 to 1. */
 const cosine = (a: ArrayLike<number>, b: ArrayLike<number>): number => {
   let sum = 0;
   for (let i = 0; i < b.length; i++) sum += (a[i] ?? 0) * (b[i] ?? 0);
   return sum;
 };
 
-/** Finds meetings by what they were about. The model has a process of its own: it may crash, recordings may not. */
+/** Finds meetings by their meaning. The model has a process of its own, so that a crash can't end a recording. */
 export function createSearchModel({ files, settings, isRecording, threads, ...given }: Outside) {
   const { environment = process.env, processModule = PROCESS_MODULE } = given;
   const meanings = createMeanings(join(files.folder, 'meanings'));
@@ -89,7 +89,7 @@ export function createSearchModel({ files, settings, isRecording, threads, ...gi
 
   const canSearch = () => !isOff() && !isRecording() && files.isPresent();
 
-  /** The summaries whose meanings can be known, under the meetings' ids. */
+  /** Returns the summaries that are searched by meaning, with their meetings' ids. */
   const summariesOf = (meetings: AskMeeting[]) =>
     meetings
       .map(({ id, summary }) => ({ id, text: summary.trim() }))
@@ -112,7 +112,7 @@ export function createSearchModel({ files, settings, isRecording, threads, ...gi
   return {
     free,
 
-    /** Null while there is no searching by meaning: it is off, the model isn't here, or something is being recorded. */
+    /** Null if searching by meaning is off, the model isn't here, or something is being recorded. */
     similaritiesUntil(signal: AbortSignal): Similarities | null {
       if (!canSearch()) return null;
       return async (question, meetings) => {
@@ -131,7 +131,7 @@ export function createSearchModel({ files, settings, isRecording, threads, ...gi
       };
     },
 
-    /** Reads what is new for the questions to come, and leaves the rest for later when a recording begins. */
+    /** Reads new summaries, so that later questions don't have to wait. Stops when a recording begins. */
     async readAhead(meetings: AskMeeting[]): Promise<void> {
       if (isReading || !canSearch()) return;
       isReading = true;

@@ -1,4 +1,4 @@
-/** The one text that goes to somebody else's program: a summary, never the transcript, nor what the user has noted. */
+/** Makes the text for other companies' programs: a summary, never the transcript or the user's own notes. */
 
 import { readLines } from '../../core/transcript-line';
 import { userError } from '../../core/user-error';
@@ -8,12 +8,15 @@ import { holdsQuickSummary } from '../quick-summary';
 import { isQuickOrLess, writerOf } from '../replace-summary';
 
 const USER_NOTES = new RegExp(`${CAPTURE_NOTES_HEADING}|${LIVE_NOTES_HEADING}`);
-/** How many characters of what was said can be all that a summary tells. */
+/** A summary may consist entirely of a quote if it has no more characters than this. */
 const LONGEST_QUOTE = 60;
-/** So many may stand in any summary. Steps and wishes are best left as they were said, and fill a minute. */
+/**
+ * How many characters of the transcript any summary may quote. Steps and wishes are best left as they were said, and
+ * can fill a minute.
+ */
 const MAY_BE_QUOTED = 750;
 
-/** The lines without times, names and marks. */
+/** Returns the lines without times, names and bullets. */
 const textsOf = (text: string) =>
   readLines(text.split(/\r?\n/).map((line) => line.replace(/^\s*[-*]\s+/, ''))).map((line) => line.text);
 
@@ -35,15 +38,15 @@ function isTranscriptLike(summary: string, transcript: string): boolean {
 type Source = { summary: string; transcript: string };
 
 /**
- * The summary between a line above and one below it. Fails when there is none, or only one that is made of what was
- * said, as the quick one is.
+ * Returns the summary between a line above and one below it. Throws if there is none, or only one that consists of what
+ * was said, like a quick summary.
  */
 export function textToShare(
   { summary, transcript }: Source,
   { header, shareLine }: Record<'header' | 'shareLine', string>,
 ) {
   const body = stripHeaderLines(summary.split(USER_NOTES)[0]);
-  // The window knows this sentence and has a better one.
+  // Such a summary isn't shared. The window recognises the error and shows a sentence of its own.
   const isOfSpeech = holdsQuickSummary(body) || isTranscriptLike(body, transcript);
   if (isQuickOrLess(writerOf(body)) || isOfSpeech) {
     throw userError('no-summary', 'no-summary');
