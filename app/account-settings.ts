@@ -7,13 +7,13 @@ import type { AccountSettings, ConnectionSettings, Supplied } from '../core/sett
 import { preserveUnreadable, readJsonRecord, requireJsonRecord, writeStateFileSync } from '../core/state-file';
 import { userError } from '../core/user-error';
 
-/** The settings that lie in an account's home, and end with the account. */
+/** Reads and writes the settings that belong to one account. They are stored in its home. */
 
 type Stored = Record<string, unknown>;
 
 const SETTINGS = 'settings.json';
 const SUPPLIED = 'supplied.json';
-/** These were the account's own before the others were, and have kept their files. */
+/** These settings belonged to accounts before the others did, and still have files of their own. */
 const OTHER_FILES: Record<string, string> = {
   activeWorkspaceOrgId: 'workspace.json',
   database: 'catalogue.json',
@@ -27,7 +27,10 @@ const fromFile = ({ localModelEnabled: tavloAiOn, ...others }: Stored): Stored =
   tavloAiOn === undefined ? others : { ...others, tavloAiOn };
 export const forFile = ({ tavloAiOn: localModelEnabled, ...others }: Stored) => ({ ...others, localModelEnabled });
 
-/** Null for a damaged file and for none. One that can't be read now still holds what the user has chosen. */
+/**
+ * Returns null if the file is missing or damaged. Throws if it can't be read now, because it still contains what the
+ * user has chosen.
+ */
 export function readSettingsFile(path: string): Stored | null {
   try {
     const stored = requireJsonRecord(path);
@@ -38,7 +41,10 @@ export function readSettingsFile(path: string): Stored | null {
   }
 }
 
-/** Whoever had chosen to work offline does so until they say otherwise: a damaged file no longer tells. */
+/**
+ * A damaged file no longer says whether the user has chosen to work offline. To be safe, Tavlo then works offline until
+ * the user says otherwise.
+ */
 const whereDamaged = (name: string, path: string): Stored =>
   name === SETTINGS && existsSync(path) ? { workOffline: true } : {};
 
@@ -48,15 +54,15 @@ function readFiles(home: string): Stored {
 }
 
 /**
- * Earlier versions did not keep the sound of meetings unless somebody said so, and stored that with all else that nobody
- * had said. Only they have stored as well that the question was still to come.
+ * Drops a `keepAudio` that the user has never chosen. Earlier versions didn't keep the sound of meetings by default,
+ * and stored their defaults as well. Only they have stored `meetingKeepConfirmed` as false.
  */
 function withSoundKept(stored: Stored): Stored {
   const { keepAudio: _, meetingKeepConfirmed, ...others } = stored;
   return meetingKeepConfirmed === false ? others : stored;
 }
 
-/** What the account has set, and below it what could not be stored there yet. */
+/** Reads the settings of an account. `notStored` has those that couldn't be written yet; the files win over them. */
 export const readAccountSettings = (home: string, notStored: Stored = {}) =>
   applyPrivacyDefaults(withSoundKept({ ...notStored, ...readFiles(home) }));
 
@@ -67,7 +73,7 @@ export function writeAccountSettings(home: string, patch: Stored) {
   }
 }
 
-/** What its workspace and the platform supply. */
+/** Reads what the account's workspace and the platform supply. */
 export const readSupplied = (home: string) => readJsonRecord(join(home, SUPPLIED)) as Supplied | null;
 export const writeSupplied = (home: string, supplied: Supplied) => write(home, SUPPLIED, supplied);
 
@@ -79,7 +85,7 @@ function write(home: string, name: string, record: Stored) {
 
 type Earlier = {
   userData: string;
-  /** Of the account that they go to, and of the library's owner. */
+  /** The homes of the account that gets the settings, and of the library's owner. */
   home: string;
   ownersHome: string;
   account: Partial<AccountSettings>;
@@ -87,9 +93,10 @@ type Earlier = {
 };
 
 /**
- * Earlier versions kept all this for the whole computer. It becomes that of the account that used them last, and of nobody
- * else: what one person has agreed to says nothing about the next. Only the catalogue was always its owner's, and working
- * offline ends for nobody before they have said so.
+ * Moves settings that earlier versions kept for the whole computer to the account that was used last. No other account
+ * gets them, because what one person has agreed to says nothing about the next. There are two exceptions: the choice of
+ * the catalogue goes to the owner of the library, and if the computer worked offline, every account does so until its
+ * user says otherwise.
  */
 export function takeOver({ userData, home, ownersHome, account, connections }: Earlier) {
   const isHere = (name: string) => existsSync(join(home, name));
@@ -100,7 +107,7 @@ export function takeOver({ userData, home, ownersHome, account, connections }: E
   const give = (to: string, settings: Stored) => writeAccountSettings(to, { ...settings, ...readFiles(to) });
   const { database, postgresUrl, ...choices } = account;
   if (database) give(ownersHome, { database, postgresUrl });
-  // Whoever has entered these has a secret for them, too. All others were supplied, and go when the service says so.
+  // Only connections that the user has entered come with a secret. The service supplies and removes all others.
   const workspace = withoutOwnAccess(connections, {
     s3SecretSet: isHere(CONNECTION_SECRET_FILES.s3Secret),
     summaryApiKeySet: isHere(CONNECTION_SECRET_FILES.summaryApiKey),

@@ -46,7 +46,7 @@ export function appRequests({ version, clipboard, openers, showCapture, quit, re
 
     cancelSignIns: async () => void (await cancelSignIns()),
 
-    // The answer goes out before the program does.
+    // Sends the answer before the program ends.
     quit: (anyway) => {
       setImmediate(quit, anyway);
       return true;

@@ -9,7 +9,7 @@ export type AppState = AccountState &
   RecorderState & {
     /** A quit or restart is under way: closing the main window really closes it. */
     quitting: boolean;
-    /** Started hidden at login: the first main window waits for the tray. */
+    /** Tavlo was started hidden at login, so the first main window stays hidden. */
     suppressInitialShow: boolean;
   };
 

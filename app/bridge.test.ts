@@ -3,7 +3,7 @@ import type { PlatformWindow } from '../platform';
 import { createBridge } from './bridge';
 import { type Operations, operations } from './operations';
 
-test('what one user has asked for reaches no other, but whoever is there hears who it is', async () => {
+test('refuses an answer if the account has changed meanwhile, unless the answer is still right', async () => {
   let user = 'ann';
   const bridge = createBridge();
   bridge.configure({ boundAccountId: () => user });

@@ -12,7 +12,7 @@ type BridgeListeners = MessageListeners<Operations, PlatformWindow>;
 const call = (handler: AnyHandler, caller: PlatformWindow, values: unknown[]) =>
   typeof handler === 'function' ? handler(...values) : handler.fromWindow(caller, ...values);
 
-/** The main process's side of the bridge: who answers which request, who hears which message, and the pushes. */
+/** The main process's side of the bridge: handles the requests and messages of windows, and sends events to them. */
 export function createBridge({ log = console.error }: { log?: (text: string, error: unknown) => void } = {}) {
   const handlers = new Map<string, AnyHandler>();
   const forAnyone = new Set<string>();
@@ -31,13 +31,16 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
       }
     },
 
-    /** For what concerns the whole computer, or says who uses it: such an answer holds for the next user as well. */
+    /**
+     * For requests about the whole computer or about who uses it. Their answers are still right if the account has
+     * changed meanwhile.
+     */
     handleForAnyone(given: BridgeHandlers) {
       bridge.handle(given);
       for (const name of Object.keys(given)) forAnyone.add(operations[name as keyof Operations].channel);
     },
 
-    /** For the few channels that windows have no method for. They answer whoever debugs the main process. */
+    /** For the few channels that windows have no method for. They help to debug the main process. */
     handleChannel(channel: string, handler: AnyHandler) {
       if (handlers.has(channel)) throw new Error(`The bridge request "${channel}" has a handler already.`);
       handlers.set(channel, handler);
@@ -68,7 +71,7 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
         const asker = hooks.boundAccountId();
         try {
           const answer = await call(handler, window, values);
-          // A page goes on with what it gets: it would open it, or change something, for whoever is there by now.
+          // The page would use the answer for the next user: show them the content, or change something of theirs.
           if (hooks.boundAccountId() !== asker && !forAnyone.has(channel)) throw accountChanged();
           return answer;
         } catch (error) {

@@ -11,16 +11,16 @@ import { createBridge } from './bridge';
 import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } from './environment';
 
 /**
- * The composition root begins here and goes on in `main.ts`. The browser takes longer to come up than everything else,
- * so it is on its way before the rest of the program is even read: import as little as possible.
+ * The program starts here and continues in `main.ts`. The browser takes longer to start than everything else, so it is
+ * launched before the rest of the program is even loaded. Import as little as possible here.
  */
 
-// What the system's list of running programs shows.
+// The name in the system's list of running programs.
 process.title = 'Tavlo';
-// A restarted program reads the files below anew: after an update they hold other addresses.
+// A restarted program gets this environment and reads the files below again, which an update can change.
 export const environmentAtStart = { ...process.env };
 followTimeZone();
-// The environment decides where data lie and whom we talk to.
+// The environment decides where data is stored and which services are used.
 loadEnvFile(checkoutEnvFile);
 ensureRunningApp({ packaged: isPackaged });
 export const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
@@ -33,7 +33,7 @@ export const bridge = createBridge();
 export const forTests = !isPackaged && envFlag(process.env, 'TAVLO_E2E');
 
 type Hooks = {
-  /** The program was started once more: the user looks for the window of this copy. */
+  /** The user has started the program again, and expects to see the window of this copy. */
   showMainWindow: ShowAgain;
   desktopEnded: () => unknown;
 };
@@ -50,7 +50,7 @@ async function refuseStart(sentence: string): Promise<never> {
   process.exit(1);
 }
 
-/** Ends the program where it cannot run, or runs already. Settles when the browser is on its way. */
+/** Launches the browser. Ends the program if it can't run here or is already running. */
 export async function launchBrowser({ showMainWindow, desktopEnded }: Hooks): Promise<void> {
   const readiness = platform.readiness();
   if (!readiness.ok) return refuseStart(readiness.sentence);
@@ -61,7 +61,7 @@ export async function launchBrowser({ showMainWindow, desktopEnded }: Hooks): Pr
   }
   if (lock !== 'taken') return refuseStart(RUNS_ALREADY[lock]);
   if (process.env.TAVLO_SERVICES_OF_ANOTHER) {
-    // The copy that they were started for has ended, and takes them along.
+    // This copy was to share the local services of a running one. That one has ended, and its services end with it.
     process.send?.('start anew');
     process.exit(0);
   }

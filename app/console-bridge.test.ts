@@ -4,7 +4,7 @@ import { startConsoleBridge } from './console-bridge';
 
 const OWN = 'https://console.test:8443';
 
-test('only the web console and programs on this machine see Tavlo and can raise it', async () => {
+test('lets only the web console and programs on this computer see Tavlo and bring it to the front', async () => {
   let opened = 0;
   let fails = false;
   const bridge = await startConsoleBridge({

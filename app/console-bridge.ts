@@ -37,7 +37,7 @@ export async function startConsoleBridge({ port = PORT, onOpen, consoleAddress =
     response.end(response.statusCode === 200 ? '{"ok":true}' : undefined);
   });
   await new Promise<void>((listening, failed) => {
-    // Another copy of Tavlo has the port, mostly: the packaged one, or somebody else's.
+    // Mostly, another copy of Tavlo uses the port: the packaged one, or that of another user.
     server.once('error', (error) => failed(userError('PORT_IN_USE', 'The web console cannot reach this copy.', error)));
     server.listen(port, '127.0.0.1', listening);
   });

@@ -30,13 +30,13 @@ test.each([
   expect(redactString(text)).toBe(reported);
 });
 
-test('a picture in a message keeps nobody waiting', () => {
-  // Looked through from each of its characters on, it takes minutes.
+test('redacts a message that contains a picture without delay', () => {
+  // A search that starts again at each character takes minutes.
   const picture = 'iVBOR.w0KGgo'.repeat(50_000);
   expect(redactString(`${picture} of ann@example.com`)).toBe(`${picture} of [redacted-email]`);
 });
 
-test('fields with personal names are hidden whatever they hold, and a circle ends', () => {
+test('hides fields with personal names whatever they contain, and handles circular references', () => {
   const frame = { filename: '/a.js', lineno: 3 };
   const given: Record<string, unknown> = { Title: { a: 1 }, token: 5, email: '', userId: 'u1', frames: [frame, frame] };
   given.self = { given };
@@ -74,7 +74,7 @@ test.each([
   expect(crashReportsEnabled(environment)).toBe(on);
 });
 
-test('the switch follows the environment, and a client that does not start is only logged', async () => {
+test("switches reports as the environment says, and only logs an error if the client doesn't start", async () => {
   const environment: Record<string, string | undefined> = { SENTRY_DSN: 'http://a@b.test/1' };
   const log = vi.fn();
   const load = async () => {
@@ -87,7 +87,7 @@ test('the switch follows the environment, and a client that does not start is on
   expect([environment.MURRI_CRASH_REPORTS, log.mock.calls.length]).toEqual([undefined, 1]);
 });
 
-test('a real crash is reported, and nothing about its user', async () => {
+test('reports a real crash, but nothing about the user', async () => {
   let received = '';
   const service = createServer(async (request, response) => {
     for await (const piece of request) received += piece;

@@ -1,11 +1,11 @@
 import { appVersion } from '../core/version';
 import { isSmokeTest, run } from './smoke-test';
 
-// Whoever reads our output can go away before us: a terminal that is closed, a pipe that ends. Unheard, the error of the
-// next line would be logged, which fails again, and so on for ever.
+// The terminal or the pipe that reads our output can close before the program ends. Without this listener, the error of
+// the next write would be logged, which fails again, and so on forever.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 
-// Editors start scripts with a variable of this kind. Programs that we open would take it over, and not show a window.
+// Editors set such a variable when they start a script. Programs that we open would inherit it, and not show a window.
 for (const name of Object.keys(process.env)) if (name.endsWith('_RUN_AS_NODE')) delete process.env[name];
 
 if (isSmokeTest()) {
@@ -13,7 +13,7 @@ if (isSmokeTest()) {
     name: 'tavlo',
     version: appVersion(),
     platform: process.platform,
-    // Nothing has to come up first: the check works where there is no desktop, too.
+    // Nothing has to be ready first, so the check also works without a desktop.
     ready: async () => {},
     exit: (code) => process.exit(code),
   });
@@ -21,7 +21,7 @@ if (isSmokeTest()) {
   void start();
 }
 
-/** The start check must not load the program, which would take the lock and open windows. */
+/** Loads the program only here, because the smoke test must not load it: that would take the lock and open windows. */
 async function start() {
   const { launchBrowser } = await import('./browser-first.js');
   const program = () => import('./main.js');
@@ -29,7 +29,7 @@ async function start() {
     showMainWindow: async () => (await program()).showMainWindow(),
     desktopEnded: async () => (await program()).quit(),
   });
-  // Reading the rest keeps everything else waiting, the launch too.
+  // Loading the rest of the program blocks everything else, so the browser is launched first.
   await launched.catch(() => {});
   await (await program()).runProgram(launched);
 }

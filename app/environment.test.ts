@@ -28,7 +28,7 @@ test('a .env file fills what is unset or empty, and nothing else', () => {
   expect(plain).toMatchObject({ B: `'b'`, EMPTY: '"file"' });
 });
 
-test('the baked addresses of the console count in an installed build only', () => {
+test('uses the built-in addresses of the console only in an installed build', () => {
   const file = join(folder, 'public-config.json');
   writeFileSync(file, '{"supabaseUrl":" https://a.test ","adminUrl":"https://b.test","siteUrl":" ","velmoApiUrl":0}');
   const checkout = { SUPABASE_URL: '' };
@@ -41,7 +41,7 @@ test('the baked addresses of the console count in an installed build only', () =
   expect(applyBakedPublicConfig({}, { packaged: true, file })).toBe(false);
 });
 
-test('an installed program without addresses takes nobody on this computer for the services', async () => {
+test("doesn't look for the services on this computer in an installed build without addresses", async () => {
   vi.doMock('../core/folders', async (original) => ({ ...(await original<object>()), isPackaged: true }));
   const { adminApiBase, adminWebUrl, requestJson, tavloAiBase } = await import('../account/account-service');
   for (const addressOf of [adminApiBase, adminWebUrl, tavloAiBase]) expect(addressOf({})).toBe('');

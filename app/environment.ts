@@ -26,13 +26,13 @@ const bakedVariables = [
   { field: 'velmoAppApiKey', variable: 'VELMO_APP_API_KEY' },
 ];
 
-/** Fills variables from a `.env` file; quotes around a whole value go. A missing file fills nothing. */
+/** Fills variables from a `.env` file, without the quotes around a value. A missing file is ignored. */
 export function loadEnvFile(path: string, env: NodeJS.ProcessEnv = process.env): void {
   fill(path, env, withoutQuotes);
 }
 
 function withoutQuotes(value: string): string {
-  // A quote alone is the beginning of nothing.
+  // A value that is only one quotation mark counts as empty.
   if (value === '"' || value === "'") return '';
   const [, , quoted = value] = /^(["'])(.*)\1$/.exec(value) ?? [];
   return quoted;
@@ -43,7 +43,7 @@ export function loadPlainEnvFile(path: string, env: NodeJS.ProcessEnv = process.
   fill(path, env, (value) => value);
 }
 
-/** Picks up what was added to the files while the program runs. */
+/** Reads the files again, for what was added to them while the program runs. */
 export function reloadRepoEnv(env: NodeJS.ProcessEnv = process.env): void {
   loadPlainEnvFile(checkoutEnvFile, env);
   loadPlainEnvFile(packageEnvFile, env);
@@ -66,7 +66,7 @@ function readLines(path: string): string[] {
   }
 }
 
-/** Fills variables from the configuration baked into the build. Answers whether it set any. */
+/** Fills variables from the configuration baked into the build. Returns whether it has set any. */
 export function applyBakedPublicConfig(
   env: NodeJS.ProcessEnv,
   { packaged, file = bakedConfigFile }: { packaged: boolean; file?: string },

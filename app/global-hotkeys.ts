@@ -10,7 +10,7 @@ import type { AppState } from './app-state';
 import type { Bridge, BridgeHandlers } from './bridge';
 import { createRegistry } from './hotkey-registry';
 
-/** What the shortcuts ask of the recorder. */
+/** What the shortcuts do with the recorder. */
 type RecorderControls = {
   /** Whether a recorder is about to open its windows. */
   isOpening: () => boolean;
@@ -40,7 +40,10 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
   const { platform, shortcuts, state, recorder, showMainWindow, log = console.info } = parts;
   const registry = createRegistry();
   const controller = createCaptureHotkeyController();
-  /** Shortcuts are registered anew several times in a recording, and nobody wants to read of a clash each time. */
+  /**
+   * Shortcuts that the user was already told about. They are registered again several times during a recording, and one
+   * message is enough.
+   */
   const announced = new Set<string>();
   let lastStatus: HotkeyStatus = { registered: {}, failed: {}, resolved: {} };
 
@@ -52,10 +55,10 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
   });
 
   function requestQuickCapture() {
-    // The capture is being stored: nothing is left to stop, and a cancel would throw it away.
+    // The capture is being saved. There is nothing left to stop, and cancelling would discard it.
     const phase = state.recorder?.status.phase;
     if (phase === 'saving') return;
-    // A recorder that failed is still open; whatever was pressed before, this press closes it.
+    // A recorder that has failed is still open. This press closes it, whatever was pressed before.
     if (phase === 'error') controller.reset();
     recorder.applyCaptureHotkeyAction(controller.press(captureHotkeyState()));
   }
@@ -72,7 +75,10 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
     if (isMediaRecording(state) && !isPaused(state)) recorder.sendRecorderControl('screenshot');
   }
 
-  /** The settings wait for a shortcut to record. The system would never let them see those that it holds for us. */
+  /**
+   * Set while the settings page waits for the user to press a shortcut. The page itself never receives a shortcut that
+   * the system already holds for Tavlo.
+   */
   let recordChord: ((chord: string | null) => void) | null = null;
 
   function nextHotkey(): Promise<string | null> {
@@ -83,13 +89,16 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
         if (recordChord === done) recordChord = null;
         resolve(chord);
       };
-      // Whoever still waits asks again. A page that has gone must not keep the shortcuts from working.
+      // A page that still waits asks again. One that has gone must not keep the shortcuts from working.
       const limit = setTimeout(done, RECORDING_LIMIT_MS, null).unref();
       recordChord = done;
     });
   }
 
-  /** Call before a shortcut does what it is for: pressed to be recorded, it does nothing else. */
+  /**
+   * Call this before running the action of a shortcut. Returns true if the settings page was waiting for it, and then
+   * the action must not run.
+   */
   function isRecorded(chord: string): boolean {
     const record = recordChord;
     record?.(chord);
@@ -128,7 +137,7 @@ export function createGlobalHotkeys(parts: GlobalHotkeyParts) {
     requestQuickCapture,
     togglePauseResume,
 
-    /** Call after whatever changes the shortcuts: the settings, and a recording that begins or ends. */
+    /** Call this after a change of the settings, and when a recording begins or ends. */
     async applyGlobalHotkeys(): Promise<HotkeyStatus> {
       const stored = parts.storedHotkeys();
       const status = await registry.apply({

@@ -10,7 +10,7 @@ import { oneAfterAnother } from '../core/one-after-another';
 import type { PlatformName, Shortcuts } from '../platform';
 import { accelerator as forceQuitChord } from '../platform/force-quit';
 
-/** As some desktops show them to the user. */
+/** The names that some desktops show to the user. */
 const NAMES: Record<HotkeyAction, string> = {
   quickCapture: 'Quick capture',
   showBar: 'Show or hide recording bar',
@@ -22,13 +22,16 @@ const NAMES: Record<HotkeyAction, string> = {
 type Registration = {
   shortcuts: Pick<Shortcuts, 'announce' | 'register' | 'unregister'>;
   stored: unknown;
-  /** Pausing has its shortcut only while media records: the same keys mean something else in many programs. */
+  /**
+   * Whether something is being recorded. Only then is the shortcut for pausing registered, because the same keys mean
+   * something else in many programs.
+   */
   mediaRecording: () => boolean;
   pressed: (action: HotkeyAction) => void;
   platform: PlatformName;
 };
 
-/** Keeps the system's shortcuts in step with the settings and with what is recording. */
+/** Keeps the system's shortcuts up to date with the settings and with what is being recorded. */
 export function createRegistry() {
   let registered: ChordsByAction = {};
   const inTurn = oneAfterAnother();
@@ -74,7 +77,10 @@ export function createRegistry() {
   }
 
   return {
-    /** Takes every shortcut back and registers afresh. One after another, or two of them would refuse each other. */
+    /**
+     * Releases all shortcuts and registers them again. Calls run one after another, or two of them would find each
+     * other's shortcuts in use.
+     */
     apply: (registration: Registration): Promise<HotkeyStatus> => inTurn(() => applyNow(registration)),
     unregisterAll,
     registered: (): ChordsByAction => ({ ...registered }),

@@ -13,18 +13,21 @@ type Parts = {
   platform: Pick<Platform, 'name' | 'shortcuts' | 'releaseInstanceLock' | 'stop' | 'dialogs'>;
   /** Ends our child processes and saves what is still in memory, without waiting for anything. */
   saveAtOnce: () => void;
-  /** Ends the program's work in good order, whyever it leaves. Nobody waits longer than the limit for it. */
+  /** Finishes the program's work, whatever the reason for leaving. This may not take longer than the limit. */
   finishWork: () => Promise<unknown>;
   /** What to tell the user about a start that failed. */
   startupFailureText: (error: unknown) => string;
 };
 
-/** Run from the checkout, a supervisor hears it: that one starts the new copy, and keeps the local services for it. */
+/**
+ * What to tell the supervisor of a run from the checkout. For a restart, it starts the new copy and keeps the local
+ * services for it.
+ */
 type Wish = 'quit' | 'restart';
 
 const FINISHING_LIMIT_MS = 5_000;
 
-/** Every way out of the program. All of them end the processes that we started. */
+/** All ways out of the program. Each of them ends the processes that we started. */
 export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
   let leaving = false;
   let forceQuitChord: forceQuit.ForceQuitHandle | null = null;
@@ -39,20 +42,22 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     const isSupervised = !packaged && process.connected;
     if (isSupervised) {
       if (wish) process.send?.(wish);
-      // It ends the local services now. Whoever gets the lock next would take them for somebody else's, who stays.
+      // The supervisor ends the local services once this channel is closed. The lock is released only after that: the
+      // next copy would otherwise take them for the services of a copy that keeps running.
       const isClosed = new Promise<void>((closed) => process.once('disconnect', closed));
       process.disconnect();
-      // Its end goes out a moment later, and would wait for that of the process.
+      // The channel closes a moment later. Without waiting for that, it would only close when the process ends.
       await isClosed;
     }
-    // Its socket would go along with a copy of this folder, and take the place of a running program's.
+    // Removes the socket of the lock from the user's data folder. Otherwise, it would be in a copy of that folder too,
+    // and could replace the socket of a running program.
     platform.releaseInstanceLock();
     if (wish === 'restart' && !isSupervised) startAgain();
     process.exit(code);
   }
 
   function startAgain() {
-    // Anyone who restarts the program wants to see it, however it was started before.
+    // A user who restarts the program wants to see it, even if it was started hidden before.
     const values = process.argv.slice(1).filter((value) => value !== HIDDEN_LAUNCH_ARG);
     const options = { detached: true, stdio: 'ignore', env: parts.environmentAtStart } as const;
     spawn(process.execPath, [...process.execArgv, ...values], options).unref();
@@ -72,15 +77,18 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
   return {
     quitNormally,
 
-    /** The system asks the program to end: the user logs out, or the computer shuts down. */
+    /** The system asks the program to end, because the user logs out or the computer shuts down. */
     quitWhenTold() {
       for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void quitNormally());
-      // A terminal was closed. Whoever started us with nohup wants us to stay then, and has left us none.
+      // The terminal was closed. With `nohup`, the program has no terminal left and is meant to keep running.
       const hasTerminal = [0, 1, 2].some(isatty);
       process.on('SIGHUP', () => hasTerminal && void quitNormally());
     },
 
-    /** The last resort: a shortcut that kills the program with all its processes, unless somebody only records it. */
+    /**
+     * Registers the last resort: a shortcut that kills the program with all its processes, unless the settings page is
+     * waiting for a shortcut.
+     */
     armForceQuit(isRecorded: (chord: string) => boolean) {
       forceQuitChord = forceQuit.arm({
         platform: platform.name,

@@ -6,13 +6,16 @@ import type { Bridge } from './bridge';
 
 /** A page that is slow to draw must not look like a program that did not start. */
 const REVEAL_AT_LATEST_MS = 2500;
-/** What waits for the first drawing would only make it later. */
+/** How long other work waits until the page has drawn. Running earlier, it would only slow the page down. */
 const DRAWS_WITHIN_MS = 20_000;
-/** After a login the panel with the tray icons may come later than we do. */
+/** After a login, the panel with the tray icons may start later than Tavlo. */
 const TRAY_COMES_WITHIN_MS = 20_000;
-/** One that hangs saves nothing, and nobody waits for it. */
+/** A page that hangs can't save anything, so the program doesn't wait for it any longer. */
 const PAGE_ANSWERS_WITHIN_MS = 2_000;
-/** A slow disk or database takes what is typed in several steps. The program has little more time to end (`leaving.ts`). */
+/**
+ * What is typed is saved in several steps, and a slow disk or database takes time for each. The program has little more
+ * time to end (`leaving.ts`).
+ */
 const SAVED_WITHIN_MS = 4_000;
 
 type MainWindowParts = {
@@ -26,9 +29,9 @@ type MainWindowParts = {
   trayIsShown: () => boolean;
   /** Whether the desktop asks for the keyring's password, in a window of its own. */
   keyringIsAskedFor: () => boolean;
-  /** The user has closed the window, and no tray icon says that the program goes on. */
+  /** The user has closed the window, and no tray icon shows that the program is still running. */
   onClosedWithoutTray?: () => void;
-  /** Sends the live transcript of the capture that has one again. */
+  /** Sends the live transcript of the running capture to the main window again, if it has one. */
   resendLiveTranscript?: () => void;
   onFocus?: () => void;
   onCameOrWent?: () => void;
@@ -60,7 +63,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     parts.resendLiveTranscript?.();
   }
 
-  /** Hidden without a tray icon, the window could only be reached by starting the program once more. */
+  /** Minimises a hidden window if there is no tray icon, or the user couldn't get it back. */
   function keepInReach(window: PlatformWindow) {
     if (window.isDestroyed() || window.isVisible() || parts.trayIsShown()) return;
     window.show({ focus: false });
@@ -80,7 +83,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     });
     state.mainWindow = window;
 
-    // Only the window made during a hidden start stays hidden; one that is asked for shows itself.
+    // Only the first window of a hidden start stays hidden, unless the user has asked for it meanwhile.
     let isRevealed = state.suppressInitialShow && !wantedAtStart;
     state.suppressInitialShow = false;
     isStarting = false;
@@ -90,10 +93,10 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     }
     const reveal = () => {
       if (isRevealed || window.isDestroyed()) return;
-      // Once only, or a window that the user has closed at once would come back.
+      // Only once, or a window that the user has closed right away would come back.
       isRevealed = true;
       if (window.isVisible()) return;
-      // Over that question, nobody would know why they aren't signed in.
+      // The window must not cover the question for the keyring's password, or the user stays signed out.
       const focus = !parts.keyringIsAskedFor();
       window.show({ focus });
       if (focus) window.focus();
@@ -101,7 +104,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     window.on('ready-to-show', () => {
       reveal();
       settle();
-      // The page is also drawn when it was loaded anew, in the middle of a capture maybe.
+      // The page also draws after it was reloaded, maybe in the middle of a capture.
       syncMainRecorderUi();
     });
     const latest = [setTimeout(reveal, REVEAL_AT_LATEST_MS), setTimeout(settle, DRAWS_WITHIN_MS)];
@@ -117,7 +120,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
       bridge.push(window, 'onOutOfSight', 'closed');
       if (platform === 'darwin') {
         window.hide();
-        // There it really closes, unless its page holds what could not be saved.
+        // On macOS the window really closes, unless its page contains something that could not be saved.
         void finishTyping().then((isSaved) => isSaved && !window.isVisible() && window.destroy());
       } else if (parts.trayIsShown()) {
         window.hide();
@@ -135,10 +138,10 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     return window;
   }
 
-  /** Answers false when there is nothing left to show, because the program is ending. */
+  /** Returns false if the program is ending, so that there is nothing left to show. */
   function showMainWindow(): boolean {
     if (state.quitting) return false;
-    // A second copy was started while this one is still coming up, and its window with it.
+    // The program was started again while this copy is still starting. Its window will be shown once it exists.
     if (isStarting) {
       wantedAtStart = true;
       return true;
@@ -155,15 +158,15 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     return true;
   }
 
-  /** The capture's page, whatever the user has looked at before. */
+  /** Shows the page of the running capture, whatever the user was looking at before. */
   function showCapture() {
     showMainWindow();
     bridge.push(state.mainWindow, 'onShowCapture');
   }
 
   /**
-   * The page saves what is being written or spoken (`ui/unsaved.ts`). Some fields do so when they lose the focus. Answers
-   * whether nothing in it would be lost now.
+   * Has the page save what the user is writing or speaking (`ui/unsaved.ts`). Some fields save when they lose the
+   * focus. Returns whether nothing in the page would be lost now.
    */
   async function finishTyping(): Promise<boolean> {
     const leaveField = `(async () => {
@@ -192,7 +195,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     syncMainRecorderUi,
     applyNativeTheme,
     finishTyping,
-    /** Settles once the first window has drawn, stays hidden or is gone. What is shown earlier, it would cover. */
+    /** Settles once the first window has drawn, stays hidden or is gone. It would cover anything shown earlier. */
     settled,
   };
 }

@@ -12,11 +12,11 @@ import { summariseOperations } from '../summarise/operations';
 import { appOperations } from './app-operations';
 
 /**
- * Every operation of the bridge, typed once: the windows' `murri` object and the main process's handlers both
+ * All operations between windows and the main process, typed once. Both the windows' `murri` object and the handlers
  * derive from this table, so a misspelt or forgotten operation does not compile.
  *
- * Those "from outside" have no place on a screen. They are for whoever drives a window by its `murri`, as the tests of the
- * whole program and the benchmark do.
+ * No screen uses the operations marked "From outside". They are for programs that control a window through its `murri`
+ * object, such as the tests of the whole program and the benchmark.
  */
 export const operations = {
   ...appOperations,
@@ -38,6 +38,6 @@ export type Operations = typeof operations;
 export type MurriBridge = WindowSide<Operations> & {
   readonly platform: 'darwin' | 'win32' | 'linux';
   readonly e2eRecording: boolean;
-  /** Pixels to a point of the screen. */
+  /** How many pixels a point of the screen has. */
   readonly displayScale: number;
 };

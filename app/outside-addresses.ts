@@ -9,7 +9,10 @@ type Parts = {
   openers: Pick<Openers, 'openAddress' | 'revealFile'>;
 };
 
-/** Pages never leave our origin: what they point to opens where it belongs, or not at all. */
+/**
+ * Opens links that lead out of our own pages. Media files are shown in the file manager, and web and mail addresses
+ * open in the user's own programs. Anything else is ignored.
+ */
 export function createOutsideAddresses({ origin, mediaAllowed, openers }: Parts) {
   const failed = (error: unknown) => console.error('tavlo: open link', error);
 

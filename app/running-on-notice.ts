@@ -10,7 +10,7 @@ type Outside = {
   showMainWindow: () => void;
 };
 
-/** Without an icon in a tray, nothing shows that a program whose window was closed is still there. Once says enough. */
+/** Tells the user once that the program is still running after its window was closed without a tray icon. */
 export function createRunningOnNotice({ settings, notifications, showMainWindow }: Outside) {
   return () => {
     if (settings.current().runningOnNoticeShown) return;

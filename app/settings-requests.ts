@@ -6,7 +6,7 @@ import type { appOperations } from './app-operations';
 type Parts = {
   settings: SettingsStore;
   dialogs: Pick<Dialogs, 'chooseFolder'>;
-  /** Fails with a sentence when this database can't take the place of the present one. */
+  /** Throws an error for the user if this database can't replace the current one. */
   requireUsableCatalogue: (next: Settings) => Promise<unknown>;
   reconnectCatalogue: () => Promise<unknown>;
   startCrashReports: () => unknown;
@@ -15,7 +15,7 @@ type Parts = {
   applyGlobalHotkeys: () => unknown;
   refreshTrayMenu: () => unknown;
   adConsentChanged: () => unknown;
-  /** Summaries that nobody could write offline needn't wait for the next start. */
+  /** Resumes unfinished work, such as summaries that could not be written offline. */
   resumeWork: () => unknown;
 };
 
@@ -38,7 +38,7 @@ export function settingsRequests({ settings, dialogs, ...dependents }: Parts) {
       dependents.refreshTrayMenu();
       if ('velmoPersonalisedAds' in given) dependents.adConsentChanged();
       if ('workOffline' in given) dependents.resumeWork();
-      // As they are by now: another change may have been saved while the database was opened.
+      // The settings as they are now: another change may have been saved while the database was opened.
       return { ...settings.publicSettings(), ...(secretStorageError && { secretStorageError }) };
     },
 

@@ -15,7 +15,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test('only the exact switch asks for the check', () => {
+test('starts the check only for the exact argument or variable', () => {
   expect(isSmokeTest(['node', 'x', '--smoke-test'], {})).toBe(true);
   expect(isSmokeTest([], { TAVLO_SMOKE_TEST: '1' })).toBe(true);
   expect(isSmokeTest([], { TAVLO_SMOKE_TEST: 'true' })).toBe(false);
@@ -48,7 +48,7 @@ test('every module of the main process is loaded, and nothing else', async () =>
   ).toEqual([[[0]], 'TAVLO_SMOKE_OK 3 modules shell=7 platform=linux\n']);
 });
 
-test('all modules that fail are told, by name, and packages that are missing', async () => {
+test('reports all modules that fail, and packages that are missing, by name', async () => {
   const needs = JSON.stringify({ dependencies: { 'better-sqlite3': '*', 'left-out': '*' } });
   const modules = { 'ai/z.js': 'throw "odd"', 'core/b.js': forbidden, 'core/c.js': '', 'package.json': needs };
   const [exits, text] = await checkBuild(modules);

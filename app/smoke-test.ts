@@ -58,20 +58,21 @@ async function failuresOf(names: string[], load: Load): Promise<Loaded['failures
   return failures;
 }
 
-/** Many packages are loaded only when they are needed, so the modules do not miss them. */
+/** Many packages are only loaded when they are needed, so loading the modules doesn't show that they are missing. */
 function neededPackages(folder: string): string[] {
   const file = join(folder, 'package.json');
   return existsSync(file) ? Object.keys(JSON.parse(readFileSync(file, 'utf8')).dependencies ?? {}) : [];
 }
 
 async function loadPackage(name: string, folder: string) {
-  // A build that lies in a checkout would find what it lacks there.
+  // A build inside a checkout would find the packages that it lacks there.
   const own = join(folder, '..', 'node_modules');
   if (existsSync(own) && !existsSync(join(own, name))) throw new Error('This package is not in the build.');
-  // Intel Macs do without searching by meaning.
+  // Intel Macs have no search by meaning.
   if (name === 'onnxruntime-node' && process.platform === 'darwin' && process.arch === 'x64') return;
   const content = await import(name);
-  // Their compiled parts are looked at with the first database or model, and may have been made for another machine.
+  // The compiled parts of these packages are only loaded with the first database or model. They may not fit this
+  // machine.
   if (name === 'better-sqlite3') new content.default(':memory:').close();
   if (name === 'node-llama-cpp') await content.getLlama({ gpu: false, dryRun: true });
 }
@@ -82,7 +83,7 @@ async function report(text: string, environment = process.env): Promise<void> {
   try {
     if (file) writeFileSync(file, `${text}\n`);
   } catch {
-    // It still goes to the standard output.
+    // The report still goes to the standard output.
   }
   await new Promise((written) => process.stdout.write(`${text}\n`, written));
 }

@@ -2,7 +2,7 @@ import { explainedDiskFailure } from '../core/disk-failure';
 import { startupFailureMessage } from '../library/catalogue/schema-path';
 import { downloadPage } from './updates';
 
-/** These say themselves what is wrong, and the database has no part in it. */
+/** The messages of these errors already tell the user what is wrong. They have nothing to do with the database. */
 const SELF_EXPLAINING = [
   'NO_DISPLAY',
   'NO_BROWSER',
@@ -12,7 +12,10 @@ const SELF_EXPLAINING = [
   'SETTINGS_UNREADABLE',
 ];
 
-/** What the user reads about a start that failed. `dataFolder` is where the program keeps all but the recordings. */
+/**
+ * Returns what the user is told about a start that failed. `dataFolder` is where the program keeps everything except
+ * the recordings.
+ */
 export function startupFailureText(error: unknown, dataFolder: string): string {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: string };
   if (message && SELF_EXPLAINING.includes(String(code))) return message;

@@ -1,6 +1,6 @@
 import type { PlatformWindow, Windows } from '../platform';
 
-/** What the test that started this program asks of it, over the channel that only a parent process has. */
+/** A question from the test that has started this program, over the channel between the two processes. */
 export type TestQuestion = {
   id: number;
   /** The `view` of the window that is meant. */
@@ -24,7 +24,7 @@ async function answer({ view, ask, expression = '' }: TestQuestion, windows: Win
   throw new Error(`No window shows the view "${view}".`);
 }
 
-/** Lets whole-program tests look into the windows, which no debugging port offers. */
+/** Lets the tests of the whole program look into its windows. There is no debugging port for that. */
 export function answerTests(windows: Windows) {
   process.on('message', async (question: TestQuestion) => {
     const reply: TestAnswer = { id: question.id };

@@ -32,7 +32,7 @@ export function createTrayKeeper({ platform, state, hotkeys, recorder, showMainW
   };
 
   let shown = '';
-  /** Call after whatever the menu shows may have changed. */
+  /** Call this after anything that the menu shows may have changed. */
   function refreshMenu() {
     if (!tray) return;
     const situation = {
@@ -42,7 +42,7 @@ export function createTrayKeeper({ platform, state, hotkeys, recorder, showMainW
       chordFor: hotkeys.hotkeyAccel,
     };
     const menu = trayMenu(situation, (action) => actions[action]());
-    // The recorder tells of itself several times a second, and the desktop draws each new menu.
+    // The recorder reports its status several times a second, and the desktop draws the menu again each time it is set.
     const text = JSON.stringify(menu);
     if (text !== shown) tray.setMenu(menu);
     shown = text;

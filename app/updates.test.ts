@@ -33,7 +33,7 @@ test.each([
   ['Mozilla/5.0 (X11; Fedora; Linux x86_64)', 'rpm'],
   ['Mozilla/5.0 (X11; Debian; Linux)', 'deb'],
   ['Mozilla/5.0 (X11; Ubuntu; Linux; Debian)', 'appimage'],
-])('%j gets the %s', (text, format) => {
+])('for %j, offers the %s', (text, format) => {
   expect(linuxPackageFormat(text)).toBe(format);
 });
 

@@ -6,12 +6,12 @@ import { externalLinkAllowed } from '../platform/links';
 import { linuxDownloadKey } from '../platform/linux/linux-distro';
 import type { BridgeHandlers } from './bridge';
 
-/** The program does not update itself: it reads on the download page whether there is something newer, and where. */
+/** Looks on the download page for a newer version, and where to get it. The program doesn't update itself. */
 
 const CHECK_LIMIT_MS = 15_000;
 const MOST_REDIRECTS = 5;
 
-/** With the last one, a proxy refuses. */
+/** A proxy that refuses a connection causes the last of these. */
 const NETWORK_FAILURE =
   /ECONNRESET|ECONNREFUSED|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|EPIPE|EHOSTUNREACH|ENETUNREACH|UND_ERR|TimeoutError|socket hang up|was cancelled/i;
 
@@ -25,7 +25,7 @@ export type Release = {
 
 export type UpdateCheck = Release & { current: string; available: boolean };
 
-/** Without a usable address, the page of the built-in site. */
+/** Returns the download page of the configured site, or of the built-in one if that address can't be used. */
 export function downloadPage(siteBase = process.env.SITE_URL): string {
   const base = (siteBase || DEFAULT_SITE).replace(/\/$/, '');
   return `${externalLinkAllowed(base) ? base : DEFAULT_SITE}/download/`;
@@ -98,7 +98,7 @@ async function fetchPage(start: string): Promise<{ status: number; page: string 
     await answer.body?.cancel();
     if (!URL.canParse(location, address)) throw failedCheck();
     const next = new URL(location, address).href;
-    // What was asked for over a secure connection must not be answered over an open one.
+    // A redirect must not lead from a secure connection to an insecure one.
     const staysOpen = next.startsWith('http:') && address.startsWith('http:');
     if (!externalLinkAllowed(next) && !staysOpen) throw failedCheck();
     address = next;
@@ -108,7 +108,7 @@ async function fetchPage(start: string): Promise<{ status: number; page: string 
 
 export async function check(current: string): Promise<UpdateCheck> {
   const { status, page } = await fetchPage(downloadPage()).catch((error) => {
-    // `fetch` wraps what really happened.
+    // `fetch` wraps the actual error.
     const cause = error.cause ?? error;
     throw NETWORK_FAILURE.test(`${cause.code} ${cause.name} ${cause.message}`) ? failedCheck(cause) : cause;
   });

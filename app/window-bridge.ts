@@ -1,4 +1,4 @@
-/** Runs in every page of ours before the page's own code, and gives it its way into the main process. */
+/** Runs in each of our pages before the page's own code, and gives the page access to the main process. */
 import { MEETING_PROMPT_CHANNELS, PAGE_START, type PageStart } from '../platform/pages/page-frames';
 import { createPageLink, type PageLink } from '../platform/pages/page-link';
 import { keepPageInPlace } from '../platform/pages/page-manners';
