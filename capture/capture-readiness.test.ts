@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createCaptureReadiness } from './capture-readiness';
 
-/** Speech tools that come with the first install; `brings` says whether the model comes too. */
+/** Readiness on a machine without speech tools. `brings` says whether installing them also brings the model. */
 function readinessWith({ environment = {}, brings = true } = {}) {
   let isInstalled = false;
   const install = vi.fn(async () => {
@@ -25,7 +25,7 @@ function readinessWith({ environment = {}, brings = true } = {}) {
   return { ...readiness, install, speakerTools, endDownload: () => endDownload() };
 }
 
-test('captures wait for one install of the speech tools, but not for what is needed later', async () => {
+test("installs the speech tools once before captures, and doesn't wait for tools that are needed later", async () => {
   const { awaitCaptureReady, install, speakerTools, isDownloading, whenDownloaded, endDownload } = readinessWith();
   expect(await Promise.all([awaitCaptureReady(), awaitCaptureReady()])).toEqual([{ ok: true }, { ok: true }]);
   expect([install.mock.calls.length, speakerTools.ensureInstalled.mock.calls.length]).toEqual([1, 1]);
@@ -35,7 +35,7 @@ test('captures wait for one install of the speech tools, but not for what is nee
   expect(isDownloading()).toBe(false);
 });
 
-test('an install that brings no model is told, and without the lite tier nothing is needed', async () => {
+test('reports an install that brings no model, and needs no tools without the lite tier', async () => {
   expect(await readinessWith({ brings: false }).awaitCaptureReady()).toEqual({
     ok: false,
     error: 'ggml-tiny.en.bin is not on disk yet. Check your network and try again.',

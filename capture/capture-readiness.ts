@@ -2,13 +2,13 @@ import * as litePipeline from '../core/lite-pipeline';
 import type { SpeakerTools, ToolEvent } from '../speech/tools/first-models';
 import type { Whisper } from '../speech/tools/whisper';
 
-/** What the user reads while background downloads hold up the end of a meeting. */
+/** Shown to the user while background downloads delay the end of a meeting. */
 export const DOWNLOAD_NOTICE = 'Download still in process';
 
 type Outside = {
   whisper: Pick<Whisper, 'selectModel' | 'status' | 'modelOnDisk' | 'modelFile' | 'install'>;
   speakerTools?: SpeakerTools & { status: () => { ready: boolean } };
-  /** The model that writes summaries on this machine. `startDownload` doesn't wait for its end. */
+  /** The model that writes summaries on this machine. `startDownload` resolves when the download has begun. */
   textModel?: { isInstalled: () => boolean; startDownload: () => Promise<unknown> };
   send: (...event: ToolEvent) => void;
   environment?: NodeJS.ProcessEnv;
@@ -18,13 +18,13 @@ export type CaptureReadiness = ReturnType<typeof createCaptureReadiness>;
 export type Readiness = { ok: boolean; error?: string };
 
 /**
- * On the lite tier a meeting or a capture for AI begins once the small speech model and its tools are on the disk.
- * What it needs only afterwards is fetched meanwhile.
+ * On the lite tier, meetings and captures for AI start once the small speech model and its tools are installed. Tools
+ * that are needed only after the recording download in the background.
  */
 export function createCaptureReadiness({ whisper, speakerTools, textModel, send, environment }: Outside) {
   const running = new Map<string, Promise<unknown>>();
 
-  /** One job of each kind at a time; whoever asks meanwhile gets its result. */
+  /** Runs one job of each kind at a time. Calls during a job get its result. */
   function once<Result>(kind: string, work: () => Promise<Result>): Promise<Result> {
     const found = running.get(kind) as Promise<Result> | undefined;
     const job = found ?? work().finally(() => running.delete(kind));
@@ -34,7 +34,7 @@ export function createCaptureReadiness({ whisper, speakerTools, textModel, send,
 
   function startSoftDownloads() {
     if (!litePipeline.enabled(environment)) return;
-    // A later capture tries again.
+    // A failed download is retried at the next capture.
     const quietly = (kind: string, work: () => Promise<unknown>) => void once(kind, work).catch(() => {});
     if (speakerTools && !speakerTools.status().ready) {
       quietly('speakers', () => speakerTools.ensureInstalled((progress) => send('onDiarizeProgress', progress)));
@@ -65,7 +65,7 @@ export function createCaptureReadiness({ whisper, speakerTools, textModel, send,
     awaitCaptureReady,
     startSoftDownloads,
     isDownloading: () => running.size > 0,
-    /** Settles once everything that runs now has ended, well or not. */
+    /** Resolves once all current installs and downloads have finished or failed. */
     whenDownloaded: async () => void (await Promise.allSettled(running.values())),
   };
 }

@@ -25,15 +25,15 @@ import { createSaveAiCapture } from './saving/save-ai-capture';
 import { type AfterCapture, createSaveCapture } from './saving/save-capture';
 import { createSaveOnce } from './saving/save-once';
 
-/** Where captures end up. */
+/** The library that captures are saved to. */
 export type CaptureLibrary = {
   catalogue: Pick<Catalogue, 'get' | 'all'>;
   recordings: Recordings;
-  /** Whose library it is. */
+  /** Returns the account that the library belongs to. */
   libraryContext: Binding['libraryContext'];
-  /** Encrypts a finished file in place where that is on; never fails. */
+  /** Encrypts a finished file in place if encryption is on. Never fails. */
   protectAtRest: (path: string) => Promise<void>;
-  /** Writes a text file, encrypted where that is on. */
+  /** Writes a text file, encrypted if encryption is on. */
   writeOwnedText: (path: string, text: string) => void;
 };
 
@@ -43,13 +43,13 @@ export type CaptureStoreParts = {
   notifications: Pick<Notifications, 'show'>;
   pictures: Pick<Pictures, 'fromBytes'>;
   settings: () => StorageSettings;
-  /** Where captures grow until they are in the library. */
+  /** Holds the files of captures until they are in the library. */
   stagingFolder: string;
   library: CaptureLibrary;
 
   relay: Pick<RecorderRelay, 'broadcastRecorderStatus'>;
   bar: Pick<RecordingBar, 'setRecordingBarVisible'>;
-  /** Whether the user has said that nothing goes to the hosted AI. */
+  /** Whether the user's settings forbid sending anything to the hosted AI. */
   worksInPrivate: () => boolean;
   /** Whether a recorder is open or about to open. */
   recorderIsUp: () => boolean;
@@ -64,7 +64,7 @@ export type CaptureStoreParts = {
 
 export type CaptureStore = ReturnType<typeof createCaptureStore>;
 
-/** Keeps what recorders send, and brings it into the library. It opens and closes no window. */
+/** Stores what recorders send, and saves it to the library. It opens and closes no windows. */
 export function createCaptureStore(parts: CaptureStoreParts) {
   const { state, bridge, notifications, settings, worksInPrivate, recorderIsUp, after, neighbours } = parts;
   const { catalogue, recordings, libraryContext, protectAtRest } = parts.library;

@@ -68,7 +68,7 @@ type CapturesParts = {
 
 export type Captures = ReturnType<typeof createCaptures>;
 
-/** Everything about captures on the main process's side, joined: each part is handed those that it needs. */
+/** Creates everything that captures need in the main process, and connects the parts. */
 export function createCaptures(parts: CapturesParts) {
   const { platform, state, bridge, packaged, settings, hotkeys, mainWindow, updateTrayMenu, live, neighbours } = parts;
   const { displays, capture, windows: platformWindows } = platform;
@@ -263,12 +263,12 @@ export function createCaptures(parts: CapturesParts) {
     openRecorder,
     /** Whether a recorder is open or about to open. */
     recorderIsUp,
-    /** A recording is safe in the library, or deleted: what its capture has staged can go. */
+    /** Deletes a capture's staging files once its recording is safe in the library, or deleted. */
     async removeStaging(recordingId: string) {
       await store.recovery.removeStoredStaging(recordingId);
       await store.aiRecovery.forgetAiStaging(recordingId);
     },
-    /** What shortcuts and tray do with a capture. */
+    /** Lets shortcuts and the tray control a capture. */
     controls,
   };
 }

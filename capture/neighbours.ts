@@ -1,22 +1,22 @@
 import type { MeetingView } from '../library/meeting-view';
 
-/** What a capture means to the subsystems around it. */
+/** What captures need from the subsystems around them. */
 export type Neighbours = {
-  /** Nobody shows ads now, and what the user has decided elsewhere about the hosted AI holds from here on. */
+  /** Pauses the ads, and checks whether the user has switched the hosted AI off on another computer. */
   recorderHasOpened: () => void;
-  /** Has notes, title and tags written for a recording whose transcript is there. Nobody waits for them. */
+  /** Starts writing notes, title and tags for a transcribed recording, without waiting for them. */
   summariseRecording: (recordingId: string) => void;
 
   meetingStopped: () => void;
-  /** On which display the call lies that somebody is in; empty where nobody can tell. */
+  /** Returns the display that shows the user's call, or an empty string if it isn't known. */
   callDisplay: () => Promise<string>;
   notifyMeetingUpdated: (meeting: MeetingView) => void;
-  /** Lists the meetings whose recorders have gone without saving them. */
+  /** Recovers meetings whose recorders closed without saving them. */
   recoverMeetings: () => Promise<void>;
-  /** Ends the search for names in the window of a call. */
+  /** Stops looking for participants' names in a call's window. */
   stopCallNames: (sessionId: string) => unknown;
   publishLiveTranscripts: () => void;
 
-  /** Settles once the speech tools that a capture for AI may need are on the disk. */
+  /** Resolves once the speech tools that a capture for AI needs are installed. */
   awaitCaptureReady: () => Promise<{ ok: boolean; error?: string }>;
 };

@@ -41,18 +41,21 @@ export const captureOperations = {
   beginRecording: request<[capture: BeginRequest], BegunRecording>('begin-recording'),
   cameraAccess: request<[], MediaAccess>('camera-access'),
   cancelRecording: request<[id: string, options?: { keepWindows?: boolean }], void>('cancel-recording'),
-  /** What is recorded now, or about to be; nothing any more while it is saved. */
+  /** The options of the running or upcoming capture. Null once the capture is being saved. */
   capturedNow: request<[], RecorderOptions | null>('captured-now'),
   capturePreflight: request<[inputs?: Partial<WantedInputs>], CapturePreflight>('capture-preflight'),
   concealMeetingToolbar: request<[], boolean>('conceal-meeting-toolbar'),
-  /** Answers once the next recorder can open. */
+  /** Resolves once the next recorder can open. */
   endCapture: request<[], void>('end-capture'),
   finishAiRecording: request<[capture: AiFinishRequest], RecordingView | null>('finish-ai-recording'),
   finishRecording: request<[capture: FinishRequest], RecordingView | null>('finish-recording'),
   getLiveNotes: request<[], string>('get-live-notes'),
   getRecorderConfig: request<[], RecorderConfig | null>('get-recorder-config'),
   getSources: request<[], SourceList>('get-sources'),
-  /** Then recordings have no zoom and no click circles, and few calls are found by their windows. */
+  /**
+   * Whether the desktop hides other programs' windows and the pointer over them. Recordings then have no zoom and no
+   * click circles, and Tavlo notices fewer calls.
+   */
   hidesOtherPrograms: request<[], boolean>('hides-other-programs'),
   meetingDone: request<[meeting: MeetingView | null], true>('meeting-done'),
   microphoneAccess: request<[], MediaAccess>('microphone-access'),
@@ -61,22 +64,22 @@ export const captureOperations = {
   openRecorder: request<[options: RecorderOptions], true>('open-recorder'),
   openScreenSettings: request<[], boolean>('open-screen-settings'),
   prepareCapture: request<[], PreparedCapture>('prepare-capture'),
-  /** The recorded window in its own picture; null when it fills that. */
+  /** Where the recorded window lies in the recorded picture; null if it fills the picture. */
   recordedWindowInPicture: request<[], Rectangle | null>('recorded-window-in-picture'),
   recordMicGap: request<[id: string, phase: 'drop' | 'restore', at: number], void>('record-mic-gap'),
   recorderDone: request<[recording: RecordingView], true>('recorder-done'),
-  /** What the recorder has told of itself so far; empty without one. */
+  /** The latest status of the recorder; empty if none is open. */
   recorderStatus: request<[], RecorderStatus>('recorder-status'),
   recordingBarVisible: request<[], boolean>('recording-bar-visible'),
   recordingLive: request<[], boolean>('recording-live'),
-  /** Answers where the bar belongs on a page that covers its display. */
+  /** Returns the bar's place on a page that covers the whole display. */
   resizeOverlay: request<[size: OverlaySize], Rectangle | null>('resize-overlay'),
   resizeToolbar: request<[size: ToolbarSize], { isNoticeBelow: boolean }>('resize-toolbar'),
-  /** For a picture of what it covers. Answers whether it was in the way. */
+  /** Makes the main window transparent for a screenshot of what it covers. Returns whether it was in the way. */
   seeThroughMainWindow: request<[on: boolean], boolean>('see-through-main-window'),
   setLiveNotes: request<[notes: string], boolean>('set-live-notes'),
   setRecordingBarVisible: request<[visible: boolean], boolean>('set-recording-bar-visible'),
-  /** Writes down what is said in a recording, which can take minutes. Whoever asks again gets the same answer. */
+  /** Transcribes a recording, which can take minutes. Further calls meanwhile get the same result. */
   transcribe: request<[recordingId: string], RecordingView>('transcribe'),
   moveOverlayBar: message<[place: BarPlace]>('move-overlay-bar'),
   publishRecorderStatus: message<[status: RecorderStatus]>('recorder-status'),
@@ -91,7 +94,7 @@ export const captureOperations = {
   setDrawMode: message<[on: boolean]>('set-draw-mode'),
   setOverlayInteractive: message<[on: boolean]>('set-overlay-interactive'),
   setToolState: message<[tool: ToolState]>('tool-state'),
-  /** How wide the main window shows what is recorded, in pixels; 0 when it does so no more. */
+  /** How wide the main window shows the recorded picture, in pixels; 0 when it stops showing it. */
   watchMirror: message<[width: number]>('watch-mirror'),
   onDisplayWake: subscription<[]>('display-wake', () => []),
   onDrawMode: subscription<[on: boolean, bar?: Rectangle | null], [on: boolean, bar: Rectangle | null]>(
@@ -101,7 +104,7 @@ export const captureOperations = {
   onLiveNoteShot: subscription<[ShownNoteSnapshot]>('live-note-shot'),
   onLiveNotes: subscription<[notes: string]>('live-notes'),
   onMirrorFrame: subscription<[picture: string]>('mirror-frame'),
-  /** How wide the recorder's pictures are seen, in pixels; 0 while nobody looks. */
+  /** How wide the user sees the recorder's pictures, in pixels; 0 while they aren't visible. */
   onMirrorWatched: subscription<[width: number]>('mirror-watched'),
   onPointer: subscription<[PointerSample]>('pointer-sample'),
   onRecordedScreen: subscription<[screen: RecordedScreen]>('recorded-screen'),
@@ -112,7 +115,7 @@ export const captureOperations = {
   onRecordingLive: subscription<[live: boolean, about: { video: boolean; meeting: boolean }]>('recording-live'),
   onStroke: subscription<[message: StrokeMessage]>('stroke'),
   onToolState: subscription<[tool: ToolState]>('tool-state'),
-  /** Null at the end. The id is that of the recording or meeting. */
+  /** `percent` is null at the end. `id` is that of the recording or meeting. */
   onTranscribeProgress: subscription<[percent: number | null, id: string]>('transcribe-progress'),
   onTrayRecord: subscription<[]>('tray-record', () => []),
   onVoiceLevels: subscription<[levels: number[]]>('voice-levels', (levels) => [Array.isArray(levels) ? levels : []]),

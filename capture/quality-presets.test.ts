@@ -7,12 +7,12 @@ test.each([
   [1367, 769, 1920, '1366x768'],
   [3440, 1440, 1920, '1920x804'],
   [1, 1, 1280, '2x2'],
-])('a source of %ix%i within %i is recorded at an even size', (width, height, maxWidth, expected) => {
+])('fits a source of %ix%i into a width of %i, with even sides', (width, height, maxWidth, expected) => {
   const size = fitCaptureSize(width, height, maxWidth);
   expect(`${size.width}x${size.height}`).toBe(expected);
 });
 
-test('a small computer records less, also at the best quality', () => {
+test('limits recordings on a low-end computer, even at the best quality', () => {
   expect([{ cores: 4 }, { cores: 8, memoryGb: 4 }, { cores: 8 }, {}].map(isLowEndDevice)).toEqual([
     true,
     true,

@@ -1,7 +1,7 @@
 import type { RecordingQuality } from '../core/settings-values';
 import type { Size } from '../platform';
 
-/** How large, smooth and heavy recordings are. The recorders, the settings page and the editor's export read it. */
+/** Size, frame rate and bit rates of a recording. The recorders, the settings page and the editor's export use them. */
 
 export type CaptureProfile = {
   maxWidth: number;
@@ -37,7 +37,7 @@ export const QUALITY_PRESETS: Record<RecordingQuality, CaptureProfile & { label:
   },
 };
 
-/** What a page is told of its computer; browsers leave out what they keep to themselves. */
+/** What the browser tells a page about the computer. Some browsers withhold part of it. */
 type DeviceFacts = { cores?: number; memoryGb?: number };
 
 const LOW_END_CORES = 4;
@@ -60,7 +60,10 @@ export function captureProfile(quality: RecordingQuality | undefined, isLowEnd: 
   };
 }
 
-/** The frame for a source: never larger than it, and even on both sides, which H.264 needs later. */
+/**
+ * Returns the frame size for a source: never larger than the source, and even on both sides, because H.264 requires
+ * that.
+ */
 export function fitCaptureSize(width: number, height: number, maxWidth: number): Size {
   const scale = Math.min(1, maxWidth / width);
   const even = (length: number) => Math.max(2, 2 * Math.floor(Math.round(length * scale) / 2));

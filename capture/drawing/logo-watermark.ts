@@ -1,14 +1,13 @@
 import type { DrawingContext } from './annotations';
 
-/** The round logo in the corner of an exported video. */
-
+/** Diameter of the round logo in an exported video, as a fraction of the frame's shorter side. */
 const OF_SHORTER_SIDE = 0.16;
 
 const sprites = new Map<number, OffscreenCanvas>();
 let loading: Promise<HTMLImageElement> | undefined;
 let logo: HTMLImageElement | undefined;
 
-/** The logo with its shadow, cut round. Made once for each size, because every frame needs it. */
+/** Draws the round logo with its shadow. The result is cached for each size, because every frame needs it. */
 function makeWatermarkSprite(image: CanvasImageSource, size: number): OffscreenCanvas | null {
   const made = sprites.get(size);
   if (made) return made;
@@ -48,13 +47,13 @@ export function preloadLogo(): Promise<HTMLImageElement> {
   return loading;
 }
 
-/** Does nothing until `preloadLogo` is through. */
+/** Does nothing until `preloadLogo` has finished. */
 export function drawLogoWatermark(context: DrawingContext, width: number, height: number) {
   if (!logo?.naturalWidth) return;
   const size = Math.round(Math.min(width, height) * OF_SHORTER_SIDE);
   const sprite = makeWatermarkSprite(logo, size);
   if (!sprite) return;
-  // The sprite is larger than the disc by its shadow.
+  // The sprite is larger than the logo, because it includes the shadow.
   const margin = (sprite.width - size) / 2;
   const x = width - size - Math.round(width * 0.025) - margin;
   const y = height - size - Math.round(height * 0.035) - margin;

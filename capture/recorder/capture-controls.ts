@@ -23,14 +23,14 @@ type Outside = {
   closing: Pick<CloseRecorder, 'cancelUnstartedCapture' | 'closeRecorderWindows'>;
   /** Whether a recorder is about to open its windows. */
   isOpening: () => boolean;
-  /** The same, or it has opened them. */
+  /** Whether a recorder is open or about to open. */
   isUp: () => boolean;
   showMainWindow: () => void;
 };
 
 export type CaptureControls = ReturnType<typeof createCaptureControls>;
 
-/** What shortcuts, tray and main window do with a capture. */
+/** Lets shortcuts, the tray and the main window control a capture. */
 export function createCaptureControls({
   state,
   bridge,
@@ -48,12 +48,12 @@ export function createCaptureControls({
     requestRecorderStop: relay.requestRecorderStop,
     setRecordingBarVisible: bar.setRecordingBarVisible,
 
-    /** Ends what is being recorded, and answers once the next recorder can open. One that hasn't begun is called off. */
+    /** Ends the recording, or cancels a capture that hasn't begun. Resolves once the next recorder can open. */
     async endCapture(): Promise<void> {
       let isAsked = false;
       while (isUp()) {
         const { phase } = state.recorder?.status ?? {};
-        // What could not be saved is left to the recovery.
+        // Recovery takes care of a recording that couldn't be saved.
         if (phase === 'error') closing.closeRecorderWindows();
         else if (isLive(state) && !isAsked) {
           isAsked = true;

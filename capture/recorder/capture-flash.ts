@@ -13,7 +13,7 @@ type Outside = {
   hideFromCapture: (window: PlatformWindow, on: boolean) => void;
 };
 
-/** Lights the edges of the captured display up: a picture of it was taken. */
+/** Flashes the edges of the captured display to show that a screenshot of it was taken. */
 export function createCaptureFlash({ state, windows, displays, origin, hideFromCapture }: Outside) {
   let shown: PlatformWindow | null = null;
   origin.serve(FLASH_PATH, async () => ({
@@ -44,7 +44,7 @@ export function createCaptureFlash({ state, windows, displays, origin, hideFromC
     shown = window;
     hideFromCapture(window, true);
     window.setClickThrough(true);
-    // Counted from when it is drawn: a page that is slow to open would otherwise close before.
+    // The time starts when the page is drawn. Otherwise a slow page would close before it appears.
     window.on('ready-to-show', () => setTimeout(window.destroy, FLASH_MS));
     window.on('closed', () => {
       if (shown === window) shown = null;
@@ -52,7 +52,10 @@ export function createCaptureFlash({ state, windows, displays, origin, hideFromC
   };
 }
 
-/** Where nothing can be half transparent the edge is simply there and gone: the page behind it is white as well. */
+/**
+ * Where windows can't be half transparent, the edge doesn't fade out, because the window behind the page is white as
+ * well.
+ */
 const FLASH_PAGE = `<!doctype html>
 <title>Tavlo</title>
 <style>

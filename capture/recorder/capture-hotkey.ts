@@ -1,4 +1,4 @@
-/** What the recorder is doing, as far as the quick-capture shortcut has to know. */
+/** The recorder's state, as far as the quick-capture shortcut depends on it. */
 export type CaptureHotkeyState = {
   mediaRecording: boolean;
   /** The recorder's windows are up. */
@@ -10,7 +10,7 @@ export type CaptureHotkeyState = {
 
 export type CaptureIntent = 'start' | 'cancel' | 'stop';
 
-/** What one press means now. */
+/** Returns what pressing the shortcut does in this state. */
 function captureHotkeyIntent({ mediaRecording, paused, windowsLive, opening }: CaptureHotkeyState) {
   if (mediaRecording || paused) return 'stop';
   return windowsLive || opening ? 'cancel' : 'start';
@@ -18,10 +18,10 @@ function captureHotkeyIntent({ mediaRecording, paused, windowsLive, opening }: C
 
 type CaptureHotkeyController = ReturnType<typeof createCaptureHotkeyController>;
 
-/** What the recorder needs of the system-wide shortcuts. */
+/** The part of the system-wide shortcuts that the recorder uses. */
 export type RecorderHotkeys = {
   captureHotkey: CaptureHotkeyController;
-  /** Call after whatever changes the shortcuts: a recording that begins or ends. */
+  /** Updates the registered shortcuts. Call this when a recording begins or ends, because that changes them. */
   applyGlobalHotkeys: () => Promise<unknown>;
 };
 
@@ -46,7 +46,7 @@ export function createCaptureHotkeyController() {
       settled = 'stop';
       return settled;
     },
-    /** The recording is over, or a recorder that was opening never came up. */
+    /** Call this when the recording is over, or when a recorder failed to open. */
     reset() {
       settled = null;
     },

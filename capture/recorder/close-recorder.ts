@@ -33,7 +33,7 @@ type Outside = {
 
 export type CloseRecorder = ReturnType<typeof createCloseRecorder>;
 
-/** Everybody who closes a recorder: itself when it is done or gives up, the user, or an accident. */
+/** Closes recorders: when they are done or give up, when the user cancels, and when their window is lost. */
 export function createCloseRecorder(parts: Outside) {
   const { state, bridge, hotkeys, relay, escapeKey, running, ends, neighbours } = parts;
 
@@ -61,15 +61,15 @@ export function createCloseRecorder(parts: Outside) {
   return {
     closeRecorderWindows,
 
-    /** The recorder has its recording, and the user gets to see it. */
+    /** Closes the recorder after its recording is saved, and shows the recording to the user. */
     async recorderDone(asking: Asking, recording: RecordingView): Promise<true> {
-      // First: at the end of a capture the main window would draw the library before it hears of the recording.
+      // Sent before closing, because the main window would otherwise draw the library without the new recording first.
       bridge.push(state.mainWindow, 'onRecordingFinished', recording);
       if (running.isOpenRecorder(asking)) closeRecorderWindows();
       return true;
     },
 
-    /** The recorder gives up. What it has staged stays for the recovery. */
+    /** Closes a recorder that gives up. Its staging files stay for recovery. */
     async abortRecorder(asking: Asking): Promise<true> {
       await ends.salvageOpenAiSessions('stop');
       if (running.isOpenRecorder(asking)) closeRecorderWindows();
@@ -84,22 +84,22 @@ export function createCloseRecorder(parts: Outside) {
       try {
         await ends.discardRecording(id);
       } finally {
-        // Meanwhile another recorder may have opened, and its windows are not ours to close.
+        // Another recorder may have opened meanwhile, and its windows must stay open.
         if (!keepWindows && running.isOpenRecorder(asking)) closeRecorderWindows();
       }
     },
 
-    /** The user calls off a capture that is still opening or counting down. */
+    /** Cancels a capture that is still opening or counting down. */
     async cancelUnstartedCapture(): Promise<void> {
       if (isMediaRecording(state)) {
-        // A cancel that was pressed while the recording began becomes a stop.
+        // If the user pressed cancel just as the recording began, the recording stops instead.
         if (hotkeys().captureHotkey.mediaStarted()) relay.requestRecorderStop('hotkey');
         return;
       }
       await ends.discardUnstartedSessions();
       if (state.recorder) closeRecorderWindows();
       else {
-        // Without windows that close, nobody else tells shortcuts and tray that nothing is recorded.
+        // No windows close here that would update the shortcuts and the tray.
         void hotkeys().applyGlobalHotkeys();
         parts.updateTrayMenu();
       }
@@ -107,8 +107,8 @@ export function createCloseRecorder(parts: Outside) {
     },
 
     /**
-     * A meeting is saved. Its recorder closes; where another one is open by now, the meeting was tried again from the
-     * main window.
+     * Closes the recorder after its meeting is saved. If the main window calls this while a recorder is open, an
+     * earlier meeting was saved again, and the recorder stays open.
      */
     meetingDone(caller: PlatformWindow, meeting: MeetingView | null): true {
       const { recorder } = state;
@@ -125,7 +125,7 @@ export function createCloseRecorder(parts: Outside) {
           title: meeting.title,
         });
       }
-      // First, as with a recording.
+      // Sent before closing, as in `recorderDone`.
       bridge.push(state.mainWindow, 'onMeetingFinished', meeting);
       if (recorder) closeRecorderWindows();
       return true;

@@ -3,7 +3,7 @@ import { writeRecorderLog } from './recorder-log';
 
 export type DisplayAwake = ReturnType<typeof createDisplayAwake>;
 
-/** Keeps the display on while something is captured: a display that sleeps gives no picture. */
+/** Keeps the display on during a capture, because a sleeping display gives no picture. */
 export function createDisplayAwake({
   keepDisplayAwake,
   out = console,
@@ -11,7 +11,7 @@ export function createDisplayAwake({
   let held: { id: number; release: () => void } | null = null;
   let lastId = 0;
   return {
-    /** The id of the one blocker; null where the system has none. */
+    /** Returns the id of the only blocker, or null if the system has none. */
     start(): number | null {
       if (held || !keepDisplayAwake) return held?.id ?? null;
       lastId += 1;
@@ -26,7 +26,7 @@ export function createDisplayAwake({
       try {
         release();
       } catch {
-        // It is gone with its service.
+        // The blocker is gone if its service has ended.
       }
       writeRecorderLog(out, 'display-awake', { on: false, id });
       return id;

@@ -14,8 +14,8 @@ export type EscapeKey = ReturnType<typeof createEscapeKey>;
 const STARTING = ['countdown', 'preparing'];
 
 /**
- * Escape for the whole system, taken only for as long as it means something to a capture: to every other program it is
- * gone meanwhile. It has one use at a time.
+ * Registers Escape as a system-wide shortcut, but only while a capture needs it, because no other program receives the
+ * key meanwhile. It has one use at a time.
  */
 export function createEscapeKey({ shortcuts, state, relay }: Outside) {
   let held: { use: EscapeUse } | null = null;
@@ -28,7 +28,7 @@ export function createEscapeKey({ shortcuts, state, relay }: Outside) {
     try {
       accepted = await shortcuts.register('Escape', pressed);
     } catch {
-      // Another program has it; the capture goes on without.
+      // Another program has registered Escape; the capture works without it.
     }
     if (!accepted && held === holding) held = null;
   }
@@ -39,12 +39,14 @@ export function createEscapeKey({ shortcuts, state, relay }: Outside) {
     try {
       shortcuts.unregister('Escape');
     } catch {
-      // Already gone.
+      // Already unregistered.
     }
   }
 
   return {
-    /** Escape calls a countdown off. A meeting has no use for it, and would keep the key from every other program. */
+    /**
+     * Lets Escape cancel a countdown, but not for meetings: they don't need the key, and other programs would lose it.
+     */
     syncCancelStartEscape(phase: string) {
       if (STARTING.includes(phase) && !state.recorder?.config.meeting) {
         void take('cancel-start', () => {

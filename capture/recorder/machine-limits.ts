@@ -1,11 +1,10 @@
 import { cpus, totalmem } from 'node:os';
 import type { Point } from '../../platform';
 
-/** What this computer can bear beside a running capture. */
-
+/** Computers at or below these limits do less work during a capture. */
 const LOW_SPEC_CORES = 4;
 const LOW_SPEC_BYTES = 4.5 * 1024 ** 3;
-/** A resting pointer is told this often. */
+/** How often the position of a resting pointer is sent. */
 const POINTER_IDLE_MS = 100;
 
 export function isLowSpec(cores: number, memoryBytes: number): boolean {
@@ -16,7 +15,7 @@ const isLowSpecMachine = () => isLowSpec(cpus().length, totalmem());
 
 export const pointerPollMs = (lowSpec = isLowSpecMachine()) => (lowSpec ? 33 : 16);
 
-/** How often speakers are told apart during a capture. */
+/** How often Tavlo tells speakers apart during a capture. */
 export const liveDiarizeIntervalMs = (lowSpec = isLowSpecMachine()) => (lowSpec ? 15_000 : 5_000);
 
 export type PointerState = Point & { down: boolean };

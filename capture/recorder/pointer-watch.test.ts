@@ -12,7 +12,7 @@ test.each([
   [8, 4.5 * 1024 ** 3, true],
   [8, 0, false],
   [0, 8 * 1024 ** 3, false],
-])('a computer with %i cores and %i bytes is weak: %s', (cores, memory, isWeak) => {
+])('treats a computer with %i cores and %i bytes of memory as weak: %s', (cores, memory, isWeak) => {
   expect(isLowSpec(cores, memory)).toBe(isWeak);
   expect([pointerPollMs(isWeak), liveDiarizeIntervalMs(isWeak)]).toEqual(isWeak ? [33, 15_000] : [16, 5_000]);
 });
@@ -32,7 +32,7 @@ function watch(sourceId: string, windowBounds: Rectangle | null = null) {
   return { samples, pointer, ...pointerWatch };
 }
 
-test('a press is told once, and a resting pointer ten times a second', () => {
+test('reports a click once, and a resting pointer ten times a second', () => {
   const { samples, pointer, startPointerWatch, stopPointerWatch } = watch('screen:7');
   startPointerWatch();
   vi.advanceTimersByTime(16);
@@ -48,10 +48,10 @@ test('a press is told once, and a resting pointer ten times a second', () => {
 });
 
 test.each([
-  ['in its window', { x: 1200, y: 200, width: 100, height: 100 }, [0.5, 0.5]],
-  ['on the display when the window has no size', { x: 1200, y: 200, width: 1, height: 100 }, [0.25, 0.5]],
-  ['on the display when the window is gone', null, [0.25, 0.5]],
-])('the pointer is placed %s', (_name, bounds, expected) => {
+  ['in the recorded window', { x: 1200, y: 200, width: 100, height: 100 }, [0.5, 0.5]],
+  ['on the display if the window has no size', { x: 1200, y: 200, width: 1, height: 100 }, [0.25, 0.5]],
+  ['on the display if the window is gone', null, [0.25, 0.5]],
+])('locates the pointer %s', (_name, bounds, expected) => {
   const { u, v } = watch('window:1', bounds).capturePoint({ x: 1250, y: 250 });
   expect([u, v]).toEqual(expected);
 });

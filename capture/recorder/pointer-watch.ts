@@ -10,7 +10,7 @@ type Outside = {
   capture: Pick<Capture, 'windowBounds'>;
   /** What is being recorded, and on which display. */
   selected: () => { sourceId: string; displayId: string };
-  /** Tells the recorder window; false when there is none. */
+  /** Sends a sample to the recorder's window. */
   send: (sample: PointerSample) => void;
   pollMs?: number;
   now?: () => number;
@@ -43,7 +43,7 @@ export function createPointerWatch({
     return (displays.all().find(({ id }) => id === displayId) ?? displays.nearestTo(pointer)).bounds;
   }
 
-  /** The pointer as a place in what is recorded. */
+  /** Converts a pointer position to fractions of the recorded window or display. */
   function capturePoint({ x, y }: Point): Pick<PointerSample, 'u' | 'v' | 'x' | 'y'> {
     const { sourceId, displayId } = selected();
     const area = (isWindowId(sourceId) && windowBounds(sourceId)) || displayBounds(displayId, { x, y });

@@ -6,13 +6,13 @@ afterEach(() => vi.useRealTimers());
 
 const SCREEN: CaptureSource = { id: 'screen:2', kind: 'screen', title: 'Screen 2', displayId: '2' };
 
-/** The displays that are there after each change, and how long until the next one. */
+/** The ids of the displays after each change, and the seconds until the next change. */
 type Changes = [ids: string, seconds: number][];
 
 test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
-  ['another screen goes', [['2', 20]], []],
+  ['another screen is disconnected', [['2', 20]], []],
   [
-    'it is off for a moment',
+    'it is disconnected for a moment',
     [
       ['1', 5],
       ['12', 20],
@@ -20,7 +20,7 @@ test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
     ['away', 'there'],
   ],
   [
-    'it goes while others still change',
+    'it is disconnected while other screens still change',
     [
       ['1', 5],
       ['13', 5],
@@ -28,7 +28,7 @@ test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
     ['away', 'gone'],
   ],
   [
-    'it comes back late, and goes for a moment',
+    'it comes back late, and is then disconnected for a moment',
     [
       ['1', 20],
       ['12', 20],
@@ -37,9 +37,14 @@ test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
     ],
     ['away', 'gone', 'there', 'away', 'there'],
   ],
-  ['a window was on it', [['1', 20]], [], { id: 'window:7', kind: 'window' }],
-  ['the desktop shares it', [['1', 20]], [], { id: 'screen:shared', displayId: undefined, desktopAsks: true }],
-])('a recorded screen: %s', (_name, changes, expected, source) => {
+  ['only a window on it is recorded', [['1', 20]], [], { id: 'window:7', kind: 'window' }],
+  [
+    'the desktop has chosen it, and its number is unknown',
+    [['1', 20]],
+    [],
+    { id: 'screen:shared', displayId: undefined, desktopAsks: true },
+  ],
+])('reports whether the recorded screen is there when %s', (_name, changes, expected, source) => {
   vi.useFakeTimers();
   let ids = '12';
   let changed = () => {};

@@ -1,17 +1,20 @@
 import type { CaptureSource, Displays, Unsubscribe } from '../../platform';
 
-/** After a loose cable, a switch, sleep or a new resolution a screen comes back by itself. */
+/**
+ * How long a missing screen may take to come back by itself, as after a loose cable, a monitor switch, sleep or a new
+ * resolution.
+ */
 const BACK_WITHIN_MS = 9_000;
 
 export type RecordedScreen = 'there' | 'away' | 'gone';
 
-/** Tells at once when the screen that is recorded is away or back, and when nobody expects it back any more. */
+/** Reports when the recorded screen goes away or comes back, and when it has been away for too long. */
 export function watchRecordedScreen(
   source: CaptureSource | null,
   displays: Pick<Displays, 'all' | 'onChange'>,
   tell: (screen: RecordedScreen) => void,
 ): Unsubscribe {
-  // A window moves to another screen, and what the desktop shares is known to the desktop alone.
+  // A recorded window just moves to another screen, and only the desktop knows which screen it shares.
   if (source?.kind !== 'screen' || source.desktopAsks) return () => {};
   let isThere = true;
   let waiting: NodeJS.Timeout | undefined;

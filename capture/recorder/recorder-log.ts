@@ -1,4 +1,4 @@
-/** What a recorder window tells of its work: an event's name, and the fields that belong to it. */
+/** A log entry from a recorder window: the event's name and its fields. */
 export type RecorderLogEvent = { event: string } & RecorderLogFields;
 type RecorderLogFields = Readonly<Record<string, unknown>>;
 
@@ -9,7 +9,7 @@ const whole = (value: unknown) => Math.round(Number(value) || 0);
 const atLeastZero = (value: unknown) => Math.max(0, whole(value));
 const isGiven = (value: unknown) => value !== undefined && value !== null;
 
-/** A field that is worth a word only when it is not zero. */
+/** Returns the field unless its value is zero. */
 const unlessZero = (name: string, value: number): Field[] => (value === 0 ? [] : [[name, value]]);
 
 const EVENTS: Record<string, (fields: RecorderLogFields) => [start: string, ...Field[]]> = {

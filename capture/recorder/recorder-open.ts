@@ -19,12 +19,15 @@ import type { RecorderPresence } from './recorder-presence';
 import type { RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
 
-/** How long a part of an opening may take before the user hears of it. */
+/** How long the list of sources or the recorder's page may take before the user sees an error. */
 export const DEFAULT_WAIT_MS = 8000;
 
 export type RecorderGate = ReturnType<typeof createRecorderGate>;
 
-/** Lets one recorder open at a time, whoever asks: the setup dialog, the tray, a shortcut or a meeting that was found. */
+/**
+ * Lets only one recorder open at a time, whether the setup dialog, the tray, a shortcut or a detected meeting asks for
+ * it.
+ */
 export function createRecorderGate() {
   let opening: AbortController | null = null;
   let wanted: RecorderOptions | null = null;
@@ -42,9 +45,9 @@ export function createRecorderGate() {
       wanted = null;
     },
     isOpening: () => opening !== null,
-    /** What the recorder is to record that is about to open. */
+    /** The options of the recorder that is about to open. */
     wanted: () => wanted,
-    /** Nobody wants the recorder any more that is about to open its windows. */
+    /** Cancels the recorder that is about to open. */
     callOff: () => opening?.abort(userError('RECORDER_CALLED_OFF', 'Recording cancelled')),
   };
 }
@@ -83,12 +86,12 @@ function motionOf({ mouseZoom, mouseZoomSpeed, clickBounce, clickCircleColor }: 
 
 const wantsPicture = ({ meeting, meetingVideo }: RecorderOptions) => !meeting || meetingVideo === true;
 
-/** A desktop that lets nobody see its screens does not tell where the pointer is either. */
+/** A desktop that hides its screens until the user shares one doesn't reveal the pointer's position either. */
 const POINTER_UNKNOWN = { mouseZoom: false, clickBounce: false };
 
 export type RecorderOpener = ReturnType<typeof createOpenRecorder>;
 
-/** Brings up everything that a capture needs, or leaves nothing behind and says why. */
+/** Opens everything that a capture needs. If a step fails, closes everything again and throws the reason. */
 export function createOpenRecorder(parts: Outside) {
   const { platform, state, hotkeys, gate, grant, windows, closing, neighbours } = parts;
 
@@ -141,7 +144,7 @@ export function createOpenRecorder(parts: Outside) {
     parts.recorderPresence.recorderIsUp(wantsPicture(options));
     if (meeting) parts.meetingToolbar.startPinning();
     else if (!ai && (motion.mouseZoom || motion.clickBounce)) parts.pointerWatch.startPointerWatch();
-    // A cancel that was pressed while the windows were opening.
+    // The user may have pressed cancel while the windows were opening.
     if (hotkeys().captureHotkey.windowsOpened()) void closing.cancelUnstartedCapture();
   }
 

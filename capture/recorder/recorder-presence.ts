@@ -11,14 +11,14 @@ type Outside = {
   /** Tells the main window what runs and whether the bar is shown. */
   syncMainRecorderUi: () => void;
   updateTrayMenu: () => void;
-  /** Holds back what else is transcribed. */
+  /** Pauses other transcriptions. */
   priority: Pick<SpeechPriority, 'captureBegins'>;
   neighbours: Pick<Neighbours, 'recorderHasOpened'>;
 };
 
 export type RecorderPresence = ReturnType<typeof createRecorderPresence>;
 
-/** Tells the whole program that a recorder's windows are up, or gone. */
+/** Tells the rest of the program when a recorder's windows have opened or closed. */
 export function createRecorderPresence({ displayAwake, keepAwake, hotkeys, priority, neighbours, ...tell }: Outside) {
   let endCapture = () => {};
   let maySleep = () => {};
@@ -30,7 +30,9 @@ export function createRecorderPresence({ displayAwake, keepAwake, hotkeys, prior
   }
 
   return {
-    /** Whoever forgets a recording of mere sound must not leave an open computer behind. */
+    /**
+     * A forgotten recording without picture must not keep the screen on and unlocked, so only the computer stays awake.
+     */
     recorderIsUp(hasPicture: boolean) {
       endCapture();
       endCapture = priority.captureBegins();

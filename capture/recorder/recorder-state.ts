@@ -10,31 +10,31 @@ export type CapturePush = Push<CaptureEvents, PlatformWindow>;
 
 /** A recorder, from the moment that its window opens to its end. */
 export type OpenRecorder = {
-  /** Where the recording is made: the bar of a meeting, or a window that nobody sees. */
+  /** The window that records: the bar of a meeting, or an invisible window. */
   readonly window: PlatformWindow;
   readonly config: RecorderConfig;
-  /** Its page has loaded, and the whole program knows that somebody records. */
+  /** Whether its page has loaded and the rest of the program knows about the recorder. */
   isLive: boolean;
-  /** What it has told of itself so far. */
+  /** Everything that it has reported so far, merged. */
   status: RecorderStatus;
   barVisible: boolean;
-  /** The bar of a meeting is off the screen for good while the meeting is saved. */
+  /** Whether the meeting's bar is hidden because the meeting is being saved. */
   isConcealed: boolean;
 };
 
-/** The recorder's part of what the whole main process shares. */
+/** The recorder's part of the state that the whole main process shares. */
 export type RecorderState = {
   mainWindow: PlatformWindow | null;
-  /** Null when nothing is recorded. Whoever wants to know more derives it from here. */
+  /** Null while no recorder is open. */
   recorder: OpenRecorder | null;
   overlayWindow: PlatformWindow | null;
-  /** The account's, which a capture needs as well. */
+  /** Set by the account. Captures can only begin while this is true. */
   appUnlocked: boolean;
 
   overlayBarBounds: Rectangle | null;
   overlayFilled: boolean;
   webcamPreviewOn: boolean;
-  /** What is drawn in the recording is on the screen as well, also without pen and bar. */
+  /** Whether drawings are visible on the screen. They can be even without the pen and the bar. */
   drawingsShown: boolean;
   cancelNoticeShown: boolean;
   drawModeOn: boolean;
@@ -49,8 +49,8 @@ type OfRecorder = Pick<RecorderState, 'recorder'>;
 export const isLive = ({ recorder }: OfRecorder) => recorder?.isLive === true;
 export const isPaused = ({ recorder }: OfRecorder) => recorder?.status.paused === true;
 export const isBarVisible = ({ recorder }: OfRecorder) => recorder?.barVisible !== false;
-/** It hears no more, and is saved or could not be. */
+/** Whether the recorder no longer records, because it is saving or has failed. */
 export const isOver = ({ recorder }: OfRecorder) => ['saving', 'error'].includes(recorder?.status.phase ?? '');
-/** Also while it is paused. */
+/** Also true while the recording is paused. */
 export const isMediaRecording = ({ recorder }: OfRecorder) =>
   recorder?.status.phase === 'recording' || recorder?.status.paused === true;

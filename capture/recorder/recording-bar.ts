@@ -8,8 +8,8 @@ import { type CapturePush, isBarVisible, isMediaRecording, type RecorderState } 
 
 /**
  * During a screen capture the overlay is either the recording bar, a small rectangle that the user can move, or it
- * covers its whole display: before the recording starts, with the camera bubble, while the user draws, and for as long
- * as drawings are to be seen.
+ * covers its whole display: before the recording starts, with the camera circle, while the user draws, and as long as
+ * drawings are visible.
  */
 
 const BAR_WIDTH = 720;
@@ -20,7 +20,7 @@ const FROM_FACE = 8;
 const SMALLEST_BAR = { width: 160, height: 56 };
 
 export type OverlaySize = { fill: true } | { fill?: false; width?: number; height?: number };
-/** From the display's top-left corner. */
+/** Relative to the display's top-left corner. */
 export type BarPlace = Point & { width?: number; height?: number };
 
 export const roundRectangle = ({ x, y, width, height }: Rectangle): Rectangle => ({
@@ -30,18 +30,21 @@ export const roundRectangle = ({ x, y, width, height }: Rectangle): Rectangle =>
   height: Math.round(height),
 });
 
-/** Above everything else, while the keyboard stays where it is. */
+/** Puts a window above all others without giving it the keyboard focus. */
 export function bringToFront(window: PlatformWindow) {
   window.show({ focus: false });
   window.setFloating('screen-saver');
   window.raise();
 }
 
-/** The display that a capture belongs to; the primary one when it is gone or was never known. */
+/** Returns the display with this id, or the primary display if there is none. */
 export const displayOf = (displays: Pick<Displays, 'all' | 'primary'>, id: string): Display =>
   displays.all().find((display) => String(display.id) === id) ?? displays.primary();
 
-/** Above the desktop's panel, in the middle. On an upright screen that would be over the face, if there is one. */
+/**
+ * Returns the bar's default place: centred above the desktop's panel, or further right if it would cover the user's
+ * face, as on an upright screen.
+ */
 export function defaultOverlayBar(
   { bounds, workArea }: Pick<Display, 'bounds' | 'workArea'>,
   withFace = false,
@@ -72,7 +75,7 @@ export function clampBarBounds(bar: Rectangle, { bounds: area }: Pick<Display, '
   });
 }
 
-/** The bar after a wish for another size: its left and its bottom edge stay. */
+/** Resizes the bar. Its left and bottom edges stay in place. */
 export function resizedBar(bar: Rectangle, { width = bar.width, height = bar.height }: Partial<Rectangle>): Rectangle {
   const size = { width: Math.round(width), height: Math.round(height) };
   return { x: bar.x, y: bar.y + bar.height - size.height, ...size };
@@ -84,7 +87,7 @@ type Outside = {
   displays: Pick<Displays, 'all' | 'primary' | 'hidesOtherPrograms'>;
   relay: Pick<RecorderRelay, 'sendRecorderControl' | 'stroke'>;
   escapeKey: Pick<EscapeKey, 'armDrawEscape'>;
-  /** The same flag shows and hides the bar of a meeting. */
+  /** Shows and hides the bar of a meeting, which uses the same flag. */
   meetingToolbar: Pick<MeetingToolbar, 'showMeetingBar'>;
   /** Keeps the overlay out of recordings, or lets it appear in them. */
   hideFromCapture: (window: PlatformWindow, on: boolean) => void;
@@ -101,11 +104,11 @@ export function createRecordingBar(parts: Outside) {
   const isOnScreen = () => isBarVisible(state) || state.drawModeOn || state.drawingsShown;
   const mustCover = () => state.webcamPreviewOn || state.drawingsShown;
   let isScreenClear = false;
-  /** A smaller display pushes the bar aside. As soon as there is room again, it belongs where it was. */
+  /** Where the bar was before it had to make way on a smaller display. It returns there once there is room again. */
   let pushed: { from: Rectangle; to: Rectangle } | undefined;
   const currentBar = () => state.overlayBarBounds ?? overlay()?.bounds() ?? defaultOverlayBar(overlayDisplay());
 
-  /** Where it belongs on a page that covers its display. */
+  /** The bar's place on a page that covers the whole display. */
   function barOnPage(): Rectangle {
     const { bounds } = overlayDisplay();
     const bar = currentBar();
@@ -129,7 +132,7 @@ export function createRecordingBar(parts: Outside) {
     const window = overlay();
     if (!window) return;
     const display = overlayDisplay();
-    // What is drawn belongs in the recording.
+    // Drawings belong in the recording, so the overlay is visible to it while the user draws.
     parts.hideFromCapture(window, !drawing);
     if (!drawing) state.overlayFilled = mustCover();
     const covers = drawing || state.overlayFilled;
@@ -138,14 +141,17 @@ export function createRecordingBar(parts: Outside) {
     else window.hide();
   }
 
-  /** The page takes its countdown away as well, but on a busy computer not before the first picture is taken. */
+  /**
+   * Makes the overlay invisible before the first picture is taken. The page also removes its countdown, but on a busy
+   * computer that can be too late.
+   */
   function clearScreen(on: boolean) {
     if (on === isScreenClear) return;
     isScreenClear = on;
     const window = overlay();
     window?.setOpacity(on ? 0 : 1);
     if (!on) return;
-    // The countdown must not come back with the window: only what its page draws from now on is seen.
+    // Resets the window's shape, so that the old countdown doesn't reappear with the window.
     window?.setShape([]);
     window?.setShape(null);
   }
@@ -158,7 +164,7 @@ export function createRecordingBar(parts: Outside) {
       state.overlayFilled = true;
       window.setBounds(display.bounds);
     } else if (!mustCover()) {
-      // Moving the window makes it say where it was; by then the new place must be known.
+      // Set before the window moves, because moving it calls `rememberOverlayBar`.
       const bar = barOn(display, size ?? {});
       state.overlayFilled = false;
       state.overlayBarBounds = bar;
@@ -167,7 +173,7 @@ export function createRecordingBar(parts: Outside) {
     return barOnPage();
   }
 
-  /** On displays that have changed, where it could lie out of reach. */
+  /** Places the overlay again after the displays have changed, because it could be out of reach. */
   function placeOverlayAnew() {
     if (state.drawModeOn) placeOverlay();
     else resizeOverlay(state.overlayFilled ? { fill: true } : {});
@@ -191,7 +197,10 @@ export function createRecordingBar(parts: Outside) {
     if (!state.overlayFilled && !state.drawModeOn) window.setBounds(bar);
   }
 
-  /** Drawings alone never take the mouse: a page that hears late of its hidden bar still says where the pointer is. */
+  /**
+   * Ignored while only drawings are visible. They never take the mouse, but a page that doesn't know yet that its bar
+   * is hidden still asks for it.
+   */
   function setOverlayInteractive(on: boolean) {
     if (isBarVisible(state) || state.drawModeOn) overlay()?.setClickThrough(!on && !state.drawModeOn);
   }
@@ -207,8 +216,9 @@ export function createRecordingBar(parts: Outside) {
     if (on && !state.drawModeOn) rememberOverlayBar();
     state.drawModeOn = on;
     escapeKey.armDrawEscape(on);
-    // There, whatever is on the screen takes the mouse from all that lies around it. So the drawings go with the pen, from
-    // the film as well: nobody would know of them. The last picture of a recording still has them.
+    // On desktops that hide other programs, visible drawings block clicks on everything around them, so they disappear
+    // when the user puts the pen away. They are removed from the film as well, because the user wouldn't know that they
+    // are still in it. When the recording has stopped, they stay for its last picture.
     if (!on && isMediaRecording(state) && displays.hidesOtherPrograms()) parts.relay.stroke({ type: 'clear' });
     const window = overlay();
     if (!window) return;

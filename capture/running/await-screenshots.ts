@@ -3,7 +3,7 @@ import type { MeetingSession } from './running-capture';
 
 const SCREENSHOTS_LIMIT_MS = 8_000;
 
-/** Waits for the screenshots of a meeting. One that hangs holds up its end only once, and is not stored. */
+/** Waits for the screenshots of a meeting. If one hangs, only the first call waits for it, and it isn't stored. */
 export async function awaitScreenshots(session: MeetingSession): Promise<void> {
   if (session.screenshotsGivenUp) return;
   const done = session.screenshots.then(() => true);

@@ -16,11 +16,11 @@ import type { RunningCaptures } from './running-captures';
 import { reportedLiveMs, sizeOf } from './screen-staging';
 import type { Staging } from './staging-folder';
 
-/** Pieces that are still on their way when a capture is called off. */
+/** How long to wait for pending writes when a capture is cancelled. */
 const CHAIN_LIMIT_MS = 250;
-/** The same for one that stays. The end of the program has no more time either. */
+/** The same before a capture is left for recovery. Quitting doesn't allow more time either. */
 const CHAIN_LIMIT_BEFORE_RECOVERY_MS = 2_000;
-/** The same when a capture is thrown away, so that none of them brings its folder back. */
+/** The same before a capture is deleted, because a late write would create its folder again. */
 const CHAIN_LIMIT_BEFORE_REMOVAL_MS = 8_000;
 
 type Outside = {
@@ -38,21 +38,24 @@ type Outside = {
 
 export type CaptureEnds = ReturnType<typeof createCaptureEnds>;
 
-/** What becomes of captures that end without being saved by their recorder. */
+/** Saves, deletes or recovers captures that end without being saved by their recorder. */
 export function createCaptureEnds(parts: Outside) {
   const { running, settled, recovery, news, state, bridge, neighbours } = parts;
   const { sessions } = running;
   const hasMedia = ({ media, unwritten }: CaptureSession) => unwritten.length > 0 || sizeOf(media) > 0;
-  /** The list says what has become of it. */
+  /** Whether the capture is a meeting that is already in the list of meetings, which shows its state. */
   const isListed = (session: CaptureSession) => session.kind === 'meeting' && session.listed !== undefined;
 
-  /** Live transcription goes first: its last words would bring the folder back. */
+  /**
+   * Deletes a session and its files. Live transcription ends first, because its last words would create the folder
+   * again.
+   */
   async function deleteSession({ id, session }: FoundSession) {
     session.closing = true;
     session.ending = 'cancel';
     running.dropSession(id);
     neighbours.stopCallNames(id);
-    // The media goes before the rest, so that nothing can be recovered of a removal that is cut off.
+    // The media is deleted first, so that an interrupted removal leaves nothing to recover.
     if (existsSync(session.dir)) {
       await rm(session.media, { force: true });
       await parts.staging.remove(session.dir);
@@ -77,13 +80,13 @@ export function createCaptureEnds(parts: Outside) {
     Promise.all(left.map((session) => withTimeout(running.writeMedia(session), CHAIN_LIMIT_BEFORE_RECOVERY_MS)));
 
   /**
-   * What a recorder has left goes into the library at once, or as soon as the disk has all of it. Until then, and where
-   * that fails, the user hears that it is not lost.
+   * Moves what a recorder has left behind into the library, now or as soon as the disk has all of it. If that has to
+   * wait, the user is told that nothing is lost.
    */
   async function bringIn(left: CaptureSession[]) {
     await writeLast(left);
     const recorded = left.filter(hasMedia);
-    // Also without any: what could not be saved the last time may find room by now.
+    // Runs even if nothing was recorded, because earlier captures may find room on the disk now.
     await recovery.recoverOrphanScreenStagingDirs({ quietly: recorded.length === 0 });
     if (left.some(({ kind }) => kind === 'ai')) await parts.aiRecovery.recoverOrphanAiStagingDirs();
     await neighbours.recoverMeetings();
@@ -98,7 +101,7 @@ export function createCaptureEnds(parts: Outside) {
   }
 
   async function recoverAll(how: How = {}) {
-    // Some of it may be gone, or another account's.
+    // Some of these captures may be gone, or belong to another account.
     settled.waiting.clear();
     await Promise.all([
       parts.aiRecovery.recoverOrphanAiStagingDirs(how),
@@ -108,13 +111,13 @@ export function createCaptureEnds(parts: Outside) {
     endNews();
   }
 
-  /** At the start, and whenever another account's files have come into use. */
+  /** Recovers what earlier captures have left, at startup and when another account's files are opened. */
   async function recoverLeft() {
     await recoverAll();
     if (settled.waiting.size > 0) news.notifyWaiting();
   }
 
-  /** Where that fails, the user has heard of it. */
+  /** Saves a capture for AI whose recorder doesn't. Errors are only logged, because the user has already been told. */
   async function salvage({ id, session }: FoundSession<AiSession>, reason: string) {
     const { timing, width, height, quality } = session;
     const capture = { id, durationMs: reportedLiveMs(timing), width, height, quality, title: 'AI capture' };
@@ -129,17 +132,17 @@ export function createCaptureEnds(parts: Outside) {
   }
 
   return {
-    /** The user throws this capture away. */
+    /** Deletes a capture that the user discards. */
     async discardRecording(id: string): Promise<void> {
       const session = sessions.get(id);
       if (session) await settled.storing(() => discard({ id, session }));
     },
 
-    /** Calls off what has not begun to record. */
+    /** Cancels captures that haven't begun to record. */
     async discardUnstartedSessions(): Promise<void> {
       for (const [id, session] of [...sessions]) {
         if (running.fateOf('called-off', session) === 'untouched') continue;
-        // Encoders begin before the recording does, and what they send until then is nothing that anybody wants back.
+        // Encoders start before the recording does. What they send until then isn't worth keeping.
         const hadBegun = reportedLiveMs(session.timing) > 0;
         await withTimeout(session.writes, CHAIN_LIMIT_MS);
         const fate = running.fateOf('called-off', session, hadBegun && hasMedia(session));
@@ -154,13 +157,13 @@ export function createCaptureEnds(parts: Outside) {
       }
     },
 
-    /** Saves a capture for AI whose recorder is told to stop from outside. */
+    /** Saves a capture for AI whose recorder was stopped from outside. */
     async salvageOpenAiSessions(reason: string): Promise<void> {
       const [found] = liveAiEntries(sessions);
       if (found) await settled.storing(() => salvage(found, reason));
     },
 
-    /** To call whenever the windows of a recorder have closed, before another one opens. */
+    /** Call this when the windows of a recorder have closed, before another one opens. */
     async recorderClosed({ byThemselves = false } = {}): Promise<void> {
       const hasFate = (fate: SessionFate) => (session: CaptureSession) =>
         running.fateOf('recorder-closed', session) === fate;
@@ -179,7 +182,7 @@ export function createCaptureEnds(parts: Outside) {
     bringIn,
     recoverLeft,
 
-    /** What found no room, or no drive, comes in as soon as it can. Whoever left it waiting has told the user. */
+    /** Retries captures that wait for room or for the library's drive. The user already knows about them. */
     async recoverWaiting(): Promise<void> {
       if (settled.waiting.size > 0) await recoverAll({ quietly: true });
     },
@@ -189,7 +192,7 @@ export function createCaptureEnds(parts: Outside) {
       await bringIn([session]);
     },
 
-    /** While the program is quitting: what still runs ends here, and comes into the library if that is quick. */
+    /** Ends running captures while the program quits, and saves them to the library if that is quick. */
     async leaveBeforeQuitting(): Promise<void> {
       const all = [...sessions.values()];
       for (const session of all) {

@@ -1,14 +1,17 @@
-/** How often to look whether the recorder has closed. A missed message would keep the next user waiting for ever. */
+/**
+ * How often to check whether the recorder has closed. If this relied on a message and missed it, the next user would
+ * wait forever.
+ */
 const LOOK_EVERY_MS = 250;
 
 export type CapturesSettled = ReturnType<typeof createCapturesSettled>;
 
-/** Knows whether a recorder is open or a capture is still being stored or thrown away. */
+/** Tracks whether a recorder is open, or a capture is still being stored or deleted. */
 export function createCapturesSettled({ recorderIsUp }: { recorderIsUp: () => boolean }) {
   let storing = 0;
   let look = () => {};
   let settled: Promise<void> | null = null;
-  /** The folders of captures that could not come into the library the last time. */
+  /** The folders of captures that couldn't be saved to the library the last time. */
   const waiting = new Set<string>();
 
   async function untilSettled() {
@@ -23,7 +26,7 @@ export function createCapturesSettled({ recorderIsUp }: { recorderIsUp: () => bo
     }
   }
 
-  /** Does work that must end under the account under which it began. */
+  /** Runs work that must finish before the account changes. */
   async function whileStoring<Result>(work: () => Promise<Result>): Promise<Result> {
     storing += 1;
     try {
@@ -37,7 +40,10 @@ export function createCapturesSettled({ recorderIsUp }: { recorderIsUp: () => bo
   return {
     storing: whileStoring,
 
-    /** The same for what a capture has left in its folder. It may find no room now; then it waits there. */
+    /**
+     * The same for recovering what a capture has left in its folder. If that fails, for example on a full disk, the
+     * folder waits for the next attempt.
+     */
     async recovering(dir: string, failure: string, work: () => Promise<unknown>): Promise<void> {
       try {
         await whileStoring(work);
@@ -49,7 +55,7 @@ export function createCapturesSettled({ recorderIsUp }: { recorderIsUp: () => bo
     },
     waiting,
 
-    /** Settles when nothing of a capture is left to be done for the account that made it. */
+    /** Resolves when no recorder is open and no capture has to be stored, so that the account can change. */
     whenCapturesSettled(): Promise<void> {
       settled ??= untilSettled().finally(() => {
         settled = null;

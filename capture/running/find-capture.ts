@@ -1,6 +1,6 @@
 import type { AiSession, CaptureSession, FoundSession, SessionMap, SessionOf } from './running-capture';
 
-/** Finds sessions by what they are. Where several fit, the oldest counts. */
+/** Functions that find sessions by kind and id. Where several sessions match, the oldest counts. */
 
 type Kind = CaptureSession['kind'];
 type Id = string | null | undefined;
@@ -25,28 +25,31 @@ export const resolveMeetingSession = (sessions: SessionMap, id: Id) => claim(ses
 const aiSessions = (sessions: SessionMap): FoundSession<AiSession>[] =>
   [...sessions].flatMap(([id, session]) => (isOfKind(session, 'ai') ? [{ id, session }] : []));
 
-/** One that is being saved or thrown away takes nothing in any more, unless it is asked for by its id. */
+/**
+ * Returns the captures for AI that still take data. One that is being saved or discarded only does so if its id is
+ * given.
+ */
 export const liveAiEntries = (sessions: SessionMap): FoundSession<AiSession>[] =>
   aiSessions(sessions).filter(({ session }) => !session.closing && !session.ending);
 
-/** The only capture for AI there is; of several none, for a guess could mix two. */
+/** Returns the running capture for AI. If there are several, returns null, because a guess could mix them up. */
 function onlyAiSession(sessions: SessionMap): FoundSession<AiSession> | null {
   const [first = null, ...others] = liveAiEntries(sessions);
   return others.length === 0 ? first : null;
 }
 
-/** The one to save. An id that names none is a mistake, and then no other is saved in its place. */
+/** Returns the capture for AI to save. For an unknown id it returns null, so that no other capture is saved instead. */
 export const resolveAiSessionForFinish = (sessions: SessionMap, id: Id) =>
   id ? claim(sessions, id, 'ai') : onlyAiSession(sessions);
 
-/** The one that something recorded belongs to, even when its sender has an outdated id. */
+/** Returns the capture for AI that recorded data belongs to, even if the sender has an outdated id. */
 export const adoptAiSession = (sessions: SessionMap, id: Id) => claim(sessions, id, 'ai') ?? onlyAiSession(sessions);
 
-/** Its notes are read last of all. */
+/** Returns the capture for AI that is being saved. It still takes notes, which are read last. */
 export const savingAiSession = (sessions: SessionMap): FoundSession<AiSession> | null =>
   aiSessions(sessions).find(({ session }) => session.ending === 'finish') ?? null;
 
-/** The capture that the user's notes and files go to. */
+/** Returns the capture that the user's notes and files go to. */
 export function findLiveSession(sessions: SessionMap): FoundSession | null {
   const [id, session] = [...sessions].find(([, { kind, closing }]) => kind !== 'ai' && !closing) ?? [];
   return id && session ? { id, session } : null;

@@ -13,14 +13,14 @@ import { liveNotesPath } from './screen-staging';
 
 export type NoteSnapshotRequest = { id?: string; elapsedMs?: number; jpeg?: Uint8Array };
 export type NoteSnapshot = { name: string; elapsedMs: number; stamp: string };
-/** The same for the page on which the user writes, with the picture as an address. */
+/** The snapshot for the page where the user writes notes, with the picture as a data URL. */
 export type ShownNoteSnapshot = NoteSnapshot & { dataUrl: string };
 
 const JPEG_QUALITY = 82;
 
 type Outside = {
   running: Pick<RunningCaptures, 'sessions' | 'findLiveSession'>;
-  /** A picture of the screen or window that is being recorded. */
+  /** Takes a picture of the screen or window that is being recorded. */
   captureRecordedScreenStill: () => Promise<Picture>;
   /** Shows on the screen that a picture was taken. */
   flashCaptureEdges: () => void;
@@ -28,7 +28,7 @@ type Outside = {
   bridge: { push: CapturePush };
 };
 
-/** A picture that was taken of a capture, for the page that shows the capture. */
+/** Prepares a picture taken during a capture for the page that shows the capture. */
 export const shownPicture = (name: string, elapsedMs: number, jpeg: Uint8Array): ShownNoteSnapshot => ({
   name,
   elapsedMs,
@@ -36,19 +36,22 @@ export const shownPicture = (name: string, elapsedMs: number, jpeg: Uint8Array):
   dataUrl: `data:image/jpeg;base64,${Buffer.from(jpeg).toString('base64')}`,
 });
 
-/** What the user writes and pastes while a capture runs. */
+/** Handles the notes and pictures that the user adds during a capture. */
 export function createLiveNotes({ running, state, bridge, ...screen }: Outside) {
   const numbers = new WeakMap<CaptureSession, number>();
-  /** Snapshots and notes of one capture reach the disk in the order in which they came. */
+  /** Writes the snapshots and notes of a capture in the order in which they came. */
   const inTurn = createTurns();
 
   const notedSession = (): FoundSession | null =>
     running.findLiveSession() ?? adoptAiSession(running.sessions, undefined);
 
-  /** Notes are taken for a moment longer than files. */
+  /**
+   * Returns the capture that typed notes go to. Unlike files, notes are still taken while a capture for AI is being
+   * saved.
+   */
   const writtenSession = () => notedSession() ?? savingAiSession(running.sessions);
 
-  /** On disk as well, for the case that the program does not live to store them. */
+  /** Also writes the notes to the disk, in case the program ends before it can store them in the library. */
   async function keepNotes(session: CaptureSession) {
     if (session.closing) return;
     await writeStateFile(liveNotesPath(session.dir), session.userNotes).catch((error) =>
@@ -63,7 +66,7 @@ export function createLiveNotes({ running, state, bridge, ...screen }: Outside) 
   }
 
   return {
-    /** The capture that the user's notes and files go to. */
+    /** Returns the capture that the user's notes and files go to. */
     notedSession,
     getLiveNotes: (): string => writtenSession()?.session.userNotes ?? '',
 
@@ -86,7 +89,7 @@ export function createLiveNotes({ running, state, bridge, ...screen }: Outside) 
       numbers.set(session, number);
 
       const jpeg = request.jpeg?.byteLength ? request.jpeg : await stillJpeg();
-      // A capture that was thrown away meanwhile must not get its folder back.
+      // A late snapshot must not create the folder of a discarded capture again.
       if (running.sessions.get(id) !== session || session.closing) throw notRecording();
       const name = `note-${String(number).padStart(3, '0')}.jpg`;
       const folder = join(session.dir, 'note-shots', id);

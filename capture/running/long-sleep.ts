@@ -1,17 +1,17 @@
 import { uptime } from 'node:os';
 
-/** Whoever is back after more than this has long left the call. */
+/** After a sleep longer than this, the user has probably left the call long ago. */
 const LONG_SLEEP_MS = 15 * 60_000;
 
 /**
- * Notices that the computer has slept for long during a capture. A recorder tells of itself several times a second, and
- * falls silent only then. How long the computer has been on counts its sleep as well: nobody need wait for the desktop to
- * tell of it, and the time of day may be set meanwhile.
+ * Detects that the computer has slept for a long time during a capture. A recorder reports several times a second, so a
+ * long gap means sleep. The gap is measured by the computer's uptime, which includes sleep. This needs no event from
+ * the desktop, and a change of the clock doesn't matter.
  */
 export function createSleepWatch(uptimeMs: () => number = () => uptime() * 1000) {
   let heardAt: number | null = null;
   return {
-    /** To ask at each word of a recorder: whether it has recorded before a long sleep, and goes on after it. */
+    /** Call this for each report of a recorder. Returns true if it recorded before a long sleep and still records. */
     hasSleptLong(isRecording: boolean): boolean {
       const before = heardAt;
       heardAt = isRecording ? uptimeMs() : null;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { matroskaHead, matroskaPieces, SOUND } from './matroska';
 
-test('what has waited for more than half a minute keeps its times', () => {
+test('keeps the times of blocks that span more than half a minute', () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-matroska-'));
   const file = join(folder, 'late.webm');
   const opusHead = Buffer.from('OpusHead\x01\x02\0\0\x80\xbb\0\0\0\0\0', 'latin1');

@@ -1,4 +1,7 @@
-/** A Matroska file in pieces. It can be played up to wherever it ends, so that a crash loses only what was not written. */
+/**
+ * Writes a Matroska file in pieces. An incomplete file plays up to its end, so a crash loses only what wasn't written
+ * yet.
+ */
 
 export const PICTURE = 1;
 export const SOUND = 2;
@@ -9,7 +12,7 @@ export const H264 = 'V_MPEG4/ISO/AVC';
 
 export type PictureTrack = { codec: string; config: Uint8Array | null; width: number; height: number };
 
-/** The format's own names. */
+/** Element ids, under their names in the Matroska format. */
 const ID = {
   EBML: 0x1a45dfa3,
   DocType: 0x4282,
@@ -43,9 +46,9 @@ const ID = {
 
 const MS_IN_NS = 1_000_000;
 const OPUS_RATE = 48_000;
-/** Until an Opus decoder that starts in the middle is right. */
+/** How long an Opus decoder that starts in the middle needs until its output is correct. */
 const OPUS_SETTLES_MS = 80;
-/** A block has 16 bits for its time within its piece. */
+/** Blocks store their time within a piece in 16 bits, which limits how long a piece can be. */
 const LONGEST_PIECE_MS = 30_000;
 const LENGTH_UNKNOWN = Uint8Array.of(1, 255, 255, 255, 255, 255, 255, 255);
 
@@ -72,7 +75,7 @@ const idBytes = (name: keyof typeof ID) => bigEndian(ID[name], Math.ceil(Math.lo
 
 function element(name: keyof typeof ID, ...contents: (Uint8Array | number | string)[]): Uint8Array {
   const content = joined(contents.map(bytesOf));
-  // The highest bit of a length tells that it has four bytes.
+  // Adding 2 ** 28 marks the length as one of four bytes.
   return joined([idBytes(name), bigEndian(2 ** 28 + content.length, 4), content]);
 }
 
@@ -87,7 +90,7 @@ const track = (number: number, codec: string, ...more: Uint8Array[]) =>
     'TrackEntry',
     element('TrackNumber', number),
     element('TrackUID', number),
-    element('TrackType', number), // pictures are 1 and sounds 2 there too
+    element('TrackType', number), // Matroska also uses 1 for video and 2 for audio
     element('FlagLacing', 0),
     element('CodecID', codec),
     ...more,
@@ -101,11 +104,14 @@ const pictureTrack = ({ codec, config, width, height }: PictureTrack) =>
     element('Video', element('PixelWidth', width), element('PixelHeight', height)),
   );
 
-/** The sound is Opus in stereo, and `opusHead` what its encoder says of it. Without a picture it is all there is. */
+/**
+ * Returns the head of a file with sound in stereo Opus, and with a picture track if one is given. `opusHead` is the
+ * encoder's description of the sound.
+ */
 export function matroskaHead(picture: PictureTrack | null, opusHead: Uint8Array): Uint8Array {
   const { buffer, byteOffset } = opusHead;
   const samplesBeforeStart = new DataView(buffer, byteOffset).getUint16(10, true);
-  // WebM is the part of the format that knows no H.264.
+  // WebM, a subset of Matroska, doesn't allow H.264.
   const kind = picture?.codec === H264 ? 'matroska' : 'webm';
   return joined([
     element('EBML', element('DocType', kind), element('DocTypeVersion', 4), element('DocTypeReadVersion', 2)),
@@ -127,7 +133,7 @@ export function matroskaHead(picture: PictureTrack | null, opusHead: Uint8Array)
   ]);
 }
 
-/** All blocks, in their order. */
+/** Packs the blocks into pieces, in order. */
 export function matroskaPieces(blocks: Block[]): Uint8Array[] {
   const endMs = (blocks[0]?.atMs ?? 0) + LONGEST_PIECE_MS;
   const next = blocks.findIndex(({ atMs }) => atMs > endMs);
@@ -145,12 +151,12 @@ function matroskaPiece(blocks: Block[]): Uint8Array {
   return element('Cluster', element('Timestamp', startMs), ...written);
 }
 
-/** The same piece without its pictures. The head of a file has none. */
+/** Removes the pictures from a piece. The head of a file has none and stays as it is. */
 export function soundOf(piece: Uint8Array): Uint8Array {
   if (piece[0] !== ID.Cluster >> 24) return piece;
   const view = new DataView(piece.buffer, piece.byteOffset);
   const kept: Uint8Array[] = [];
-  // Names have one byte here, and every length has four.
+  // In these pieces, element ids have one byte and lengths have four.
   for (let at = 8, end = at; at < piece.length; at = end) {
     end = at + 5 + view.getUint32(at + 1) - 2 ** 28;
     if (piece[at] !== ID.SimpleBlock || piece[at + 5] === 0x80 + SOUND) kept.push(piece.subarray(at, end));

@@ -38,7 +38,7 @@ const append = createMeetingScreenshots({
 
 test('screenshots are numbered and listed in the order in which they were taken', async () => {
   takeStill = async () => {
-    // The second has its picture already, and arrives after "Pause".
+    // The second request brings its own picture, and arrives after the user has paused.
     isPaused = true;
     await new Promise((resolve) => setTimeout(resolve, 50));
     return slide.clone().png().toBuffer();
@@ -60,15 +60,20 @@ test('screenshots are numbered and listed in the order in which they were taken'
 type Request = { id?: string; jpeg?: unknown; caption?: string };
 type State = Partial<MeetingSession> & { paused?: boolean };
 test.each<[what: string, Request, State, message: string]>([
-  ['no meeting', { id: 'two' }, {}, 'Start recording to save a screenshot.'],
-  ['a meeting that has ended', {}, { closing: true }, 'Start recording to save a screenshot.'],
-  ['a paused meeting', {}, { paused: true }, 'Resume recording to take a screenshot.'],
-  ['a meeting that waits no more', {}, { screenshotsGivenUp: true }, 'Start recording to save a screenshot.'],
-  ['another format', { jpeg: slide.clone().png().toBuffer() }, {}, 'Screenshot is not a valid JPEG.'],
-  ['half a picture', { jpeg: Buffer.from([0xff, 0xd8, 1, 2, 3]) }, {}, 'Could not read the screenshot.'],
-  ['a refused screen', { jpeg: nothing.jpeg().toBuffer() }, {}, 'Screenshot looked empty. Try again in a moment.'],
-  ['a long caption', { caption: 'a'.repeat(501) }, {}, 'Caption must be 500 characters or fewer.'],
-])('%s leaves nothing behind', async (_name, request, { paused = false, ...state }, message) => {
+  ['for an unknown meeting', { id: 'two' }, {}, 'Start recording to save a screenshot.'],
+  ['for a meeting that has ended', {}, { closing: true }, 'Start recording to save a screenshot.'],
+  ['for a paused meeting', {}, { paused: true }, 'Resume recording to take a screenshot.'],
+  [
+    'for a meeting that no longer waits for screenshots',
+    {},
+    { screenshotsGivenUp: true },
+    'Start recording to save a screenshot.',
+  ],
+  ['in another format', { jpeg: slide.clone().png().toBuffer() }, {}, 'Screenshot is not a valid JPEG.'],
+  ['that is incomplete', { jpeg: Buffer.from([0xff, 0xd8, 1, 2, 3]) }, {}, 'Could not read the screenshot.'],
+  ['that shows nothing', { jpeg: nothing.jpeg().toBuffer() }, {}, 'Screenshot looked empty. Try again in a moment.'],
+  ['with a caption that is too long', { caption: 'a'.repeat(501) }, {}, 'Caption must be 500 characters or fewer.'],
+])('rejects a screenshot %s, and writes nothing', async (_name, request, { paused = false, ...state }, message) => {
   isPaused = paused;
   Object.assign(session, state);
   const jpeg = (await request.jpeg) as Uint8Array | undefined;

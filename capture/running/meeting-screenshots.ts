@@ -19,7 +19,7 @@ export type MeetingScreenshotRequest = {
   caption?: string;
 };
 
-/** One that is stored, with its path in the folder of the meeting. */
+/** A stored screenshot, with its path in the meeting's folder. */
 export type StoredScreenshot = Omit<MeetingView['screenshots'][number], 'url'>;
 
 const JPEG_QUALITY = 85;
@@ -33,13 +33,16 @@ type Outside = {
   sessions: SessionMap;
   isPaused: () => boolean;
   pictures: Pick<Pictures, 'fromBytes'>;
-  /** A picture of the screen or window that is being recorded. */
+  /** Takes a picture of the screen or window that is being recorded. */
   captureRecordedScreenStill: () => Promise<Picture>;
   /** Shows the picture beside the running meeting. */
   show: (screenshot: ShownNoteSnapshot) => void;
 };
 
-/** The pictures that the user takes of a meeting. They lie beside its media until both go into the meeting's folder. */
+/**
+ * Stores the screenshots that the user takes of a meeting. They stay beside its media until both move to the meeting's
+ * folder.
+ */
 export function createMeetingScreenshots({ sessions, isPaused, pictures, captureRecordedScreenStill, show }: Outside) {
   const taken = new WeakMap<MeetingSession, StoredScreenshot[]>();
 
@@ -53,7 +56,7 @@ export function createMeetingScreenshots({ sessions, isPaused, pictures, capture
     return picture;
   }
 
-  /** Encoded anew, whoever sent it: so no file in a meeting holds anything but a picture. */
+  /** Always encodes the picture again, so that a file in a meeting contains nothing but a picture. */
   async function encoded(picture: Picture): Promise<Uint8Array> {
     const jpeg = await picture.jpeg(JPEG_QUALITY).catch((error) => Promise.reject(unreadable(error)));
     if (jpeg.length > LARGEST_JPEG) throw userError('JPEG_TOO_LARGE', 'Screenshot is too large.');
@@ -62,7 +65,7 @@ export function createMeetingScreenshots({ sessions, isPaused, pictures, capture
 
   async function store(session: MeetingSession, request: MeetingScreenshotRequest): Promise<StoredScreenshot> {
     if (session.closing) throw notRecording();
-    // A frame of the film was taken while the recording ran, however late it comes.
+    // A frame of the film was taken while the recording ran, even if it arrives after a pause.
     if (request.jpeg === undefined && isPaused()) {
       throw userError('NOT_RECORDING', 'Resume recording to take a screenshot.');
     }
@@ -72,7 +75,7 @@ export function createMeetingScreenshots({ sessions, isPaused, pictures, capture
     }
     const picture = request.jpeg === undefined ? await captureRecordedScreenStill() : await frameOf(request.jpeg);
     const jpeg = await encoded(picture);
-    // Whoever ends the meeting waits only so long for its pictures, and its folder may be gone by now.
+    // Ending a meeting waits a limited time for screenshots, so its folder may already be gone.
     if (session.screenshotsGivenUp || !existsSync(session.dir)) throw notRecording();
 
     const before = taken.get(session) ?? [];
@@ -94,7 +97,7 @@ export function createMeetingScreenshots({ sessions, isPaused, pictures, capture
   return async function appendMeetingScreenshot(request: MeetingScreenshotRequest): Promise<StoredScreenshot> {
     const { session } = resolveMeetingSession(sessions, request.id) ?? {};
     if (!session) throw notRecording();
-    // One after the other: their numbers follow the order in which they were taken.
+    // Stores them one at a time, so that their numbers follow the order in which they were taken.
     const stored = session.screenshots.then(() => store(session, request));
     session.screenshots = stored.catch(() => {});
     return stored;

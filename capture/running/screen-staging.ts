@@ -5,12 +5,15 @@ import { statOf } from '../../library/folders';
 import type { SpeechRange } from '../../speech/speech-ranges';
 import { stagingId } from './staging-folder';
 
-/** The staging folder of a screen capture: what is in it, and how long the capture is when only that folder is left. */
+/**
+ * Reads and writes the staging folder of a screen capture, and finds out how long the capture is if only the folder is
+ * left.
+ */
 
-/** Less than this is no video. */
+/** A smaller file contains no video. */
 export const MIN_VIDEO_BYTES = 64;
 
-/** Times in milliseconds since 1970; the second one is missing while the microphone is still gone. */
+/** Times in milliseconds since 1970. `restoreAtMs` is null until the microphone is back. */
 type MicGap = { dropAtMs: number; restoreAtMs: number | null };
 
 export type TimingCheckpoint = {
@@ -18,12 +21,12 @@ export type TimingCheckpoint = {
   liveMs: number;
   pausedMs: number;
   durationMs: number;
-  /** What wrote the checkpoint. */
+  /** The event that caused the checkpoint. */
   event: string;
   micGaps?: MicGap[];
 };
 
-/** What a recorder sends along with whatever it reports. */
+/** The times that a recorder sends with its reports. */
 export type TimingReport = { readonly [Field in 'liveMs' | 'pausedMs' | 'durationMs' | 'event']?: unknown };
 
 type ScreenMeta = { id: string; mime?: string; quality?: string; width?: number; height?: number };
@@ -31,7 +34,7 @@ type ScreenMeta = { id: string; mime?: string; quality?: string; width?: number;
 export type StagingEntry = {
   id: string;
   dir: string;
-  /** It holds a video that can be recovered. */
+  /** Whether it contains a video that can be recovered. */
   usable: boolean;
   meta: ScreenMeta | null;
   timing: Partial<TimingCheckpoint> | null;
@@ -43,11 +46,14 @@ export const metaPath = (folder: string): string => join(folder, 'meta.json');
 export const timingPath = (folder: string): string => join(folder, 'timing.json');
 export const liveNotesPath = (folder: string): string => join(folder, 'live-notes.md');
 
-/** Some captures have to become an MP4 before their length can be told. */
+/** Returns the path of the staged video. Some captures have to be converted to MP4 before their length can be read. */
 export const stagedVideoPath = (folder: string, mimeType: string | null): string =>
   mimeType?.includes('mp4') ? `${videoWebmPath(folder)}.mp4` : videoWebmPath(folder);
 
-/** The video in the folder; empty text when there is none. An interrupted recovery can have left it as an MP4. */
+/**
+ * Returns the video in the folder, or an empty string if there is none. An interrupted recovery can have left it as an
+ * MP4.
+ */
 export function stagedVideo(folder: string): string {
   const paths = ['video/webm', 'video/mp4'].map((type) => stagedVideoPath(folder, type));
   return paths.find((path) => sizeOf(path) >= MIN_VIDEO_BYTES) ?? '';
@@ -60,18 +66,18 @@ export function sizeOf(path: string): number {
   return found?.isFile() ? found.size : 0;
 }
 
-/** When the last of a capture was recorded: what is brought in days later is as old as it was. */
+/** Returns when the capture was last written. A capture that is recovered days later keeps this date. */
 export const recordedAt = (path: string): string => (statOf(path)?.mtime ?? new Date()).toISOString();
 
 export const readJson = <Content extends object>(path: string) => readJsonRecord(path) as Partial<Content> | null;
 
-/** Whole or not at all. The folder is not created: it may have been removed on purpose. */
+/** Writes the file completely or not at all. Doesn't create the folder, which may have been removed on purpose. */
 export const writeJson = (path: string, content: object): Promise<void> =>
   writeStateFile(path, JSON.stringify(content, null, 2));
 
 const micSpeechPath = (folder: string): string => join(folder, 'mic-speech.json');
 
-/** When the microphone heard the user. Without that nobody can tell their voice from the others. */
+/** When the microphone heard the user speak. Without this, the user's voice can't be told from the others. */
 export const micSpeechIn = (folder: string): SpeechRange[] =>
   readJson<{ ranges: SpeechRange[] }>(micSpeechPath(folder))?.ranges ?? [];
 
@@ -97,13 +103,13 @@ export function subfoldersOf(root: string): string[] {
   }
 }
 
-/** A time as a whole number of milliseconds; 0 for anything that is none. */
+/** Converts a value to whole milliseconds; 0 if it isn't a valid time. */
 function ms(value: unknown): number {
   const number = Number(value);
   return Number.isFinite(number) ? Math.max(0, Math.round(number)) : 0;
 }
 
-/** The checkpoint after a report. A report that says nothing of a time leaves it as it was. */
+/** Returns the checkpoint after a report. Times that the report doesn't mention stay as they were. */
 export function mergeTiming(before: Partial<TimingCheckpoint> | null, report: TimingReport): TimingCheckpoint {
   const liveMs = ms(report.liveMs) || ms(before?.liveMs);
   const saysPaused = report.pausedMs !== undefined && report.pausedMs !== null && report.pausedMs !== '';
@@ -116,7 +122,10 @@ export function mergeTiming(before: Partial<TimingCheckpoint> | null, report: Ti
   };
 }
 
-/** The microphone is gone, or back. A return without a loss still leaves its trace. */
+/**
+ * Adds a gap when the microphone is lost, and ends it when the microphone is back. Coming back without being lost adds
+ * an empty gap.
+ */
 export function withMicGap(gaps: readonly MicGap[], isBack: boolean, atMs: number): MicGap[] {
   if (!isBack) return [...gaps, { dropAtMs: atMs, restoreAtMs: null }];
   const open = gaps.findLastIndex(({ restoreAtMs }) => restoreAtMs === null);
@@ -129,7 +138,7 @@ export function reportedLiveMs(timing: Partial<TimingCheckpoint> | null | undefi
   return ms(timing?.liveMs) || ms(timing?.durationMs);
 }
 
-/** What was measured includes the pauses; what was reported does not. */
+/** Measured durations include the pauses; reported ones don't. */
 export function resolveRecoveredDuration({
   reportedMs = 0,
   timelineMs = 0,

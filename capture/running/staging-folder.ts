@@ -12,34 +12,39 @@ export type StagingKind = 'rec' | 'ai' | 'meeting';
 const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
 const STAGING_NAME = new RegExp(`^(rec|ai|meeting)-(${UUID})$`, 'i');
 
-/** The session id in the name of a staging folder; empty text for any other name. */
+/** Returns the session id in the name of a staging folder, or an empty string for any other name. */
 export function stagingId(kind: StagingKind, name: string): string {
   const [, found, id = ''] = STAGING_NAME.exec(name) ?? [];
   return found === kind ? id : '';
 }
 
-/** Only these folders are ever removed with all that they hold: a session can also work in a folder of the library. */
+/**
+ * Whether a folder is a staging folder. Only these may be removed with their contents, because a session can also work
+ * in a folder of the library.
+ */
 export function isStagingFolder(root: string, folder: string): boolean {
   return dirname(resolve(folder)) === resolve(root) && STAGING_NAME.test(basename(folder));
 }
 
 const ABANDONED_AFTER_MS = 24 * 60 * 60_000;
 
-/** A folder without a recording may still get one: its recorder can have just begun. After a day nothing comes any more. */
+/** Whether a folder without a recording is abandoned. Its recorder may have just begun, so it is kept for a day. */
 export const isAbandoned = (folder: string): boolean =>
   Date.now() - (statOf(folder)?.mtimeMs ?? 0) >= ABANDONED_AFTER_MS;
 
-/** Tells the recovery whose capture a folder holds, and which copy of the program is still at work on it. */
+/** Tells recovery which account a folder belongs to, and which process is still working on it. */
 type StagingOwner = { accountId: string; pid: number; isPrivate: boolean };
 
 const ownerPath = (folder: string) => join(folder, 'owner.json');
 
 const privatePath = (folder: string) => join(folder, 'private');
 
-/** From now on the capture is private. An empty file finds a place on a full disk as well. */
+/** Marks a capture as private. An empty file can be created even on a full disk. */
 export const stageInPrivate = (folder: string) => writeFileSync(privatePath(folder), '', { mode: 0o600 });
 
-/** Whether the capture in a folder was made in private; null for one of an earlier version, which did not note it. */
+/**
+ * Whether the capture in a folder was made in private. Null if it is from an earlier version, which didn't note that.
+ */
 export function wasStagedInPrivate(folder: string): boolean | null {
   if (existsSync(privatePath(folder))) return true;
   return readOwner(folder)?.isPrivate ?? null;
@@ -50,8 +55,8 @@ const readOwner = (folder: string) => readJsonRecord(ownerPath(folder)) as Parti
 export type Staging = ReturnType<typeof createStaging>;
 
 /**
- * The folders in which captures grow until their media is safe in the library. They lie in the user's own data: the
- * system's temporary folder is emptied at each start of the computer, and may be kept in memory.
+ * Creates and removes the folders that hold captures until their media is safe in the library. They are in the user's
+ * data folder, because the system's temporary folder is emptied at each boot, and may be in memory.
  */
 export function createStaging(root: string) {
   /** Earlier versions staged in the temporary folder. */
@@ -68,14 +73,14 @@ export function createStaging(root: string) {
       try {
         writeWorkingFile(ownerPath(folder), JSON.stringify(owner));
       } catch (error) {
-        // On a full disk each try would leave one.
+        // Otherwise, each attempt on a full disk would leave a folder.
         await rm(folder, { recursive: true, force: true });
         throw error;
       }
       return folder;
     },
 
-    /** Removes a staging folder with all that it holds, and no other folder, whatever the caller believes it to be. */
+    /** Removes a staging folder with its contents. Ignores all other folders. */
     async remove(folder: string): Promise<void> {
       if (!folder || !roots().some((one) => isStagingFolder(one, folder))) return;
       // A last checkpoint may be written into it meanwhile.
@@ -84,20 +89,20 @@ export function createStaging(root: string) {
   };
 }
 
-/** Whether the capture is another account's, or another running copy of the program is still at work on it. */
+/** Whether the capture belongs to another account, or another running instance of Tavlo is still working on it. */
 export function isSomebodyElses(folder: string, accountId: string): boolean {
   try {
     const owner = JSON.parse(readFileSync(ownerPath(folder), 'utf8')) as Partial<StagingOwner>;
     if (typeof owner.accountId === 'string' && owner.accountId !== accountId) return true;
     return owner.pid !== process.pid && isRunning(Number(owner.pid), statSync(ownerPath(folder)).mtimeMs);
   } catch {
-    // Earlier versions did not write down whose folder it is.
+    // Earlier versions didn't note the owner.
     return false;
   }
 }
 
 function isRunning(pid: number, since: number): boolean {
-  // After a restart of the machine the number belongs to some other program.
+  // After a reboot, the process id belongs to some other program.
   if (!(pid > 0) || since < Date.now() - uptime() * 1000) return false;
   try {
     process.kill(pid, 0);
@@ -107,7 +112,7 @@ function isRunning(pid: number, since: number): boolean {
   return process.platform !== 'linux' || isThisProgram(pid);
 }
 
-/** The number may be another program's by now, or that of one of its threads. */
+/** Whether a process id is still Tavlo's. It may belong to another program by now, or to one of its threads. */
 function isThisProgram(pid: number): boolean {
   const nameAndGroup = (id: number) =>
     /^Name:\s*(.*)[\s\S]*?^Tgid:\s*(\d+)/m.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.slice(1) ?? [];

@@ -5,21 +5,21 @@ import { ffmpegBin } from '../../library/media/ffmpeg';
 import type { SpeechRange } from '../../speech/speech-ranges';
 import { writeJson } from '../running/screen-staging';
 
-/** Lies in the folder of a recording for AI as long as nobody has written down what is said in it. */
+/** Exists in the folder of a recording for AI until the recording is transcribed. */
 export const FOLDER_JOB_NAME = 'ai-job.json';
 
 type FolderJob = {
   pending: true;
-  /** The recording's. */
+  /** The recording's id. */
   id: string;
   audio: 'audio.webm';
-  /** The capture was interrupted, and came into the library later. */
+  /** Whether the capture was interrupted and recovered later. */
   recovered?: true;
-  /** What the last attempt lacked. */
+  /** What was missing at the last attempt. */
   retry?: 'ffmpeg';
-  /** For people who look into the folder. A path in a file that others can write is never run. */
+  /** Only for people who look into the folder. Tavlo never runs this path, because others can write the file. */
   ffmpegPath: string;
-  /** When the user's own microphone heard somebody. */
+  /** When the microphone heard the user speak. */
   micSpeech?: SpeechRange[];
 };
 
@@ -33,7 +33,7 @@ export const writeAiJob = (folder: string, job: Omit<FolderJob, 'pending' | 'aud
     ffmpegPath: ffmpegBin(),
   } satisfies FolderJob);
 
-/** Null when there is nothing to be done. */
+/** Returns null if there is nothing to do. */
 export function readAiJob(folder: string): Partial<FolderJob> | null {
   const job = readJsonRecord(jobPath(folder)) as Partial<FolderJob> | null;
   return job?.pending === true || job?.retry === 'ffmpeg' ? job : null;
@@ -41,5 +41,5 @@ export function readAiJob(folder: string): Partial<FolderJob> | null {
 
 export const clearAiJob = (folder: string): Promise<void> => rm(jobPath(folder), { force: true });
 
-/** Whether notes tell that FFmpeg was missing. */
+/** Whether the notes say that FFmpeg was missing. */
 export const isFfmpegFailure = (notes: string): boolean => /missing ffmpeg|ffmpeg is not installed/i.test(notes);

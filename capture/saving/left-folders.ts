@@ -10,30 +10,30 @@ import { isSomebodyElses, type Staging, wasStagedInPrivate } from '../running/st
 type Outside = {
   staging: Pick<Staging, 'roots'>;
   running: Pick<RunningCaptures, 'sessions'>;
-  /** Whose library is in use. */
+  /** Returns the account and library in use. */
   libraryContext: () => LibraryContext;
   worksInPrivate: () => boolean;
 };
 
-/** `session`: what is still known of the capture. */
+/** `session` is missing if the capture is no longer in memory, as after a restart or a failed recovery. */
 export type Left = { context: LibraryContext; session: CaptureSession | undefined; isPrivate: boolean };
 
-/** The staging folders that nobody records into any more, as far as they belong to the account in use. */
+/** Yields the staging folders of the current account whose captures have ended. */
 export async function* leftFolders<Entry extends { id: string; dir: string; timing: Partial<TimingCheckpoint> | null }>(
   { staging, running, libraryContext, worksInPrivate }: Outside,
   list: (root: string) => Entry[],
 ): AsyncGenerator<Entry & Left> {
   const context = libraryContext();
   for (const entry of staging.roots().flatMap(list)) {
-    // Between two folders the user may have changed; the rest is then for the next time.
+    // Another user may have signed in meanwhile. The remaining folders are left for the next recovery.
     await nextTurn();
     if (!stillBound(libraryContext, context)) return;
     if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId)) continue;
     const session = running.sessions.get(entry.id);
     if (!mayRecover(session)) continue;
-    // An earlier version didn't note it, and may have left the capture just now.
+    // Earlier versions didn't note this. The current setting counts then, because the capture may be only minutes old.
     const isPrivate = session?.isPrivate ?? wasStagedInPrivate(entry.dir) ?? worksInPrivate();
-    // What a recorder has just left is known better than its files tell.
+    // The session knows the times of a capture better than the files in its folder.
     yield { ...entry, timing: session?.timing ?? entry.timing, context, session, isPrivate };
   }
 }

@@ -34,7 +34,7 @@ type Outside = {
   folders: AiFolders;
   moves: Pick<LibraryMoves, 'storedRow'>;
   recordings: Pick<Recordings, 'mapRecording' | 'recordingFile' | 'rowToChange'>;
-  /** Whose library is in use. */
+  /** Returns the account and library in use. */
   libraryContext: () => LibraryContext;
   worksInPrivate: () => boolean;
   news: Pick<InterruptionNews, 'notifyRecovered'>;
@@ -45,7 +45,7 @@ export type AiRecovery = ReturnType<typeof createAiRecovery>;
 
 type LeftAiCapture = AiStagingEntry & Left;
 
-/** Brings interrupted captures for AI into the library. */
+/** Recovers interrupted captures for AI into the library. */
 export function createAiRecovery(parts: Outside) {
   const { staging, running, settled, folders, moves, recordings, after } = parts;
   const inTurn = oneAfterAnother();
@@ -77,11 +77,13 @@ export function createAiRecovery(parts: Outside) {
     return recordings.mapRecording(await moves.storedRow(id));
   }
 
-  /** The recording is there, but the program ended, or had no room, before all of it was. */
+  /**
+   * Completes a recording that is in the library but lacks something, because the program ended or the disk was full.
+   */
   async function finishStored(entry: LeftAiCapture, stored: RecordingRow) {
     const folder = recordings.recordingFile(stored);
     if (!folder) return;
-    // A half that a backup has brought back: the recording has its sound, and never got it from here.
+    // A backup has brought this folder back. The recording already has its sound, and didn't get it from here.
     if (!folders.isBegun(entry.dir) && audioUsable(folder)) return staging.remove(entry.dir);
     await folders.completeAiFolder({ ...(await stagedBeside(entry)), durationMs: stored.duration_ms ?? 0 }, folder);
   }
@@ -111,11 +113,11 @@ export function createAiRecovery(parts: Outside) {
   }
 
   return {
-    /** At start and whenever another account's files have come into use, one look at the folders at a time. */
+    /** Called at startup and when another account's files are opened. Runs one recovery at a time. */
     recoverOrphanAiStagingDirs(how: How = {}): Promise<void> {
       return inTurn(() => triage(how)).catch((error) => console.warn('tavlo: AI staging recovery', error));
     },
-    /** Of a deleted recording nothing may come back. */
+    /** Removes the staging folder, so that nothing of a deleted recording comes back. */
     async forgetAiStaging(recordingId: string): Promise<void> {
       for (const root of staging.roots()) await staging.remove(join(root, `ai-${recordingId}`));
     },

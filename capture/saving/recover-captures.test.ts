@@ -30,7 +30,7 @@ function newFolder(below = systemFolder) {
 }
 
 beforeEach(() => {
-  // Earlier versions staged there; no test may see those of another.
+  // Earlier versions staged captures in the temporary folder, so each test needs its own.
   process.env.TMPDIR = newFolder();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -46,7 +46,10 @@ function framesIn(path: string): number {
   return Number.parseInt(execFileSync('ffprobe', [...count, path], { encoding: 'utf8', stdio }), 10);
 }
 
-/** Starts the recorder again and again, each time until it is killed, and answers the moves that it began: at least one. */
+/**
+ * Starts the recorder several times and kills it each time. Returns the ids of the moves that it had begun, at least
+ * one.
+ */
 async function recordUntilKilled(rounds: number, ...places: string[]): Promise<Set<string>> {
   const child = await childModule(join(__dirname, '..', '..', 'tests', 'record-until-killed.ts'));
   const begun = new Set<string>();
@@ -66,9 +69,9 @@ async function recordUntilKilled(rounds: number, ...places: string[]): Promise<S
   return begun;
 }
 
-// The second library lies on another disk, as it does where temporary files are kept in memory.
+// The second library is on another disk, as on computers that keep temporary files in memory.
 test.each([systemFolder, ...(existsSync('/dev/shm') ? ['/dev/shm'] : [])])(
-  'whenever the program is killed, each capture is in the library once, and plays (%s)',
+  'has each capture in the library once, and playable, whenever the program is killed (%s)',
   async (disk) => {
     const [folder, library] = [newFolder(), newFolder(disk)];
     const sample = makeMedia(join(newFolder(), 'sample.webm'), { seconds: 3, streamed: true });
@@ -99,12 +102,12 @@ function stage(id: string | undefined, files: Record<string, string>) {
   return dir;
 }
 
-test('the recovery takes what belongs to this account, with its length and notes, and leaves the rest alone', async () => {
+test("recovers this account's captures with their length and notes, and leaves the others alone", async () => {
   const [folder, library] = [newFolder(), newFolder()];
   const [measured, reported, tooShort, another, running, unowned, empty] = ids;
   const video = 'x'.repeat(64);
   const timing = JSON.stringify({ liveMs: 12_000, pausedMs: 3_000 });
-  // Its number has been given to another program since.
+  // Another program has this process id by now.
   const crashed = stage(measured, { 'owner.json': '{"accountId":"ann","pid":1}' });
   makeMedia(join(crashed, 'video.webm'), { streamed: true, seconds: 2 });
   const noted = `![Snapshot 0:01](note-shots/${reported}/note-001.jpg)`;
@@ -121,7 +124,7 @@ test('the recovery takes what belongs to this account, with its length and notes
   await once(copy.stdout, 'data');
   stage(running, { 'video.webm': video, 'owner.json': JSON.stringify({ accountId: 'ann', pid: copy.pid }) });
   stage(unowned, { 'video.webm': video, 'timing.json': 'torn' });
-  // Killed before its first picture, the day before yesterday.
+  // Two days ago, the program was killed before the first picture.
   utimesSync(stage(empty, { 'live-notes.md': 'The price is a secret' }), 0, Date.now() / 1000 - 2 * 24 * 3600);
 
   const enqueueLibraryMp4 = vi.fn();
@@ -150,7 +153,7 @@ test('the recovery takes what belongs to this account, with its length and notes
   await catalogue.close();
 });
 
-test('a recovery whose row cannot be stored is made up for later, without a second copy', async () => {
+test("recovers a capture later if its row can't be stored, without a second copy", async () => {
   const [folder, library] = [newFolder(), newFolder()];
   stage(ids[0], { 'video.webm': 'x'.repeat(64), 'timing.json': '{"liveMs":5000}' });
   const { store, catalogue } = await startCaptures({ folder, library });
@@ -164,7 +167,7 @@ test('a recovery whose row cannot be stored is made up for later, without a seco
   await catalogue.close();
 });
 
-test('a database that stores a row and is gone before it says so costs no video', async () => {
+test('keeps the video if the database stores its row but disconnects before it answers', async () => {
   const [folder, library] = [newFolder(), newFolder()];
   const dir = stage(ids[0], { 'video.webm': 'x'.repeat(64), 'timing.json': '{"liveMs":5000}' });
   const { store, catalogue, recordings } = await startCaptures({ folder, library });
@@ -182,15 +185,15 @@ test('a database that stores a row and is gone before it says so costs no video'
   await store.recovery.recoverOrphanScreenStagingDirs();
   expect(await sizes()).toEqual([64]);
 
-  // Earlier versions put the video back all the same.
+  // Earlier versions moved the video back even then.
   renameSync(join(library, 'videos', readdirSync(join(library, 'videos'))[0] ?? ''), join(dir, 'video.webm'));
   await store.recovery.recoverOrphanScreenStagingDirs();
   expect(await sizes()).toEqual([64]);
   await catalogue.close();
 });
 
-test.each(['older settings', 'the settings of today'])(
-  'a half that a backup has kept takes the place of no whole capture (%s)',
+test.each(['older settings', 'current settings'])(
+  "doesn't replace a whole capture with the half that a backup has kept (%s)",
   async (settings) => {
     const [folder, backup, library] = [newFolder(), newFolder(), newFolder()];
     const { store, recordings, catalogue, asking } = await startCaptures({ folder, library });
@@ -217,7 +220,7 @@ test.each(['older settings', 'the settings of today'])(
 
     const isOlder = settings === 'older settings';
     if (!isOlder) cpSync(join(backup, 'staging'), join(folder, 'staging'), { recursive: true });
-    // On another drive, it lies elsewhere than the catalogue says.
+    // The library is on another drive now, so its path isn't the one in the catalogue.
     const moved = join(newFolder(), 'library');
     renameSync(library, moved);
     const settleAiFolder = vi.fn();

@@ -48,12 +48,12 @@ async function start(given: Parameters<typeof startCaptures>[1] = {}) {
 const staged = () => readdirSync(join(folder, 'staging'));
 const readIn = (place: string, name: string) => readFileSync(join(place, name), 'utf8');
 
-test('a capture for AI becomes a folder that an assistant can read, with all that was noted on the way', async () => {
-  // All of it within one minute, which the names tell.
+test('saves a capture for AI as a folder that an assistant can read, with everything that was added during it', async () => {
+  // Stops the clock, because file names contain the minute.
   vi.setSystemTime(Date.now());
   const settleAiFolder = vi.fn();
   const { store, asking, record, shoot, catalogue } = await start({ after: { settleAiFolder } });
-  // The program opens it before the recorder's window, which begins it as well.
+  // The program opens the session before the recorder's window, which then asks for it as well.
   const begun = await Promise.all([1, 2].map(() => store.aiCaptures.createAiCaptureSession(asking())));
   const id = await record();
   expect(begun).toEqual([{ id }, { id }]);
@@ -99,7 +99,7 @@ test('a capture for AI becomes a folder that an assistant can read, with all tha
   expect(basename(second?.video_path ?? '')).toBe(`${basename(place)}-2`);
 });
 
-test('what has no room is saved when there is some, and only once', async () => {
+test('saves a capture only once after the disk was full', async () => {
   const { store, record, recordings, told, catalogue } = await start();
   const asked = { id: await record(), durationMs: 4_000 };
   await store.running.appendChunk(asked.id, Buffer.alloc(64));
@@ -107,7 +107,7 @@ test('what has no room is saved when there is some, and only once', async () => 
   await expect(store.finishAiRecording(asked)).rejects.toThrow('There is not enough disk space');
   expect(readdirSync(join(library, 'AI'))).toEqual([]);
 
-  // The user closes the recorder, and the program cannot save it either.
+  // The user closes the recorder, and saving fails again.
   await store.ends.recorderClosed();
   expect(told.at(-1)).toEqual(['notification', expect.stringContaining('Capture for AI was interrupted.')]);
   run.mockRestore();
@@ -117,7 +117,7 @@ test('what has no room is saved when there is some, and only once', async () => 
 });
 
 test.each(['waits', 'quits'])(
-  'a capture whose recorder is closed on a full disk is whole once there is room and its user %s',
+  'saves all of a capture whose recorder was closed on a full disk, once there is room and the user %s',
   async (how) => {
     const { store, record, recordings, told } = await start();
     const id = await record();
@@ -139,7 +139,7 @@ test.each(['waits', 'quits'])(
   },
 );
 
-test('a recorder that goes away leaves a recording, and one that has recorded nothing leaves nothing', async () => {
+test('saves the recording of a recorder that goes away, and keeps nothing if it is empty', async () => {
   const { store, asking, record, recordings, told } = await start();
   await store.aiCaptures.createAiCaptureSession(asking());
   await store.ends.recorderClosed();
@@ -152,12 +152,12 @@ test('a recorder that goes away leaves a recording, and one that has recorded no
   expect(told).toMatchObject([['onRecordingFinished', { id }]]);
 });
 
-test('after a crash at any moment the capture is in the library once, with the times of its screenshots', async () => {
+test('recovers a capture once after a crash, with the times of its screenshots', async () => {
   const { store, record, shoot, recordings, catalogue } = await start();
   const id = await record();
   store.running.persistLiveTiming({ liveMs: 9_000, event: 'status' });
   await shoot(id, 3, 6_000);
-  // It ends while the folder is being filled, and never gets to clean up.
+  // The program ends while it fills the folder, and can't clean up.
   const place = join(library, 'AI');
   vi.spyOn(catalogue, 'run').mockImplementation(() => new Promise(() => {}));
   void store.finishAiRecording({ id, durationMs: 9_000 });
@@ -176,7 +176,7 @@ test('after a crash at any moment the capture is in the library once, with the t
   });
   expect(staged()).toEqual([]);
 
-  // Or when only the sound had found no room.
+  // The same if only the sound is missing, because the disk was full.
   const [sound, dir] = [join(view?.video_path ?? '', 'audio.webm'), join(folder, 'staging', `ai-${id}`)];
   mkdirSync(dir);
   renameSync(sound, join(dir, 'audio.webm'));
@@ -185,7 +185,7 @@ test('after a crash at any moment the capture is in the library once, with the t
   expect(await recordings.listRecordings()).toHaveLength(1);
 });
 
-test('screenshots without sound are given up after a day', async () => {
+test('removes screenshots without sound after a day', async () => {
   const { store, shoot, asking } = await start();
   const ids = [];
   for (const hours of [23, 25]) {

@@ -19,7 +19,7 @@ const noSound = {
   openSystemSound: async () => null,
 };
 
-test('a recorder hears of the system sound that comes late, and one that failed is opened anew', async () => {
+test('gives a recorder a sound device that opens late, and tries again after a failure', async () => {
   const recorder = recorderOf(screen.id);
   const openSystemSound = vi.fn<Capture['openSystemSound']>();
   const grant = createCaptureGrant({
@@ -51,7 +51,7 @@ test('a recorder hears of the system sound that comes late, and one that failed 
   expect(close).toHaveBeenCalledOnce();
 });
 
-test('a recorder that was closed while it looked for its window takes nothing from the next one', async () => {
+test('changes nothing for the next recorder when a closed one finishes looking for its window', async () => {
   const closed = recorderOf('window:1');
   const window = { id: 'window:1', kind: 'window', title: 'Notes', thumbnail: null, icon: null } as const;
   const state = { ...createAppState(), recorder: closed };

@@ -1,7 +1,10 @@
 import type { MediaAccess, PagePermission, PlatformName } from '../../platform';
 import { isBlocked, type PromptedInput } from './preflight';
 
-/** Cameras and microphones that pages ask for, and the pages of the system's settings where the user allows them. */
+/**
+ * Decides whether pages may use the camera and the microphone, and opens the system settings where the user allows
+ * them.
+ */
 
 type MediaKinds = { video: boolean; audio: boolean };
 type MediaReadings = Record<PromptedInput, MediaAccess>;
@@ -19,7 +22,10 @@ export function readMediaStatus(
   }
 }
 
-/** What a request is about; one that names neither means the microphone. Null when it is about something else. */
+/**
+ * Returns whether a request is for the camera or the microphone. If it names neither, it is for the microphone. Null if
+ * it is for something else.
+ */
 function kindsFromPermission(permission: PagePermission): MediaKinds | null {
   if (!('camera' in permission)) return null;
   return { video: permission.camera, audio: permission.microphone || !permission.camera };
@@ -43,7 +49,7 @@ export type MediaOutside = {
   askForAccess: (input: PromptedInput) => Promise<boolean>;
 };
 
-/** Answers a request, after the system's own question where the user has not decided yet. */
+/** Answers a page's request. If the user hasn't decided yet, the system asks first. */
 async function settleMediaPermission(
   { platform, read, askForAccess }: MediaOutside,
   kinds: MediaKinds,
@@ -70,7 +76,10 @@ type PermissionOutside = MediaOutside & {
   displayIsGranted: () => boolean;
 };
 
-/** What pages may use: media as the system allows, the granted display, protected media, and nothing else. */
+/**
+ * Whether pages may use something: media if the system allows it, the granted display, protected media, and nothing
+ * else.
+ */
 export async function mayUse(outside: PermissionOutside, permission: PagePermission): Promise<boolean> {
   const kinds = kindsFromPermission(permission);
   if (kinds) return settleMediaPermission(outside, kinds);
@@ -80,7 +89,7 @@ export async function mayUse(outside: PermissionOutside, permission: PagePermiss
 
 // --- The privacy pages of the system's settings ---------------------------------------------------------------------
 
-/** The old name of the settings program's page first: new systems know it too, old ones only this one. */
+/** The old name of the settings page comes first. New systems know both names, old ones only this one. */
 const settingsUrls = (anchor: string) =>
   ['com.apple.preference.security', 'com.apple.settings.PrivacySecurity.extension'].map(
     (pane) => `x-apple.systempreferences:${pane}?${anchor}`,
@@ -96,7 +105,7 @@ type SettingsOutside = {
   runOpen: (address: string) => Promise<void>;
 };
 
-/** Whether one of the addresses could be opened. Only macOS has such pages. */
+/** Opens the first address that works, and returns whether one did. Only macOS has such pages. */
 export async function openMacSettings(urls: string[], { platform, openAddress, runOpen }: SettingsOutside) {
   if (platform !== 'darwin') return false;
   for (const url of urls) {

@@ -15,7 +15,7 @@ import {
 } from './media-access';
 import { type CaptureInput, type PromptedInput, runCapturePreflight, type WantedInputs } from './preflight';
 
-/** A screen that takes longer to give a small picture will not give a recording either. */
+/** If a small picture of the screen takes longer than this, recording it won't work either. */
 const PROBE_LIMIT_MS = 4000;
 
 const SETTINGS_URLS: Record<CaptureInput, string[]> = {
@@ -32,7 +32,7 @@ type Outside = {
 
 export type CapturePermissions = ReturnType<typeof createCapturePermissions>;
 
-/** What the system lets us record, and the way to its settings. */
+/** Checks what the system lets Tavlo record, and opens the system's settings. */
 export function createCapturePermissions({ platform, state, grant }: Outside) {
   const { name, capture, openers } = platform;
   const mediaStatus = (input: PromptedInput) => readMediaStatus(name, input, capture.access);
@@ -77,7 +77,7 @@ export function createCapturePermissions({ platform, state, grant }: Outside) {
         },
       }),
 
-    /** Whether one of our pages may use what it asks for. */
+    /** Whether one of Tavlo's pages may use what it asks for. */
     pageMayUse: (permission: PagePermission) =>
       mayUse(
         {

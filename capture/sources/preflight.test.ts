@@ -6,7 +6,7 @@ import { type PromptedInput, runCapturePreflight, type ScreenProbe } from './pre
 type Readings = { screen?: MediaAccess; microphone?: MediaAccess; camera?: MediaAccess };
 type System = { platform: PlatformName; readings: Readings; answer?: boolean; probe?: ScreenProbe };
 
-/** A system that keeps what the user answered. */
+/** A fake system that remembers the user's answers. */
 function system({ platform, readings, answer = true, probe = { ok: true, reason: 'content' } }: System) {
   const access = { screen: 'granted', microphone: 'granted', camera: 'granted', ...readings } as Required<Readings>;
   return {
@@ -23,32 +23,32 @@ const both = { mic: true, webcam: true };
 
 test.each<[string, System, object]>([
   [
-    'asks first and goes on with the answer',
+    'asks for the microphone, and continues once it is allowed',
     { platform: 'darwin', readings: { microphone: 'not-determined' } },
     { action: 'proceed', reportedMicrophone: 'granted', message: '' },
   ],
   [
-    'a refused question blocks, and the capture may go on without the input',
+    'stops if the camera is refused, but offers to continue without it',
     { platform: 'darwin', readings: { camera: 'not-determined' }, answer: false },
     { action: 'block', missing: ['camera'], settingsPane: 'camera', skipCamera: true, skipMic: false },
   ],
   [
-    'without the screen nothing can be left out',
+    'offers no way to continue without the screen',
     { platform: 'darwin', readings: { screen: 'denied', camera: 'denied' } },
     { missing: ['screen', 'camera'], settingsPane: 'screen', skipCamera: false },
   ],
   [
-    'a permission that only seems to be there',
+    'stops if the screen stays blank although it is allowed',
     { platform: 'darwin', readings: {}, probe: { ok: false, reason: 'blank' } },
     { action: 'block', missing: ['screen'], screen: 'denied', reportedScreen: 'granted', probe: 'blank' },
   ],
   [
-    'microphone and camera are off',
+    'offers to continue without microphone and camera if Windows blocks them',
     { platform: 'win32', readings: { microphone: 'denied', camera: 'restricted', screen: 'denied' } },
     { missing: ['microphone', 'camera'], settingsPane: 'microphone', skipMic: true, skipCamera: true },
   ],
   [
-    'Linux has no such permissions',
+    'asks for no permissions on Linux',
     { platform: 'linux', readings: { microphone: 'denied' }, probe: { ok: false, reason: 'blank' } },
     { action: 'proceed', missing: [], probe: 'skip' },
   ],
@@ -56,7 +56,7 @@ test.each<[string, System, object]>([
   expect(await runCapturePreflight(system(given), both)).toMatchObject(expected);
 });
 
-test('a page gets a microphone only after the user said yes, and the display only once something is chosen', async () => {
+test('lets a page use the microphone only if the user agrees, and the display only once a source is chosen', async () => {
   const asked: string[] = [];
   const outside = (readings: Readings, answer: boolean): MediaOutside => ({
     platform: 'darwin',

@@ -8,7 +8,7 @@ import {
   stillSourceTypes,
 } from './capture-sources';
 
-/** Still pictures of what is being recorded, taken beside the recording. */
+/** Takes still pictures of what is being recorded. */
 
 export const noPictureError = () => userError('BLANK_FRAME', emptyScreenshotMessage(process.platform));
 
@@ -20,7 +20,9 @@ export const stillSize = ({ bounds, scaleFactor }: Pick<Display, 'bounds' | 'sca
   height: Math.max(1, Math.round(bounds.height * (scaleFactor || 1))),
 });
 
-/** A system that refuses its screen gives a picture of one colour instead. */
+/**
+ * Whether a picture has only one colour. Systems return such a picture instead of a screen that they refuse to show.
+ */
 export async function isBlankFrame(picture: Picture | null | undefined): Promise<boolean> {
   if (!picture || picture.empty || !picture.size.width || !picture.size.height) return true;
   const pixels = await picture.pixels();

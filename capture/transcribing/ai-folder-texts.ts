@@ -7,10 +7,10 @@ import type { CaptureLibrary } from '../capture-store';
 import { clearAiJob, isFfmpegFailure, readAiJob, writeAiJob } from '../saving/ai-job';
 import { addToTimeline, shotsForNotes } from '../saving/ai-timeline';
 
-/** What was said during a capture for AI, as it stands in its folder for an assistant to read. */
+/** The transcript of a capture for AI, as it is written to its folder for an assistant. */
 export type AiFolderTexts = {
   transcript: string;
-  /** The same by screenshots, or why there is none. */
+  /** The same, arranged by screenshots, or the reason why there is no transcript. */
   notes: string;
 };
 
@@ -33,7 +33,10 @@ export async function writeFolderTexts(
   await addToTimeline(folder, texts);
 }
 
-/** Nothing is left to be done, unless the failure can pass: nobody can ask for such a transcript again. */
+/**
+ * Ends the job, unless the reason for the failure can pass. The job is then kept, because the user can't ask for such a
+ * transcript again.
+ */
 export async function endAiJob(folder: string, failure?: unknown): Promise<void> {
   const job = readAiJob(folder);
   if (failure && (isDiskFull(failure) || codeOf(failure) === 'RECORDING_LOCKED')) return;

@@ -8,13 +8,13 @@ const talk = [
 const heard = (micSpeech?: { startMs: number; endMs: number }[]) =>
   transcriptOf(nameVoices(talk, { micSpeech, localName: 'Ann Lee' }));
 
-test('while nobody can tell voices apart, only what the microphone heard is said by the user', () => {
+test("attributes only what the microphone heard to the user while voices can't be told apart", () => {
   expect(heard([])).toBe('[0:00] Welcome to this webinar.\n\n[0:09] Nice.');
   expect(heard([{ startMs: 9000, endMs: 11_000 }])).toBe('[0:00] Welcome to this webinar.\n\n[0:09] Ann Lee: Nice.');
   expect(heard()).toBe('[0:00] Ann Lee: Welcome to this webinar.\n\n[0:09] Ann Lee: Nice.');
 });
 
-test('whoever speaks alone into a phone is its owner, and of two nobody knows which', () => {
+test('takes a single voice on a phone for its owner, and numbers several voices', () => {
   const said = (...voices: number[]) =>
     transcriptOf(
       nameVoices(

@@ -5,12 +5,12 @@ import { labelSegments } from '../../speech/transcript-labels';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
 
 type Voices = {
-  /** When the microphone heard speech; missing where nobody has noted that, as on a phone. */
+  /** When the microphone heard speech; missing if that wasn't noted, as on a phone. */
   micSpeech?: readonly SpeechRange[];
   localName: string;
 };
 
-/** Who said what: the user is the voice that the microphone heard. What it didn't hear is not guessed to be theirs. */
+/** Names the speakers. The user is the voice that the microphone heard or, if that wasn't noted, the only voice. */
 export function nameVoices(heard: readonly TranscriptSegment[], { micSpeech, localName }: Voices): TranscriptSegment[] {
   if (micSpeech) return nameByMicrophone(heard, micSpeech, localName);
   const isAlone = new Set(heard.flatMap(({ speaker }) => speaker || [])).size < 2;
@@ -18,5 +18,5 @@ export function nameVoices(heard: readonly TranscriptSegment[], { micSpeech, loc
   return labelSegments(applyCaptureSpeakerNames(voices, localName), localName);
 }
 
-/** The transcript of what named voices say. Empty when nobody said anything. */
+/** Returns the transcript with the names of the speakers; empty if nobody said anything. */
 export const transcriptOf = (named: readonly TranscriptSegment[]): string => toTimedProse(named).trim();

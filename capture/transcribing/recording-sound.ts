@@ -12,7 +12,7 @@ type Outside = {
   settings: () => StorageSettings;
 };
 
-/** Writes the sound of a recording into a file, false when it has none. */
+/** Writes the sound of a recording to a file. Returns false if it has none. */
 export function createSoundOfRecording({ recordings, settings }: Outside) {
   async function fromOnline(target: PlaybackTarget, wav: string, signal?: AbortSignal) {
     const film = join(wav, '..', 'source');
@@ -40,7 +40,7 @@ export function createSoundOfRecording({ recordings, settings }: Outside) {
     } catch (error) {
       signal?.throwIfAborted();
       console.info('tavlo: the sound of a recording is read once more', error);
-      // While it waited for its turn, an MP4 may have taken the place of the film.
+      // The file may have been replaced by an MP4 while this waited for its turn.
       return attempt(id, wav, signal);
     }
   };
