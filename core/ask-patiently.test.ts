@@ -7,12 +7,12 @@ vi.mock('node:timers/promises', () => ({ setTimeout: vi.fn(async () => {}) }));
 const MINUTE_MS = 60_000;
 
 test.each([
-  ['a question', {}, '60', [MINUTE_MS]],
-  ['a question that would wait too long', {}, '300', []],
-  ['a file that is on its way', { withFile: true }, '300', [5 * MINUTE_MS]],
-  ['a question that must not be asked twice', {}, '', []],
-  ['one that may be', { repeatable: true }, '', [1000]],
-])('%s rests for as long as the service wants', async (_what, patience, retryAfter, pauses) => {
+  ['an ordinary request', {}, '60', [MINUTE_MS]],
+  ['a request that would have to wait too long', {}, '300', []],
+  ['the upload of a file', { withFile: true }, '300', [5 * MINUTE_MS]],
+  ['a request that must not be repeated', {}, '', []],
+  ['a request that may be repeated', { repeatable: true }, '', [1000]],
+])('waits as long as a busy service asks before it tries again: %s', async (_what, patience, retryAfter, pauses) => {
   vi.mocked(wait).mockClear();
   const busy = new Response(null, { status: 429, headers: retryAfter ? { 'Retry-After': retryAfter } : {} });
   const answers = [busy, new Response('done')];

@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
 const LONGEST_PAUSE_SECONDS = 60;
-/** Microsoft may want five minutes. That is little for whoever has uploaded for an hour. */
+/** Microsoft may ask for a pause of five minutes, which is short compared with an upload of an hour. */
 const LONGEST_WITH_FILES_SECONDS = 15 * 60;
 const MOST_PAUSES = 5;
-/** The service was asked too often, or can't do anything for a moment. */
+/** The service has received too many requests, or is temporarily unavailable. */
 const ASK_LATER = [429, 503];
 
 type Answered = Pick<Response, 'status'> & { headers: Pick<Headers, 'get'>; body?: Response['body'] };
@@ -13,13 +13,13 @@ type Patience = {
   signal?: AbortSignal;
   /** Each answer must come within this time. */
   limitMs?: number;
-  /** Asking twice does no harm. Then the service needn't say how long to wait. */
+  /** The request can safely be repeated, so it is retried even if the service doesn't say how long to wait. */
   repeatable?: boolean;
-  /** A file is being sent, for which the user waits anyway. */
+  /** The request uploads a file. The user is waiting for that anyway, so longer pauses are fine. */
   withFile?: boolean;
 };
 
-/** Asks again after the pause that a service wants. It has done nothing until then. */
+/** Repeats a request after the pause that a busy service asks for. It hasn't acted on the refused request. */
 export async function askPatiently<Answer extends Answered>(
   ask: (signal: AbortSignal) => Promise<Answer>,
   { signal, limitMs, repeatable = false, withFile = false }: Patience,

@@ -1,4 +1,4 @@
 import { siteUrl } from '../resources/public-config.json';
 
-/** The product's web site, without a slash at its end, for whoever is told no other. */
+/** The address of Tavlo's web site, without a trailing slash. Used where no other site is configured. */
 export const DEFAULT_SITE = siteUrl.replace(/\/+$/, '');

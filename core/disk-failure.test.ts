@@ -7,11 +7,15 @@ const database = Object.assign(new Error('database or disk is full'), { name: 'S
 const ours = userError('ENOSPC', 'There is no room for this film.', full);
 
 test.each([
-  ['the words of the system', full, /^There is not enough disk space/],
-  ['those of the database', database, /^There is not enough disk space/],
-  ['a sentence that quotes them', new Error(`Not stored: ${full.message}`, { cause: full }), /^There is not enough/],
-  ['a sentence of ours', ours, /^There is no room for this film\.$/],
-  ['anything else', new Error('ENOENT: gone'), /^ENOENT: gone$/],
-])('of a failure, the user reads what to do: %s', (_name, error, message) => {
+  ['an error from the system', full, /^There is not enough disk space/],
+  ['an error from the database', database, /^There is not enough disk space/],
+  [
+    'an error that quotes the system',
+    new Error(`Not stored: ${full.message}`, { cause: full }),
+    /^There is not enough/,
+  ],
+  ['an error that already explains itself', ours, /^There is no room for this film\.$/],
+  ['another error', new Error('ENOENT: gone'), /^ENOENT: gone$/],
+])('tells the user what to do about a full disk, and leaves other errors as they are: %s', (_name, error, message) => {
   expect(explainedDiskFailure(error)).toMatchObject({ message: expect.stringMatching(message) });
 });

@@ -11,19 +11,19 @@ const SENTENCES: Record<string, string> = {
   EROFS: 'The folder that this belongs in lies on a drive that can only be read.',
 };
 
-/** One of ours has the same code, and that of the system as its cause. */
+/** Whether the error comes from the system or the database. One made by `userError` has the same code as its cause. */
 const isOfSystem = (error: Error) => codeOf(error) !== codeOf(error.cause);
 
 /**
- * The system names files and calls; the user wants to know what to do. Whoever knows more of what was being written gives
- * sentences of its own.
+ * Replaces the message of a disk error, which names files and system calls, with a sentence that tells the user what to
+ * do. Callers that know more about what was being written can pass sentences of their own.
  */
 export function explainedDiskFailure(error: unknown, sentences = SENTENCES): unknown {
   const message = error instanceof Error ? error.message : '';
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     const code = codeOf(cause) ?? '';
     const sentence = isOfSystem(cause) && sentences[code];
-    // Some pass its words on in a sentence of their own.
+    // Only a message that shows the system's own words is replaced. Some errors quote them in a longer sentence.
     if (sentence && message.includes(cause.message)) return userError(code, sentence, error);
   }
   return error;

@@ -25,7 +25,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** Stops in the middle of the file until the connection is cut, and goes on where asked. */
+/** Has the server stop in the middle of the file until the connection is cut, and resume it afterwards. */
 function halfOnce() {
   const asked: (string | undefined)[] = [];
   answer = ({ headers: { range } }, response) => {
@@ -38,7 +38,7 @@ function halfOnce() {
   return asked;
 }
 
-test('a download that was cut off goes on where it stopped, or begins again', async () => {
+test("resumes a download that was cut off, or starts again if the server can't resume it", async () => {
   const asked = halfOnce();
   const cut = (received: number) => received === 120_000 && server.closeAllConnections();
   await expect(download(address, path, { onProgress: cut })).rejects.toMatchObject({ code: 'DOWNLOAD_CUT_OFF' });
@@ -51,7 +51,7 @@ test('a download that was cut off goes on where it stopped, or begins again', as
   expect(seen[0]).toBeGreaterThan(held / CONTENT.length);
   expect(seen.at(-1)).toBe(1);
 
-  // Servers that know nothing of ranges, or have no more than is here, send the whole file.
+  // A server that has no more bytes than were received before refuses the range, and is then asked for the whole file.
   answer = ({ headers: { range } }, response) => response.writeHead(range ? 416 : 200).end(range ? '' : CONTENT);
   await download(address, path, { resume: true });
   expect(readFileSync(path).equals(CONTENT)).toBe(true);
@@ -59,37 +59,41 @@ test('a download that was cut off goes on where it stopped, or begins again', as
 
 test.each([
   ['a server that never answers', () => {}, 'DOWNLOAD_STALLED'],
-  ['one that stops in the middle', (_: unknown, response: ServerResponse) => response.write('x'), 'DOWNLOAD_STALLED'],
   [
-    'one that wrongly calls its content packed',
+    'a server that stops in the middle',
+    (_: unknown, response: ServerResponse) => response.write('x'),
+    'DOWNLOAD_STALLED',
+  ],
+  [
+    'a server that falsely declares its content as compressed',
     (_: unknown, response: ServerResponse) =>
       response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(CONTENT.subarray(0, 78_000)),
-    // Some versions of Node notice it, and others fall silent.
+    // Some versions of Node report this as an error; in others, the body never ends.
     /DOWNLOAD_(CUT_OFF|STALLED)/,
   ],
   ['a missing file', (_: unknown, response: ServerResponse) => response.writeHead(404).end(), 'Download failed (404).'],
-  ['a server in trouble', (_: unknown, response: ServerResponse) => response.writeHead(502).end(), 'DOWNLOAD_BUSY'],
+  ['an overloaded server', (_: unknown, response: ServerResponse) => response.writeHead(502).end(), 'DOWNLOAD_BUSY'],
   [
-    'another file than the wanted one',
+    'a file that has changed on the server',
     (_: unknown, response: ServerResponse) =>
       response.writeHead(302, { Location: '/', 'X-Linked-ETag': `"${'a'.repeat(64)}"` }).end(),
     'DOWNLOAD_REPLACED',
   ],
   [
-    'redirects without end',
+    'an endless redirect',
     (_: unknown, response: ServerResponse) => response.writeHead(302, { Location: '/again' }).end(),
     'Too many redirects.',
   ],
 ])('%s ends the download', async (_, given, problem) => {
   answer = given;
-  // Only who waits for a silent server needs a short limit.
+  // Only the tests with a silent server need a short limit.
   const silenceLimitMs = String(problem).includes('STALLED') ? 300 : undefined;
   const options = { silenceLimitMs, sha256: 'b'.repeat(64) };
   const failure = await download(address, path, options).catch((error) => error);
   expect(`${failure.code} ${failure.message}`).toMatch(problem);
 });
 
-test('a cancelled download ends with the reason given, and a full disk is called one', async () => {
+test('rejects a cancelled download with the given reason, and reports a full disk as such', async () => {
   answer = (_, response) => response.write('x');
   const leaving = new AbortController();
   const running = download(address, path, { signal: leaving.signal, onProgress: () => leaving.abort('left') });

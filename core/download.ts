@@ -10,20 +10,20 @@ const SIGN_IN_FIRST =
 
 export type DownloadOptions = {
   /**
-   * Goes on where an earlier download of this file was cut off. Only for a file that is checked afterwards: the two
-   * halves may come from two versions.
+   * Continues an earlier download of this file that was cut off. Only for files that are checked afterwards, because
+   * the two parts may come from different versions.
    */
   resume?: boolean;
-  /** Digest of the wanted file. Some servers tell that of theirs, and another file is not fetched at all. */
+  /** Digest of the wanted file. Some servers announce theirs, and a file with another digest isn't downloaded. */
   sha256?: string;
   signal?: AbortSignal;
   /** `totalBytes` is 0 while the size is not known. */
   onProgress?: (receivedBytes: number, totalBytes: number) => void;
-  /** A server that sends nothing for this long counts as gone. */
+  /** The download fails if the server sends nothing for this long. */
   silenceLimitMs?: number;
 };
 
-/** Downloads a file to the path. What has arrived stays there when the download fails. */
+/** Downloads a file to the path. If the download fails, the part that has arrived stays there. */
 export async function download(address: string, path: string, options: DownloadOptions = {}): Promise<void> {
   const { resume = false, sha256, signal, onProgress, silenceLimitMs = SILENCE_LIMIT_MS } = options;
   const silence = new AbortController();
@@ -34,14 +34,15 @@ export async function download(address: string, path: string, options: DownloadO
   try {
     const held = resume ? (statSync(path, { throwIfNoEntry: false })?.size ?? 0) : 0;
     let answer = await request(address, held, ending, sha256);
-    // As much is here as the server has, or more: nothing to go on with.
+    // The server has no more bytes than were received before, so there is nothing to resume.
     if (held && answer.status === 416) answer = await request(address, 0, ending, sha256);
     const goesOn = held > 0 && answer.status === 206;
     if (!answer.body || (answer.status !== 200 && !goesOn)) {
       await answer.body?.cancel();
       throw refused(answer.status);
     }
-    // In a train or a hotel, the network answers for everybody until one has signed in. What is here stays.
+    // On trains and in hotels, the network answers every request with a web page until the user has signed in. The part
+    // that was received before is kept.
     if (answer.headers.get('content-type')?.startsWith('text/html')) {
       await answer.body.cancel();
       throw userError('DOWNLOAD_INTERCEPTED', SIGN_IN_FIRST);
@@ -52,7 +53,7 @@ export async function download(address: string, path: string, options: DownloadO
     const total = announced && announced + received;
     const file = await open(path, goesOn ? 'a' : 'w');
     const receive = async (body: ReadableStream<Uint8Array>) => {
-      // Piece by piece: a stream would throw away what it has not written yet when the connection breaks.
+      // Writes each piece itself, because a stream would discard what isn't written yet when the connection breaks.
       for await (const piece of body) {
         timer.refresh();
         await file.writeFile(piece);
@@ -61,7 +62,7 @@ export async function download(address: string, path: string, options: DownloadO
       }
     };
     try {
-      // A body that is not packed as its server says can wait for ever, and hear no signal.
+      // If the body isn't compressed in the way that its header says, reading it can hang and ignore the signal.
       await Promise.race([receive(answer.body), whenAborted(ending)]);
       await file.sync();
     } finally {
@@ -76,7 +77,7 @@ export async function download(address: string, path: string, options: DownloadO
   }
 }
 
-/** A server that is asked too often, or in trouble, has the file in a while. */
+/** A busy server (`DOWNLOAD_BUSY`) can be asked again later: it has had too many requests, or a problem of its own. */
 function refused(status: number) {
   const code = status === 429 || status >= 500 ? 'DOWNLOAD_BUSY' : 'DOWNLOAD_REFUSED';
   return Object.assign(userError(code, `Download failed (${status}).`), { status });
@@ -88,11 +89,11 @@ const whenAborted = (signal: AbortSignal) =>
     signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
 
-/** Follows redirects itself, because not every one is welcome. */
+/** Follows redirects itself, so that it can refuse those to another file or to an unsafe address. */
 async function request(address: string, from: number, signal: AbortSignal, sha256?: string): Promise<Response> {
   const headers = {
     'User-Agent': 'tavlo',
-    // The size must be that of the file.
+    // Without compression, the announced size is that of the file.
     'Accept-Encoding': 'identity',
     ...(from ? { Range: `bytes=${from}-` } : {}),
   };
@@ -118,7 +119,7 @@ function explained(error: unknown) {
   const code = codeOf(error);
   if (code?.startsWith('DOWNLOAD_')) return error;
   if (code === 'ENOSPC') return userError('DISK_FULL', 'There is not enough free disk space for this download.', error);
-  // Problems of the disk name their file; all others are the connection's.
+  // Errors of the disk name a path; all others come from the connection.
   if (error instanceof Error && 'syscall' in error && 'path' in error) return error;
   return userError('DOWNLOAD_CUT_OFF', 'The download was interrupted. Check your network and try again.', error);
 }

@@ -3,24 +3,27 @@ import { dirname } from 'node:path';
 import { fileDigest } from './download';
 import { codeOf, userError } from './user-error';
 
-/** How a whole file is told from anything else that a server may send in its place. */
+/** What tells a complete file from anything else that a server may send in its place. */
 export type FileProof = {
   /** Size and digest of the published file, where they are known. */
   bytes?: number;
   sha256?: string;
-  /** What files of its kind begin with. */
+  /** The characters with which every file of its kind begins. */
   mark?: string;
 };
 
 type Fetching = {
-  /** Brings the file to the path. With `resume` it may go on where an earlier download was cut off. */
+  /** Downloads the file to the path. With `resume`, it may continue an earlier download that was cut off. */
   fetch: (part: string, resume: boolean) => Promise<void>;
-  /** What the user reads when something else arrived. */
+  /** What the user is told if another file arrives. */
   wrongFile: string;
   signal?: AbortSignal;
 };
 
-/** Has a file downloaded beside its place and moves it there once it is whole: a file there is never looked at again. */
+/**
+ * Downloads a file beside its destination and moves it there once it is complete, because nothing checks a file at the
+ * destination again.
+ */
 export async function fetchWhole(path: string, proof: FileProof, { fetch, wrongFile, signal }: Fetching) {
   const { bytes = 0, sha256, mark = '' } = proof;
   const part = `${path}.part`;
@@ -29,17 +32,17 @@ export async function fetchWhole(path: string, proof: FileProof, { fetch, wrongF
   const hasDigest = async () => (await size()) === bytes && (await fileDigest(part, signal)) === sha256;
 
   await mkdir(dirname(path), { recursive: true });
-  // The program may have ended between the last byte and the check.
+  // An earlier run may have ended between the last byte and the check.
   if (sha256 && (await hasDigest())) return rename(part, path);
   if ((await size()) >= bytes) await rm(part, { force: true });
   try {
     await fetch(part, sha256 !== undefined);
   } catch (error) {
-    // A recording needs the room.
+    // Recordings need the space.
     if (codeOf(error) === 'DISK_FULL') await rm(part, { force: true });
     throw error;
   }
-  // Servers that don't tell the size end an interrupted file like a whole one.
+  // If the server doesn't announce the size, a download that was cut off ends like a complete one.
   if ((await size()) < bytes && (await hasMark())) {
     throw userError('DOWNLOAD_CUT_OFF', 'The download was interrupted. Check your network and try again.');
   }

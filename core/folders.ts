@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 /**
- * The folder of the main-process modules: subsystem folders, icons and baked configuration lie in it. Every path
- * "beside the scripts" starts here, so that a checkout, a test and an installed build agree.
+ * The folder of the main process's modules, which also contains icons and the built-in configuration. All paths to
+ * these start here, so that they are right in a checkout, a test and an installed build.
  */
 export const moduleFolder = dirname(__dirname);
 
-/** The sources that a build was made from; a build for users no longer has them. */
+/** The sources that a build was made from. A build for users doesn't contain them. */
 export const checkoutFolder = existsSync(join(moduleFolder, 'tests')) ? moduleFolder : join(moduleFolder, '..', '..');
 
 /** Packaged data: the catalogue schema, model catalogue and whatever else ships with the program. */
@@ -16,5 +16,5 @@ export const resourcesFolder = join(moduleFolder, 'resources');
 /** The built interface page. */
 export const interfaceFolder = join(moduleFolder, '..', 'dist');
 
-/** The build for users carries this mark; a run from the checkout does not. */
+/** Whether this is a build for users: only those contain this file. */
 export const isPackaged = existsSync(join(moduleFolder, 'packaged'));

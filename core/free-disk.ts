@@ -1,6 +1,6 @@
 import { statfsSync } from 'node:fs';
 
-/** What a folder's disk has room for; null when the system can't tell. */
+/** Returns the free space on the disk of a folder, or null if the system doesn't tell. */
 export function freeDiskBytes(folder: string): number | null {
   try {
     const { bavail, bsize } = statfsSync(folder);

@@ -21,7 +21,7 @@ test.each([
   [' default ', 'default'],
   [' + ', ''],
   [null, ''],
-])('%j is written %j', (given, chord) => {
+])('writes the chord %j as %j', (given, chord) => {
   expect(normalizeAccelerator(given)).toBe(chord);
 });
 
@@ -36,12 +36,12 @@ test.each<[string, PlatformName, string]>([
   ['Alt+Command+Escape', 'darwin', 'reserved'],
   ['Alt+Command+Escape', 'linux', 'ok'],
   ['shift+alt+ctrl+q', 'darwin', 'reserved'],
-])('%s on %s is %s', (chord, platform, expected) => {
+])('checks the chord %s on %s: %s', (chord, platform, expected) => {
   const check = validateAccelerator(chord, platform);
   expect(check.ok ? 'ok' : check.reason).toBe(expected);
 });
 
-test('whatever the settings hold, every action gets a mode and only sound chords are used', () => {
+test('gives every action a mode whatever the settings contain, and uses only valid chords', () => {
   for (const damaged of [undefined, 'x', [], { other: 'Alt+X' }]) expect(persistShape(damaged)).toEqual(defaultStored);
   const stored = persistShape({ quickCapture: 'shift+k', showBar: '', pauseResume: 'off', openTavlo: 'alt+o' });
   expect(stored).toEqual({
@@ -77,7 +77,7 @@ test.each<[object, PlatformName, string]>([
   expect(acceleratorFromKeys({ ...press, ...keys }, platform)).toBe(chord);
 });
 
-test('chords are shown as the keyboard names them', () => {
+test('shows chords with the names that the keys have on the platform', () => {
   expect(displayAccelerator('Super+Alt+K', 'win32')).toBe('Alt+Win+K');
   expect(displayAccelerator('Super+Alt+K', 'linux')).toBe('Alt+Super+K');
   expect(displayAccelerator(null, 'linux')).toBe('');
@@ -123,7 +123,7 @@ function desktop(hotkeys: Record<string, string> = {}, taken: string[] = []) {
   });
   return {
     ...parts,
-    /** What the open recorder tells of itself; null once it has closed. */
+    /** Sets the status that the open recorder reports; null once it has closed. */
     tells(status: RecorderStatus | null) {
       state.recorder = status && { ...recorder, status };
     },
@@ -140,7 +140,7 @@ function desktop(hotkeys: Record<string, string> = {}, taken: string[] = []) {
   };
 }
 
-test('a shortcut that is pressed to be recorded does nothing else, and works again afterwards', async () => {
+test("doesn't run an action while the user is choosing its shortcut in the settings", async () => {
   const { applyGlobalHotkeys, nextHotkey, ignoreHotkeys, isRecorded, hit } = desktop({ openTavlo: 'Alt+Shift+O' });
   await applyGlobalHotkeys();
   const recorded = nextHotkey();
@@ -153,7 +153,7 @@ test('a shortcut that is pressed to be recorded does nothing else, and works aga
   expect([await givenUp, ...hit('Alt+Shift+O')]).toEqual([null, 'window']);
 });
 
-test('pausing has its shortcut only while media records', async () => {
+test('registers the shortcut for pausing only while something is being recorded', async () => {
   const { applyGlobalHotkeys, tells, held, hit } = desktop();
   expect(await applyGlobalHotkeys()).toMatchObject({
     registered: { quickCapture: 'Control+Shift+H' },
@@ -168,7 +168,7 @@ test('pausing has its shortcut only while media records', async () => {
   expect(hit('Control+Shift+P')).toEqual(['resume']);
 });
 
-test('a chord in use is told once and keeps nobody else from theirs; shared chords go to no action', async () => {
+test('reports a chord that is in use, registers the others, and refuses one that two actions share', async () => {
   const taken = desktop({ openTavlo: 'Alt+O', showBar: 'Alt+Super+B' }, ['Alt+O', 'Alt+Super+B']);
   const status = await taken.applyGlobalHotkeys();
   expect(status.failed.openTavlo).toEqual({ accelerator: 'Alt+O', reason: 'in-use' });
@@ -186,7 +186,7 @@ test('a chord in use is told once and keeps nobody else from theirs; shared chor
   expect(shared.hit('Alt+Shift+O')).toEqual(['window']);
 });
 
-test('a press while the recorder comes up is neither lost nor counted twice', async () => {
+test('counts a press exactly once if it comes while the recorder is opening', async () => {
   const { applyGlobalHotkeys, captureHotkey, tells, open, hit } = desktop();
   await applyGlobalHotkeys();
   const quickCapture = () => hit('Control+Shift+H')[0];

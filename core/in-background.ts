@@ -1,4 +1,4 @@
-/** Starts work that nobody waits for. Its failure is logged under the given text and disturbs nobody. */
+/** Starts work that nobody waits for. If it fails, the error is only logged, with the given text. */
 export function inBackground(
   text: string,
   work: () => unknown,

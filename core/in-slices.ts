@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-/** How long a long piece of work may keep everything else waiting: a capture may be running. */
+/** How long the work may block the process at a time. A capture may be running. */
 const SLICE_MS = 3;
 
-/** Works through a long list and lets everything else have its turn in between. */
+/** Goes through a long list in short steps, so that everything else can run in between. */
 export async function inSlices<Item>(items: Iterable<Item>, work: (item: Item) => unknown): Promise<void> {
   let sliceEnd = performance.now() + SLICE_MS;
   for (const item of items) {

@@ -1,4 +1,7 @@
-/** Runs tasks in the order in which they come, only so many at once. Those that can wait begin when no other one does. */
+/**
+ * Runs tasks in the order in which they come, with a limit on how many run at once. Tasks that can wait start only when
+ * no others are waiting.
+ */
 export function createPool(limit: unknown = 2) {
   const most = Math.max(1, Number(limit) || 2);
   const waiting: { task: () => Promise<void>; canWait: () => boolean }[] = [];
@@ -25,7 +28,7 @@ export function createPool(limit: unknown = 2) {
       return new Promise((resolve, reject) => {
         const task = async () => {
           try {
-            // Whoever adds a task goes on first.
+            // Lets the caller continue before the task starts.
             await Promise.resolve();
             resolve(await work());
           } catch (error) {

@@ -1,6 +1,6 @@
 /**
- * The lite tier: the smallest speech model, the light speaker separation, wide steps for live captions and the small
- * text model, taking the machine's memory one after another. It is on unless the environment says otherwise.
+ * The lite tier: the smallest speech model, the light speaker separation, long steps for live captions and the small
+ * text model, with only one of them in memory at a time. It is on unless the environment turns it off.
  */
 type Environment = Record<string, string | undefined>;
 
@@ -26,7 +26,7 @@ export function diarizeEngine(environment: Environment = process.env): DiarizeEn
   return ENGINE_NAMES[wanted] ?? (enabled(environment) ? 'onnx' : 'nemotron3');
 }
 
-/** How far apart and how long the stretches are that live captions listen to; null when the tier leaves that open. */
+/** How often live captions listen, and to how much sound at a time; null if the lite tier is off. */
 export function liveStreamTiming(environment: Environment = process.env): LiveStreamTiming | null {
   return enabled(environment) ? { stepMs: 3000, lengthMs: 10_000, keepMs: 400 } : null;
 }

@@ -1,9 +1,9 @@
-/** What the user would miss. */
+/** What the user would lose. */
 export type Loss = 'capture' | 'export' | 'share' | 'recording' | 'words';
 
 export type LostAtEnd = ReturnType<typeof createLostAtEnd>;
 
-/** Work that the next start can't go on with. Whoever quits meanwhile is asked first. */
+/** Keeps track of work that the next start can't continue. If the user quits during such work, Tavlo asks first. */
 export function createLostAtEnd() {
   const running = new Map<Promise<unknown>, Loss>();
   return {
@@ -13,7 +13,7 @@ export function createLostAtEnd() {
       work.then(forget, forget);
     },
     now: () => [...new Set(running.values())],
-    /** Settles once everything has come to its end that runs now. */
+    /** Settles once everything that is running now has ended. */
     whenOver: () => Promise.allSettled(running.keys()),
   };
 }

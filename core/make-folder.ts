@@ -1,12 +1,12 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** For what nobody but the user may read. */
+/** The mode of folders that only the user may read. */
 export const PRIVATE = 0o700;
 
 /**
- * Makes a folder with its parents. Node's own way never ends where a folder is there but nothing can be made in it, as
- * with the mount point of a network drive that is away.
+ * Creates a folder and its parents. Node's recursive `mkdir` never returns if a folder exists but nothing can be
+ * created in it, like the mount point of a network drive that is disconnected.
  */
 export function makeFolder(path: string, mode?: number): void {
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return;
@@ -16,8 +16,8 @@ export function makeFolder(path: string, mode?: number): void {
 }
 
 /**
- * Whether the place of a folder that was there before looks like the empty mount point of a drive: what is stored there
- * meanwhile vanishes as soon as the drive is back.
+ * Whether a folder that existed before seems to be on a disconnected drive, whose mount point is empty. Anything stored
+ * there would disappear as soon as the drive is connected again.
  */
 export function isDriveAway(path: string): boolean {
   let place = path;
@@ -25,11 +25,11 @@ export function isDriveAway(path: string): boolean {
   try {
     return place !== path && readdirSync(place).length === 0;
   } catch {
-    return false; // the folder of all homes, where nobody may see whose they are
+    return false; // the folder of all homes, which users may not be allowed to list
   }
 }
 
-/** Makes a folder that was there before, unless its drive is away. */
+/** Creates a folder that existed before, unless its drive is disconnected. */
 export function makeFolderAgain(path: string, mode?: number): void {
   if (isDriveAway(path)) throw new Error(`The drive of ${path} may be away.`);
   makeFolder(path, mode);

@@ -1,6 +1,9 @@
 import { readJsonRecord, writeStateFile } from './state-file';
 
-/** What is still to be done, each for the account that wants it: the program may end before, or another account come. */
+/**
+ * Remembers in a file what is still to be done, and for which account. The program may end before it is done, or the
+ * user may switch accounts.
+ */
 export function createNotedIds(file: string) {
   const accounts = new Map(Object.entries(readJsonRecord(file) ?? {}));
   const save = () => {

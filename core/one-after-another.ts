@@ -1,6 +1,6 @@
 /**
- * Gives work its turn in the order in which it comes: each piece begins when the one before has ended, well or not.
- * Whoever adds a piece gets its result.
+ * Runs work in the order in which it comes: each piece starts when the one before has ended, even if that failed. The
+ * caller gets the result of its own piece.
  */
 export function oneAfterAnother() {
   let last: Promise<unknown> = Promise.resolve();
@@ -12,8 +12,8 @@ export function oneAfterAnother() {
 }
 
 /**
- * For an answer that takes long and that many ask for. Whoever asks while one is being made shares the next one with all
- * who ask until it begins: nobody's answer is older than their question.
+ * Shares an answer that takes long among several callers. While one answer is being made, all new callers wait for the
+ * next one together, so nobody gets an answer that was begun before they asked.
  */
 export function answerTogether<Answer>(make: () => Promise<Answer>): () => Promise<Answer> {
   const inTurn = oneAfterAnother();
@@ -28,8 +28,8 @@ export function answerTogether<Answer>(make: () => Promise<Answer>): () => Promi
 }
 
 /**
- * Turns for many records, each with its own queue: an edit builds on what the one before has stored. The main process
- * and every window have their own turns.
+ * Runs work on the same record one after another, because each edit builds on what the one before has stored. The main
+ * process and every window have their own queues.
  */
 export function createTurns() {
   const turns = new Map<string, Promise<unknown>>();

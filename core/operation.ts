@@ -1,9 +1,12 @@
-/** How one bridge operation travels. The table of all of them is `operations.ts`; each folder types its own. */
+/**
+ * The types of the operations between windows and the main process. Each folder lists its own in `operations.ts`, and
+ * `app/operations.ts` joins them.
+ */
 
 declare const argumentsOf: unique symbol;
 declare const replyOf: unique symbol;
 
-/** A window asks, the main process answers. `Sent` is what arrives there when the bridge shapes the arguments. */
+/** A window asks, the main process answers. `Sent` is what arrives there if `shape` converts the arguments. */
 export type Request<Given extends unknown[], Reply, Sent extends unknown[] = Given> = {
   kind: 'request';
   channel: string;
@@ -49,7 +52,7 @@ export function subscription<Pushed extends unknown[], Received extends unknown[
   return shape ? { kind: 'subscription', channel, shape } : { kind: 'subscription', channel };
 }
 
-/** What a window calls, derived from the table. */
+/** The methods that a window can call, derived from the table of operations. */
 export type WindowSide<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends Request<infer Given, infer Reply, infer _Sent>
     ? (...given: Given) => Promise<Reply>
@@ -66,11 +69,14 @@ type RequestName<Table> = NamesOf<Table, 'request'>;
 type MessageName<Table> = NamesOf<Table, 'message'>;
 type SubscriptionName<Table> = NamesOf<Table, 'subscription'>;
 
-/** Gets the arguments as sent. Only one that must know which window has sent them says so, and gets it first. */
+/**
+ * Receives the arguments as sent. A handler that has to know which window sent them is given as `fromWindow`, and gets
+ * the window as its first argument.
+ */
 export type Handler<Caller, Sent extends unknown[], Reply> =
   ((...sent: Sent) => Reply) | { fromWindow: (caller: Caller, ...sent: Sent) => Reply };
 
-/** The handlers a folder brings for some of its requests. */
+/** The handlers that a folder provides for some of the requests. */
 export type RequestHandlers<Table, Caller = never> = {
   [Name in RequestName<Table>]?: Table[Name] extends Request<infer _Given, infer Reply, infer Sent>
     ? Handler<Caller, Sent, Reply | Promise<Reply>>
@@ -94,5 +100,5 @@ type PushEvent<Table, Window> = {
   ];
 }[SubscriptionName<Table>];
 
-/** Sends an event to one window; a window that is missing or gone hears nothing, now or later. */
+/** Sends an event to one window. If the window doesn't exist, the event is dropped. */
 export type Push<Table, Window> = (...event: PushEvent<Table, Window>) => void;

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { canTakePart, isGenericLabel, isWrittenAsName } from './person-names';
 
-test('generic labels name nobody', () => {
+test('distinguishes labels such as "Speaker 12" from names', () => {
   const labels = ['Speaker 12', 'SPK_3', 'spk_2', 'Other 1', 'PARTICIPANTS', ' you ', 'others', 'Guest'];
   const names = ['Other Person', 'Speaker Three', 'Person', 'Speakerman', 'Ian', 'Mina'];
   expect([...labels, ...names].filter((label) => !isGenericLabel(label))).toEqual(names);
 });
 
-test('names are told from other words by how they are written', () => {
+test('recognises names by how they are written', () => {
   const names = [
     'Ann',
     'Jean-Luc de Vries',
@@ -22,7 +22,7 @@ test('names are told from other words by how they are written', () => {
   expect([...names, ...others].filter(isWrittenAsName)).toEqual(names);
 });
 
-test('whoever has a name can speak in a meeting, and no list, room or subject can', () => {
+test('accepts people as speakers of a meeting, but not teams, companies or subjects', () => {
   const names = [
     'Dana',
     'Bo Berg',

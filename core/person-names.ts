@@ -2,10 +2,13 @@
 
 const MEETING_WORD = /^(?:meeting|stand-?up|sync|call|zoom|zoom meeting|webinar|weekly sync|huddle|catch.?up)$/i;
 const ROOM = /conference room|meeting room|\(resource\)|@resource/i;
-/** In the titles of pages and windows, products and buttons are written as people are: "Payroll Essentials". */
+/**
+ * Words from products and buttons, which are capitalised like people's names in the titles of pages and windows:
+ * "Payroll Essentials".
+ */
 const NO_PERSON =
   /\b(?:screen|presenting|payment|cookie|account|accounting|apply|upgrade|started|marketplace|bank|tax|digital|essentials)\b/i;
-/** Mailing lists are invited like people, and nothing but their names tells. */
+/** Mailing lists are invited to meetings like people, and only their names give them away. */
 const GROUP =
   /^(?:info|marketing|office|sales|support)$|(?<!\p{L})(?:all|dl|everyone|staff|teams?|group|gruppe|groupe|grupo|gruppo|grupa|skupina|équipe|equipo|squadra|zespół|tým|ekip)(?!\p{L})/iu;
 const CAPITALISED = /^[\p{Lu}\p{Lt}][\p{Ll}'’-]{2,15}$/u;
@@ -17,19 +20,19 @@ const GENERIC_LABEL =
 /** Labels that name nobody, like "Speaker 2". */
 export const isGenericLabel = (name: string) => GENERIC_LABEL.test(name.trim());
 
-/** For comparing names. */
+/** The form in which names are compared. */
 export const nameKey = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase();
 
-/** The name for use in a regular expression; whatever characters it has, they are plain text. */
+/** Escapes the name for use in a regular expression. */
 export const namePattern = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
-/** Many a first name is a word as well: what "we will" do is none of Will's business. */
+/** Whether a mention of a first name is only a word: "will" in "we will" isn't Will. */
 export const isMereWord = (mention: string) => !mention.includes(' ') && /^\p{Ll}/u.test(mention);
 
-/** "(IT)", "[EXT]" and "(she/her)", wherever they stand. */
+/** Remarks in brackets, such as "(IT)", "[EXT]" and "(she/her)". */
 const REMARKS = /[([{][^()[\]{}]*[)\]}]/g;
 export const withoutRemarks = (name: string) => name.replace(REMARKS, ' ');
-/** What follows behind one of these is a company or a department. */
+/** Stands between a name and the company or department that follows it. */
 const BEHIND_NAME = / [-–—/@] | ?\|/;
 const TITLES = /^(?:(?:dipl|ing|mag|mgr)\.[ -]?|(?:dr|mrs?|ms|prof)(?:\. ?| ))+(?=[^ ,]+,? )/i;
 const DEGREE = /^(?:[\p{Lu}.]{2,}|Ph\.?D\.?|[JS]r\.?|[BM]Sc)$/u;
@@ -37,7 +40,10 @@ const DEGREE = /^(?:[\p{Lu}.]{2,}|Ph\.?D\.?|[JS]r\.?|[BM]Sc)$/u;
 const LAST_NAME_FIRST = /^((?:[\p{Lu}'’-]+ )*\p{Lu}[\p{Lu}'’-]{2,}) (\p{Lu}\p{Ll}.*)$/u;
 const CAPITALS = /(?<!\p{L})(?!III)\p{Lu}{3,}(?!\p{L})/gu;
 
-/** "Haddad, Omar" is turned round. "Omar Haddad, PhD" is not, nor is what an address like "omar.haddad@" has in order. */
+/**
+ * Turns "Haddad, Omar" into "Omar Haddad", but leaves the order in "Omar Haddad, PhD", and where it is the same as in
+ * the address ("omar.haddad@").
+ */
 function firstNameFirst(name: string, address: string): string {
   const [before = '', behind = ''] = name.split(/ ?, ?/);
   const [first = '', ...others] = before.split(' ');
@@ -45,7 +51,7 @@ function firstNameFirst(name: string, address: string): string {
   return behind && !isInOrder ? `${behind} ${before}` : before.replace(LAST_NAME_FIRST, '$2 $1');
 }
 
-/** A name as people say it, whatever an address book makes of it; empty where that has a mere address. */
+/** Returns a name as people say it, without what address books add. Empty if there is only an address. */
 export function nameAsSaid(written: string, address = ''): string {
   if (ROOM.test(written)) return written;
   const plain = withoutRemarks(written)
@@ -58,7 +64,7 @@ export function nameAsSaid(written: string, address = ''): string {
     .replace(CAPITALS, (word) => word.charAt(0) + word.slice(1).toLowerCase());
 }
 
-/** Each name once, in its first spelling. */
+/** Returns each name once, in its first spelling. */
 export function withoutRepeats(names: readonly string[]): string[] {
   const found = new Map<string, string>();
   for (const name of names) if (!found.has(nameKey(name))) found.set(nameKey(name), name);
@@ -75,10 +81,10 @@ export const uniqueNames = (names: readonly string[]) =>
 
 export const mergeNames = (...lists: (readonly string[])[]) => uniqueNames(lists.flat());
 
-/** Whether this is the name of several people, of whom nobody speaks under it. */
+/** Whether this is the name of a group, such as a team or a mailing list. Nobody speaks under such a name. */
 export const isGroup = (name: string) => GROUP.test(name.trim());
 
-/** One word written as a first name is. */
+/** Whether a word is written like a first name. */
 export const isCapitalisedWord = (word: string) => CAPITALISED.test(word);
 
 /** Whether the text looks like a person's first and last name. */
@@ -93,7 +99,7 @@ export function likelyPerson(text: string): boolean {
   );
 }
 
-/** Stand between the words of a name, in small letters. */
+/** Words in small letters that can be part of a name. */
 const NAME_PARTICLE =
   'al|af|av|bin|da|das|de|dei|del|della|den|der|di|do|dos|du|e|el|i|ibn|la|las|le|los|op|ten|ter|van|vom|von|y|zu|zum|zur';
 const WRITTEN_NAME = new RegExp(
@@ -101,10 +107,10 @@ const WRITTEN_NAME = new RegExp(
   'u',
 );
 
-/** Whether a text is written as names are, also those of voices: "Ann", "Ludwig van der Berg", "Speaker 2". */
+/** Whether a text is written like a name or the label of a voice: "Ann", "Ludwig van der Berg", "Speaker 2". */
 export const isWrittenAsName = (text: string) => WRITTEN_NAME.test(text.trim());
 
-/** Words that stand in the titles of call windows. */
+/** Capitalised words from the titles of call windows. */
 const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$/i;
 
 /** Whether somebody of that name can speak in a meeting: "Dana", "Bo Berg", "Jan van der Meer". */

@@ -2,8 +2,8 @@ import type { Breadcrumb, ErrorEvent } from '@sentry/node';
 import { redactSensitiveUrl, redactUrlsInText } from './redact-url';
 
 /**
- * Takes everything personal and every secret out of crash reports before they leave the computer. These functions run
- * inside the reporting client, where a failure or an endless loop would lose the report.
+ * Removes personal data and secrets from crash reports before they leave the computer. These functions run inside the
+ * reporting client, where an error or an endless loop would lose the report.
  */
 
 const HIDDEN = '[redacted]';
@@ -16,7 +16,7 @@ const SENSITIVE_FIELDS = new Set(
     .split(/\s+/),
 );
 
-/** By how their makers mark them. */
+/** Each service marks its keys with a prefix of its own. */
 const API_KEYS = [
   'sk-ant-[\\w-]{8,}', // Anthropic
   'sk-[\\w-]{16,}', // OpenAI
@@ -27,18 +27,19 @@ const API_KEYS = [
 const BYTE = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
 
 /**
- * Outside of quotes, a blank or an apostrophe can end a path or stand in it, as on a drive called "Ann's Disk". What leads
- * to another slash or to the ending of a film belongs to it, unless a colon or a comma has ended it before.
+ * The rest of a path that isn't in quotes. A space or an apostrophe can end such a path or be part of it, as on a drive
+ * called "Ann's Disk". The text after it belongs to the path if another slash or the extension of a media file follows,
+ * and no colon, comma or semicolon comes before it.
  */
 const REST = /(?:(?<![:,;])(?:(?: |\b'\b)[^\s"':/\\]+)+(?:[\\/][^\s"')]*|(?<=\.(?:mp4|webm|m4a|wav))))*/;
 const withRest = (path: RegExp) => new RegExp(path.source + REST.source, 'gi');
 
-/** In this order: a later pattern finds what an earlier one has left. */
+/** The order matters: each pattern sees what the earlier ones have left. */
 const PATTERNS: [RegExp, string][] = [
-  // In quotes, as errors have them, with all blanks and apostrophes. A library can lie anywhere, and its folders have the
-  // titles of meetings.
+  // Paths in quotes, as in the messages of errors, including their spaces and apostrophes. Every path is hidden,
+  // because a library can be anywhere and its folders are named after meetings.
   [/(["'`])(?:[a-z]:)?[\\/].+?\1(?![\p{L}\d])/giu, '$1[redacted-path]$1'],
-  // From its first character on: tried at each one, a long text without a blank would take minutes.
+  // Only matches from the first character of an address. Otherwise, a long text without spaces would take minutes.
   [/(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted-email]'],
   [new RegExp(`\\b(?:${API_KEYS.join('|')})`, 'g'), '[redacted-key]'],
   [/\bbearer\s+[\w.\-+=/]+/gi, 'Bearer [redacted-key]'],
@@ -58,12 +59,12 @@ export function redactString<Value>(value: Value): Value | string {
   return text;
 }
 
-/** A scrubbed copy; the given object stays as it is. */
+/** Returns a redacted copy; the given object stays as it is. */
 export function redactObject<Value>(value: Value): Value {
   return typeof value === 'object' ? (redact(value, '', []) as Value) : value;
 }
 
-/** `around` holds the objects that the value lies in: one that is met again would have no end. */
+/** `around` holds the objects that contain the value, so that a circular reference is noticed. */
 function redact(value: unknown, fieldName: string, around: object[]): unknown {
   if (SENSITIVE_FIELDS.has(fieldName.toLowerCase())) {
     return value === undefined || value === null || value === '' ? value : HIDDEN;
@@ -80,7 +81,7 @@ export function beforeSend<Event extends Pick<ErrorEvent, 'user' | 'request'>>(e
   const sent = redactObject(event);
   if (sent.user) sent.user = {};
   if (sent.request) {
-    // The query also stands in the address, where its values are hidden.
+    // The query is also part of the address, where its values are hidden.
     const { cookies: _, headers: __, query_string: ___, ...request } = sent.request;
     if (request.url) request.url = redactString(redactSensitiveUrl(request.url));
     if (/\/(?:auth|me)(?:[/?#]|$)/.test(request.url ?? '')) delete request.data;

@@ -1,2 +1,2 @@
-/** The systems that Tavlo knows, by the names that Node gives them. */
+/** The operating systems that Tavlo knows, with the names that Node uses. */
 export type PlatformName = 'darwin' | 'win32' | 'linux';

@@ -1,8 +1,8 @@
 declare const posted: unique symbol;
 
 /**
- * How a `Blob` that a window passes arrives in the main process: as a file in the working folder, never in memory.
- * Its handler may move it away; what is left of it is removed when the handler has settled.
+ * A `Blob` from a window, as it arrives in the main process: a file in the working folder, never kept in memory. The
+ * handler may move the file away. Otherwise it is removed once the handler has settled.
  */
 export type PostedFile = { readonly size: number; readonly type: string; readonly [posted]: true };
 
@@ -14,7 +14,10 @@ export function postedFile(path: string, facts: { size: number; type: string }):
   return file;
 }
 
-/** A window can write any record, also one that names a file of the user's. Only what it has posted has a path. */
+/**
+ * Returns the path of a posted file. A window could send a forged record with the path of any file of the user, so only
+ * files that were really posted have one.
+ */
 export function pathOfPosted(file: PostedFile): string {
   const path = paths.get(file);
   if (path === undefined) throw new Error('A page names a file that it did not post.');

@@ -1,8 +1,8 @@
 const HIDDEN = '[redacted]';
-/** With any length before its colon, a long text without a blank would take minutes. */
+/** The length of the scheme is limited: otherwise, a long text without spaces would take minutes. */
 const ADDRESS = /\b[a-z][a-z\d+.-]{0,30}:\/\/[^\s"'<>`]+/gi;
 
-/** An address without what it carries: sign-in data, the values of its query, and its fragment. */
+/** Removes the sign-in data, the values of the query and the fragment from an address. */
 export function redactSensitiveUrl(address: string): string {
   const [, start = '', query, fragment] = /^([^?#]*)(?:\?([^#]*))?(?:#(.*))?$/s.exec(address) ?? [];
   const place = start.replace(/^([a-z][a-z\d+.-]*:\/\/)[^/]*@/i, '$1');

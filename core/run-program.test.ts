@@ -5,11 +5,11 @@ import { expect, test, vi } from 'vitest';
 import { childModule } from '../tests/child-module';
 import { runProgram, startProgram } from './run-program';
 
-/** One that was killed but that nobody has taken note of yet still has a number, and no command line any more. */
+/** A killed process still has an ID until its parent has noticed, but no command line any more. */
 const isRunning = (pid: number) =>
   existsSync(`/proc/${pid}/cmdline`) && readFileSync(`/proc/${pid}/cmdline`, 'utf8') !== '';
 
-test('a program whose time is up is killed with everything that it started', async () => {
+test('kills a program that exceeds its time limit, and everything that it has started', async () => {
   const { status, stdout } = await runProgram('sh', ['-c', 'sleep 60 & echo $!; wait'], {
     limitMs: 300,
     expected: 'any',
@@ -18,13 +18,13 @@ test('a program whose time is up is killed with everything that it started', asy
   await vi.waitFor(() => expect(isRunning(Number(stdout))).toBe(false));
 });
 
-test('a program that has ended is done, even when something it started still holds its output', async () => {
+test('settles when the program has ended, even if something that it started still holds its output open', async () => {
   const { status, stdout } = await runProgram('sh', ['-c', 'sleep 60 & echo $!; exit 3'], { limitMs: 60_000 });
   expect([status, isRunning(Number(stdout))]).toEqual([3, true]);
   process.kill(Number(stdout), 'SIGKILL');
 });
 
-test('a program that stays ends with us, also when we are killed', async () => {
+test('ends a long-running program together with this process, even if this process is killed', async () => {
   const runner = await childModule('tests/run-until-killed.ts');
   try {
     const us = runner.start();
@@ -37,13 +37,13 @@ test('a program that stays ends with us, also when we are killed', async () => {
   }
 });
 
-test.runIf(existsSync('/proc/self/autogroup'))('a program in no hurry gives way to other sessions', () => {
+test.runIf(existsSync('/proc/self/autogroup'))('lowers the priority of a program in no hurry', () => {
   const { pid, end } = startProgram('sleep', ['60'], { isInNoHurry: true, expected: 'any' });
   expect(readFileSync(`/proc/${pid}/autogroup`, 'utf8')).toMatch(/nice 10$/m);
   end();
 });
 
-test('only endings that the caller does not expect are written to the log', async () => {
+test("logs only the exit codes that the caller doesn't expect", async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
   await runProgram('sh', ['-c', 'exit 1'], { expected: [0, 1] });
   const unwanted = new AbortController();

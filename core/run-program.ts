@@ -5,34 +5,34 @@ import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
 const KEPT_CHARACTERS = 262_144;
-/** How long a killed program may take to be really gone; one that is stuck in the system must not hold us up. */
+/** How long to wait for a killed program to disappear. One that is stuck in a system call must not block the caller. */
 const KILL_LIMIT_MS = 2_000;
-/** After the program has ended, something that it started can still hold its output open, for ever if need be. */
+/** How long to wait for the last output of an ended program. Its own children can hold the output open forever. */
 const LAST_OUTPUT_LIMIT_MS = 500;
 
 type ProgramOptions = {
-  /** Past this time the program is killed, with everything that it has started. Without a limit it may run for ever. */
+  /** After this time, the program is killed with everything that it has started. By default, there is no limit. */
   limitMs?: number;
-  /** Nobody wants the result any more: the program is killed as if its time were up. */
+  /** Kills the program, like the time limit does, when nobody wants the result any more. */
   signal?: AbortSignal;
   environment?: NodeJS.ProcessEnv;
   folder?: string;
-  /** Exit codes that are an answer. Any other ending is written to the log, unless all are expected. */
+  /** Exit codes that don't mean a failure. All others are logged, unless this is "any". */
   expected?: number[] | 'any';
-  /** Everything else on the computer goes first. */
+  /** The program runs with a low priority. */
   isBackground?: boolean;
-  /** Nobody waits for its end, so that it may nearly stand still while others need the processor. */
+  /** Nobody waits for the program, so it may nearly stop while others need the processor. */
   isInNoHurry?: boolean;
-  /** Hears what the program writes while it runs. */
+  /** Called with what the program writes while it runs. */
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void;
-  /** The program reads what it is given while it runs. Hears why it does not take any more. */
+  /** Lets the caller write to the program's input while it runs. Called when the program no longer accepts input. */
   onInputError?: (error: Error) => void;
-  /** The program is a module of ours, and hears and sends messages. */
+  /** For a program that is a module of ours. Called with the messages that it sends. */
   onMessage?: (message: unknown) => void;
 };
 
 export type ProgramResult = {
-  /** The exit code; null when the program was ended before its time, 1 when it could not be started. */
+  /** The exit code; null if the program was killed, 1 if it could not be started. */
   status: number | null;
   /** The last part of what it wrote. */
   stdout: string;
@@ -45,55 +45,55 @@ export type StartedProgram = {
   pid: number | undefined;
   /** Never rejects. */
   ended: Promise<ProgramResult>;
-  /** For a program that reads; null for any other, and for one that could not be started. */
+  /** The program's standard input; null without `onInputError`, and if the program could not be started. */
   input: Writable | null;
-  /** For a module of ours. What an ended one is told is lost. */
+  /** Sends a message to a module of ours. If it has ended, the message is lost. */
   send: (message: object) => void;
   /** Kills the program with everything that it has started. */
   end: () => void;
 };
 
-/** Part of every Linux system, which then ends a program with us even when we are killed. */
+/** Part of every Linux system. Kills a program as soon as this process ends, even if this process was killed. */
 const SETPRIV = '/usr/bin/setpriv';
 
-/** One that is missing is to be started as it is: then the system says so. */
+/** Whether a program exists. A missing one is started without `setpriv`, so that the system names it in the error. */
 function isInstalled(program: string, { PATH = '' }: NodeJS.ProcessEnv): boolean {
   const folders = isAbsolute(program) ? [''] : PATH.split(delimiter);
   return folders.some((folder) => existsSync(join(folder, program)));
 }
 
-/** The command that starts a program so that it ends with us, however we end. */
+/** Returns the command that starts a program so that it ends with this process, even if this one is killed. */
 export function endingWithUs(program: string, values: string[], environment = process.env): [string, ...string[]] {
   if (!existsSync(SETPRIV) || !isInstalled(program, environment)) return [program, ...values];
   return [SETPRIV, '--pdeathsig', 'KILL', '--', program, ...values];
 }
 
 /**
- * Linux may share the processor among sessions first, and each program that we start is one of its own: its priority
- * counts for nothing then beside a recording.
+ * Lowers the priority of a program's session. Linux may divide the processor among sessions first, and each program
+ * that we start has a session of its own, so the program's own priority makes no difference to a recording.
  */
 function giveWayToSessions(pid: number) {
   try {
     writeFileSync(`/proc/${pid}/autogroup`, String(constants.priority.PRIORITY_BELOW_NORMAL));
   } catch {
-    // Here it doesn't, or the program has ended.
+    // This system has no such priorities, or the program has ended.
   }
 }
 
 const running = new Set<() => void>();
 let endsThemAtExit = false;
 
-/** For the moment before we exit: none of the programs started here, nor what they started, may outlive us. */
+/** Kills all programs that were started here, and all that they have started. Called before this process exits. */
 export function endRunningPrograms(): void {
   for (const end of running) end();
 }
 
-/** Runs a program of the system or one of our own tools until it ends, is no longer wanted, or its time is up. */
+/** Runs a program of the system or one of our own tools until it ends, its time is up, or the caller cancels it. */
 export function runProgram(program: string, values: string[], options: ProgramOptions): Promise<ProgramResult> {
   return startProgram(program, values, options).ended;
 }
 
-/** The same for a program that stays: a server, or one that reports until it is ended. */
+/** The same for a program that keeps running, such as a server, or one that reports until it is ended. */
 export function startProgram(program: string, values: string[], options: ProgramOptions = {}): StartedProgram {
   const { limitMs, signal, environment, folder, expected = [0], onOutput, onInputError, onMessage } = options;
   const [command, ...all] = endingWithUs(program, values, environment);
@@ -111,7 +111,7 @@ export function startProgram(program: string, values: string[], options: Program
     if (options.isBackground && child.pid) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     if (options.isInNoHurry && child.pid) giveWayToSessions(child.pid);
   } catch (error) {
-    // Values with a zero byte, for one, are refused at once.
+    // Some values are refused at once, such as those with a zero byte.
     const startError = error as Error;
     return {
       pid: undefined,
@@ -186,6 +186,6 @@ export function killGroup(pid: number | undefined): void {
   try {
     process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
   } catch {
-    // It has ended by itself.
+    // The program has ended by itself.
   }
 }

@@ -7,8 +7,8 @@ test.each([
   ['cafe\u0301', 'Zoë café', true],
   ['lodz strasse', 'Łódź  Straße', true],
   ['ガス', 'カ\u3099ス', true],
-  // Another letter, not an accent.
+  // In Japanese, the mark makes a different letter; it isn't an accent.
   ['カス', 'ガス', false],
-])('who types %j finds %j: %s', (typed, text, isFound) => {
+])('the search %j finds %j: %s', (typed, text, isFound) => {
   expect(searchKey(text).includes(searchKey(typed))).toBe(isFound);
 });

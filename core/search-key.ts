@@ -1,15 +1,16 @@
-/** Letters that take their mark along wherever they go. */
+/** Letters whose mark Unicode can't separate from them. */
 const MARKED: Record<string, string> = { ø: 'o', ł: 'l', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae', œ: 'oe' };
 
 /**
- * A text as searches compare it: "zoe" finds "Zoë", also where a Mac has written the accent as a character of its own.
+ * Converts a text to the form that searches compare, so that "zoe" finds "Zoë", even if a Mac has written the accent as
+ * a separate character.
  */
 export const searchKey = (text: string) =>
   text
     .toLowerCase()
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
-    // What belongs together in other scripts comes together again.
+    // Joins the letters and marks of other scripts again.
     .normalize('NFKC')
     .replace(/[øłđıßæœ]/g, (letter) => MARKED[letter] ?? letter)
     .replace(/\s+/g, ' ')

@@ -1,25 +1,25 @@
 import { untilAborted } from './time-limit';
 import { userError } from './user-error';
 
-/** What long work hears and tells while somebody waits for it. */
+/** What the code that waits for a long task gives to it. */
 export type LongWork = {
-  /** Aborted as soon as nobody waits any more. */
+  /** Aborted when nobody waits for the task any more. */
   signal: AbortSignal;
-  /** Gives the work its time anew: only what has fallen silent is given up. */
+  /** Restarts the time limit. The task is only given up when it hasn't called this for a while. */
   stillAtWork: () => void;
 };
 
 type Limits = {
   silenceMs: number;
-  /** Why it was given up. */
+  /** What the user is told when the task is given up. */
   message: string;
-  /** That time doesn't count: on a small machine a recording takes the model away until it is over. */
+  /** Time during a recording doesn't count: on a small computer, the text model is unloaded until it ends. */
   isRecording: () => boolean;
   /** Aborted when nobody wants the result any more. */
   signal: AbortSignal;
 };
 
-/** Waits for work until it falls silent or is no longer wanted, and then has it end as well. */
+/** Waits for a task until it shows no progress for too long or nobody wants its result, and then aborts it. */
 export async function withSilenceLimit<Result>(
   { silenceMs, message, isRecording, signal }: Limits,
   work: (longWork: LongWork) => Promise<Result>,

@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test('the last call wins, also when a synchronous write overtakes asynchronous ones', async () => {
+test('keeps the content of the last call, even if a synchronous write overtakes asynchronous ones', async () => {
   const file = join(folder, 'state.json');
   const writes = ['1', '2', '3'].map((text) => writeStateFile(file, text));
   await writes[0];
@@ -23,14 +23,14 @@ test('the last call wins, also when a synchronous write overtakes asynchronous o
   expect(readdirSync(folder)).toEqual(['state.json']);
 });
 
-test('a failed write reports itself and does not hold up the next one', async () => {
+test('rejects if a write fails, and still does the next one', async () => {
   const gone = join(folder, 'gone', 'state.json');
   await expect(writeStateFile(gone, '{}')).rejects.toThrow('ENOENT');
   expect(() => writeStateFileSync(gone, '{}')).toThrow('ENOENT');
   await writeStateFile(join(folder, 'state.json'), '{}');
 });
 
-test('whoever ends the program can wait for what nobody else waits for', async () => {
+test('lets the end of the program wait for writes that nobody else waits for', async () => {
   const files = ['first.json', 'second.json'].map((name) => join(folder, name));
   for (const file of files) for (const text of ['1', '2']) void writeStateFile(file, text);
   writeStateFile(join(folder, 'gone', 'state.json'), '{}').catch(() => {});
@@ -43,7 +43,7 @@ test.each([
   ['{"id":', true],
   ['[]', true],
   ['', true],
-])('content %j is set aside: %s', (content, aside) => {
+])('sets aside a file with the content %j: %s', (content, aside) => {
   const file = join(folder, 'meeting.json');
   writeFileSync(`${file}.preserved`, 'older');
   writeFileSync(file, content);

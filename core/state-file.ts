@@ -2,7 +2,7 @@ import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, write
 import { open, writeFile } from 'node:fs/promises';
 import { codeOf } from './user-error';
 
-/** What a file that could not be read is called once it was set aside. */
+/** The ending that an unreadable file gets when it is set aside. */
 export const PRESERVED_SUFFIX = '.preserved';
 
 type AsyncWrites = { last: Promise<void>; waiting: number; overtaken: number };
@@ -34,7 +34,7 @@ export function writeStateFileSync(path: string, content: string | Uint8Array): 
   if (writes) writes.overtaken = writes.waiting;
 }
 
-/** One text, or many pieces of it, which saves putting them together. */
+/** The whole content, or its pieces, which then don't have to be joined first. */
 type Content = string | Uint8Array | readonly Uint8Array[];
 
 /**
@@ -58,12 +58,12 @@ export function writeStateFile(path: string, content: Content): Promise<void> {
   return written;
 }
 
-/** For the end of the program: settles when all that is being written now has landed, or has failed. */
+/** Settles when every write that is running now has ended or failed. Used at the end of the program. */
 export const stateFilesWritten = () => Promise.all([...underWay.values()].map(({ last }) => last));
 
 async function replaceInTurn(path: string, content: Content, writes: AsyncWrites) {
   if (writes.overtaken > 0) return;
-  // Another name than the synchronous form uses: both can be at work on one target.
+  // Not the name that the synchronous function uses, because both may be writing to the same file.
   const temporary = `${path}.new`;
   try {
     rmSync(temporary, { force: true });
@@ -74,7 +74,7 @@ async function replaceInTurn(path: string, content: Content, writes: AsyncWrites
     } finally {
       await file.close();
     }
-    // No wait between the question and the rename, or a synchronous write could still slip in between.
+    // Nothing may be awaited between this check and the rename, or a synchronous write could come in between.
     if (writes.overtaken > 0) removeQuietly(temporary);
     else renameSync(temporary, path);
   } catch (error) {
@@ -84,9 +84,9 @@ async function replaceInTurn(path: string, content: Content, writes: AsyncWrites
 }
 
 /**
- * Call before a new file takes the place of one that may be damaged: what does not parse as it should is set aside as
- * `<name>.preserved` (an older copy goes), so that a person can still rescue it. Answers whether that happened. Fails
- * when the file can't be read now: then it may be sound, and nothing may take its place.
+ * Sets a damaged file aside as `<name>.preserved`, so that a person can still rescue its content. Call this before
+ * writing a new file in its place. An older copy is replaced. Returns whether the file was damaged. Throws if the file
+ * can't be read now: it may be intact, so nothing may take its place.
  */
 export function preserveUnreadable(
   path: string,
@@ -98,7 +98,7 @@ export function preserveUnreadable(
   return true;
 }
 
-/** The one object whose JSON text a file holds, as all our state files do; null for any other file and for none. */
+/** Reads the JSON object in a state file. Null if the file is missing or contains anything else. */
 export function readJsonRecord(path: string): Record<string, unknown> | null {
   try {
     return requireJsonRecord(path);
@@ -107,13 +107,13 @@ export function readJsonRecord(path: string): Record<string, unknown> | null {
   }
 }
 
-/** The same for what must not pass for empty: it fails when the file is there and can't be read now. */
+/** The same, but throws if the file exists and can't be read now. It must not be taken for an empty one. */
 export function requireJsonRecord(path: string): Record<string, unknown> | null {
   const content = contentOf(path);
   return content && parseRecord(content);
 }
 
-/** Null for a file that is not there. */
+/** Null if the file doesn't exist. */
 function contentOf(path: string): Buffer | null {
   try {
     return readFileSync(path);
@@ -138,6 +138,6 @@ function removeQuietly(path: string) {
   try {
     rmSync(path, { force: true });
   } catch {
-    // The failure that brought us here says more.
+    // The error that led here is more useful.
   }
 }

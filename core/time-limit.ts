@@ -1,11 +1,11 @@
 import { userError } from './user-error';
 
 /**
- * Waiting at most so long. The work itself runs on, so whoever gives up must take care of a result that still arrives:
- * stop its tracks, close its session.
+ * Waits for work no longer than the limit. The work itself continues, so the caller has to clean up a result that comes
+ * too late, for example stop its media tracks or close its session.
  */
 async function atMost<Value, Late>(work: Promise<Value>, limitMs: number, whenLate: () => Late): Promise<Value | Late> {
-  // Timers know no such number, and run out at once.
+  // A timer with an infinite delay would fire at once.
   if (limitMs === Number.POSITIVE_INFINITY) return work;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<void>((resolve) => {
@@ -18,17 +18,17 @@ async function atMost<Value, Late>(work: Promise<Value>, limitMs: number, whenLa
   }
 }
 
-/** Gives up with an error of the code `TIMEOUT`. */
+/** Rejects with the code `TIMEOUT` when the time is up. */
 export const promiseWithTimeout = <Value>(work: Promise<Value>, limitMs: number, message: string): Promise<Value> =>
   atMost(work, limitMs, () => {
     throw userError('TIMEOUT', message);
   });
 
-/** Gives up without a word, and answers nothing. A limit of 0 is none. */
+/** Resolves to `undefined` when the time is up. A limit of 0 means no limit. */
 export const withTimeout = async <Value>(work: Promise<Value>, limitMs: number): Promise<Value | undefined> =>
   limitMs > 0 ? atMost(work, limitMs, () => undefined) : work;
 
-/** Waits only while somebody wants the result, and then fails for the reason that the signal gives. */
+/** Waits for work until the signal is aborted, and then rejects with the signal's reason. */
 export async function untilAborted<Value>(work: Promise<Value>, signal: AbortSignal | undefined): Promise<Value> {
   if (!signal) return work;
   let giveUp = () => {};

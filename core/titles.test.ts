@@ -15,6 +15,6 @@ test.each([
   ['Sync with design', false, false],
   ['Budget call', false, false],
   ['Project Atlas: weekly sync', false, false],
-])('"%s" is a placeholder: %s; it says nothing where no calendar has it: %s', (title, placeholder, generic) => {
+])('"%s" is a placeholder: %s; it says nothing as the title of a window: %s', (title, placeholder, generic) => {
   expect([isPlaceholderTitle(title), isGenericTitle(title)]).toEqual([placeholder, generic]);
 });

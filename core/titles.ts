@@ -1,4 +1,4 @@
-/** What a title is: which ones say nothing, how long one may be and how it is written. The interface uses it, too. */
+/** Which titles say nothing, how long they may be and how they are written. The interface uses this, too. */
 
 export const LONGEST_TITLE = 80;
 
@@ -19,26 +19,26 @@ const GENERIC = wholly(`${DEFAULTS}|(?:${CALLS})(?:\\s*(?:[–:|#]|-(?!\\p{L})).
 
 const plain = (title: string | null | undefined) => (title ?? '').trim().toLowerCase();
 
-/** Whether it has no title yet. */
+/** Whether this is only the name that Tavlo gives until there is a title. */
 export const isUnnamed = (title: string | null | undefined) => IS_UNNAMED.test(plain(title));
 
-/** Whether nobody has given this title: a default, or the mere name of a service for calls. */
+/** Whether nobody has chosen this title: it is a default, or only the name of a service for calls. */
 export const isPlaceholderTitle = (title: string | null | undefined) => PLACEHOLDER.test(plain(title));
 
 /**
  * The same for titles that come from the window of a call, where "Standup" and "Call: 3 May" say nothing either. In a
- * calendar people have written that and mean it.
+ * calendar, somebody has chosen them.
  */
 export const isGenericTitle = (title: string | null | undefined) => GENERIC.test(plain(title));
 
-/** Without the half of a word at the end of what there is room for. Some scripts have no blanks between words. */
+/** Shortens a text without leaving half a word at its end. Some scripts have no spaces between words. */
 export const shortened = (text: string, most: number) =>
   text.length <= most ? text : text.slice(0, most + 1).replace(/\s+\S{0,20}$|.$/u, '');
 
-/** The text without what some file system refuses in a name. */
+/** Removes the characters that some file systems don't allow in names. */
 export const withoutRefusedSigns = (text: string) => text.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '');
 
-/** In the languages of the interface. */
+/** The word "title" in the languages of the interface. */
 const TITLE = 'title|titel|titre|título|titolo|tytuł|název|başlık|заголовок|标题|العنوان';
 const TITLE_LINE = new RegExp(`^[#*\\s]*(?:${TITLE})[*\\s]*[:：]`, 'iu');
 /** What models write in front of a title: "Title:", "Here is one:". */
@@ -50,7 +50,7 @@ const LABEL = new RegExp(
 /** Whether a line of an answer says that it is the title. */
 export const isTitleLine = (line = '') => TITLE_LINE.test(line);
 
-/** A title as a model writes it, without what it wraps around. Null for one that names no topic. */
+/** Removes what a model writes around a title. Null if the title names no topic. */
 export function tidyTitle(written: string | null | undefined): string | null {
   const line = (written ?? '').split('\n').find((text) => text.trim() && !/:\s*$/.test(text)) ?? '';
   const bare = line
@@ -58,10 +58,10 @@ export function tidyTitle(written: string | null | undefined): string | null {
     .replace(LABEL, '')
     .replace(/^[-"'“„«‘`#*\s]+/, '')
     .replace(/["'”“»’`*.!?\s]+$/, '')
-    // No file name may have these. Without a sign in their place, two words would be one.
+    // File names can't contain these characters. Just removing them would join two words into one.
     .replace(/\s*[:|]\s+/g, ' – ')
     .replace(/(?<=[\p{L}\p{N}])[/:](?=[\p{L}\p{N}])/gu, '-');
-  // Small models fall into JSON, and write it wrongly.
+  // Small models sometimes answer in JSON, and make mistakes in it.
   if (bare.startsWith('{')) return null;
   const title = shortened(withoutRefusedSigns(bare).trim(), LONGEST_TITLE);
   return NO_TOPIC.test(plain(title)) ? null : title;

@@ -1,6 +1,6 @@
 /**
- * Failures that windows act upon. Only the sentence of an error crosses the bridge, so whoever throws one of these takes
- * it from here, `userError(...told.shareCancelled)`, and a window finds its code again with `failureCode`.
+ * Errors that windows react to. Only the message of an error reaches a window, so the main process throws these with
+ * `userError(...told.shareCancelled)`, and a window gets the code back with `failureCode`.
  */
 export const told = {
   signInCancelled: ['SIGN_IN_CANCELLED', 'Sign-in was cancelled.'],
@@ -25,7 +25,7 @@ export const told = {
 
 const NO_ROOM = ['Not enough free disk space for this download (needs about ', ').'] as const;
 
-/** A failure that windows act upon as well; what they need of it is the size in its sentence. */
+/** Another error that windows react to. They take the size from its sentence. */
 export const noRoomFor = (size: string): [code: string, sentence: string] => ['NO_ROOM', NO_ROOM.join(size)];
 export const sizeWithoutRoom = (sentence: string) =>
   sentence.startsWith(NO_ROOM[0]) ? sentence.slice(NO_ROOM[0].length, -NO_ROOM[1].length) : null;

@@ -16,7 +16,7 @@ test.each([
   expect(readLines([line])).toEqual([{ stamp, speaker, text }]);
 });
 
-test('names are names in every script, and as calendars and users write them', () => {
+test('recognises names in every script, and as calendars and users write them', () => {
   const names = [
     '王芳',
     'محمد علي',
@@ -32,7 +32,7 @@ test('names are names in every script, and as calendars and users write them', (
   expect(speakersOf(...names.map((name) => `[0:01] ${name}: Yes.`))).toEqual(names);
 });
 
-test('what else a user calls somebody is a name where it is listed, or stands there again', () => {
+test('recognises unusual names if they are listed as participants or begin several lines', () => {
   expect(speakersOf('Participants: The landlord', 'The landlord: Yes.', 'My question is: why?')).toEqual([
     '',
     'The landlord',
@@ -43,7 +43,7 @@ test('what else a user calls somebody is a name where it is listed, or stands th
     'Ann',
     'Mum and dad',
   ]);
-  // Where everybody has a name, so has who speaks only once.
+  // If every line has a speaker, so does the line of somebody who speaks only once.
   const call = ['[0:00] You: How much?', '[0:02] Support agent: Twenty.', '[0:05] You: So: no.'];
   expect([speakersOf(...call)[1], speakersOf(...call, '[0:09] Bye.')[1]]).toEqual(['Support agent', '']);
 });

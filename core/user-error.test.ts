@@ -2,7 +2,7 @@ import { format } from 'node:util';
 import { expect, test } from 'vitest';
 import { userError } from './user-error';
 
-test('in the log, what began outside takes a line, and a fault of ours has its stack', async () => {
+test('logs a failure from outside in one line, and a bug in Tavlo with its stack', async () => {
   const offline = await fetch('http://127.0.0.1:2').catch((error) => userError('CUT_OFF', 'No network.', error));
   expect(format('download:', userError('NO_MODEL', 'No model.', offline))).toMatch(
     /^download: No model\. <- No network\. <- fetch failed <- .+$/,

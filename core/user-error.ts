@@ -7,8 +7,8 @@ export function userError(code: string, sentence: string, cause?: unknown): User
 }
 
 /**
- * How Node writes it into the log. What began outside, such as a network that is away, has a code there, and takes one
- * line; the stack is for faults of ours.
+ * How Node writes this error into the log. A failure from outside, such as a missing network, has a code and takes one
+ * line. A bug in Tavlo gets its stack.
  */
 function inLog(this: UserError, _depth: number, options: object, inspect: (error: Error, options: object) => string) {
   const reasons: string[] = [];
@@ -21,10 +21,10 @@ function inLog(this: UserError, _depth: number, options: object, inspect: (error
   return isOutside ? reasons.join(' <- ') : inspect(this, { ...options, customInspect: false });
 }
 
-/** Whether Node has refused the certificate of a server. Many who host something sign for themselves. */
+/** Whether Node has refused a server's certificate. Many people who host a server sign its certificate themselves. */
 export const isUntrusted = (error: unknown) => /CERT|VERIFY_LEAF/.test(codeOf(error) ?? '');
 
-/** What callers branch on; of whatever was thrown. */
+/** Returns the code of anything that was thrown, if it has one. */
 export function codeOf(error: unknown): string | undefined {
   const { code } = (error ?? {}) as { code?: unknown };
   return typeof code === 'string' ? code : undefined;

@@ -1,4 +1,4 @@
-/** What the forms of an English word have in common: "launches" and "launched" are about a launch. */
+/** Reduces an English word to what its forms have in common: "launches" and "launched" are both about a launch. */
 export const stemOf = (word: string) =>
   word
     .replace(/(?<=\p{L}{3})(?:ing|e[sd]?|(?<![isu])s)$/u, '')

@@ -30,7 +30,7 @@ function put(...path: string[]) {
   return join(folder, ...path);
 }
 
-test('what killed runs have left goes, and captures of earlier versions and the work of this run stay', async () => {
+test('removes what killed runs have left, but not captures of earlier versions or files of this run', async () => {
   workIn(folder);
   const own = join(workingFolder('whatsapp'), 'film.mp4');
   writeWorkingFile(own, 'plain');
@@ -48,7 +48,7 @@ test('what killed runs have left goes, and captures of earlier versions and the 
   expect(readdirSync(join(folder, 'work'))).toEqual([]);
 });
 
-test('what others are to fetch can be seen, but only by this user, and nothing of it stays', async () => {
+test('lends files to other programs where only this user can read them, and removes them all', async () => {
   const downloads = join(folder, 'Downloads');
   mkdirSync(join(downloads, 'Tavlo to share', 'of another copy'), { recursive: true });
   workIn(join(folder, 'data'), downloads);
@@ -69,7 +69,7 @@ test('what others are to fetch can be seen, but only by this user, and nothing o
   removeWork();
   expect(readdirSync(downloads)).toEqual([]);
 
-  // A recording that is deleted takes its copies along, and the next account finds none.
+  // Deleting a recording removes its copies as well, and the next account finds none.
   const [deleted, kept] = ['a', 'b'].map((id) => join(lendingFolder(id, 'whatsapp'), 'film.mp4')) as [string, string];
   for (const copy of [deleted, kept]) writeWorkingFile(copy, 'plain');
   removeLent('a');
@@ -78,7 +78,7 @@ test('what others are to fetch can be seen, but only by this user, and nothing o
   expect(readdirSync(downloads)).toEqual([]);
 });
 
-test('a folder that somebody else has put under our earlier name is not taken for ours', () => {
+test('ignores a link that somebody has put in the place of an earlier working folder', () => {
   const elsewhere = mkdtempSync(join(folder, 'elsewhere-'));
   symlinkSync(elsewhere, join(folder, 'tmp', 'tavlo'));
   expect(earlierWorkingFolders()).toEqual([]);

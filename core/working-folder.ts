@@ -5,28 +5,28 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 
 const RUN = randomUUID();
-/** Until the program says where its data lie, as in tests. */
+/** Used until `workIn` is called, and in tests. */
 let runs = join(tmpdir(), 'tavlo-runs');
 let lent = join(runs, 'lent');
 let earlier: string[] = [];
 
-/** Earlier versions kept such files here, and a killed one can have left some. */
+/** Earlier versions kept such files here, and a killed run may have left some. */
 const EARLIER_FOLDERS = ['share-whatsapp', 'share-ai', 'transcribing'];
 const EARLIER_COPIES = /^(?:share|phone-plain|whisper|live-diarize|posted|tavlo-phone|tavlo-cloud)-/;
 
-/** Said once, before anybody works, with a folder in which other programs can read. */
+/** Sets the places for working files. Called once at startup. Other programs can read the folder `forOthers`. */
 export function workIn(userData: string, forOthers = userData): void {
   runs = join(userData, 'work');
-  // Another copy of the program, with data of its own, has the same folder for others.
+  // Another copy of Tavlo with its own data uses the same folder for other programs.
   const mark = createHash('sha256').update(userData).digest('hex').slice(0, 8);
   lent = forOthers === userData ? join(userData, 'lent') : join(forOthers, 'Tavlo to share', mark);
   earlier = EARLIER_FOLDERS.map((name) => join(userData, name));
 }
 
 /**
- * The one place for large files that are needed for a while only: copies to share, what arrives from a window or a phone,
- * sound that is written down. Most are plain copies of what is encrypted. They lie in the user's own data, for the
- * system's temporary folder is open to others and often kept in memory. Nothing here outlives the run of the program.
+ * Returns the folder for large temporary files: copies to share, files from a window or a phone, sound that is being
+ * transcribed. Most of them are plain copies of encrypted files, so they lie in the user's own data: other users can
+ * read the system's temporary folder, which is often kept in memory, too. Nothing here outlives this run.
  */
 export function workingFolder(...names: string[]): string {
   const folder = join(runs, RUN, ...names);
@@ -35,8 +35,8 @@ export function workingFolder(...names: string[]): string {
 }
 
 /**
- * The same for what another program is to fetch of a recording, as a film on the clipboard. It lies where that program can
- * read, and no other user.
+ * Returns a folder for files of a recording that another program will read, such as a video on the clipboard. Other
+ * programs of this user can read them, but no other user can.
  */
 export function lendingFolder(fileId: string, ...names: string[]): string {
   try {
@@ -44,7 +44,7 @@ export function lendingFolder(fileId: string, ...names: string[]): string {
     const folder = join(own, fileId, ...names);
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     if ((statSync(own).mode & 0o077) === 0) return folder;
-    // This disk doesn't know whose a file is.
+    // This disk has no permissions for files.
     rmSync(own, { recursive: true, force: true });
   } catch (error) {
     console.warn('tavlo: the folder for other programs', error);
@@ -53,8 +53,8 @@ export function lendingFolder(fileId: string, ...names: string[]): string {
 }
 
 /**
- * Removes what was lent of a recording, or of all of them. No plain copy outlives its recording or waits for the next
- * account, and what has failed leaves no empty folder among the user's downloads.
+ * Removes the files that were lent of one recording, or of all. No plain copy may outlive its recording or stay for the
+ * next account. Empty folders among the user's downloads are removed, too.
  */
 export function removeLent(...names: string[]): void {
   try {
@@ -62,30 +62,30 @@ export function removeLent(...names: string[]): void {
       rmSync(join(folder, ...names), { recursive: true, force: true });
     }
   } catch (error) {
-    // Windows keeps a file that another program has open. The next start finds it again.
+    // Windows doesn't delete a file that another program has open. The next start removes it.
     console.error('tavlo: files for other programs', error);
   }
   removeEmptyLent(...names.slice(0, -1));
 }
 
-/** At the end, which waits for nobody. */
+/** Removes all files of this run. Called at the very end of the program, where nothing can be awaited. */
 export function removeWork(): void {
   for (const folder of [runs, lent]) rmSync(join(folder, RUN), { recursive: true, force: true });
   removeEmptyLent();
 }
 
-/** Nothing of ours is left to be seen. */
+/** Removes empty folders, so that the user doesn't find any of ours. */
 function removeEmptyLent(...within: string[]): void {
   for (const folder of [join(lent, RUN, ...within), join(lent, RUN), lent, dirname(lent)]) {
     try {
       rmdirSync(folder);
     } catch {
-      // Never there, or it holds something, perhaps of another copy.
+      // It doesn't exist, or isn't empty: another copy of Tavlo may use it.
     }
   }
 }
 
-/** What killed runs have left. It can be many gigabytes, so the start doesn't wait for it. */
+/** Removes what killed runs have left. That can be many gigabytes, so startup doesn't wait for it. */
 export async function removeEarlierWork(): Promise<void> {
   const left: string[] = [];
   for (const folder of [runs, lent]) {
@@ -104,7 +104,10 @@ export async function removeEarlierWork(): Promise<void> {
 
 const namesIn = (folder: string) => readdir(folder).catch((): string[] => []);
 
-/** Where captures of earlier versions can still lie: in the temporary folder, where others may have taken our names. */
+/**
+ * Returns the folders in which captures of earlier versions may still lie. They are in the system's temporary folder,
+ * where another user may have created folders with the same names.
+ */
 export function earlierWorkingFolders(): string[] {
   const user = process.getuid?.();
   const places = ['tavlo', `tavlo-${user}`].map((name) => join(tmpdir(), name));
@@ -114,7 +117,7 @@ export function earlierWorkingFolders(): string[] {
   });
 }
 
-/** Writes a whole working file, for the user only. A stale file goes first, and a link in its place is not followed. */
+/** Writes a working file that only the user can read. Replaces an old file, and doesn't follow a link there. */
 export function writeWorkingFile(path: string, content: string | Uint8Array): void {
   rmSync(path, { force: true });
   writeFileSync(path, content, { flag: 'wx', mode: 0o600 });
