@@ -1,4 +1,4 @@
-/** Rows of a table in groups, by the recording that they belong to. */
+/** Groups the rows of a table by the recording that they belong to. */
 export function byRecording<Row extends { recording_id: string }>(rows: Row[]): Map<string, Row[]> {
   const groups = new Map<string, Row[]>();
   for (const row of rows) {

@@ -2,16 +2,16 @@ import { createHash } from 'node:crypto';
 import type { NarrationTimes } from './narration';
 import type { RecordingAnnotation, RecordingRow, RecordingView } from './recording-view';
 
-/** All that an export shows and plays beside the film. */
+/** Everything that an export adds to the film. */
 export type ExportContent = Pick<RecordingView, 'voiceover_key' | 'mix_original'> & {
   annotations: RecordingAnnotation[];
   narration: NarrationTimes[];
 };
 
-/** A recording on its way to others. They get its export only as long as that shows what the recording is now. */
+/** A recording that is about to be shared. Its export may only be used while `hasCurrentExport` is true. */
 export type RowToShare = RecordingRow & {
   hasCurrentExport: boolean;
-  /** The recording as it is by then. */
+  /** Reads the recording again, as it is by then. */
   again: () => Promise<RecordingRow | null>;
 };
 
@@ -28,9 +28,12 @@ const fingerprint = (
   return createHash('sha256').update(content).digest('hex').slice(0, 16);
 };
 
-/** The same for the same content, on every computer. A shared catalogue has whole milliseconds only. */
+/**
+ * Returns a fingerprint of the content, which is the same on every computer. Times are rounded, because a shared
+ * catalogue stores whole milliseconds.
+ */
 export const contentMark = (content: ExportContent) => fingerprint(content, Math.round);
 
-/** Whether an export with this mark shows that. Earlier versions took the times as they were. */
+/** Whether the export with this mark was made from this content. Earlier versions didn't round the times. */
 export const isMadeOf = (mark: string, content: ExportContent) =>
   [contentMark(content), fingerprint(content, (ms) => ms)].includes(mark);

@@ -23,17 +23,19 @@ import { copyOut, playbackTarget, type StorageSettings } from './storage';
 /** What a page has drawn for an export. */
 export type ExportDrawing = ExportFrame & {
   annotations: RecordingAnnotation[];
-  /** Which of the pictures lies over the film, and from when on. */
+  /** Which of the pictures to show over the film, and from which time on. */
   shown: { picture: number; startMs: number }[];
 };
 
 export type ExportNews =
   | { state: 'running'; atMs: number; lengthMs: number }
   | { state: 'failed'; sentence: string }
-  /** `exportedBefore`: the recording was changed meanwhile. */
+  /** `exportedBefore`: the recording was changed while the export was being made. */
   | { state: 'exported' | 'exportedBefore' | 'cancelled' };
 
-/** Only what is made is noted: the next start can store it, but has no drawings any more. */
+/**
+ * Only finished exports are saved to disk: the next start can store them, but it doesn't have the drawings to make one.
+ */
 type ExportJob = Job & { drawing?: ExportDrawing; folder?: string; made?: { path: string; of: string } };
 
 const FAILED = 'Could not export this recording.';
@@ -52,15 +54,15 @@ type Outside = {
 };
 
 /**
- * Films with their drawings and voices in them. An export belongs to the account in which it began: when another one
- * signs in meanwhile, it is made to its end, and stored as soon as its own is back.
+ * Exports films with their drawings and voices. An export belongs to the account in which it began. If another account
+ * signs in meanwhile, it is finished anyway, and stored when its own account is back.
  */
 export function createExports({ userData, recordings, edits, settings, whenNoCapture, lostAtEnd, ...given }: Outside) {
   const { tell, onUpdated } = given;
   const notes = join(userData, 'exports.json');
   const noted = () => (readJsonRecord(notes) ?? {}) as Record<string, ExportJob>;
   const folderOf = (id: string, ...names: string[]) => workingFolder('exports', safeFileId(id), ...names);
-  /** Windows show these as under way until they are told of an end. */
+  /** Recordings whose export the windows show as running, until they are told that it has ended. */
   const awaited = new Set<string>();
   function tellEnd(id: string, news: ExportNews) {
     awaited.delete(id);
@@ -71,7 +73,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
     atOnce: CONCURRENCY,
     load: () => Object.values(noted()),
     drop(id) {
-      // Nobody wants it any more, or its recording is gone.
+      // The user has cancelled the export, or the recording is gone.
       if (awaited.has(id)) tellEnd(id, { state: 'cancelled' });
       rmSync(folderOf(id), { recursive: true, force: true });
       const { [id]: known, ...others } = noted();
@@ -84,7 +86,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
     ended(job, error) {
       if (!error) return;
       tellEnd(job.id, { state: 'failed', sentence: sentenceOf(error) });
-      // The user knows, and may want something else by now.
+      // The user has been told. Forget the export, so that they can start another one.
       if (!job.made) jobs.forget(job.id);
     },
   });
@@ -92,10 +94,10 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
   async function run(job: ExportJob, hold: Hold<RecordingRow>) {
     const { id, accountId } = job;
     if (!existsSync(job.made?.path ?? '')) {
-      // Somebody has removed what an earlier run had made.
+      // The finished export of an earlier run was deleted.
       if (!job.drawing) throw userError('NOT_EXPORTED', FAILED);
       job.made = await make(job, job.drawing, hold);
-      // What was needed for it can be a plain copy of something encrypted.
+      // The folder can contain a decrypted copy of an encrypted film.
       rmSync(folderOf(id), { recursive: true, force: true });
       job.drawing = undefined;
       writeStateFileSync(notes, JSON.stringify({ ...noted(), [id]: { id, accountId, made: job.made } }));
@@ -107,7 +109,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
     tellEnd(id, { state: hasCurrentExport ? 'exported' : 'exportedBefore' });
   }
 
-  /** Whoever gives it up waits for nothing: a drive that is stuck may never answer. */
+  /** Makes the film. Cancelling doesn't wait for FFmpeg, because a drive that hangs may never respond. */
   async function make(job: ExportJob, drawing: ExportDrawing, hold: Hold<RecordingRow>) {
     const stop = new AbortController();
     const { signal } = hold;
@@ -130,7 +132,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
       try {
         return await makeOf(row, job, drawing, hold.context.folder, signal);
       } catch (error) {
-        // Where it has become an MP4 meanwhile, that takes its place here as well.
+        // If the film was converted to MP4 meanwhile, try again with the new file.
         if (signal.aborted || recordings.recordingFile(await hold.current()) === film) throw error;
       }
     }
@@ -150,7 +152,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
     if (!film) throw userError('NOT_ON_THIS_DEVICE', 'This capture is not on this device.');
     const mixOriginal = Boolean(row.mix_original);
     const content = { annotations, narration, voiceover_key: row.voiceover_key ?? '', mix_original: mixOriginal };
-    // Beside its place, where it needs its room in any case.
+    // Make the export on the drive where it will be stored, which needs the space anyway.
     const path = join(library, 'exports', `.${safeFileId(row.id)}-${randomUUID()}.mp4`);
     const destination = `${path}.tavlo-part`;
     ensureLocal(path);
@@ -176,7 +178,10 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
     }
   }
 
-  /** A file of a recording; empty text when there is none. Earlier versions saved some only online. */
+  /**
+   * Returns the path of a film or voiceover, or an empty string if there is none. Earlier versions stored some only
+   * online: those are downloaded first.
+   */
   async function mediaIn(
     row: RecordingRow,
     part: 'video' | 'voiceover',
@@ -191,16 +196,16 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
   }
 
   return {
-    /** Begins to make an export. How it goes is told to the windows. */
+    /** Starts an export. Windows are told about its progress. */
     async saveExport(recordingId: string, pictures: PostedFile[], drawing: ExportDrawing): Promise<void> {
       const { width, height, fps, videoBitsPerSecond } = drawing;
-      // They become part of what FFmpeg is told to do.
+      // These values go into FFmpeg's arguments.
       if (![width, height, fps, videoBitsPerSecond].every(Number.isFinite)) throw new Error('An export has no size.');
       const folder = folderOf(recordingId, randomUUID());
-      // Nothing is awaited: the export belongs to whoever is there when it starts.
+      // Don't await anything before the export starts: it belongs to the account that is signed in at that moment.
       for (const [index, picture] of pictures.entries()) renameSync(pathOfPosted(picture), pictureIn(folder, index));
       awaited.add(recordingId);
-      // Its end is told as well.
+      // Windows are told about failures as well.
       jobs.start({ id: recordingId, drawing, folder }).catch(() => {});
     },
 
@@ -212,7 +217,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
 
 const pictureIn = (folder: string, index: number) => join(folder, `picture-${Number(index)}.png`);
 
-/** Where several sections are spoken over the same moment, the first one is heard, as in the player. */
+/** Where several sections overlap, only the first one is heard, as in the player. */
 function heardOf(sections: NarrationSection[]): Voice[] {
   let takenMs = 0;
   return sections.flatMap(({ url, startMs, durationMs }) => {

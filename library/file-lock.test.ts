@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { withFileAlone, withFileLeaving, withFileShared } from './file-lock';
 
-test('readers share a file, writers have it alone, and nobody overtakes', async () => {
+test('readers share a file, writers have it alone, and all are served in order', async () => {
   const events: string[] = [];
   const work = (name: string) => async () => {
     events.push(`${name} begins`);
@@ -31,7 +31,7 @@ test('readers share a file, writers have it alone, and nobody overtakes', async 
   ]);
 });
 
-test('who reads a file that is to be deleted is told to stop', async () => {
+test('tells readers to stop if the file is about to be deleted', async () => {
   const conversion = withFileShared('/library/a.mp4', async (leaving) => {
     await once(leaving, 'abort');
     return 'stopped';

@@ -4,16 +4,15 @@ type Lock = {
   lastAlone: Promise<unknown>;
   lastShared: Promise<unknown>;
   holders: number;
-  /** Tells the readers of now that the file is to go. */
+  /** Aborted to tell the current readers that the file is about to be deleted. */
   leaving: AbortController;
 };
 
 const locks = new Map<string, Lock>();
 
 /**
- * For work that replaces, moves, deletes or encrypts a media file: nothing else that asks holds the file meanwhile.
- * Everybody is served in the order of asking. Never ask for a lock inside the work of another one: the two could wait
- * for each other for ever.
+ * Runs work that replaces, moves, deletes or encrypts a media file, while nothing else uses the file. Requests are
+ * served in order. Never ask for a lock while holding another one: the two could wait for each other forever.
  */
 export function withFileAlone<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
   return hold(path, (lock) => {
@@ -25,7 +24,10 @@ export function withFileAlone<Result>(path: string, work: () => Promise<Result>)
   });
 }
 
-/** The same for a file that is to be deleted: a conversion that has only begun would hold it for many minutes. */
+/**
+ * Like `withFileAlone`, for a file that is about to be deleted. Tells current readers to stop, because a conversion
+ * that has just begun could hold the file for many minutes.
+ */
 export function withFileLeaving<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
   const lock = locks.get(resolve(path));
   lock?.leaving.abort();
@@ -34,8 +36,8 @@ export function withFileLeaving<Result>(path: string, work: () => Promise<Result
 }
 
 /**
- * For work that reads a media file at length: others may read it too, but nobody changes it meanwhile. The signal says
- * that the file is about to be deleted, so that there is no use in going on.
+ * Runs work that reads a media file for a long time. Others may read it too, but nothing changes it meanwhile. The
+ * signal is aborted when the file is about to be deleted, so that the work can stop.
  */
 export function withFileShared<Result>(path: string, work: (leaving: AbortSignal) => Promise<Result>): Promise<Result> {
   return hold(path, (lock) => {

@@ -4,26 +4,26 @@ import { join, sep } from 'node:path';
 import { inSlices } from '../core/in-slices';
 import { isOneFile, namesIn, statOf } from './folders';
 
-/** The size of a folder is that of its direct entries together. */
+/** The size of a folder is the total size of its direct entries. */
 export type FileFacts = { size: number; changedMs: number; isFolder: boolean };
 
 type KnownFolder = {
   changedMs: number;
-  /** Whether nothing can have come or gone since without changing the folder's own time. */
+  /** Whether the folder's time is old enough: any later change to its entries is then sure to change it. */
   isSettled: boolean;
   names: ReadonlySet<string>;
-  /** The same by their small letters, once somebody has asked for a name that isn't there. */
+  /** The same names in lower case. Only made when somebody asks for a name that isn't there. */
   bySmallLetters?: Map<string, string>;
   facts: Map<string, FileFacts>;
 };
 
-/** What changed so lately may go on changing, and some disks count time in steps of two seconds. */
+/** What changed this recently may still be changing, and some disks store times in steps of two seconds. */
 const SETTLED_AFTER_MS = 10_000;
 export const hasSettled = (changedMs: number) => Math.abs(Date.now() - changedMs) > SETTLED_AFTER_MS;
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-/** Remembers what lies in large folders, so that only those are read again in which something has changed. */
+/** Remembers what is in large folders, so that only folders with changes are read again. */
 export function createFolderMemory() {
   let known = new Map<string, KnownFolder>();
   let version = 0;
@@ -40,7 +40,7 @@ export function createFolderMemory() {
     return { changedMs, isSettled: hasSettled(changedMs), names, facts };
   }
 
-  /** The path of a file as its folder spells it. */
+  /** Returns the path of a file with the capitals that its folder uses. */
   function spelled(path: string): string {
     const end = path.lastIndexOf(sep);
     const [place, name] = [path.slice(0, end), path.slice(end + 1)];
@@ -56,8 +56,8 @@ export function createFolderMemory() {
     spelled,
 
     /**
-     * To await before the questions below, with all folders that they are about. Answers a number that stays the same
-     * as long as their answers do.
+     * Must be awaited before the questions below, with all folders that they are about. Returns a number that stays the
+     * same as long as the answers do.
      */
     async look(folders: string[]): Promise<number> {
       const now = new Map<string, KnownFolder>();
@@ -70,7 +70,7 @@ export function createFolderMemory() {
       return version;
     },
 
-    /** The same set as before for as long as nothing came or went. */
+    /** Returns the same set as before if no file was added or removed. */
     names: (folder: string): ReadonlySet<string> => known.get(folder)?.names ?? NOTHING,
 
     has: (path: string): boolean => {
@@ -78,7 +78,9 @@ export function createFolderMemory() {
       return known.get(path.slice(0, end))?.names.has(path.slice(end + 1)) || existsSync(path);
     },
 
-    /** What lies in one of the folders, as it was when they were looked at; anything else as it is now. */
+    /**
+     * Returns what is known about an entry of these folders, as of the last `look`. Any other path is looked up now.
+     */
     factsOf(given: string): FileFacts | undefined {
       const path = spelled(given);
       const end = path.lastIndexOf(sep);
@@ -94,8 +96,8 @@ export function createFolderMemory() {
     },
 
     /**
-     * Looks at each remembered file itself, and answers whether one has changed: a file that is written over in its
-     * place leaves no trace in its folder.
+     * Checks each remembered file itself, and returns whether one has changed. Overwriting a file in place doesn't
+     * change its folder.
      */
     async hasOverwritten(): Promise<boolean> {
       let isChanged = false;
@@ -113,7 +115,10 @@ export function createFolderMemory() {
   };
 }
 
-/** A folder that has not changed since `before` is not counted again: there can be many screenshots in it. */
+/**
+ * Looks up a file or folder. If a folder hasn't changed since `before`, its size isn't calculated again, because there
+ * can be many screenshots in it.
+ */
 export function factsNow(path: string, before?: FileFacts): FileFacts | undefined {
   const stats = statOf(path);
   if (!stats) return undefined;

@@ -4,18 +4,21 @@ import { makeFolder } from '../core/make-folder';
 import { codeOf } from '../core/user-error';
 import { freeBaseName } from './naming';
 
-/** What finds library files: the bound account's library folder. */
+/** Tells where library files are: in the library folder of the account in use. */
 export type LibraryPlace = { localBucket: string };
 
-/** The folders of a library. Object keys begin with one of the first four. */
+/** The library folders with which an object key can begin. */
 type ObjectKind = 'videos' | 'thumbs' | 'voice' | 'exports';
 
-/** The key by which catalogue rows point at a library file: `videos/<name>.mp4`. */
+/** Returns the key by which catalogue rows refer to a library file: `videos/<name>.mp4`. */
 export function objectKey(kind: ObjectKind, name: string, extension: string): string {
   return `${kind}/${name}.${extension}`;
 }
 
-/** Where a key's file lies; null without a key or a library folder, and for a key that leads out of the library. */
+/**
+ * Returns the path of a key's file. Null without a key or a library folder, and for a key that leads out of the
+ * library.
+ */
 export function localFile({ localBucket }: LibraryPlace, key: string | null | undefined): string | null {
   const segments = (key ?? '').split('/').filter(Boolean);
   if (!localBucket || segments.length === 0) return null;
@@ -23,21 +26,23 @@ export function localFile({ localBucket }: LibraryPlace, key: string | null | un
   return liesBelow(localBucket, path) ? path : null;
 }
 
-/** Whether a path lies strictly inside a folder; one that is not set holds nothing. Links are not followed. */
+/**
+ * Whether a path is below a folder, and not the folder itself. Nothing is below an empty path. Doesn't follow links.
+ */
 export function liesBelow(folder: string, path: string): boolean {
   const way = folder && relative(folder, path);
   return way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
-/** The same, or the folder itself. */
+/** Whether a path is a folder itself or below it. */
 export function isInside(root: string, path: string): boolean {
   return root !== '' && (resolve(root) === resolve(path) || liesBelow(root, path));
 }
 
-/** One folder for each meeting. */
+/** The folder that has one folder for each meeting. */
 export const meetingsFolder = ({ localBucket }: LibraryPlace) => join(localBucket, 'Meetings');
 
-/** One folder for each Capture-for-AI recording. */
+/** The folder that has one folder for each capture for AI. */
 export const aiRecordingsFolder = ({ localBucket }: LibraryPlace) => join(localBucket, 'AI');
 
 /** Creates the folder of a file. */
@@ -46,8 +51,8 @@ export function ensureLocal(path: string): void {
 }
 
 /**
- * Makes a folder of its own for something new, named after its title. Other computers may use the same library: whoever
- * makes the folder has the name.
+ * Creates a new folder named after a title. Other computers may use the same library, so a name is only taken by
+ * creating its folder.
  */
 export function makeNamedFolder(place: string, title: string, at = new Date()): string {
   makeFolder(place);
@@ -68,7 +73,7 @@ function isMadeNow(folder: string): boolean {
   }
 }
 
-/** The names in a folder; none when it cannot be read. */
+/** Returns the names in a folder, or none if it can't be read. */
 export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
@@ -77,7 +82,7 @@ export function namesIn(folder: string): string[] {
   }
 }
 
-/** Undefined for what is not there or cannot be looked at. */
+/** Returns undefined if the path doesn't exist or can't be accessed. */
 export function statOf(path: string): Stats | undefined {
   try {
     return statSync(path, { throwIfNoEntry: false });
@@ -89,7 +94,7 @@ export function statOf(path: string): Stats | undefined {
 /** Whether two paths lead to one file, which can have several names. */
 export function isOneFile(one: string, other: string): boolean {
   try {
-    // On some disks, the numbers of files are larger than a plain number can tell apart.
+    // On some disks, the numbers of files are too large for a plain number.
     const [a, b] = [one, other].map((path) => statSync(path, { bigint: true }));
     return a?.ino === b?.ino && a?.dev === b?.dev;
   } catch {

@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest';
 import { createHeader } from './encryption/encrypted-container';
 import { removeHalfWritten } from './half-written';
 
-test('what a killed run had begun to write goes, and nothing else', async () => {
+test('deletes only what a killed run had begun to write', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-half-'));
   const begun = [
     ...['library/videos/a.json.tmp', 'library/videos/.a.mp4.tavlo-part', 'library/videos/a.mp4.tmp'],
@@ -29,12 +29,12 @@ test('what a killed run had begun to write goes, and nothing else', async () => 
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), name.includes('/a.mp4') ? createHeader('ann').header : 'half');
   }
-  // The disk's clock goes in steps.
+  // File times advance in steps.
   await wait(20);
   const startedAt = Date.now();
   vi.spyOn(process, 'uptime').mockImplementation(() => (Date.now() - startedAt) / 1_000);
   await wait(20);
-  // Somebody writes it just now, and has dated it back.
+  // This file is being written right now, and its date was set back.
   const underWay = 'library/videos/b.json.tmp';
   writeFileSync(join(folder, underWay), 'half');
   utimesSync(join(folder, underWay), 1, 1);

@@ -10,18 +10,18 @@ import { withPlainMedia } from './storage';
 /** What a recording can lack. `mp4` stands for a file that other programs play and seek in. */
 type Lack = 'length' | 'picture' | 'mp4';
 
-/** What FFmpeg told about a file, for as long as that stays as it was. */
+/** What FFmpeg has found out about a file. Valid until the file changes. */
 type Finding = Pick<FileFacts, 'size' | 'changedMs'> & {
-  /** 0 when it cannot be measured. */
+  /** 0 if it can't be measured. */
   lengthMs?: number;
-  /** Where its picture lies; empty text when it has none. */
+  /** The path of its picture, or an empty string if it has none. */
   picture?: string;
   asking?: Promise<unknown>;
 };
 
 export type Lacks = ReturnType<typeof createLacks>;
 
-/** The one place that knows what a recording still lacks. FFmpeg is asked once about each file, however often it fails. */
+/** The only place that knows what a recording still lacks. Asks FFmpeg once about each file, even if that fails. */
 export function createLacks() {
   const findings = new Map<string, Finding>();
 
@@ -33,7 +33,7 @@ export function createLacks() {
     return finding;
   }
 
-  /** One question at a time for each file: many windows and listings can ask together. */
+  /** Runs one question at a time for each file, because many windows and lists can ask at once. */
   async function ask(finding: Finding, question: () => Promise<void>) {
     while (finding.asking) await finding.asking;
     finding.asking = question().finally(() => {
@@ -43,10 +43,10 @@ export function createLacks() {
   }
 
   return {
-    /** What was found out before. */
+    /** Returns what was found out before, without running FFmpeg. */
     known: (path: string, facts?: FileFacts): Readonly<Finding> => findingOf(path, facts),
 
-    /** Whether the file could still tell a length or a picture that the recording lacks. */
+    /** Whether FFmpeg could still find a length or a picture that the recording lacks. */
     canTellMore({ duration_ms, thumb_key, mime_type }: RecordingRow, path: string, facts: FileFacts): boolean {
       if (isAiFolderMime(mime_type)) return false;
       const { lengthMs, picture } = findingOf(path, facts);
@@ -62,7 +62,7 @@ export function createLacks() {
       return finding.lengthMs ?? 0;
     },
 
-    /** Takes a picture from the film, in the place of what lies there. */
+    /** Takes a picture from the film, and replaces the file at `destination`. */
     async takePicture(path: string, destination: string): Promise<boolean> {
       const finding = findingOf(path);
       await ask(finding, async () => {
@@ -75,19 +75,19 @@ export function createLacks() {
   };
 }
 
-/** FFmpeg gets an encrypted film in plain form. One that can't be opened here tells nothing. */
+/** Gives FFmpeg an encrypted film in plain form. Returns `nothing` if the film can't be decrypted here. */
 const readable = <Answer>(path: string, ask: (film: string) => Promise<Answer>, nothing: Answer): Promise<Answer> =>
   isEncryptedFile(path) ? withPlainMedia(path, ask).catch(() => nothing) : ask(path);
 
 /**
- * What a recording of ours lacks before it is finished, by its film in plain form. Those that people bring along stay as
- * they are.
+ * Returns what one of our own recordings lacks before it is finished, judging by its film in plain form. Films that
+ * users add to the library stay as they are.
  */
 export async function lacksOf(row: RecordingRow, media: string): Promise<Set<Lack>> {
   const lacks = new Set<Lack>();
   if (!row.duration_ms) lacks.add('length');
   if (!row.thumb_path || !existsSync(row.thumb_path)) lacks.add('picture');
-  // After an export the row tells the type of that one.
+  // After an export, the row has the type of the exported file.
   const isWebm = looksLikeWebm(row) && !/\.mp4$/i.test(media);
   if (isWebm || (await probeHeaderDurationMs(media)) === 0) lacks.add('mp4');
   return lacks;

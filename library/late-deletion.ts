@@ -5,21 +5,21 @@ import { userError } from '../core/user-error';
 import { isInside, type LibraryPlace, statOf } from './folders';
 import type { Job, Work } from './run-work';
 
-/** Earlier versions did not note when it was deleted. */
+/** Earlier versions didn't note the time of the deletion. */
 type LateJob = Job & { deletedAtMs?: number };
 
 type Outside<Left extends LateJob> = {
   work: Pick<Work, 'add'>;
-  /** Keeps what is still to go. */
+  /** The file that lists what still has to be deleted. */
   file: string;
   library: () => LibraryPlace;
-  /** Where it lay; empty text when nobody knows. */
+  /** Returns where the files were, or an empty string if nobody knows. */
   placeOf: (left: Omit<Left, 'accountId'>) => string;
-  /** Removes what lies there, and nothing of the library that is in use. */
+  /** Deletes the files there, but nothing in the library that is in use. */
   remove: (left: Left) => Promise<unknown>;
 };
 
-/** Deletes what lies on a drive that is away, in a library of earlier days, when that is back. */
+/** Deletes files in an earlier library whose drive is away, as soon as the drive is back. */
 export function createLateDeletion<Left extends LateJob>({ work, file, library, placeOf, remove }: Outside<Left>) {
   const isAway = (place: string) => place !== '' && !existsSync(dirname(place));
   const noted = () => (readJsonRecord(file) ?? {}) as Record<string, Left>;
@@ -34,7 +34,7 @@ export function createLateDeletion<Left extends LateJob>({ work, file, library, 
     async run(left) {
       const place = placeOf(left);
       if (isAway(place)) throw userError('LIBRARY_AWAY', 'The drive of something deleted is still away.');
-      // Whatever has come or been put back there since is wanted.
+      // Keep what was added or put back there since.
       const changedMs = statOf(place)?.ctimeMs ?? 0;
       if (changedMs < (left.deletedAtMs ?? Number.POSITIVE_INFINITY)) await remove(left);
     },
@@ -43,7 +43,8 @@ export function createLateDeletion<Left extends LateJob>({ work, file, library, 
   return (left: Omit<Left, 'deletedAtMs'>) => {
     const gone = { ...left, deletedAtMs: Date.now() } as Left;
     const place = placeOf(gone);
-    // A folder that is missing in the library at hand is on no drive: the user has moved it, and may put it back.
+    // If only the folder is missing from the library in use, the user has moved it, and may put it back. Then nothing
+    // is deleted later.
     if (isAway(place) && !isInside(library().localBucket, place)) void deletions.start(gone);
   };
 }

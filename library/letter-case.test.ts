@@ -5,7 +5,9 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { openRecordings } from '../tests/captures';
 import { makeMedia } from '../tests/media';
 
-/** Finds files whatever the capitals of their names, as memory sticks and Windows do. No disk of the tests can. */
+/**
+ * Makes Node ignore capitals in file names, as memory sticks and Windows do. No disk on which the tests run does that.
+ */
 const { ignoringCapitals } = vi.hoisted(() => ({
   ignoringCapitals<Module extends object>({ readdirSync }: typeof import('node:fs'), module: Module, names: string[]) {
     const listed = (path: unknown) => {
@@ -32,7 +34,7 @@ vi.mock('node:fs/promises', async (original) =>
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-letters-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test('a film stays one recording when its name changes in nothing but capitals', async () => {
+test('a film stays the same recording if only the capitals in its name change', async () => {
   const library = join(folder, 'library');
   makeMedia(join(library, 'videos', 'Holiday.mp4'));
   const { recordings, catalogue } = await openRecordings({ folder, library });
@@ -42,7 +44,7 @@ test('a film stays one recording when its name changes in nothing but capitals',
   renameSync(join(library, 'videos', 'Holiday.mp4'), join(library, 'videos', 'holiday.mp4'));
   const renamed = { id, size_bytes: film?.size_bytes, video_path: join(library, 'videos', 'holiday.mp4') };
   expect(await recordings.listRecordings()).toMatchObject([{ ...renamed, has_ai_notes: true }]);
-  // As on a new computer.
+  // The catalogue is missing, as on a new computer.
   await catalogue.run('DELETE FROM recordings');
   expect(await recordings.listRecordings()).toMatchObject([renamed]);
   await recordings.deleteRecording(id);

@@ -27,7 +27,7 @@ type LibraryParts = {
   catalogue: Catalogue;
   connection: CatalogueConnection;
   encryptedStorage: EncryptedStorage;
-  /** Encrypts a finished file in place where that is on; never fails. */
+  /** Encrypts a finished file in place if encryption is on. Never throws. */
   protectAtRest: (path: string) => Promise<void>;
   pictures: Pictures;
   whenNoCapture: () => Promise<void>;
@@ -40,7 +40,9 @@ type LibraryParts = {
 
 export type Library = ReturnType<typeof createLibrary>;
 
-/** The recordings of the account in use, joined with all that is done to them and with what plays them. */
+/**
+ * Joins the recordings of the account in use with everything that works on them, and with the server that plays them.
+ */
 export function createLibrary(parts: LibraryParts) {
   const { userData, account, binding, catalogue, connection, encryptedStorage, protectAtRest, showRecording } = parts;
   const { current: settings, libraryRoot } = parts.settings;
@@ -100,7 +102,10 @@ export function createLibrary(parts: LibraryParts) {
   });
   return {
     recordings,
-    /** Once a lost database answers again, work goes on that has waited for it, and windows list anew. */
+    /**
+     * Reconnects to a shared database that was away. If it is back, work continues that has waited for it, and windows
+     * reload their lists. If not, calls `otherwise`.
+     */
     returnToServer: (otherwise?: () => unknown) =>
       inBackground('tavlo: the shared catalogue', async () => {
         if (!(await connection.returnToServer())) return otherwise?.();

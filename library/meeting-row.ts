@@ -1,11 +1,11 @@
 import type { SummaryWriter } from './change-recording';
 
-/** A meeting as the main process handles it: what its catalogue row says, and what its folder knows besides. */
+/** A meeting as the main process uses it: its catalogue row, together with what its folder knows. */
 export type MeetingRow = {
   id: string;
   /** As the user or the calendar wrote it, with its punctuation. */
   title: string;
-  /** ISO-8601; when the meeting entered the library. Listings order on it as text. */
+  /** When the meeting was added to the library, in ISO 8601. Lists are sorted by this text. */
   created_at: string;
   started_at: string | null;
   ended_at: string | null;
@@ -17,12 +17,12 @@ export type MeetingRow = {
   folder_path: string;
   /** `murri/meeting`, or `murri/meeting-notes` for notes without a recording. */
   mime_type: string;
-  /** 0 for the parts that the user does not keep. */
+  /** 0 for each part that the user doesn't want to keep. */
   keep_audio: number;
   keep_transcript: number;
   keep_notes: number;
   keep_summary: number;
-  /** 1 for one that was recorded in private; null where nobody noted it, as earlier versions didn't. */
+  /** 1 if the meeting was recorded in private. Null if nobody noted it, as in earlier versions. */
   is_private: number | null;
   transcript: string;
   notes: string;
@@ -31,29 +31,29 @@ export type MeetingRow = {
   tags: string[];
 };
 
-/** With the texts of its folder, which count more than their copies in the catalogue. */
+/** A meeting with the texts from its folder, which count more than their copies in the catalogue. */
 export type Meeting = MeetingRow & {
-  /** The transcript is the one written during the meeting: there is no final one yet. */
+  /** Whether the transcript is the one written during the meeting, because there is no final one yet. */
   transcript_draft: boolean;
-  /** The transcript written during the meeting, when there is a final one beside it. */
+  /** The transcript written during the meeting, if there is a final one as well. */
   transcript_original: string;
   /** Who has written its summary. */
   summary_by: SummaryWriter;
 };
 
-/** What only the folder's description file keeps. Missing fields stay as they are there. */
+/** Values that are stored only in the `meeting.json` of the folder. Missing fields keep their stored value. */
 export type MeetingExtras = {
   /** The title that was generated last. */
   autoTitle?: string;
   /** The user has typed the title. Once true, it stays true. */
   titleEdited?: true;
   suggestedTags?: string[];
-  /** What its record says of the parts to keep is the user's word, no mere default, and still to be done. */
+  /** The parts to keep were chosen by the user, not by default, and the others still have to be removed. */
   keepChosen?: boolean;
-  /** What the user does not keep is still there, for AI to write the summary from. */
+  /** Parts that the user doesn't want to keep are still there, because AI needs them to write the summary. */
   awaitsSummary?: boolean;
-  /** Who has given up on a better summary. */
+  /** The AI that has tried to write a better summary and given up. */
   summaryTriedBy?: string;
-  /** Whose workspace the meeting belongs to; counts only the first time. */
+  /** The workspace that the meeting belongs to. Only the first value is stored. */
   org_id?: string;
 };

@@ -1,4 +1,4 @@
-/** A meeting as windows see it. Pure: both sides use this. */
+/** A meeting as windows see it. Both windows and the main process use this file, so it runs without Node. */
 
 export type MeetingRecovery = 'retry' | 'try-tavlo-ai' | 'settings-models';
 
@@ -30,15 +30,15 @@ export type MeetingView = {
   transcript: string;
   /** The transcript written during the meeting, kept beside the final one. */
   transcript_original: string;
-  /** Only the transcript written during the meeting is there so far. */
+  /** So far, there is only the transcript written during the meeting. */
   transcript_draft: boolean;
-  /** Nothing of it goes to the hosted AI by itself. */
+  /** Nothing of the meeting is sent to the hosted AI automatically. */
   is_private: boolean;
-  /** The user does not keep the transcript, but AI has still to write the summary from it. */
+  /** The user doesn't want to keep the transcript, but AI still needs it to write the summary. */
   awaits_summary?: boolean;
   notes: string;
   summary: string;
-  /** It holds words of the user. A listing doesn't tell. */
+  /** The summary has words of the user's own. Not set in lists. */
   summary_edited?: boolean;
   has_transcript: boolean;
   has_notes: boolean;
@@ -47,13 +47,13 @@ export type MeetingView = {
   screenshots: MeetingScreenshot[];
   tags: string[];
   suggested_tags: string[];
-  /** Missing when the meeting was never processed here. */
+  /** Missing if the meeting was never processed on this computer. */
   processing_status?: 'processing' | 'failed' | 'ready';
   processing_error?: string;
   processing_recovery?: MeetingRecovery[];
 };
 
-/** A listing leaves out what can be long; whoever opens a meeting asks for it. */
+/** A meeting in a list, without the fields that can be long. They are loaded when the meeting is opened. */
 export type ListedMeeting = Omit<
   MeetingView,
   'transcript' | 'transcript_original' | 'notes' | 'summary' | 'screenshots' | 'is_private'

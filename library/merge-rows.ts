@@ -16,9 +16,10 @@ type MergeableRow = {
 };
 
 /**
- * One list of what the catalogue and the library folder know, newest first. The catalogue's row wins; the scanned one
- * only fills in what it lacks, and where its file lies that somebody has renamed. `fileOf` says where a row's file or
- * folder lies. Names only count where one of the two has no id of its own: recordings of two computers can share theirs.
+ * Merges what the catalogue and the library folder know into one list, newest first. The catalogue's row takes
+ * precedence. The scanned one only adds missing values, and the new path of a file that was renamed. `fileOf` returns
+ * the file or folder of a row. Two rows with the same file name are merged only if one of them has no id of its own,
+ * because recordings of two computers can have the same name.
  */
 export function mergeLocalRows<Row extends MergeableRow>(
   rows: Row[],

@@ -1,7 +1,7 @@
 import { withoutRefusedSigns } from '../core/titles';
 import { userError } from '../core/user-error';
 
-/** File and folder names made from titles. Pure: the interface may use it too. */
+/** Makes file and folder names from titles. Runs without Node, so that the interface can use it too. */
 
 const MAX_SLUG_LENGTH = 60;
 
@@ -20,7 +20,7 @@ export function displayTitle(title: unknown): string {
   return trimmed;
 }
 
-/** The title without what some file system refuses in a name. */
+/** Removes the characters from a title that some file systems don't allow in names. */
 export function cleanTitle(title: unknown): string {
   const cleaned = withoutRefusedSigns(displayTitle(title));
   if (!cleaned) throw noTitle();
@@ -31,7 +31,7 @@ export function slugFromTitle(title: unknown): string {
   const hyphenated = cleanTitle(title)
     .replace(/[^A-Za-z0-9_.-]+/g, '-')
     .replace(/-{2,}/g, '-');
-  // A leading dot would hide the file from the user, and from everything here that leaves hidden files alone.
+  // A leading dot would hide the file from the user, and from our own code, which ignores hidden files.
   const visible = hyphenated.replace(/^-|-$/g, '').replace(/^\.+/, '');
   return visible.slice(0, MAX_SLUG_LENGTH) || 'Tavlo';
 }
@@ -42,7 +42,7 @@ function videoBaseName(title: unknown, date = new Date(), extra: string | number
   return extra === '' ? base : `${base}-${extra}`;
 }
 
-/** The first base name of a title that is free: plain, then with `-2`, `-3` and so on. */
+/** Returns the first free base name for a title: as it is, or else with `-2`, `-3` and so on. */
 export function freeBaseName(title: unknown, isTaken: (baseName: string) => boolean, now = () => new Date()): string {
   let baseName = videoBaseName(title, now());
   for (let extra = 2; isTaken(baseName); extra += 1) baseName = videoBaseName(title, now(), extra);

@@ -8,29 +8,34 @@ import { isUntrusted, userError } from '../core/user-error';
 import { contentType } from './folders';
 
 /**
- * The online bucket, for share links only: the user's own, or the workspace's through addresses that the account
- * service signs. Recordings themselves stay in the library.
+ * The online bucket, which is only for share links. It is the user's own, or the workspace's, for which the account
+ * service signs addresses. Recordings themselves stay in the library.
  */
 
 export type OwnBucketSettings = Pick<Settings, 's3Endpoint' | 's3Region' | 's3Bucket' | 's3AccessKey' | 's3Secret'>;
 type BucketSettings = OwnBucketSettings & Pick<Settings, 'workspaceS3Connected' | 'activeWorkspaceOrgId'>;
 
-/** Where a file went: into the library, with its path, or online. */
+/** Where a file was stored: in the library, with its path, or online. */
 export type StoredObject = { key: string; path?: string; mode: 'local' | 'online'; bucket?: string };
 
 type AccountClient = Partial<Pick<AccountApi, 'requestOrgStoragePresign'>>;
 
-/** The longest that a signed address can live. */
+/** The longest time for which a signed address can be valid. */
 export const SHARE_TTL_SECONDS = 7 * 24 * 60 * 60;
 
 const CONNECT_LIMIT_MS = 10_000;
 const STANDSTILL_MS = 120_000;
-/** Where no file is sent. Whoever deletes a recording waits for it. */
+/** The time limit for requests without a file. Deleting a recording waits for them. */
 const ANSWERS_WITHIN_MS = 15_000;
-/** Larger files go up in parts of this size: a part that fails is sent again, and no bucket takes 5 GB at once. */
+/**
+ * Larger files are uploaded in parts of this size. A failed part can be sent again, and no bucket accepts 5 GB at once.
+ */
 const PART_BYTES = 16 * 1024 * 1024;
 const PARTS_AT_ONCE = 3;
-/** With the pauses in between, a network may be away for half a minute. The client's own three end within a moment. */
+/**
+ * With the pauses in between, the network may be away for half a minute. The client's usual three attempts are over
+ * within a moment.
+ */
 const ATTEMPTS_FOR_FILES = 12;
 const WORKSPACE_KEYS = 'orgs/';
 const TRIED_KEY = 'users/test/shares/test.txt';
@@ -53,7 +58,7 @@ async function makeClient(settings: OwnBucketSettings, isForFiles: boolean): Pro
       connectionTimeout: CONNECT_LIMIT_MS,
       socketTimeout: isForFiles ? STANDSTILL_MS : ANSWERS_WITHIN_MS,
     },
-    // Many buckets of other makers refuse the checksums that the client adds of its own accord.
+    // Many buckets of other providers refuse the checksums that the client adds by default.
     requestChecksumCalculation: 'WHEN_REQUIRED',
     responseChecksumValidation: 'WHEN_REQUIRED',
   });
@@ -82,7 +87,7 @@ async function withClient<Result>(
 const ownBucket = ({ s3Bucket, s3AccessKey, s3Secret }: OwnBucketSettings) =>
   Boolean(s3Bucket && s3AccessKey && s3Secret);
 
-/** The workspace's bucket serves those who have none of their own. */
+/** Whether to use the workspace's bucket, which is for users without one of their own. */
 export function usesWorkspacePresign(settings: BucketSettings): boolean {
   return Boolean(settings.workspaceS3Connected && settings.activeWorkspaceOrgId) && !ownBucket(settings);
 }
@@ -107,7 +112,10 @@ function presign(settings: BucketSettings, request: StoragePresignRequest) {
 
 type Refused = { $metadata?: { httpStatusCode?: number }; $response?: { headers?: Record<string, string> } };
 
-/** Makes the bucket where there is none. Answers whether it could be seen: many keys may only read and write objects. */
+/**
+ * Creates the bucket if it doesn't exist. Returns false if the key can't see buckets: many may only read and write
+ * objects.
+ */
 async function ensureBucket(client: S3Client, Bucket: string): Promise<boolean> {
   const { CreateBucketCommand, HeadBucketCommand } = await import('@aws-sdk/client-s3');
   try {
@@ -122,26 +130,27 @@ async function ensureBucket(client: S3Client, Bucket: string): Promise<boolean> 
       const sentence = `The bucket "${Bucket}" lies in the region ${region}. Enter that region for it.`;
       throw userError('OTHER_REGION', sentence, error);
     }
-    // Amazon takes a bucket that is there for a new one, and resets who may do what with it.
+    // Don't create a bucket after other errors: Amazon would accept that for an existing one, and reset its
+    // permissions.
     if (status !== 404) throw error;
   }
   await client.send(new CreateBucketCommand({ Bucket })).catch((error: Error) => {
-    // Made just now, for another upload.
+    // Another upload has just created it.
     if (error.name !== 'BucketAlreadyOwnedByYou') throw error;
   });
   return true;
 }
 
-/** Whether the settings of the own bucket work. */
+/** Checks whether the settings of the user's own bucket work. */
 export async function testOnline(settings: OwnBucketSettings): Promise<true> {
   if (!ownBucket(settings)) {
     throw userError('BUCKET_INCOMPLETE', 'Bucket name, access key, and secret are required.');
   }
   const isSeen = await withClient(settings, (client) => ensureBucket(client, settings.s3Bucket));
   if (isSeen) return true;
-  // A wrong key is refused in the same way as one that may not look. Only an upload shows the difference.
+  // A wrong key is refused like one that may not see the bucket. Only an upload shows the difference.
   await putOwnObject(settings, TRIED_KEY, '', 'text/plain');
-  // Not every key may delete.
+  // Not every key may delete objects.
   await removeOnlineKey(settings, TRIED_KEY).catch((error) => console.warn('tavlo: the test of a bucket', error));
   return true;
 }
@@ -160,7 +169,7 @@ async function putOwnObject(
     if (!isFile || body.size <= PART_BYTES) {
       const { PutObjectCommand } = await import('@aws-sdk/client-s3');
       const whole = new PutObjectCommand({ ...to, Body: isFile ? await readFile(body.path) : body });
-      // Without the signal it would arrive after it was taken back.
+      // Without the signal, the object could still arrive after a cancelled share was deleted.
       return client.send(whole, { abortSignal: signal });
     }
     const { Upload } = await import('@aws-sdk/lib-storage');
@@ -168,7 +177,7 @@ async function putOwnObject(
     const upload = new Upload({ client, params, partSize: PART_BYTES, queueSize: PARTS_AT_ONCE });
     const stop = () => void upload.abort();
     signal?.addEventListener('abort', stop);
-    // Given up from here on, it would arrive after it was taken back.
+    // Don't abort from here on: the object could still arrive after a cancelled share was deleted.
     client.middlewareStack.add(
       (next, { commandName }) =>
         (args) => {
@@ -187,7 +196,7 @@ async function putOwnObject(
   }
 }
 
-/** A file is read while it is sent, whatever its size. */
+/** Uploads an object. A file is read while it is being sent, so it can have any size. */
 export async function putObject(
   settings: BucketSettings,
   key: string,
@@ -206,7 +215,10 @@ export async function putObject(
   return { key, mode: 'online' };
 }
 
-/** An address from which anybody can read the object. With a workspace bucket the service chooses how long. */
+/**
+ * Returns an address from which anybody can read the object. For a workspace's bucket, the account service decides how
+ * long it is valid.
+ */
 export async function signedGetUrl(
   settings: BucketSettings,
   key: string,
@@ -218,7 +230,7 @@ export async function signedGetUrl(
   return signedOwnUrl(settings, key, lifetimeSeconds);
 }
 
-/** Signed here, without a request. */
+/** Signs the address on this computer, without a request. */
 export function signedOwnUrl(settings: OwnBucketSettings, key: string, lifetimeSeconds: number): Promise<string> {
   return withClient(settings, async (client) => {
     const [{ GetObjectCommand }, { getSignedUrl }] = await Promise.all([
@@ -231,8 +243,8 @@ export function signedOwnUrl(settings: OwnBucketSettings, key: string, lifetimeS
 }
 
 /**
- * Deletes an object of the own bucket. What is gone already counts as deleted. In a workspace's bucket only its service
- * can delete.
+ * Deletes an object in the user's own bucket, if it still exists. Objects in a workspace's bucket can only be deleted
+ * by the account service.
  */
 export async function removeOnlineKey(settings: OwnBucketSettings, key: string | null | undefined): Promise<void> {
   if (!key || !settings.s3Bucket || key.startsWith(WORKSPACE_KEYS)) return;
@@ -247,7 +259,7 @@ export async function removeOnlineKey(settings: OwnBucketSettings, key: string |
   }
 }
 
-/** Where the objects of one user lie in a workspace's bucket. */
+/** The beginning of a user's object keys in a workspace's bucket. */
 function orgUserPrefix(orgId: string, userId: string): string {
   return `${WORKSPACE_KEYS}${orgId}/u/${userId}/`;
 }

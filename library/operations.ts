@@ -23,7 +23,7 @@ export const libraryOperations = {
   encryptedStorageStatus: request<[], EncryptionStatus>('encrypted-storage-status'),
   onEncryptionMigrationProgress: subscription<[MigrationProgress]>('encryption-migration-progress'),
   pushCatalogue: request<[], PushResult>('push-catalogue'),
-  /** Also answers the address of the database that now runs on this computer. */
+  /** Also returns the address of the database that now runs on this computer. */
   startDatabase: request<[], CatalogueStatus & { localUrl: string }>('start-database'),
   testDatabase: request<[patch?: { kind?: string; postgresUrl?: string }], CatalogueStatus>('test-database'),
   deleteRecording: request<[id: string], DeletedRecording>('delete-recording'),
@@ -55,7 +55,7 @@ export const libraryOperations = {
     [recordingId: string, section: NarrationTimes, clip: PostedFile]
   >('save-narration-section'),
 
-  // From outside.
+  // From outside, as `app/operations.ts` explains. Only `dbStatus` is also used by a page.
   dbStatus: request<[], CatalogueStatus>('db-status'),
   testBucket: request<[], true>('test-bucket'),
   saveVoiceover: request<

@@ -1,6 +1,6 @@
 /**
- * Whether a recording was made in private. Its row says so, and what describes it beside its media as well: with a new
- * catalogue, or on another computer, nothing else would.
+ * Whether a recording was made in private. This is stored in its row and also beside its media. Otherwise a new
+ * catalogue or another computer wouldn't know it.
  */
 
 import { existsSync } from 'node:fs';
@@ -14,14 +14,17 @@ type Marked = Pick<RecordingRow, 'id' | 'mime_type' | 'video_key'>;
 
 export const asMark = (told: unknown): 0 | 1 | null => (typeof told === 'boolean' ? (told ? 1 : 0) : null);
 
-/** A copy, or a film of the same name, is private if what it lies beside is. Otherwise nothing tells about it. */
+/**
+ * Returns the mark in a side file. If the file describes another recording, of which this one may be a copy, only a
+ * private mark counts.
+ */
 export const markIn = (beside: Partial<Sidecar>, isOwn: boolean) =>
   isOwn || beside.private ? asMark(beside.private) : null;
 
 const timelinePath = (folder: string) => join(folder, 'timeline.json');
 export const markInFolder = (folder: string) => asMark(readJsonRecord(timelinePath(folder))?.private);
 
-/** As it stands beside the media; null where nothing tells. */
+/** Returns the mark that is stored beside the media, or null if there is none. */
 export function markBeside(media: string, { id, mime_type }: Marked): 0 | 1 | null {
   if (!media) return null;
   if (isAiFolderMime(mime_type)) return markInFolder(media);
@@ -29,7 +32,7 @@ export function markBeside(media: string, { id, mime_type }: Marked): 0 | 1 | nu
   return beside && markIn(beside, beside.id === id);
 }
 
-/** Where it can't be written, the catalogue knows the same. */
+/** Stores the mark beside the media. If that fails, it is still in the catalogue. */
 export function noteBeside(media: string, { id, mime_type, video_key }: Marked, isPrivate: boolean): void {
   if (!existsSync(media)) return;
   if (isAiFolderMime(mime_type)) {

@@ -39,33 +39,33 @@ const film = (id: string, name: string, root = 'library'): StoredParts => ({
 });
 
 test.each<[string, StoredParts, taken: string, deleted?: string]>([
-  ['where its row says', film('own', 'own.mp4'), 'library/videos/own.mp4'],
-  ['in a library that has moved', film('own', 'own.mp4', 'moved'), 'library/videos/own.mp4'],
-  ['in the library of that time', film('old', 'old.mp4', 'earlier'), 'earlier/videos/old.mp4'],
-  ['but not in that of another account', film('his', 'his.mp4', 'library/accounts/bob'), ''],
-  ['not where another computer’s film has its name', film('theirs', 'own.mp4'), ''],
+  ['is where its row says', film('own', 'own.mp4'), 'library/videos/own.mp4'],
+  ['is found after its library has moved', film('own', 'own.mp4', 'moved'), 'library/videos/own.mp4'],
+  ['is found in an earlier library', film('old', 'old.mp4', 'earlier'), 'earlier/videos/old.mp4'],
+  ['is never taken from another account’s library', film('his', 'his.mp4', 'library/accounts/bob'), ''],
+  ['is never another computer’s film of the same name', film('theirs', 'own.mp4'), ''],
   [
-    'but a film of the user’s own, whatever lies beside it',
+    'is the user’s own file, even if the side file belongs to another recording',
     film(localFileId('videos/clip.mp4'), 'clip.mp4'),
     'library/videos/clip.mp4',
   ],
-  ['on another disk, by a link', film('long', 'long.mp4'), 'library/videos/long.mp4'],
-  ['but no private file that a link leads to', film('h', 'Holiday.mp4'), '', 'library/videos/Holiday.mp4'],
+  ['can be a link to another disk', film('long', 'long.mp4'), 'library/videos/long.mp4'],
+  ['is never a link to a private file', film('h', 'Holiday.mp4'), '', 'library/videos/Holiday.mp4'],
   [
-    'and no file outside that a row names',
+    'is never a file outside the library, even if its row names one',
     { id: 'w', video_key: 'videos/w.mp4', video_path: join(folder, 'home/wedding.mp4') },
     '',
   ],
-  ['and nothing above the library', { id: 'w', video_key: '../home/wedding.mp4' }, ''],
-  ['and no folder', { id: 'v', video_path: join(folder, 'library/videos') }, ''],
-])('the film of a recording is taken %s', (_where, row, taken, deleted = taken) => {
+  ['is never a file above the library', { id: 'w', video_key: '../home/wedding.mp4' }, ''],
+  ['is never a folder', { id: 'v', video_path: join(folder, 'library/videos') }, ''],
+])('the film of a recording %s', (_where, row, taken, deleted = taken) => {
   const inFolder = (path: string) => path && join(folder, path);
   expect([fileOf(library, row), ...filesOf(library, row, 'video')]).toEqual(
     [inFolder(taken), inFolder(deleted)].filter((path, i) => path || i === 0),
   );
 });
 
-test('an export lies where the film does, and of a Capture-for-AI folder its media are taken', () => {
+test('finds an export beside its film, and the media in a capture-for-AI folder', () => {
   const old = { ...film('old', 'old.mp4', 'earlier'), export_key: 'exports/old.mp4' };
   const exported = join(folder, 'earlier/exports/old.mp4');
   expect(fileOf(library, { ...old, export_path: exported }, 'export')).toBe(exported);
@@ -79,7 +79,7 @@ test('an export lies where the film does, and of a Capture-for-AI folder its med
   expect(filesOf(library, { ...take, video_path: join(folder, 'library/videos') }, 'video')).toEqual([]);
 });
 
-test('Captures for AI can lie on another disk, by one link for all', () => {
+test('captures for AI can be on another disk, with one link for all of them', () => {
   write('disk/AI/far/audio.webm');
   write('disk/AI/far/timeline.json');
   mkdirSync(join(folder, 'linked'));
@@ -88,7 +88,7 @@ test('Captures for AI can lie on another disk, by one link for all', () => {
   expect(mediaOf({ localBucket: join(folder, 'linked') }, take)).toBe(join(folder, 'linked/AI/far/audio.webm'));
 });
 
-test('of the rows in a shared catalogue, only those are this account’s that lie in its library', () => {
+test('rows of a shared catalogue belong to this account only if their files are in its library', () => {
   write('library/accounts/bob/videos/bobs.mp4');
   write('library/Meetings/Ours/meeting.json', { id: 'our meeting' });
   const meeting = (id: string) => ({ id, folder_path: join(folder, 'moved/Meetings/Ours') });
@@ -99,7 +99,7 @@ test('of the rows in a shared catalogue, only those are this account’s that li
     ...['our meeting', 'their meeting'].map(meeting),
   ];
   expect(rows.filter((row) => isInLibrary(library, row)).map(({ id }) => id)).toEqual(['own', 'our meeting']);
-  // For Bob, whose library lies below that of the computer's first account.
+  // Bob's library is below that of the computer's first account.
   const bobs = { localBucket: join(library.localBucket, 'accounts', 'bob') };
   expect(rows.filter((row) => isInLibrary(bobs, row)).map(({ id }) => id)).toEqual(['bobs']);
 });

@@ -21,25 +21,31 @@ import { readMeetingMeta, readSidecar } from './sidecar';
 /** The files that belong to one recording. */
 export type RecordingPart = 'video' | 'thumb' | 'export' | 'voiceover';
 
-/** What a catalogue row says about where they lie. */
+/** The columns of a catalogue row that tell where its files are. */
 export type StoredParts = Partial<
   Pick<RecordingRow, 'id' | 'mime_type' | 'storage_mode' | `${RecordingPart}_key` | `${RecordingPart}_path`>
 >;
 
-/** The parts of a library. None of them can be a recording, whatever a damaged row says. */
+/** The folders of a library. None of them can be a recording, whatever a damaged row says. */
 const LIBRARY_FOLDERS = ['videos', 'thumbs', 'voice', 'exports', 'Meetings', 'AI', 'keys', 'accounts', 'signed-out'];
 
 const MEDIA_NAME = /\.(mp4|m4v|webm|mov|mkv|ogv|mp3|m4a|aac|wav|ogg|opus|flac|jpe?g|png|webp|gif|bmp|avif|heic|svg)$/i;
 export const isMediaName = (path: string) => MEDIA_NAME.test(path);
 
-/** A link in the library may lead to a film on another disk, but not to whatever else the user has. */
+/**
+ * Whether a link leads to something that it shouldn't. It may lead to media on another disk, but not to the user's
+ * other files.
+ */
 export function leadsAstray(path: string, folders: string[]): boolean {
   const target = realpathSync.native(path);
   const isBelow = (folder: string) => statOf(folder) !== undefined && isInside(realpathSync.native(folder), target);
   return target !== path && !isMediaName(target) && !folders.some(isBelow);
 }
 
-/** A Capture-for-AI recording is a folder, which has no key; its name stays when the library moves. */
+/**
+ * Returns the key of a part. A capture for AI is a folder and has no key, but the folder keeps its name when the
+ * library moves.
+ */
 export const keyOf = (row: StoredParts, part: RecordingPart) =>
   part === 'video' && isAiFolderMime(row.mime_type) && row.video_path
     ? `AI/${basename(row.video_path)}`
@@ -50,17 +56,23 @@ function isAiFolder({ localBucket }: LibraryPlace, folder: string): boolean {
   return liesBelow(localBucket, folder) && !LIBRARY_FOLDERS.includes(relative(localBucket, folder));
 }
 
-/** Computers with one catalogue can have given the same name to films of the same minute. */
+/**
+ * Whether the media belong to another recording. Computers that share a catalogue can give films of the same minute the
+ * same name.
+ */
 function isAnothers({ id }: StoredParts, media: string, { localBucket }: LibraryPlace): boolean {
   const key = relative(localBucket, media).replaceAll('\\', '/');
   const sidecar = readSidecar(media);
   const told = sidecar?.video_key === key ? textOr(sidecar.id) : '';
-  // An id that was made of a place tells of no other recording, only of a time without a catalogue.
+  // An id made from a path doesn't mean another recording. It only shows that there was no catalogue at that time.
   const isOfAnother = told !== '' && told !== id && !isLocalFileId(told);
   return isOfAnother && id !== undefined && id !== localFileId(key);
 }
 
-/** The user may have chosen another library since. In the one of that time the recording's side file names it. */
+/**
+ * Returns the library in which the recording was made, in case the user has chosen another one since. The side file
+ * there has to name the recording.
+ */
 export function earlierLibrary(place: LibraryPlace, row: StoredParts): LibraryPlace {
   const film = row.video_path ?? '';
   const localBucket = film && dirname(dirname(film));
@@ -76,7 +88,7 @@ function isInLibraryOfAnother({ localBucket }: LibraryPlace, path: string): bool
   return basename(library) !== 'signed-out' && resolve(library) !== resolve(localBucket);
 }
 
-/** Where a part should lie, by its row. */
+/** Where a part should be, according to its row. */
 const placesOf = (place: LibraryPlace, row: StoredParts, part: RecordingPart): string[] =>
   [...new Set([row[`${part}_path`], localFile(place, keyOf(row, part))])].filter((path): path is string => !!path);
 
@@ -84,8 +96,8 @@ const namedBy = (place: LibraryPlace, row: StoredParts, part: RecordingPart): st
   placesOf(place, row, part).filter((path) => !isInLibraryOfAnother(place, path) && !isOfAnotherAccount(path));
 
 /**
- * Everything on this device that is a recording's own, whatever else its row or a side file names: to be deleted with
- * it. Of a link only the link.
+ * Returns the files on this device that really belong to a recording, whatever else its row or a side file names. They
+ * are deleted with it. For a link, that is only the link itself.
  */
 export function filesOf(place: LibraryPlace, row: StoredParts, part: RecordingPart): string[] {
   const isFolder = part === 'video' && isAiFolderMime(row.mime_type);
@@ -97,16 +109,19 @@ export function filesOf(place: LibraryPlace, row: StoredParts, part: RecordingPa
   });
 }
 
-/** The user can keep all Captures for AI on another disk, by one link. */
+/** Whether a file leads out of the library. The user may keep all captures for AI on another disk, with one link. */
 const leadsOut = (place: LibraryPlace, path: string) =>
   leadsAstray(path, [place.localBucket, aiRecordingsFolder(place)]);
 
-/** The one way from a recording to its file, to play, show, share or change it. Empty text when it has none here. */
+/**
+ * The only way to find the file of a recording, to play, show, share or change it. Returns an empty string if it isn't
+ * on this device.
+ */
 export function fileOf(place: LibraryPlace, row: StoredParts, part: RecordingPart = 'video'): string {
   return filesOf(place, row, part).find((path) => !leadsOut(place, path)) ?? '';
 }
 
-/** The same, but what can be played in the place of a Capture-for-AI folder. */
+/** Like `fileOf`, but for a capture for AI, returns the film or sound in its folder. */
 export function mediaOf(place: LibraryPlace, row: StoredParts, part: RecordingPart = 'video'): string {
   const file = fileOf(place, row, part);
   if (part !== 'video' || !isAiFolderMime(row.mime_type)) return file;
@@ -114,13 +129,13 @@ export function mediaOf(place: LibraryPlace, row: StoredParts, part: RecordingPa
   return media && !leadsOut(place, media) ? media : '';
 }
 
-/** Whether there is another recording's film where that of this one should be. */
+/** Whether another recording's film is where this one's should be. */
 export const isTakenByAnother = (place: LibraryPlace, row: StoredParts): boolean =>
   !filesOf(place, row, 'video').length && placesOf(place, row, 'video').some((path) => existsSync(path));
 
-/** Where on this computer the film is, or was: its side file stays when somebody removes only the film. */
+/** Returns where on this computer the film is, or was: if the user deletes only the film, its side file stays. */
 export function knownPlaceOf(place: LibraryPlace, row: StoredParts): string {
-  // A shared catalogue can list thousands of other computers, which need no closer look.
+  // A shared catalogue can list thousands of films on other computers, which need no closer look.
   const isNear = (path: string) => existsSync(path) || existsSync(sidecarPath(path));
   if (!placesOf(place, row, 'video').some(isNear)) return '';
   return (
@@ -130,13 +145,15 @@ export function knownPlaceOf(place: LibraryPlace, row: StoredParts): string {
   );
 }
 
-/** Where it was, when somebody has removed its side file as well: what else was its own is still there. */
+/**
+ * Returns where the film was if its side file was deleted as well, because the recording's other files are still there.
+ */
 export function lostPlaceOf(place: LibraryPlace, row: StoredParts): string {
   const path = localFile(place, keyOf(row, 'video'));
   return path && ![path, sidecarPath(path)].some(existsSync) ? path : '';
 }
 
-/** Whether a row of a shared catalogue is a recording or meeting of this library, and not of another account or computer. */
+/** Whether a row of a shared catalogue belongs to this library, and not to another account or computer. */
 export function isInLibrary(place: LibraryPlace, row: StoredParts & { folder_path?: string | null }): boolean {
   if (row.folder_path) {
     const folder = join(meetingsFolder(place), basename(row.folder_path.replaceAll('\\', '/')));

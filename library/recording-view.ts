@@ -1,47 +1,50 @@
-/** A recording as the catalogue holds it and as windows see it. Pure: both sides use this. */
+/**
+ * A recording as the catalogue stores it, and as windows see it. Both windows and the main process use this file, so it
+ * runs without Node.
+ */
 
 /** One row of the table `recordings`, or the same rebuilt from the library folder. */
 export type RecordingRow = {
   id: string;
   title: string | null;
-  /** ISO-8601; listings order on it as text. */
+  /** In ISO 8601. Lists are sorted by this text. */
   created_at: string | null;
   /** 0 when unknown. */
   duration_ms: number | null;
   width: number | null;
   height: number | null;
   quality: string | null;
-  /** Of the main media file, or of the latest export; `murri/ai-folder` for a Capture-for-AI recording. */
+  /** The type of the main media file, or of the latest export. `murri/ai-folder` for a capture for AI. */
   mime_type: string | null;
   storage_mode: string | null;
   video_key: string | null;
-  /** For a Capture-for-AI recording its folder. */
+  /** For a capture for AI, its folder. */
   video_path: string | null;
   thumb_key: string | null;
   thumb_path: string | null;
   voiceover_key?: string | null;
   voiceover_path?: string | null;
-  /** 1 when the recording's own sound stays audible under the voice-over. */
+  /** 1 if the recording's own sound can still be heard with the voice-over. */
   mix_original: number | null;
   export_key?: string | null;
   export_path?: string | null;
-  /** A fingerprint of what was drawn and spoken when the export began. Those of earlier versions have none. */
+  /** A fingerprint of what was drawn and spoken when the export began. Exports of earlier versions have none. */
   export_made_of?: string | null;
   transcript?: string | null;
   ai_notes?: string | null;
-  /** Who wrote the summary in them, and a fingerprint of what it said then. */
+  /** Who wrote the summary in `ai_notes`, and a fingerprint of its text at that time. */
   summary_by?: string | null;
   /** JSON text of a list of names. */
   tags: string | null;
   /**
-   * 1 for one that was made in private, 0 for any other, and for one that the user has had sent since. Null where nobody
-   * noted it, as earlier versions didn't.
+   * 1 if the recording was made in private. 0 if it wasn't, or if the user has had it sent since. Null if nobody noted
+   * it, as in earlier versions.
    */
   is_private?: number | null;
   velmo_ad_category?: string | null;
   velmo_ad_tags?: string | null;
   velmo_ad_topic_source?: string | null;
-  /** Some callers bring the links along. */
+  /** Only some callers set the links. */
   share_links?: { expires_at?: string | null; expiresAt?: string | null }[];
 };
 
@@ -59,7 +62,7 @@ export type RecordingAnnotation = {
 
 export type SharedWithEntry = { name: string; email: string; via: string; sharedAt: string; url: string };
 
-/** What windows get of a recording: without its texts, which they load by themselves. Missing texts are empty. */
+/** A recording as windows get it, without its texts, which they load separately. Missing values are empty. */
 export type RecordingView = {
   id: string;
   title: string;
@@ -82,21 +85,21 @@ export type RecordingView = {
   tags: string[];
   has_transcript: boolean;
   has_ai_notes: boolean;
-  /** Their summary holds words of the user. A listing doesn't tell. */
+  /** The summary has words of the user's own. Not set in lists. */
   summary_edited?: boolean;
   size_bytes: number;
-  /** Null in a listing, which shows none: there can be very many. */
+  /** Null in lists, which show no drawings: there can be very many. */
   annotations:
     | (RecordingAnnotation & { points: { x: number; y: number }[]; startMs: number; durationMs: number })[]
     | null;
   shared_with: SharedWithEntry[];
   /** "On this device", or until when it can be seen online. */
   location_label: string;
-  /** A share link of it still works. */
+  /** Whether one of its share links still works. */
   is_online: boolean;
-  /** Nothing of it goes to the hosted AI by itself. Not known in a listing. */
+  /** Nothing of the recording is sent to the hosted AI automatically. Not set in lists. */
   is_private?: boolean;
-  /** Its speech is being written down, or is about to be. */
+  /** Its speech is being transcribed, or is about to be. */
   transcribe_pending?: boolean;
   /** Why the last transcription failed. */
   transcribe_error?: string;

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 
 /**
- * An id as it may stand in a file name or an object key. Ids come from phones and side files as well, so one that could
- * name another folder, or is too long for a name, is replaced by its digest. Rows and requests keep the id itself.
+ * Returns an id for use in a file name or an object key. Ids also come from phones and side files, so one that could
+ * lead to another folder, or is too long for a name, is replaced by its hash. Rows and requests keep the id itself.
  */
 export function safeFileId(id: string): string {
   if (/^[A-Za-z0-9_-]{1,80}$/.test(id)) return id;

@@ -53,7 +53,7 @@ const newScan = (protectAtRest = async (_: string) => {}) => createLibraryScan(t
 
 type Scan = ReturnType<typeof newScan>;
 
-/** As a listing does, which then reads the library again. */
+/** Measures all files and then reads the library again, as a list does. */
 async function measureAll(scan: Scan) {
   await scan.measure(settings, (await scan.scanLocalRecordings(settings)).filter(scan.isUnmeasured));
   return scan.scanLocalRecordings(settings);
@@ -66,7 +66,7 @@ test.each([
   ['_2025-02-03-0905', '_2025-02-03-0905', new Date(2025, 1, 3, 9, 5)],
   ['Odd_2025-02-31-2905', 'Odd', null],
   ['Holiday 2025', 'Holiday 2025', null],
-])('the name %s tells title and time', (name, title, created) => {
+])('reads title and time from the name %s', (name, title, created) => {
   const changed = new Date(2020, 0, 1);
   expect([titleFromStampName(name), createdFromStampName(name, changed.getTime())]).toEqual([
     title,
@@ -74,13 +74,13 @@ test.each([
   ]);
 });
 
-test('a recording that no catalogue knows is measured once and keeps its id when renamed', async () => {
+test('measures a recording without a catalogue only once, and keeps its id when it is renamed', async () => {
   const path = makeMedia(inLibrary('videos/Demo_2025-02-03-0905-2.webm'), { streamed: true });
   const key = 'videos/Demo_2025-02-03-0905-2.webm';
   write('videos/Demo_2025-02-03-0905-2.json', { id: 'demo', video_key: key, mic_speech: [{ startMs: 0, endMs: 500 }] });
   const scan = newScan();
   const [[row]] = await Promise.all([measureAll(scan), measureAll(scan), measureAll(scan)]);
-  // Two questions about its length, for its header does not tell it, and one picture.
+  // Two for its length, which isn't in its header, and one for its picture.
   expect(ffmpegRuns()).toBe(3);
   expect(row).toMatchObject({
     id: 'demo',
@@ -102,7 +102,7 @@ test('a recording that no catalogue knows is measured once and keeps its id when
 const pick = (row: object | undefined) =>
   Object.fromEntries(Object.entries(row ?? {}).filter(([name]) => ['id', 'duration_ms', 'thumb_key'].includes(name)));
 
-test('what cannot be measured is tried once, and a JSON file of the user’s own is never replaced', async () => {
+test("tries only once to measure a broken file, and never replaces a JSON file of the user's own", async () => {
   makeMedia(inLibrary('Talk.mp3'));
   write('videos/broken.mp4', 'no recording');
   write('videos/secret.mp4', 'TVEF and ciphertext');
@@ -129,7 +129,7 @@ test('what cannot be measured is tried once, and a JSON file of the user’s own
   for (const [path, content] of Object.entries(own)) expect(readFileSync(inLibrary(path), 'utf8')).toBe(content);
 });
 
-test('an encrypted film that was renamed without its side file gets length and picture, which is encrypted as well', async () => {
+test('measures an encrypted film that was renamed without its side file, and encrypts its picture', async () => {
   const { protectAtRest } = encryptLibrary({ folder: settings.localBucket, library: settings.localBucket });
   await protectAtRest(makeMedia(inLibrary('videos/Renamed.mp4')));
   const [row] = await measureAll(newScan(protectAtRest));
@@ -137,7 +137,7 @@ test('an encrypted film that was renamed without its side file gets length and p
   for (const path of [row?.video_path, row?.thumb_path]) expect(isEncryptedFile(path ?? '')).toBe(true);
 });
 
-test('an encrypted film that was renamed without its side file may be the private one, and stays private', async () => {
+test('an encrypted film that was renamed without its side file is private if any recording in the library is', async () => {
   const { protectAtRest } = encryptLibrary({ folder: settings.localBucket, library: settings.localBucket });
   const marks = async () => (await measureAll(newScan(protectAtRest))).map((row) => [row.title, row.is_private]).sort();
   makeMedia(inLibrary('videos/From elsewhere.mp4'));
@@ -160,7 +160,7 @@ test('an encrypted film that was renamed without its side file may be the privat
   expect(await marks()).toEqual(known);
 });
 
-test('files that differ only in their extension, and copies with a side file, are recordings of their own', async () => {
+test('files that differ only in their extension are separate recordings, like copies with a side file', async () => {
   makeMedia(inLibrary('clip.mp4'), { seconds: 1 });
   makeMedia(inLibrary('clip.mov'), { seconds: 2 });
   const scan = newScan();
@@ -174,10 +174,10 @@ test('files that differ only in their extension, and copies with a side file, ar
 });
 
 test.each([
-  // As during a conversion.
+  // This happens during a conversion.
   { named: 'Take.webm', beside: ['Take.mp4'], alsoListed: [] },
   { named: 'Take.mp4', beside: ['Take.m4a', 'Take.mov', 'Take.webm'], alsoListed: ['Take.m4a', 'Take.mov'] },
-])('a recording is the film that its side file names, whatever lies beside $named', async (files) => {
+])('the side file decides which film is the recording, whatever else is beside $named', async (files) => {
   const { named, beside, alsoListed } = files;
   write('videos/Take.json', { id: 'take', video_key: `videos/${named}` });
   for (const name of [...beside, named]) write(`videos/${name}`, 'TVEF');
@@ -188,7 +188,7 @@ test.each([
   expect((await scan.recordingWithId(settings, 'take'))?.video_key).toBe(`videos/${named}`);
 });
 
-test('a film keeps the id that it has by its place, whatever the side file of another one says', async () => {
+test('a film keeps the id that was made from its path, whatever the side file of another one says', async () => {
   for (const name of ['A Greetings', 'Wedding']) write(`videos/${name}.mp4`, 'TVEF');
   const scan = newScan();
   const idOf = async (title: string) =>
@@ -204,7 +204,7 @@ test('a film keeps the id that it has by its place, whatever the side file of an
   expect((await scan.recordingWithId(settings, wedding))?.video_key).toBe('videos/Wedding.mp4');
 });
 
-test('what the phone has sent is a recording whatever its kind, once a side file says so', async () => {
+test('lists what a phone has sent, whatever its type, once a side file describes it', async () => {
   for (const name of ['Memo.wav', 'Walk.bin', 'notes.wav']) write(`videos/${name}`, 'sound');
   for (const name of ['Memo.wav', 'Walk.bin']) {
     write(`videos/${name.slice(0, -4)}.json`, { id: name, video_key: `videos/${name}`, mime_type: 'audio/mp4' });
@@ -216,13 +216,13 @@ test('what the phone has sent is a recording whatever its kind, once a side file
   ]);
 });
 
-test('films with names as long as names may be are measured, and those after them', async () => {
+test('measures films whose names have the maximum length, and those after them', async () => {
   const long = (ending: string) => `${ending}${'x'.repeat(250)}.mp4`;
   for (const name of [long('a'), long('b'), 'short.mp4']) makeMedia(inLibrary(name));
   expect((await measureAll(newScan())).map(({ duration_ms }) => duration_ms)).toEqual([1_000, 1_000, 1_000]);
 });
 
-test('a film whose name comes from another time and encoding gets one that can be read', async () => {
+test("renames a film if its name is in an old encoding and can't be read", async () => {
   write('videos/Tag.mp4', 'film');
   renameSync(inLibrary('videos/Tag.mp4'), Buffer.from(inLibrary('videos/Caf\u00e9.mp4'), 'latin1'));
   expect(await newScan().scanLocalRecordings(settings)).toMatchObject([
@@ -253,7 +253,7 @@ test('lists media and Capture-for-AI folders only, newest first', async () => {
   expect(await newScan().scanLocalRecordings({ localBucket: '' })).toEqual([]);
 });
 
-test('a capture for AI keeps its id without a catalogue, and a copy of its folder has one of its own', async () => {
+test('a capture for AI keeps its id without a catalogue, and a copy of its folder gets its own', async () => {
   const recording = { id: 'take', folder: 'Plan_2030-01-02-0304' };
   for (const name of [recording.folder, 'Copy']) write(`AI/${name}/timeline.json`, { recording });
   write('AI/Other/timeline.json', { recording: { id: localFileId('AI/Copy'), folder: 'Other' } });

@@ -17,7 +17,7 @@ export type Sidecar = {
   thumb_path?: string | null;
   /** When the microphone carried speech, in milliseconds from the start. */
   mic_speech?: { startMs: number; endMs: number }[];
-  /** It was made in private. Missing where nobody noted it. */
+  /** Whether the recording was made in private. Missing if nobody noted it. */
   private?: boolean;
   [field: string]: unknown;
 };
@@ -25,15 +25,15 @@ export type Sidecar = {
 /** The whole content of a `meeting.json`. */
 export type MeetingRecord = Record<string, unknown>;
 
-/** Null for a file of that name that is not ours: people keep JSON files beside their videos, with titles and ids too. */
+/** Returns null if the file isn't ours. Users keep JSON files beside their videos too, even with titles and ids. */
 export function readSidecar(media: string): Sidecar | null {
   const content = media ? readJsonRecord(sidecarPath(media)) : null;
   return typeof content?.id === 'string' && typeof content.video_key === 'string' ? (content as Sidecar) : null;
 }
 
 /**
- * Replaces the whole file: whoever changes some fields reads it first. A failure is ignored, for the catalogue knows
- * the same. What is not ours stays as it is.
+ * Replaces the whole file, so callers have to read it first if they only change some fields. A file that isn't ours
+ * stays as it is. Failures are ignored, because the catalogue has the same information.
  */
 export function writeSidecar(media: string, record: Sidecar): void {
   if (!media) return;
@@ -42,16 +42,16 @@ export function writeSidecar(media: string, record: Sidecar): void {
     if (existsSync(path) && !readSidecar(media)) return;
     writeStateFileSync(path, JSON.stringify(record));
   } catch {
-    // See above.
+    // The catalogue has the same information.
   }
 }
 
-/** The `meeting.json` of a meeting folder. */
+/** Reads the `meeting.json` in a meeting's folder. */
 export function readMeetingMeta(folder: string): MeetingRecord | null {
   return folder ? readJsonRecord(join(folder, MEETING_FILE)) : null;
 }
 
-/** Replaces the whole file, as above. A failure is ignored: the texts and media beside it stay the source of truth. */
+/** Replaces the whole file. Failures are ignored, because the texts and media beside it are the source of truth. */
 export function writeMeetingMeta(folder: string, record: MeetingRecord): void {
   if (!folder) return;
   const path = join(folder, MEETING_FILE);

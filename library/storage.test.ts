@@ -60,13 +60,13 @@ describe('names', () => {
     ['会議', 'Tavlo'],
     ['.NET talk', 'NET-talk'],
     ['x'.repeat(100), 'x'.repeat(60)],
-  ])('the title "%s" names files %s', (title, slug) => expect(slugFromTitle(title)).toBe(slug));
+  ])('turns the title "%s" into the file name %s', (title, slug) => expect(slugFromTitle(title)).toBe(slug));
 
-  test.each(['', '  ', '???'])('the title "%s" names nothing', (title) => {
+  test.each(['', '  ', '???'])('refuses the title "%s"', (title) => {
     expect(() => slugFromTitle(title)).toThrow('Name the video before saving.');
   });
 
-  test('a taken name is counted on from 2', () => {
+  test('numbers a name that is taken, starting with 2', () => {
     const date = new Date(2025, 1, 3, 9, 5);
     expect(stamp(date)).toBe('2025-02-03-0905');
     const taken = ['Demo_2025-02-03-0905', 'Demo_2025-02-03-0905-2'];
@@ -78,7 +78,7 @@ describe('names', () => {
     expect(free).toBe('Demo_2025-02-03-0905-3');
   });
 
-  test('only harmless ids become file names as they are', () => {
+  test('uses an id as a file name only if it is harmless', () => {
     expect(safeFileId('mtg_1-A')).toBe('mtg_1-A');
     for (const id of ['../../etc/passwd', 'a.b', '', 'x'.repeat(81)])
       expect(safeFileId(id)).toMatch(/^id-[0-9a-f]{32}$/);
@@ -109,18 +109,18 @@ test('a finished file replaces the library file, also from another disk', async 
   await expect(commitFile(settings, 'videos/b.mp4', '/nowhere/take.mp4')).rejects.toThrow('Nothing was captured.');
 });
 
-test('nothing is stored in the place of a library that is away', async () => {
+test('stores nothing while the drive of the library is away', async () => {
   const source = join(newFolder(), 'take');
   writeFileSync(source, 'take');
   const mountPoint = newFolder();
   const away = commitFile({ localBucket: join(mountPoint, 'Tavlo') }, 'videos/a.webm', source);
   await expect(away).rejects.toThrow('Connect the drive of your library');
-  // Where nothing can be made, Node's own way of making folders never ends.
+  // Where no folder can be created, Node's own recursive `mkdir` never returns.
   await expect(commitFile({ localBucket: '/proc' }, 'videos/a.webm', source)).rejects.toThrow();
   expect([readdirSync(mountPoint), existsSync(source)]).toEqual([[], true]);
 });
 
-test('an encrypted file is never copied out as it lies', async () => {
+test('never copies an encrypted file without decrypting it', async () => {
   const path = join(settings.localBucket, 'a.mp4');
   writeFileSync(path, 'TVEF…');
   const copy = join(newFolder(), 'copy.mp4');
@@ -128,7 +128,7 @@ test('an encrypted file is never copied out as it lies', async () => {
   expect(existsSync(copy)).toBe(false);
 });
 
-test('what people keep beside their videos stays theirs, and a damaged meeting record is kept', () => {
+test("keeps the user's own JSON files beside their videos, and a damaged `meeting.json`", () => {
   const notes = join(settings.localBucket, 'a.json');
   for (const [own, after] of [
     ['{"mine":1}', '{"mine":1}'],
@@ -159,7 +159,7 @@ describe('the online bucket', () => {
     return () => bucket.stop();
   });
 
-  test('is made when it is missing, takes large files in parts and gives them back', async () => {
+  test('is created if it is missing, accepts large files in parts and returns them', async () => {
     const path = join(newFolder(), 'long.mp4');
     writeFileSync(path, Buffer.alloc(20 * 1024 * 1024, 'ab'));
     const stored = await putObject(own, 'shares/long.mp4', { path, size: statSync(path).size });
@@ -187,7 +187,7 @@ describe('the online bucket', () => {
     expect([...(bucket.buckets.get('takes')?.keys() ?? [])]).toEqual(['shares/text.txt']);
   });
 
-  test('gets a large file whole although the network was away for some seconds', async () => {
+  test('gets all of a large file, even if the network is away for some seconds', async () => {
     const path = join(newFolder(), 'long.mp4');
     writeFileSync(path, Buffer.alloc(40 * 1024 * 1024, 'ab'));
     const storing = putObject(own, 'long.mp4', { path, size: statSync(path).size });
@@ -214,7 +214,7 @@ describe('the online bucket', () => {
     expect([...(bucket.buckets.get('takes')?.keys() ?? [])]).toEqual(['a.txt']);
   });
 
-  test('is rid of a film that became whole just as the user cancelled', async () => {
+  test("doesn't keep a film that was completed just as the user cancelled", async () => {
     await putObject(own, 'a.txt', 'x');
     const path = join(newFolder(), 'long.mp4');
     writeFileSync(path, Buffer.alloc(20 * 1024 * 1024, 'ab'));
@@ -231,7 +231,7 @@ describe('the online bucket', () => {
     expect([...objects.keys()]).toEqual(['a.txt']);
   });
 
-  test('says what is wrong with it', async () => {
+  test('says what is wrong with the settings', async () => {
     await expect(testOnline(settings)).rejects.toThrow('Bucket name, access key, and secret are required.');
     await expect(testOnline({ ...own, s3AccessKey: 'wrong' })).rejects.toThrow('InvalidAccessKeyId');
     await expect(testOnline({ ...own, s3Endpoint: 'http://127.0.0.1:9' })).rejects.toThrow('could not be reached');
@@ -269,7 +269,7 @@ describe('the online bucket', () => {
     expect(await putObject(workspace, 'a.mp4', { path, size: 5 })).toMatchObject({ bucket: 'of-the-workspace' });
     expect(bucket.buckets.get('org')?.get('a.mp4')).toEqual({ body: Buffer.from('video'), type: 'video/mp4' });
     expect(bucket.uploadRequests).toEqual([{ key: 'a.mp4', length: '5' }]);
-    // Only its service can delete there, and a recording that was shared there can still be deleted.
+    // Only the account service can delete there, but a recording that was shared there can still be deleted.
     const shared = { storage_mode: 'online', video_key: 'orgs/org/u/ann/shares/1/video.mp4' };
     await removePart({ ...workspace, s3Bucket: 'murri' }, shared, 'video');
     await expect(putObject(workspace, 'refused.txt', 'x')).rejects.toThrow('Cloud upload failed (404).');

@@ -16,12 +16,12 @@ import { startContainers } from './docker';
 import { isSupabasePostgresUrl } from './hosted-database';
 import { readSchemaSql } from './schema-path';
 
-/** A container takes connections only some seconds after it was started. */
+/** A database container accepts connections only a few seconds after it was started. */
 const SERVER_START_LIMIT_MS = 30_000;
 const RETRY_AFTER_MS = 500;
-/** How long a start or a change of account waits for the server. Until it answers, the account's own file serves. */
+/** How long startup and a change of account wait for the server. Until it answers, the account's own file is used. */
 const SERVER_SOON_MS = 2_000;
-/** What PostgreSQL keeps of the name of a database. */
+/** PostgreSQL cuts off the names of databases after this many characters. */
 const LONGEST_NAME = 63;
 
 type Outside = {
@@ -36,7 +36,7 @@ type Outside = {
 
 export type CatalogueConnection = ReturnType<typeof createCatalogueConnection>;
 
-/** Which database the catalogue uses: the one of the settings, or the account's own file when that one fails. */
+/** Chooses the catalogue's database: the one from the settings, or the account's own file if that one fails. */
 export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...given }: Outside) {
   const { schemaSql = () => readSchemaSql(resourcesFolder, moduleFolder), environment = process.env } = given;
   const serverAddress = () => settings().postgresUrl || envCatalogueUrl(environment);
@@ -44,7 +44,10 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
 
   const openOwnFile = () => catalogue.open({ kind: 'sqlite', sqlitePath: sqlitePath(), schemaSql: schemaSql() });
 
-  /** Earlier versions noted beside the account's file which rows had come while it stood in for the server. */
+  /**
+   * Earlier versions noted beside the account's file which rows were added while it stood in for the server. Sends
+   * those rows to the server and deletes the notes.
+   */
   async function endStandIn() {
     const notes = `${sqlitePath()}.stands-in.json`;
     const last = readJsonRecord(notes) as LastRows | null;
@@ -57,7 +60,7 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
   async function openChosen(serverLimitMs?: number): Promise<{ failure: unknown } | null> {
     const postgresUrl = serverAddress();
     if (settings().database !== 'postgres' || !postgresUrl) {
-      // Nothing is missing afterwards of what was written while the database was shared. Else that stays in use.
+      // First brings the account's file up to date with the shared database, which stays in use if that fails.
       await catalogue.ownFileCaughtUp(sqlitePath());
       await openOwnFile();
       await endStandIn();
@@ -81,34 +84,38 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
   }
 
   return {
-    /** Fails when a choice can't take the place of the present one: the next start must not depend on it. */
+    /**
+     * Fails if Tavlo can't switch to the chosen database. Called before the choice is saved, so that the next startup
+     * doesn't depend on one that can't be used.
+     */
     requireUsable: (next: { database: string; postgresUrl: string }): Promise<unknown> =>
       next.database === 'postgres'
         ? catalogue.test({ kind: 'postgres', postgresUrl: next.postgresUrl })
         : catalogue.ownFileCaughtUp(sqlitePath()),
 
-    /** Whether the account's file is open in the place of a server that may know more. */
+    /** Whether the account's file is open only because the server is away. The server may have more rows. */
     standsIn,
 
     /**
-     * Opens the configured database, else the account's file. Answers what went wrong with the configured one, null
-     * when all is well, and fails only when neither opens.
+     * Opens the configured database, or the account's file if that fails. Returns the failure of the configured
+     * database, or null. Throws only if neither opens.
      */
     openCatalogue: () => openChosen(SERVER_SOON_MS),
 
-    /** For requests: the same, but a database that had to be replaced by the account's file is a failure. */
+    /** For requests: throws if the configured database doesn't open, even though the account's file is used instead. */
     async connectDatabase(): Promise<void> {
       const problem = await openChosen();
       if (problem) throw problem.failure;
     },
 
     /**
-     * Goes back to a server that was away, if it answers. Answers whether it did. Of one that is there, the own file learns
-     * what other computers have written: it is all that is left when the server goes, or when they delete it.
+     * Reconnects to a server that was away, and returns whether that worked. While the server is connected, copies what
+     * other computers have written into the account's own file. That file is the only copy left if the server goes away
+     * or another computer deletes the rows.
      */
     async returnToServer(): Promise<boolean> {
       if (!standsIn()) {
-        // Only who wants to do without the server has to know.
+        // The user only has to know about a failure when they stop using the server.
         await catalogue.ownFileCaughtUp(sqlitePath()).catch(() => {});
         return false;
       }
@@ -126,7 +133,7 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
   };
 }
 
-/** The text of the box "Catalogue" that tells about a database that was replaced by the account's file. */
+/** The message in the box "Catalogue" when the account's file had to replace the configured database. */
 export function catalogueFailureText(failure: unknown): string {
   if (failure instanceof Error) return failure.message;
   return 'Could not open the database. Using a local SQLite file for this session.';
@@ -152,10 +159,10 @@ export function catalogueRequests({
   containerHost = '127.0.0.1:5432',
 }: Pick<Outside, 'catalogue' | 'settings' | 'sqlitePath'> & {
   connection: Pick<CatalogueConnection, 'connectDatabase'>;
-  /** Whose files are in use. */
+  /** The id of the account whose files are in use. */
   accountId: () => string;
   docker?: string;
-  /** Where the containers' database takes connections. */
+  /** Where the database in the container accepts connections. */
   containerHost?: string;
 }) {
   async function whenReady(ask: () => Promise<unknown>) {
@@ -205,7 +212,7 @@ export function catalogueRequests({
   } satisfies RequestHandlers<typeof libraryOperations>;
 }
 
-/** Nobody listens yet, the connection breaks off, or the server says that it is starting. */
+/** Whether nothing is listening yet, the connection was dropped, or the server says that it is starting. */
 function isStillStarting(error: unknown): boolean {
   const { cause } = error as { cause?: { code?: unknown } };
   return (

@@ -1,6 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-/** What the catalogue needs of a database. SQL uses `?` placeholders and must run on SQLite and PostgreSQL alike. */
+/**
+ * What the catalogue needs from a database. Statements use `?` placeholders and must run on both SQLite and PostgreSQL.
+ */
 
 export type CatalogueKind = 'sqlite' | 'postgres';
 export type CatalogueRow = Record<string, unknown>;
@@ -9,7 +11,7 @@ export type CatalogueStatement = [sql: string, parameters?: CatalogueParameter[]
 
 export type StoredValue = string | number | null;
 
-/** A whole table: the columns, which may be computed with `values`, separated by commas. */
+/** Reads a whole table. `columns` is separated by commas and may contain expressions with placeholders for `values`. */
 type TableRead = { table: string; columns: string; values?: StoredValue[] };
 
 export type CatalogueEngine = {
@@ -18,19 +20,19 @@ export type CatalogueEngine = {
   run(sql: string, values: StoredValue[]): Promise<void>;
   get(sql: string, values: StoredValue[]): Promise<CatalogueRow | null>;
   all(sql: string, values: StoredValue[]): Promise<CatalogueRow[]>;
-  /** The rows of a table in no order, some at a time; each is the list of its values. */
+  /** Yields the rows of a table in pages, in no particular order. Each row is an array of its values. */
   pages(read: TableRead): AsyncIterable<StoredValue[][]>;
-  /** All of them or none, on one connection. */
+  /** Runs all statements or none of them, on one connection. */
   transaction(statements: [sql: string, values: StoredValue[]][]): Promise<void>;
-  /** Fails when the server answers nobody. */
+  /** Fails if the server doesn't respond at all. */
   ask?(): Promise<void>;
-  /** The program is about to exit and waits for nothing any more. */
+  /** Saves synchronously, because the program is about to exit. */
   saveNow(): void;
-  /** Fails when the disk doesn't take what was written last; it is closed then, too. */
+  /** Fails if the last changes can't be written to the disk. The database is closed even then. */
   close(): Promise<void>;
 };
 
-/** The engines differ in what they take for true, false, a missing value and a number that is none. */
+/** Converts the values on which the engines disagree: true, false, undefined, and numbers that aren't finite. */
 export function storedValues(parameters: CatalogueParameter[]): StoredValue[] {
   return parameters.map((value) => {
     if (typeof value === 'boolean') return value ? 1 : 0;
@@ -39,7 +41,9 @@ export function storedValues(parameters: CatalogueParameter[]): StoredValue[] {
   });
 }
 
-/** The single statements of a text: neither the in-memory engine nor PostgreSQL takes several with parameters. */
+/**
+ * Splits a text into single statements: neither the in-memory engine nor PostgreSQL accepts several with parameters.
+ */
 export function singleStatements(sql: string): string[] {
   return sql
     .split(';')
@@ -49,7 +53,7 @@ export function singleStatements(sql: string): string[] {
 
 const ROWS_AT_ONCE = 100;
 
-/** SQLite answers at once: in one piece a large table would keep everything else waiting, a running capture too. */
+/** SQLite is synchronous: reading a large table in one go would block everything else, even a running capture. */
 export async function* sqlitePages(
   { table, columns, values = [] }: TableRead,
   prepare: (sql: string) => (values: StoredValue[]) => StoredValue[][],

@@ -7,12 +7,12 @@ import { userError } from '../../core/user-error';
 import { type CatalogueEngine, type StoredValue, sqlitePages } from './catalogue-engine';
 
 const SAVE_AFTER_MS = 40;
-/** What the file may have grown by until it is written. */
+/** The free space to keep for the growth of the file until the next save. */
 const SPARE_BYTES = 1024 * 1024;
 
 /**
- * SQLite in memory, for builds and machines where the embedded engine does not run: reads the whole file and replaces
- * it as a whole shortly after the last of several writes.
+ * SQLite in memory, for builds and computers where the embedded engine doesn't run. It reads the whole file, and
+ * rewrites it shortly after the last of several changes.
  */
 export async function openSqliteInMemory(path: string, engineFolders: string[]): Promise<CatalogueEngine> {
   refuseUnfinishedFile(path);
@@ -28,7 +28,7 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
   let changes = 0;
   let timer: NodeJS.Timeout | undefined;
   let saving = Promise.resolve();
-  /** Why the disk has not taken what waits here. */
+  /** Why the last save failed, or null if it didn't. */
   let refusal: unknown = null;
 
   const notSaved = (error: unknown) => {
@@ -38,7 +38,7 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
   };
   function saveInBackground() {
     const saved = changes;
-    // Until it lies on the disk it counts as unsaved: the program can exit in the middle of the writing.
+    // The changes count as unsaved until they are on the disk: the program can exit in the middle of writing.
     const landed = () => {
       unsaved = changes !== saved;
       refusal = null;
@@ -57,15 +57,18 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
     }
   }
 
-  /** Each saving writes the whole file once more, beside the old one. */
+  /** Whether the disk may be too full to save: each save writes the whole file again, beside the old one. */
   function isDiskTight() {
     const { bavail, bsize } = statfsSync(dirname(path));
     return bavail * bsize < (statSync(path, { throwIfNoEntry: false })?.size ?? 0) + SPARE_BYTES;
   }
 
-  /** Opening runs the schema each time; only what really changed the database is worth writing the whole file. */
+  /**
+   * Schedules a save only if the database really changed: the schema runs at each opening and mostly changes nothing.
+   */
   async function changing(work: () => unknown) {
-    // Nobody may take for stored what would be gone with the program. So a saving has to succeed first.
+    // If the last save failed or the disk is nearly full, a save has to succeed first. Otherwise this change would seem
+    // stored, but be lost when the program exits.
     if (refusal || isDiskTight()) {
       saveInBackground();
       await saving;
@@ -121,7 +124,10 @@ export async function openSqliteInMemory(path: string, engineFolders: string[]):
   };
 }
 
-/** A journal beside the file holds changes that only the embedded engine can bring in; saving would lose them. */
+/**
+ * Refuses a file with a journal beside it: only the embedded engine can apply the changes in it, and saving would lose
+ * them.
+ */
 function refuseUnfinishedFile(path: string) {
   for (const journal of [`${path}-wal`, `${path}-journal`]) {
     if ((statSync(journal, { throwIfNoEntry: false })?.size ?? 0) === 0) continue;

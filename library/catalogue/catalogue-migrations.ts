@@ -27,14 +27,17 @@ const ADDED_COLUMNS: [table: string, column: string, type: string][] = [
 
 const OPTIONAL_TABLES = ['slack_shares'];
 
-/** Without them, SQLite reads through all transcripts for a few short values. PostgreSQL keeps long texts apart. */
+/**
+ * Without these indexes, SQLite reads through all transcripts to find a few short values. PostgreSQL doesn't need them,
+ * because it stores long texts separately.
+ */
 const INDEXES = {
   recordings_index_1: 'recordings (created_at, id)',
   recordings_index_2: 'recordings (tags)',
   meetings_index_1: 'meetings (tags)',
 };
 
-/** Brings the open database to the present schema. Runs at every opening and changes nothing when all is there. */
+/** Updates the open database to the current schema. Runs at each opening, and changes nothing if it is up to date. */
 export async function migrate(engine: CatalogueEngine, schemaSql: string, now = new Date()): Promise<void> {
   await engine.exec(schemaSql);
   const present = new Map<string, string[]>();
@@ -59,7 +62,7 @@ export async function migrate(engine: CatalogueEngine, schemaSql: string, now = 
   }
 }
 
-/** The columns of a table; none when there is no such table. */
+/** Returns the columns of a table, or none if there is no such table. */
 export async function columnNames(engine: CatalogueEngine, table: string): Promise<string[]> {
   const sql =
     engine.kind === 'sqlite'

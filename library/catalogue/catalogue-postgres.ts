@@ -13,28 +13,32 @@ const SILENT = 'The server of the catalogue is silent.';
 const READ_ONLY = 'POSTGRES_READ_ONLY';
 
 export type PostgresEngine = CatalogueEngine & {
-  /** One connection for a piece of work that stands or falls as a whole. */
+  /** Runs work in one transaction, on one connection. */
   inTransaction<Result>(work: (connection: PostgresConnection) => Promise<Result>): Promise<Result>;
 };
 
 type PostgresConnection = {
-  /** Runs one statement and answers how many rows it changed. */
+  /** Runs one statement and returns how many rows it changed. */
   run(sql: string, values: StoredValue[]): Promise<number>;
 };
 
 /**
- * How the codes begin that say nothing about a statement: the connection, a database that can only be read (as after it
- * has moved to a standby), the sign-in, the database, rights, resources, something in use, the shut-down, the disk.
+ * Error codes that begin like this aren't caused by the statement itself, but by the connection, a read-only database
+ * (for example after it has moved to a standby), the sign-in, an unknown database, missing rights or resources,
+ * something in use, a shutdown, or the disk.
  */
 const NOT_NOW = /^(08|25|28|3D|42501|53|55|57|58)/;
 
-/** Whether the server refuses a statement for itself. */
+/** Whether the server rejects this very statement, and not everything at the moment. */
 export function isRefused(error: unknown): boolean {
   const { severity, code } = error as { severity?: string; code?: string };
   return severity !== undefined && !NOT_NOW.test(code ?? '');
 }
 
-/** Numbers the placeholders. A question mark in a quoted text is taken for one too, so statements have none. */
+/**
+ * Numbers the placeholders. Statements must not have a question mark in a quoted text, because it would be replaced
+ * too.
+ */
 function pgSql(sql: string): string {
   let number = 0;
   return sql.replace(/\?/g, () => `$${++number}`);
@@ -60,7 +64,7 @@ export async function openPostgres(address: string, limitMs = CONNECT_LIMIT_MS):
   const query = async (sql: string, values: StoredValue[]) => (await pool.query(asQuery(sql, values))).rows;
 
   async function close() {
-    // The connections of a server that no longer answers would never end.
+    // Connections to a server that no longer responds would never close.
     const limit = new Promise<void>((resolve) => setTimeout(resolve, CLOSE_LIMIT_MS).unref());
     await Promise.race([pool.end(), limit]);
   }
@@ -91,7 +95,7 @@ export async function openPostgres(address: string, limitMs = CONNECT_LIMIT_MS):
   try {
     await promiseWithTimeout(requireWritable(pool), limitMs, SILENT);
   } catch (error) {
-    // A silent server doesn't end its connections either.
+    // Don't wait for this: connections to a silent server don't close either.
     void close().catch(() => {});
     throw notConnected(error);
   }
@@ -119,14 +123,14 @@ export async function openPostgres(address: string, limitMs = CONNECT_LIMIT_MS):
       });
     },
     inTransaction,
-    // On a connection of its own: those that are open may all wait for the same.
+    // Uses a new connection, because all the open ones may be blocked.
     ask: () => promiseWithTimeout(testPostgres(address), ANSWERS_WITHIN_MS, SILENT),
     saveNow() {},
     close,
   };
 }
 
-/** Connects once, on a connection of its own, and asks one question. */
+/** Connects once, and checks that the database responds and can be written to. */
 export const testPostgres = (address: string): Promise<void> => connectedTo(address, requireWritable);
 
 async function requireWritable(server: Pick<Client, 'query'>): Promise<void> {
@@ -134,7 +138,7 @@ async function requireWritable(server: Pick<Client, 'query'>): Promise<void> {
   if (rows[0]?.is_read_only === 'on') throw userError(READ_ONLY, 'This Postgres database can only be read at present.');
 }
 
-/** Makes a database beside the one of the address, unless it is there already. */
+/** Creates a database on the server of this address, unless it exists already. */
 export const ensureDatabase = (address: string, name: string): Promise<void> =>
   connectedTo(address, async (client) => {
     const { rowCount } = await client.query('SELECT 1 FROM pg_database WHERE datname = $1', [name]);
@@ -144,7 +148,7 @@ export const ensureDatabase = (address: string, name: string): Promise<void> =>
 async function connectedTo(address: string, work: (client: Client) => Promise<void>): Promise<void> {
   const { Client } = await import('pg');
   const client = new Client(await connectionConfig(address));
-  client.on('error', () => {}); // the failure of the call below says the same
+  client.on('error', () => {}); // the call below fails with the same error
   try {
     await client.connect();
     await work(client);
@@ -160,7 +164,7 @@ async function connectionConfig(connectionString: string): Promise<ClientConfig>
   const numeric = new Set<number>([types.builtins.INT8, types.builtins.NUMERIC]);
   const answers: CustomTypesConfig = {
     getTypeParser(type: number, format?: 'text' | 'binary') {
-      // Counts, sums and comparisons answer as they do on SQLite, not as text and true.
+      // Return counts, sums and comparisons as numbers, as SQLite does, and not as texts and booleans.
       if (numeric.has(type)) return Number;
       if (type === types.builtins.BOOL) return (value: string) => (value === 't' ? 1 : 0);
       return types.getTypeParser(type, format as 'text');
@@ -177,19 +181,22 @@ async function connectionConfig(connectionString: string): Promise<ClientConfig>
 
 function asQuery(sql: string, values: StoredValue[]) {
   let text = pgSql(sql);
-  // SQLite takes a fraction for a whole-number column; PostgreSQL does (and rounds) only when told that it is one.
+  // SQLite accepts a fraction for an integer column. PostgreSQL accepts and rounds it only if it is cast.
   values.forEach((value, index) => {
     if (typeof value !== 'number' || Number.isInteger(value)) return;
     text = text.replace(new RegExp(`\\$${index + 1}(?!\\d)`), `$&::float8`);
   });
-  // A NUL character in a text would make it refuse the whole row.
+  // PostgreSQL rejects a whole row if one of its texts contains a NUL character.
   return { text, values: values.map((value) => (typeof value === 'string' ? value.replaceAll('\0', '') : value)) };
 }
 
 const UNTRUSTED =
   ' The certificate of the server is not trusted. In the address, "sslrootcert=" can name the file of its authority, and "sslmode=no-verify" takes any certificate.';
 
-/** Only a server's own words say what is wrong: others can hold a part of a password that an address has in it. */
+/**
+ * Turns a connection failure into a message for the user. Only quotes what the server itself says: other messages can
+ * contain a part of the password in the address.
+ */
 export function notConnected(error: unknown) {
   if (codeOf(error) === READ_ONLY) return error;
   // `localhost` stands for two addresses; when both refuse, the error itself has neither a message nor a code.

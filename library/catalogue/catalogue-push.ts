@@ -3,7 +3,7 @@ import type { CatalogueEngine, CatalogueRow, StoredValue } from './catalogue-eng
 import { columnNames } from './catalogue-migrations';
 import type { PostgresEngine } from './catalogue-postgres';
 
-/** What a push copies, in this order. */
+/** The tables that a push copies, in this order. */
 export const CATALOGUE_TABLES = [
   'recordings',
   'meetings',
@@ -31,10 +31,13 @@ export const CATALOGUE_KEYS: Record<CatalogueTable, string> = {
 type CatalogueContent = Record<CatalogueTable, CatalogueRow[]>;
 export type PushResult = { pushed: number; skipped: number };
 
-/** The number of the last row of each table of a catalogue file; what comes later has higher ones. */
+/** The number of the last row in each table of a catalogue file. Rows that are added later have higher numbers. */
 export type LastRows = Partial<Record<CatalogueTable, number>>;
 
-/** Every row of a catalogue file, or the later ones, read on a handle of its own. A missing file or table has no rows. */
+/**
+ * Reads the rows of a catalogue file, or only those added after `after`, on a separate connection. A missing file or
+ * table has no rows.
+ */
 export async function readSqliteCatalogue(
   path: string,
   open: (path: string) => Promise<CatalogueEngine>,
@@ -56,7 +59,7 @@ export async function readSqliteCatalogue(
   }
 }
 
-/** Inserts what PostgreSQL does not have yet, all or nothing. Rows that are there already stay as they are. */
+/** Inserts the rows that PostgreSQL doesn't have yet, all or none. Existing rows stay as they are. */
 export async function pushCatalogue(content: CatalogueContent, postgres: PostgresEngine): Promise<PushResult> {
   const columnsOf = new Map<CatalogueTable, string[]>();
   for (const table of CATALOGUE_TABLES) columnsOf.set(table, await columnNames(postgres, table));
@@ -79,7 +82,7 @@ export async function pushCatalogue(content: CatalogueContent, postgres: Postgre
   });
 }
 
-/** A row that is there already stays as it is, unless told otherwise. */
+/** Builds an INSERT statement. Rows that exist already stay as they are, unless `onConflict` says otherwise. */
 export function insertSql(table: CatalogueTable, columns: string[], onConflict = 'NOTHING', rows = 1): string {
   const names = columns.map(safeName);
   const values = `(${names.map(() => '?').join(', ')})`;
@@ -91,7 +94,7 @@ export function insertSql(table: CatalogueTable, columns: string[], onConflict =
 
 export const valuesOf = (row: CatalogueRow, columns: string[]) => columns.map((column) => row[column] as StoredValue);
 
-/** The column names come out of a file that anything could have written. */
+/** The column names come from a file that any program could have written. */
 function safeName(name: string): string {
   if (!/^[a-z_][a-z0-9_]*$/i.test(name)) throw new Error('Unexpected catalogue column.');
   return name;

@@ -6,7 +6,10 @@ export type CatalogueReads = ReturnType<typeof createCatalogueReads>;
 export const catalogueAway = (cause?: unknown) =>
   userError('CATALOGUE_AWAY', 'The library database does not answer. Try again in a moment.', cause);
 
-/** Reads that never fail, and the same for whoever must not take a missing answer for an empty one. */
+/**
+ * Reads from the catalogue. `catalogueAll` and `catalogueGet` return nothing if it fails. `surelyAll` and `surelyGet`
+ * throw, for callers that must not mistake a failure for an empty result.
+ */
 export function createCatalogueReads(catalogue: Catalogue) {
   const readSurely = <Answer>(read: () => Promise<Answer>): Promise<Answer> =>
     read()

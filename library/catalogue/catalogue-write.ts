@@ -3,15 +3,15 @@ import type { Catalogue, CatalogueStatement } from './catalogue';
 
 type Outside = {
   catalogue: Pick<Catalogue, 'run' | 'transaction'>;
-  /** Whose library is in use. */
+  /** The library that is in use now. */
   libraryContext: () => LibraryContext;
 };
 
 export type CatalogueWrite = ReturnType<typeof createCatalogueWrite>;
 
 /**
- * The one way to write to the catalogue: all of the statements or none. Whoever does names the context in which the work
- * began, and fails when another account has come into use since. Its catalogue would take whatever it is given.
+ * The only way to write to the catalogue. Runs all of the statements or none. Callers pass the context in which their
+ * work began. The write fails if another account has come into use since, because its catalogue would accept the rows.
  */
 export function createCatalogueWrite({ catalogue, libraryContext }: Outside) {
   return async function write(context: LibraryContext, ...statements: CatalogueStatement[]): Promise<void> {

@@ -35,7 +35,10 @@ const withoutEmbedded = {
   },
 };
 
-/** The engine reports a full disk as soon as a file has so many pages. One that is larger already only grows no more. */
+/**
+ * Makes the engine report a full disk as soon as the file has this many pages. A file that is larger already can't grow
+ * any more.
+ */
 const openWithRoomFor = (pages: number) => async (path: string) => {
   const file = await openSqliteFile(path);
   await file.get(`PRAGMA max_page_count = ${pages}`, []);
@@ -64,7 +67,7 @@ describe.each([
   ['the in-memory engine', withoutEmbedded, async () => ({ kind: 'sqlite', sqlitePath: newFile(), schemaSql })],
   ['PostgreSQL', noDocker, async () => ({ kind: 'postgres', postgresUrl: await newDatabase(), schemaSql })],
 ])('on %s', (_name, outside, choose) => {
-  test('rows outlive closing, and opening again changes nothing', async () => {
+  test('keeps its rows when closed, and changes nothing when opened again', async () => {
     const choice = await choose();
     const db = createCatalogue(outside);
     await db.open(choice);
@@ -79,7 +82,7 @@ describe.each([
     await expect(db.get('SELECT 1')).rejects.toMatchObject({ code: 'CATALOGUE_CLOSED' });
   });
 
-  test('one statement stores and answers the same values everywhere', async () => {
+  test('stores and returns the same values as the other engines', async () => {
     const db = createCatalogue(outside);
     await db.open(await choose());
     const insert =
@@ -107,7 +110,7 @@ describe.each([
     await db.close();
   });
 
-  test('a transaction keeps all of its statements or none', async () => {
+  test('runs all statements of a transaction or none', async () => {
     const db = createCatalogue(outside);
     await db.open(await choose());
     const add = 'INSERT INTO tags (name) VALUES (?)';
@@ -120,7 +123,7 @@ describe.each([
     await db.close();
   });
 
-  test('an older catalogue gains the columns that it lacks and keeps its rows', async () => {
+  test('adds the missing columns to an older catalogue and keeps its rows', async () => {
     const choice = await choose();
     const older = schemaSql.replace(/CREATE TABLE IF NOT EXISTS annotations[^;]*;/, '');
     const db = createCatalogue(outside);
@@ -133,7 +136,7 @@ describe.each([
   });
 });
 
-test('a process killed at any moment leaves a catalogue that opens, with all or nothing of each transaction', async () => {
+test('a process killed at any moment leaves a catalogue that opens, with whole transactions only', async () => {
   const child = await childModule('tests/write-catalogue.ts');
   try {
     for (const engine of ['embedded', 'memory']) {
@@ -147,7 +150,7 @@ test('a process killed at any moment leaves a catalogue that opens, with all or 
         [12, 0],
       ] as const) {
         const writer = child.start(engine, sqlitePath);
-        // It says when it begins to open the catalogue, and after each transaction.
+        // The process prints a line when it begins to open the catalogue, and one after each transaction.
         let said = '';
         writer.stdout?.on('data', (text) => {
           said += text;
@@ -178,7 +181,7 @@ test('a process killed at any moment leaves a catalogue that opens, with all or 
 });
 
 describe('the in-memory engine', () => {
-  test('saves shortly after the last write, and never without one', async () => {
+  test('saves shortly after the last write, and only if something was written', async () => {
     const sqlitePath = newFile();
     const db = createCatalogue(withoutEmbedded);
     await db.open({ sqlitePath, schemaSql });
@@ -200,7 +203,7 @@ describe('the in-memory engine', () => {
     await Promise.all([db.close(), reader.close()]);
   });
 
-  test('saves what it was told last when the program exits while it is being closed', async () => {
+  test('saves the last change if the program exits while the catalogue is being closed', async () => {
     const sqlitePath = newFile();
     const db = createCatalogue(withoutEmbedded);
     const save = vi
@@ -216,7 +219,7 @@ describe('the in-memory engine', () => {
     expect(readFileSync(sqlitePath, 'latin1')).toContain('last second');
   });
 
-  test('takes no more once the disk refuses what it has, and then loses nothing of that', async () => {
+  test('refuses new changes after a failed save, and loses none of the earlier ones', async () => {
     const logged = vi.spyOn(console, 'error').mockClear().mockReturnValue();
     const sqlitePath = newFile();
     const db = createCatalogue(withoutEmbedded);
@@ -249,7 +252,7 @@ describe('the in-memory engine', () => {
 });
 
 describe('PostgreSQL', () => {
-  test('a push copies what is missing there, once', async () => {
+  test('pushes only the rows that the server lacks', async () => {
     const sqlitePath = newFile();
     const local = createCatalogue(noDocker);
     await local.open({ sqlitePath, schemaSql });
@@ -280,7 +283,7 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
-  test('a server that goes away fails statements, not the program, and serves again when it is back', async () => {
+  test('only fails statements while the server is away, and works again when it is back', async () => {
     const db = createCatalogue(noDocker);
     await db.open({ kind: 'postgres', postgresUrl: await newDatabase(), schemaSql });
     const waiting = expect(db.transaction([['SELECT pg_sleep(20)']])).rejects.toThrow();
@@ -295,8 +298,8 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
-  test('a database that cannot be reached gives way to the account’s own file', async () => {
-    // Two addresses stand behind the name, and nobody listens at either.
+  test("uses the account's own file if the database can't be reached", async () => {
+    // The name stands for two addresses, and nothing listens at either.
     const settings = { database: 'postgres', postgresUrl: 'postgres://tavlo@localhost:1/tavlo', localBucket: folder };
     const sqlitePath = newFile();
     const db = createCatalogue(noDocker);
@@ -306,7 +309,7 @@ describe('PostgreSQL', () => {
     expect(await db.status()).toMatchObject({ kind: 'sqlite', connected: true });
 
     const again = expect(connection.connectDatabase()).rejects.toThrow();
-    // What the user writes meanwhile waits for the file.
+    // What is written meanwhile waits until the file is open.
     await db.run("INSERT INTO recordings (id) VALUES ('before')");
     await again;
     settings.postgresUrl = await newDatabase();
@@ -319,7 +322,7 @@ describe('PostgreSQL', () => {
     await postgres.start();
     expect([db.kind(), db.generation()]).toEqual(['sqlite', generation + 1]);
 
-    // What was there before the server went away is its own business; what came since goes up to it.
+    // Only what was written after the server went away is sent to it. Rows that it had deleted before stay deleted.
     await db.run("INSERT INTO recordings (id) VALUES ('meanwhile')");
     await connection.connectDatabase();
     expect(await db.all('SELECT id FROM recordings')).toEqual([{ id: 'meanwhile' }]);
@@ -333,7 +336,7 @@ describe('PostgreSQL', () => {
     expect(await db.status()).toMatchObject({ kind: 'postgres', connected: false });
   });
 
-  test.each(['goes on', 'ends'])('a note for a server that is silent is kept when the program %s', async (how) => {
+  test.each(['goes on', 'ends'])('keeps a note for a silent server when the program %s', async (how) => {
     const choice = { kind: 'postgres', postgresUrl: await newDatabase(), sqlitePath: newFile(), schemaSql };
     const db = createCatalogue(noDocker);
     await db.open(choice);
@@ -352,7 +355,7 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
-  test('who stops sharing, or loses the server, misses nothing, and what is written meanwhile goes up', async () => {
+  test('has all rows without the server, and sends later what was written meanwhile', async () => {
     const settings = { database: 'postgres', postgresUrl: await newDatabase(), localBucket: folder };
     const sqlitePath = newFile();
     const db = createCatalogue(noDocker);
@@ -367,7 +370,7 @@ describe('PostgreSQL', () => {
 
     await share(false);
     await db.run("INSERT INTO recordings (id, ai_notes, tags) VALUES ('old', 'of then', 'kept'), ('gone', '', '')");
-    // As an earlier version left them: the server knows more, and less, and a recording of another computer.
+    // While the catalogue is shared, one text changes, one recording is added, and one is deleted.
     await share(true);
     await db.run("UPDATE recordings SET ai_notes = 'newer', tags = '' WHERE id = 'old'");
     await db.run("INSERT INTO recordings (id, ai_notes, video_path) VALUES ('new', 'first', ?)", [sqlitePath]);
@@ -396,7 +399,7 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
-  test('who stops sharing while the disk is full keeps the shared database, with the newest notes', async () => {
+  test('keeps using the shared database if the disk is too full to stop sharing', async () => {
     const settings = { database: 'postgres', postgresUrl: await newDatabase(), localBucket: folder };
     const sqlitePath = newFile();
     let room = 1_000;
@@ -421,7 +424,7 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
-  test('a start waits less for a silent server than one that asks for it, and finds it later', async () => {
+  test('waits less for a silent server at startup than when the user connects, and reconnects later', async () => {
     const settings = { database: 'postgres', postgresUrl: await newDatabase(), localBucket: folder };
     const db = createCatalogue(noDocker);
     const sqlitePath = newFile();
@@ -456,12 +459,12 @@ describe('PostgreSQL', () => {
     return { db, connection, share, plan, sqlitePath };
   }
 
-  test('a server that only lets itself be read keeps nobody from writing', async () => {
+  test('lets the user keep writing while the server is read-only', async () => {
     const postgresUrl = await newDatabase();
     const name = postgresUrl.split('/').at(-1);
     const { db, connection } = await startComputer(postgresUrl);
     await db.run("INSERT INTO recordings (id) VALUES ('old')");
-    // As when it has moved to a standby.
+    // A database is read-only after it has moved to a standby, for example.
     const become = async (mode: string) => {
       await postgres.run(`ALTER DATABASE ${name} SET default_transaction_read_only = ${mode}`);
       await postgres.run(`SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '${name}'`);
@@ -485,12 +488,12 @@ describe('PostgreSQL', () => {
   test.each([
     ['nowhere', 'database "nowhere" does not exist'],
     ['postgres?user=nobody', 'role "nobody" does not exist'],
-  ])('who asks for %s hears why there is no connection', async (database, reason) => {
+  ])("says why it can't connect to %s", async (database, reason) => {
     const asked = createCatalogue(noDocker).test({ kind: 'postgres', postgresUrl: postgres.address(database) });
     await expect(asked).rejects.toThrow(`Could not connect to Postgres. The server says: ${reason}.`);
   });
 
-  test('who asks a server that signs for itself hears what the address can say', async () => {
+  test('says which option of the address accepts a self-signed certificate', async () => {
     const server = createServer((connection) => {
       connection.on('error', () => {});
       connection.once('data', () => {
@@ -510,7 +513,7 @@ describe('PostgreSQL', () => {
     const addPlan =
       "INSERT INTO recordings (id, title, ai_notes, transcript) VALUES ('plan', 'Plan', 'of the desktop', 'said')";
 
-    test.each(['off', 'lost'])('what one writes while it is %s leaves alone what the other writes', async (reason) => {
+    test.each(['off', 'lost'])('keeps the changes of both if one writes while sharing is %s', async (reason) => {
       const postgresUrl = await newDatabase();
       const desktop = await startComputer(postgresUrl);
       const laptop = await startComputer(postgresUrl);
@@ -532,7 +535,7 @@ describe('PostgreSQL', () => {
       await Promise.all([desktop.db.close(), laptop.db.close()]);
     });
 
-    test('a recording that was deleted and made anew takes nothing from one who knows more of it', async () => {
+    test('brings back the texts and drawings of a recording that the other has deleted and added again', async () => {
       const postgresUrl = await newDatabase();
       const desktop = await startComputer(postgresUrl);
       const laptop = await startComputer(postgresUrl);
@@ -553,14 +556,14 @@ describe('PostgreSQL', () => {
       await Promise.all([desktop.db.close(), laptop.db.close()]);
     });
 
-    test('another server learns at once what it lacks, and loses nothing', async () => {
+    test('adds everything that a new server lacks, and overwrites nothing there', async () => {
       const desktop = await startComputer(await newDatabase());
       await desktop.db.run(addPlan);
       await desktop.db.run("INSERT INTO recordings (id, ai_notes) VALUES ('unknown', 'known')");
       const office = await newDatabase();
       const laptop = await startComputer(office);
       await laptop.db.run("INSERT INTO recordings (id, title, ai_notes) VALUES ('plan', 'Office', '')");
-      // One that it doesn't take keeps no other from it.
+      // A row that the server refuses doesn't keep the others from it.
       await desktop.db.run("INSERT INTO recordings (id) VALUES ('refused')");
       await laptop.db.exec("ALTER TABLE recordings ADD CHECK (id <> 'refused')");
       await desktop.share(office);
@@ -570,12 +573,12 @@ describe('PostgreSQL', () => {
         { ai_notes: 'known' },
       ]);
       await desktop.share('');
-      // Where both have a text, nobody can tell which is the newer.
+      // If both have a text, there is no telling which is newer, so each keeps its own.
       expect(await desktop.plan()).toEqual({ ...shared, title: 'Plan' });
       await Promise.all([desktop.db.close(), laptop.db.close()]);
     });
 
-    test('long transcripts go up one by one, as a slow line takes few of them within the time of a statement', async () => {
+    test('sends long transcripts one by one, so that no statement times out on a slow connection', async () => {
       const postgresUrl = await newDatabase();
       const laptop = await startComputer(postgresUrl);
       await postgres.run(
@@ -597,7 +600,7 @@ describe('PostgreSQL', () => {
     test.each([
       ['a backup', ''],
       ['a backup of an earlier version', 'DROP TABLE own_files'],
-    ])('a database restored from %s gets all that came since, and nothing older comes back', async (_name, older) => {
+    ])('updates a database restored from %s, and brings back nothing older', async (_name, older) => {
       const postgresUrl = await newDatabase();
       const [shared, backup] = [postgresUrl.split('/').at(-1), `backup_${++databases}`];
       const desktop = await startComputer(postgresUrl);
@@ -618,7 +621,7 @@ describe('PostgreSQL', () => {
       await alone();
       await postgres.run(`DROP DATABASE ${shared}`);
       await postgres.run(`ALTER DATABASE ${backup} RENAME TO ${shared}`);
-      // As if the server were a new one, which has made few transactions so far.
+      // Makes the server look like a new one, which has made few transactions so far.
       const comesFromFar = () => desktop.db.run('UPDATE known_databases SET seen = 1000000000');
       await comesFromFar();
 
@@ -631,7 +634,7 @@ describe('PostgreSQL', () => {
         { id: 'new', ai_notes: null },
         { id: 'trip', ai_notes: 'newer' },
       ]);
-      // From then on it is a database like any other.
+      // From now on, it behaves like any other database.
       await desktop.share('');
       expect(await desktop.plan()).toEqual(whole);
       await laptop.db.run("UPDATE recordings SET title = 'Latest' WHERE id = 'plan'");
@@ -642,7 +645,7 @@ describe('PostgreSQL', () => {
       await Promise.all([desktop.db.close(), laptop.db.close()]);
     });
 
-    test('a file with the notes of an earlier version takes nothing away, and brings what it has', async () => {
+    test('sends changes that an earlier version has noted, and removes no text from the server', async () => {
       const postgresUrl = await newDatabase();
       const laptop = await startComputer(postgresUrl);
       await laptop.db.run(addPlan);
@@ -664,7 +667,7 @@ describe('PostgreSQL', () => {
     });
   });
 
-  test('who shares with two databases in turn finds in each what was written without it', async () => {
+  test('when two databases are used in turn, each gets what was written without it', async () => {
     const sqlitePath = newFile();
     const [home, office] = [await newDatabase(), await newDatabase()];
     const db = createCatalogue(noDocker);
@@ -685,7 +688,7 @@ describe('PostgreSQL', () => {
     await db.close();
   });
 
-  test('a file that has not followed so far gets what the server knows of this computer, and keeps what only it has', async () => {
+  test("copies this computer's rows into a file that has not followed so far, and keeps its own", async () => {
     const sqlitePath = newFile();
     const postgresUrl = await newDatabase();
     const db = createCatalogue(noDocker);
@@ -716,7 +719,7 @@ describe('PostgreSQL', () => {
     ['postgres://tavlo:word@127.0.0.1:5432/tavlo', false],
     ['postgres://tavlo@notsupabase.com/tavlo', false],
     ['', false],
-  ])('%s is the sign-in service: %s', async (address, refused) => {
+  ])('tells whether %s is the sign-in service: %s', async (address, refused) => {
     expect(isSupabasePostgresUrl(address)).toBe(refused);
     expect(envCatalogueUrl({ DATABASE_URL: address })).toBe(refused ? '' : address);
     if (refused) {
@@ -733,7 +736,7 @@ describe('a damaged file', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
   });
 
-  test('that nothing can be read of makes way for a new one, and is kept', async () => {
+  test('is set aside and replaced by a new one if nothing in it can be read', async () => {
     const path = newFile();
     mkdirSync(dirname(path), { recursive: true });
     const db = createCatalogue(outside);
@@ -752,7 +755,7 @@ describe('a damaged file', () => {
     await db.close();
   });
 
-  /** 300 recordings, and a place in the middle of their texts that can't be read any more. */
+  /** Creates a file with 300 recordings and damages it in the middle of their texts. */
   async function damagedFile(): Promise<string> {
     const path = newFile();
     const db = createCatalogue(outside);
@@ -767,7 +770,7 @@ describe('a damaged file', () => {
     return path;
   }
 
-  test('keeps what can be read, whoever comes upon the damage', async () => {
+  test('is replaced with everything that can still be read, whichever query finds the damage', async () => {
     const db = createCatalogue(outside);
     await db.open({ sqlitePath: await damagedFile(), schemaSql });
     const [rows, found] = await Promise.all([
@@ -777,14 +780,14 @@ describe('a damaged file', () => {
     expect(found).toEqual({ id: 'recording-299' });
     const whole = rows.filter(({ transcript }) => transcript).length;
     expect(whole).toBeGreaterThan(290);
-    // A shared database may still have the others.
+    // Incomplete rows aren't noted as changed: a shared database may still have them whole.
     expect(await db.get('SELECT COUNT(*) AS amount FROM row_changes')).toEqual({ amount: whole });
     expect(told).toHaveLength(1);
     expect(told[0]).toMatch(/tags of \d of them could not be read/);
     await db.close();
   });
 
-  test('keeps nobody in a shared database', async () => {
+  test("doesn't keep the user in a shared database", async () => {
     const sqlitePath = newFile();
     const choice = { kind: 'postgres', postgresUrl: await newDatabase(), sqlitePath, schemaSql, isOurs: () => true };
     const db = createCatalogue(outside);
@@ -794,7 +797,7 @@ describe('a damaged file', () => {
     await db.ownFileCaughtUp(sqlitePath);
     const bytes = readFileSync(sqlitePath);
     const page = Math.floor(bytes.indexOf('150 150') / 4096) * 4096;
-    bytes.writeUInt32BE(bytes.readUInt32BE(24) + 1, 24); // else it works on with what it remembers of the file
+    bytes.writeUInt32BE(bytes.readUInt32BE(24) + 1, 24); // otherwise SQLite uses its cache of the file
     writeFileSync(sqlitePath, bytes.fill(0xff, page, page + 4096));
     await db.exec("UPDATE recordings SET title = 'New'");
     await db.ownFileCaughtUp(sqlitePath);
@@ -804,7 +807,7 @@ describe('a damaged file', () => {
     await db.close();
   });
 
-  test('serves on where the disk has no room for a new one, and is rescued when it has', async () => {
+  test('stays in use while the disk has no room for a new one, and is replaced later', async () => {
     const path = await damagedFile();
     const onFullDisk = createCatalogue({ ...outside, openEmbedded: openWithRoomFor(300) });
     await onFullDisk.open({ sqlitePath: path, schemaSql });
@@ -822,7 +825,7 @@ describe('a damaged file', () => {
     await db.close();
   });
 
-  test('of which a whole table is lost is replaced soon, and what is written meanwhile waits for the new one', async () => {
+  test('is replaced if a whole table is lost, and what is written meanwhile goes into the new one', async () => {
     const path = newFile();
     const db = createCatalogue(outside);
     await db.open({ sqlitePath: path, schemaSql });
@@ -848,7 +851,7 @@ describe('a damaged file', () => {
   });
 });
 
-test('another program that holds the catalogue holds up nobody but who asks for it', async () => {
+test('waits for another program that has locked the catalogue, without blocking everything else', async () => {
   const path = newFile();
   const db = createCatalogue(noDocker);
   mkdirSync(dirname(path), { recursive: true });
@@ -863,13 +866,13 @@ test('another program that holds the catalogue holds up nobody but who asks for 
   }
   await whileHeld(() => db.open({ sqlitePath: path, schemaSql }));
   expect(await whileHeld(() => db.all('SELECT id FROM recordings'))).toEqual([]);
-  // It works on the file, and not in memory.
+  // The embedded engine is in use, not the one in memory: the table is in the file.
   expect(other.prepare('SELECT id FROM recordings').all()).toEqual([]);
   other.close();
   await db.close();
 });
 
-test('whoever changes one row after the other lets others have their turn', async () => {
+test('lets other work run while many rows are changed one by one', async () => {
   const db = createCatalogue(noDocker);
   await db.open({ sqlitePath: newFile(), schemaSql });
   let turns = 0;
@@ -883,10 +886,10 @@ test('whoever changes one row after the other lets others have their turn', asyn
 });
 
 describe('the local containers', () => {
-  /** Docker as far as it matters here: writes down what it is asked and takes a moment to bring the server up. */
+  /** Creates a stand-in for Docker: a script that logs its arguments, then runs `body`. */
   function standIn(body: string) {
     const path = join(mkdtempSync(join(folder, 'docker-')), 'docker');
-    // Like the real one it remembers what a container was made with.
+    // Like Docker, it remembers the environment with which it created a container.
     const script = `[ "$1" = info ] && exit 0
       [ "$1" = inspect ] && { cat "${path}.made"; exit; }
       echo "$@" >> "${path}.log"
@@ -895,7 +898,7 @@ describe('the local containers', () => {
     return { docker: path, asked: () => readFileSync(`${path}.log`, 'utf8') };
   }
 
-  test('start, and each account gets a database of its own as soon as the server takes connections', async () => {
+  test('start, and each account gets its own database as soon as the server accepts connections', async () => {
     const former = await postgres.newDatabase('tavlo');
     const containerHost = /@(.*)\//.exec(former)?.[1];
     const { docker, asked } = standIn('');
@@ -922,13 +925,13 @@ describe('the local containers', () => {
     expect(asked()).toMatch(
       /^(compose -f \S+docker-compose\.yml up -d\n){2}compose -f \S+ --profile postgres up -d\n$/,
     );
-    // The one that all accounts had at first is left to whoever has it.
+    // Accounts that still use the former database, which all of them shared, keep it.
     settings.postgresUrl = former;
     expect((await start('Ann-1')).localUrl).toMatch(/\/tavlo$/);
     await db.close();
   });
 
-  test('fail with a sentence for people, not with the words of the tool', async () => {
+  test('show the user a message of our own if Docker fails, and not its output', async () => {
     const { docker } = standIn('echo "unknown shorthand flag" >&2; exit 1');
     const settings = () => ({ database: 'sqlite', postgresUrl: '', localBucket: folder });
     const outside = { catalogue: createCatalogue({ docker }), settings, sqlitePath: newFile };
@@ -938,7 +941,7 @@ describe('the local containers', () => {
   });
 });
 
-test('an install without its schema says so, and where to get a whole one', () => {
+test('tells the user where to download Tavlo again if its schema is missing', () => {
   try {
     readSchemaSql('/nowhere/resources', '/nowhere/main');
     expect.unreachable();

@@ -40,7 +40,7 @@ export type { CatalogueKind, CatalogueParameter, CatalogueRow, CatalogueStatemen
 export type CatalogueStatus = { kind: CatalogueKind; connected: boolean; dockerAvailable: boolean };
 
 export type CatalogueChoice = {
-  /** Anything but `postgres` means the SQLite file. */
+  /** `postgres`, or anything else for the SQLite file. */
   kind?: string;
   sqlitePath?: string;
   postgresUrl?: string;
@@ -48,21 +48,21 @@ export type CatalogueChoice = {
 
 type Opening = CatalogueChoice & {
   schemaSql: string;
-  /** Whether a row of a shared database is a recording or meeting of the account whose file this is. */
+  /** Whether a row of a shared database is a recording or meeting of the account that owns the file. */
   isOurs?: (row: CatalogueRow) => boolean;
-  /** How long to wait for the server of a shared database; as long as it may need unless given. */
+  /** How long to wait for the server of a shared database, if less than usual. */
   serverLimitMs?: number;
 };
 
-/** The code of a read that another database has come in the middle of: it can begin anew. */
+/** The code of a read that failed because another database was opened meanwhile. The caller can read again. */
 export const CATALOGUE_REPLACED = 'CATALOGUE_REPLACED';
 
 type Outside = {
   openEmbedded: (path: string) => Promise<CatalogueEngine>;
-  /** Where the in-memory engine's compiled module may lie. */
+  /** The folders in which to look for the compiled module of the in-memory engine. */
   engineFolders: string[];
   docker: string;
-  /** Hears that a file was damaged, and what is left of it. */
+  /** Called when a file is damaged, with a message that says what could be saved. */
   onDamage: (error: Error) => void;
 };
 
@@ -82,23 +82,25 @@ export type Catalogue = ReturnType<typeof createCatalogue>;
 export function createCatalogue(given: Partial<Outside> = {}) {
   const { openEmbedded, engineFolders, docker, onDamage } = { ...OUTSIDE, ...given };
   let engine: CatalogueEngine | null = null;
-  /** The open database, if it is a shared one with an account's file in step. */
+  /** The open database, if it is a shared one that the account's own file follows. */
   let followed: FollowedDatabase | null = null;
-  /** Until they are closed: the last one may still be at it. */
+  /** All files that aren't closed yet. The previous one may still be writing. */
   const openFiles = new Set<CatalogueEngine>();
-  /** The file that is or was the catalogue. */
+  /** The account's own file, also while a shared database is open instead. */
   let openedFile = { path: '', schemaSql: '' };
-  /** Damaged, and there was no room for a new one: it serves with what it still tells until it is opened again. */
+  /**
+   * A damaged file that couldn't be replaced, as on a full disk. It stays in use until the catalogue is opened again.
+   */
   let unrescued: CatalogueEngine | null = null;
   let kind: CatalogueKind = 'sqlite';
   let generation = 0;
   let writes = 0;
-  /** Openings and closings wait for each other; two at once would leave one database open for ever. */
+  /** Opens and closes one after another: two at once would leave a database open forever. */
   const inTurn = oneAfterAnother();
   const unwritten = new Set<Promise<void>>();
-  /** Each ends the wait for an answer of a server. */
+  /** Each of these stops waiting for an answer from a server. */
   const giveUps = new Set<(error: Error) => void>();
-  /** Settles when the database is open that takes the place of another. */
+  /** Settles when the database is open that replaces another one. */
   let replacing: Promise<void> | null = null;
 
   async function openFile(path: string): Promise<CatalogueEngine> {
@@ -113,7 +115,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   async function openMigrated({ path, schemaSql }: typeof openedFile): Promise<CatalogueEngine> {
     const file = await openFile(path);
     try {
-      // Else a power cut takes back what was saved in the seconds before it.
+      // Otherwise a power cut can undo changes of the last few seconds.
       await file.exec('PRAGMA synchronous = EXTRA');
       await migrate(file, schemaSql);
       await noteChanges(file);
@@ -124,7 +126,10 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     }
   }
 
-  /** Only a whole one takes the place of a damaged file: half a catalogue would pass for all that there is. */
+  /**
+   * Copies a damaged file into a new one and returns how many rows lack something. If this fails, the new file isn't
+   * used: half a catalogue would look like a complete one.
+   */
   async function rescue(file: typeof openedFile, rescued: string): Promise<number> {
     const whole = await openMigrated({ ...file, path: rescued });
     try {
@@ -135,7 +140,10 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     }
   }
 
-  /** What a damaged file still tells goes into a new one: it would keep the program from ever starting again. */
+  /**
+   * Replaces a damaged file by a new one with everything that can still be read. Otherwise the program could never
+   * start again.
+   */
   async function replaceDamaged(file: typeof openedFile): Promise<CatalogueEngine> {
     const rescued = rescuedPath(file.path);
     removeDatabase(rescued);
@@ -149,7 +157,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     return openMigrated(file);
   }
 
-  /** The program runs already: a file that no new one can be made of serves on. */
+  /** Keeps a damaged file in use if it can't be replaced, because the program is already running. */
   async function replaceOrKeep(file: typeof openedFile): Promise<CatalogueEngine> {
     try {
       return await replaceDamaged(file);
@@ -162,7 +170,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
   async function openAccountFile(file: typeof openedFile): Promise<CatalogueEngine> {
     await mkdir(dirname(file.path), { recursive: true });
-    // The program ended between the two steps of a rescue.
+    // The program ended after a rescue had moved the damaged file away, but before the new one took its name.
     if (!existsSync(file.path) && existsSync(rescuedPath(file.path))) renameSync(rescuedPath(file.path), file.path);
     try {
       return await openMigrated(file);
@@ -197,7 +205,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     });
     if (!own) return database;
     try {
-      // Which database it is stands in the file; how to sign in there need not.
+      // Earlier versions have stored the address in the file, without the password, to identify the database.
       followed = await followDatabase(own, database, redactSensitiveUrl(address), isOurs);
       return followed;
     } catch (error) {
@@ -206,7 +214,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     }
   }
 
-  /** Whoever asks meanwhile waits for the new one. */
+  /** Replaces the open database. Queries that come meanwhile wait for the new one. */
   async function replace(open: () => Promise<void>): Promise<void> {
     const turn = inTurn(open);
     const end = turn.catch(() => {});
@@ -217,15 +225,15 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   }
 
   /**
-   * A damaged file and a lost server show only when somebody comes upon them. A new file takes the place of the one, the
-   * account's own file that of the other.
+   * Called when a query has failed, which is how damage to a file or the loss of a server is noticed. Replaces a
+   * damaged file by a new one, and a lost server by the account's own file. Throws any other error again.
    */
   async function replaceIfBroken(open: CatalogueEngine, error: unknown) {
     const isLost = open.kind === 'postgres' && openedFile.path !== '' && !isRefused(error);
     const isReplaceable = open.kind === 'sqlite' && open !== unrescued && isDamaged(error);
     if (!isLost && !isReplaceable) throw error;
     await replace(async () => {
-      // Many come upon it at once.
+      // Several queries can fail at once, and the first one has replaced the database already.
       if (engine !== open) return;
       console.warn(`tavlo: the catalogue is ${isLost ? 'away' : 'damaged'}`, error);
       await closeNow();
@@ -238,15 +246,15 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     const { path } = openedFile;
     while (replacing) {
       await replacing;
-      // Where that one did not open, the account's own file is on its way by then.
+      // If the new database didn't open, the account's own file is being opened by now.
       await nextTurn();
     }
     if (openedFile.path !== path) throw catalogueClosed();
   }
 
   /**
-   * A server can be silent for hours, as when the computer has left its network. One that only takes long still answers
-   * another question.
+   * A server can be silent for hours, for example when the computer has left its network. So while a query takes long,
+   * this asks the server something simple: if it is only slow, it answers that.
    */
   async function answerOf<Result>({ ask }: CatalogueEngine, work: Promise<Result>): Promise<Result> {
     if (!ask) return work;
@@ -285,7 +293,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     const closing = engine;
     engine = null;
     followed = null;
-    // Another one must open all the same.
+    // The next database has to open even if this one doesn't close properly.
     await closing?.close().catch((error) => console.error('tavlo: the catalogue lacks what was written last', error));
   }
 
@@ -294,7 +302,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     throw catalogueClosed();
   }
 
-  /** Counted before and after, so that nobody takes an answer from in between for the newest. */
+  /** Counts each write twice, before and after, so that a result read in between doesn't pass for the newest. */
   async function writing(work: (open: CatalogueEngine) => Promise<void>): Promise<void> {
     if (replacing) await whenReplaced();
     opened();
@@ -307,7 +315,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
     await written;
   }
 
-  /** What a silent server has not taken goes into the account's own file, and up another time. */
+  /** What a silent server hasn't accepted goes into the account's own file, and to the server another time. */
   async function writeLast() {
     const written = Promise.allSettled(unwritten);
     if (await withTimeout(written, LAST_WRITES_MS)) return;
@@ -316,7 +324,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   }
 
   return {
-    /** Closes what is open and opens another database, brought to the present schema. */
+    /** Closes the open database and opens another one, updated to the current schema. */
     open(choice: Opening): Promise<void> {
       return replace(async () => {
         await closeNow();
@@ -325,19 +333,25 @@ export function createCatalogue(given: Partial<Outside> = {}) {
         try {
           engine = await (next === 'postgres' ? openShared(choice) : openAccountFile(openedFile));
         } finally {
-          // Until then whoever finds nothing open must not take it for a lost server.
+          // Only set now: while the database is being opened, the new kind would make callers think that the server is
+          // lost.
           kind = next;
         }
       });
     },
 
-    /** Brings up again what the file knows of recordings that the shared database has lost. Answers whether there were any. */
+    /**
+     * Restores recordings that the shared database has lost, from the account's file. Returns whether there were any.
+     */
     async bringBack(isLost: (id: string) => boolean, isHere: IsHere): Promise<boolean> {
       const shared = followed;
       return shared !== null && answerOf(shared, shared.bringBack(isLost, isHere)).catch(() => false);
     },
 
-    /** Settles once that file tells as much of this computer's recordings as the shared database, and fails if it can't. */
+    /**
+     * Resolves when the account's file has everything that the shared database has of this computer's recordings. Fails
+     * if that isn't possible.
+     */
     async ownFileCaughtUp(path: string): Promise<void> {
       if (openedFile.path !== path || engine?.kind !== 'postgres') return;
       if (!followed) throw ownFileBehind();
@@ -349,12 +363,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       await inTurn(closeNow);
     },
 
-    /** Saves what still waits to be written, without waiting for anything: the program is about to exit. */
+    /** Saves the last changes synchronously, because the program is about to exit. */
     saveNow(): void {
       for (const file of openFiles) file.saveNow();
     },
 
-    /** One or more statements without parameters. */
+    /** Runs one or more statements without parameters. */
     exec: (sql: string): Promise<void> => writing((open) => open.exec(sql)),
 
     async run(sql: string, parameters: CatalogueParameter[] = []): Promise<void> {
@@ -362,7 +376,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       await writing((open) => open.run(sql, values));
     },
 
-    /** The first row, or null. */
+    /** Returns the first row, or null. */
     get: async <Row = CatalogueRow>(sql: string, parameters: CatalogueParameter[] = []): Promise<Row | null> =>
       (await using((open) => open.get(sql, storedValues(parameters)))) as Row | null,
 
@@ -370,8 +384,8 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       (await using((open) => open.all(sql, storedValues(parameters)))) as Row[],
 
     /**
-     * The rows of a large table in no order, some at a time, so that other work has its turn in between. Each row is
-     * the list of its values.
+     * Yields the rows of a large table in pages, in no particular order, so that other work can run in between. Each
+     * row is an array of its values.
      */
     async *pages<Values>({
       values = [],
@@ -392,12 +406,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
         }
       } catch (error) {
         await replaceIfBroken(open, error);
-        // Some rows have gone out already.
+        // Can't start again here: the caller has received some of the rows already.
         throw userError(CATALOGUE_REPLACED, 'The library database was opened anew. Please try again.', error);
       }
     },
 
-    /** All statements or none of them. */
+    /** Runs all statements or none of them. */
     async transaction(statements: CatalogueStatement[]): Promise<void> {
       const stored = statements.map(([sql, values = []]): [string, StoredValue[]] => [sql, storedValues(values)]);
       await writing((open) => open.transaction(stored));
@@ -405,10 +419,12 @@ export function createCatalogue(given: Partial<Outside> = {}) {
 
     kind: (): CatalogueKind => kind,
 
-    /** Raised by every opening and closing, so that a long job can tell whether its rows are still in this database. */
+    /**
+     * Increases with each opening and closing, so that a long job can tell whether its rows are still in this database.
+     */
     generation: (): number => generation,
 
-    /** The same as long as the content is; null for a server, to which other computers can write. */
+    /** Changes whenever the content may have changed. Null for a server, because other computers can write to it. */
     state: (): string | null => (kind === 'sqlite' ? `${generation}/${writes}` : null),
 
     async status(): Promise<CatalogueStatus> {
@@ -416,7 +432,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       return { kind, connected: engine !== null, dockerAvailable: available };
     },
 
-    /** Whether a choice would work. The open database is left alone. */
+    /** Checks whether a choice would work, without touching the open database. */
     async test(choice: CatalogueChoice): Promise<CatalogueStatus> {
       const tested: CatalogueKind = choice.kind === 'postgres' ? 'postgres' : 'sqlite';
       const available = dockerAvailable(docker);
@@ -425,7 +441,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       return { kind: tested, connected: true, dockerAvailable: await available };
     },
 
-    /** Copies the rows of a catalogue file, or the later ones, up into the open PostgreSQL database. */
+    /** Copies the rows of a catalogue file into the open PostgreSQL database, or only those added after `after`. */
     async pushLocalCatalogue(path: string, after?: LastRows): Promise<PushResult> {
       if (engine?.kind !== 'postgres') {
         throw userError('CLOUD_SYNC_OFF', 'Turn on cloud sync before pushing records.');

@@ -6,22 +6,22 @@ import { columnNames } from './catalogue-migrations';
 import { CATALOGUE_KEYS, CATALOGUE_TABLES, type CatalogueTable, insertSql } from './catalogue-push';
 
 const ROWS_AT_ONCE = 100;
-/** Where damage hides how many rows there are. */
+/** How many rows to try if the damage hides how many there are. */
 const MOST_ROWS = 100_000;
-/** After so many numbers without a row there are hardly any more. */
+/** After this many missing rows in succession, hardly any more will follow. */
 const MOST_MISSING = 5_000;
 
 type Statement = [sql: string, values: StoredValue[]];
 
-/** Both engines say the same, and only one of them with a code. */
+/** Compares the messages, because only one of the two engines has an error code. */
 export const isDamaged = (error: unknown) =>
   /file is not a database|database disk image is malformed/.test(error instanceof Error ? error.message : '');
 
 const breaksRule = (error: unknown) => error instanceof Error && error.message.includes('constraint failed');
 
 /**
- * Gives a damaged file another name, its own each time: it may be the only one with the user's notes. The journals go
- * first, for beside a new database they would destroy it.
+ * Renames a damaged file. It gets a new name each time, because it may be the only file with the user's notes. Its
+ * journals are renamed first: they would destroy a new database beside them.
  */
 export function setAside(path: string): string {
   let suffix = PRESERVED_SUFFIX;
@@ -32,7 +32,7 @@ export function setAside(path: string): string {
   return path + suffix;
 }
 
-/** Copies what a damaged file still tells, row by row. Answers how many rows of recordings and meetings lack something. */
+/** Copies all readable rows of a damaged file. Returns how many recordings and meetings have lost something. */
 export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngine): Promise<number> {
   let lacking = 0;
   const lost: [table: string, key: string][] = [];
@@ -40,7 +40,8 @@ export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngin
   const store = async () => {
     const statements = found;
     found = [];
-    // What says the same twice is of no use, and must not cost the others. A full disk would cost them all.
+    // Skip rows that break a constraint, such as duplicates, so that the others are still copied. Throw any other
+    // error: a full disk, for example, would cost all rows.
     const passOver = (error: unknown) => {
       if (!breaksRule(error)) throw error;
     };
@@ -67,7 +68,10 @@ export async function rescueRows(damaged: CatalogueEngine, whole: CatalogueEngin
   return lacking;
 }
 
-/** What shared databases haven't been told yet. They may know more than could be read here, and must not lose it. */
+/**
+ * Copies the list of changes that shared databases haven't received yet, but without the rows that couldn't be read in
+ * full. A shared database may still have those, and must not lose them.
+ */
 async function takeNotes(damaged: CatalogueEngine, whole: CatalogueEngine, lost: [table: string, key: string][]) {
   const read = async () => [
     await damaged.all('SELECT name, told FROM known_databases', []),
@@ -88,9 +92,9 @@ async function takeNotes(damaged: CatalogueEngine, whole: CatalogueEngine, lost:
         [Number(number), String(table_name), String(row_key), String(part)],
       ],
     ),
-    // These go last, so that later changes still get higher numbers.
+    // Deleted only after all were inserted, so that later changes still get higher numbers.
     ...lost.map((row): Statement => ['DELETE FROM row_changes WHERE table_name = ? AND row_key = ?', row]),
-    // Nobody can tell whether a missing row was deleted or is lost.
+    // A missing row may be lost and not deleted, so don't delete it in shared databases.
     ...CATALOGUE_TABLES.map(
       (table): Statement => [
         `DELETE FROM row_changes WHERE table_name = ? AND row_key NOT IN (SELECT ${CATALOGUE_KEYS[table]} FROM ${table})`,
@@ -112,7 +116,8 @@ async function* readableRows(damaged: CatalogueEngine, table: CatalogueTable, co
     if (row) yield { row, isWhole: true };
     else if (row === undefined) {
       const rest: CatalogueRow = {};
-      // Mostly a long text is damaged, and title and tags are not. Without its key all of the row is.
+      // Usually only a long text is damaged, and title and tags can be read one by one. If the key can't be read, the
+      // whole row is lost.
       if (await read(CATALOGUE_KEYS[table])) {
         missing = 0;
         for (const column of columns) Object.assign(rest, await read(column));
@@ -123,7 +128,10 @@ async function* readableRows(damaged: CatalogueEngine, table: CatalogueTable, co
   }
 }
 
-/** The numbers of its rows stand in the index of its keys as well, which lies elsewhere in the file. */
+/**
+ * Finds the numbers of a table's rows. The index of its keys has them too, and it is stored elsewhere in the file, so
+ * it may be undamaged.
+ */
 async function rowNumbers(damaged: CatalogueEngine, table: CatalogueTable) {
   const byKey = `SELECT rowid AS number FROM ${table} ORDER BY ${CATALOGUE_KEYS[table]}`;
   const indexed = await damaged.all(byKey, []).catch(() => null);

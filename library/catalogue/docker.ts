@@ -5,12 +5,15 @@ import { userError } from '../../core/user-error';
 const PROBE_LIMIT_MS = 4_000;
 const COMPOSE_LIMIT_MS = 120_000;
 
-/** Whether Docker answers on this computer. Asks anew each time: the user may have started it just now. */
+/** Whether Docker is running on this computer. Asks each time, because the user may have just started it. */
 export async function dockerAvailable(docker = 'docker'): Promise<boolean> {
   return (await runProgram(docker, ['info'], { limitMs: PROBE_LIMIT_MS, expected: 'any' })).status === 0;
 }
 
-/** The database keeps the password that it was made with, and its container remembers it for us. */
+/**
+ * Returns the password with which the database was created, which its container remembers. Makes one for a new
+ * container.
+ */
 async function databasePassword(docker: string): Promise<string> {
   const known = await runProgram(docker, ['inspect', '--format', '{{json .Config.Env}}', 'tavlo-database-1'], {
     limitMs: PROBE_LIMIT_MS,
@@ -20,8 +23,8 @@ async function databasePassword(docker: string): Promise<string> {
 }
 
 /**
- * Starts the containers of the compose file in the background, and answers the password of their database. What Docker
- * says when that fails is in the log.
+ * Starts the containers of the compose file in the background and returns the password of their database. If that
+ * fails, the log has Docker's own message.
  */
 export async function startContainers(composeFile: string, profile: string | null, docker = 'docker'): Promise<string> {
   const chosen = profile ? ['--profile', profile] : [];

@@ -1,7 +1,7 @@
 const HOSTED_DOMAINS = ['supabase.co', 'supabase.com'];
 const POOLER_LABEL = 'pooler.supabase';
 
-/** Whether an address names the database of the sign-in service, which must never become somebody's catalogue. */
+/** Whether an address belongs to the database of the sign-in service, which must never be used as a catalogue. */
 export function isSupabasePostgresUrl(address: string): boolean {
   if (!address) return false;
   try {

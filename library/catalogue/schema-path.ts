@@ -6,7 +6,9 @@ const SCHEMA_MISSING = 'TAVLO_SCHEMA_MISSING';
 
 const SCHEMA_NAME = 'schema.sql';
 
-/** Where the schema text may lie. Earlier builds put it into the script folder's copy below the resources. */
+/**
+ * Where the schema file may be. Earlier builds put it into a folder below the resources, named like the script folder.
+ */
 function schemaCandidates(resources: string, scripts: string): string[] {
   return [join(resources, SCHEMA_NAME), join(resources, basename(scripts), SCHEMA_NAME), join(scripts, SCHEMA_NAME)];
 }
@@ -25,7 +27,7 @@ export function readSchemaSql(resources: string, scripts: string): string {
   );
 }
 
-/** What the user reads when the program cannot start. */
+/** The message that the user sees if the program can't start. */
 export function startupFailureMessage(error: unknown, downloadPage: string): string {
   const detail = error instanceof Error ? error.message : String(error || 'Unknown error');
   if (codeOf(error) === SCHEMA_MISSING) {

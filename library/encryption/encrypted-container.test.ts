@@ -42,7 +42,7 @@ async function collected(stream: AsyncIterable<Buffer>) {
   return Buffer.concat(pieces);
 }
 
-/** In pieces that fit neither chunks nor headers. */
+/** Sends the bytes through a stream, in pieces that align with neither chunks nor headers. */
 function through(stream: ReturnType<typeof createDecryptStream>, bytes: Buffer) {
   const pieces = Array.from({ length: Math.ceil(bytes.length / 99_991) }, (_, index) =>
     bytes.subarray(index * 99_991, (index + 1) * 99_991),
@@ -53,7 +53,7 @@ function through(stream: ReturnType<typeof createDecryptStream>, bytes: Buffer) 
 
 const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
-// The bodies were made by another program from the description of the format.
+// Another program has encrypted these, following the description of the format.
 const foreignHeader = (flags: string) =>
   `54564546 0001 ${flags} 6465666768696a6b6c6d6e6f 616e6e${'00'.repeat(61)} 0000018bcfe56800 ${'00'.repeat(36)}`;
 
@@ -68,7 +68,7 @@ test.each([
     `${foreignHeader('0001')} 0000000601010101010101010101010111aa97461ca57e03a0a3f136ec4cc605a71bdab8d31200000000020202020202020202020202456c6b041e7c184ee027589641a2ad96000000060303030303030303030303039d2e5fb965f627a71c53203a7419c9bd97c8503f9c82`,
     'first second',
   ],
-])('a file sealed %s by somebody else opens', async (name, hex, text) => {
+])('opens a file that another program has encrypted %s', async (name, hex, text) => {
   const path = saved(name, Buffer.from(hex.replaceAll(' ', ''), 'hex'));
   expect(peekOwnerId(path)).toBe('ann');
   expect(readPlaintextBuffer(path, dek).toString()).toBe(text);
@@ -77,7 +77,7 @@ test.each([
   expect(plaintextSize(path)).toBe(Buffer.byteLength(text));
 });
 
-test('a long file is sealed in full chunks and comes back whole', async () => {
+test('encrypts a long file in full chunks and decrypts all of it', async () => {
   const file = readFileSync(longFile);
   expect(file.length).toBe(10_485_985);
   expect(encryptedSize(long.length, true)).toBe(10_485_985);
@@ -88,26 +88,26 @@ test('a long file is sealed in full chunks and comes back whole', async () => {
 
 test.each([
   ['across two chunks', 4_194_300, 4_194_310],
-  ['the first byte', 0, 0],
-  ['a whole chunk', CHUNK_SIZE, 2 * CHUNK_SIZE - 1],
+  ['of the first byte', 0, 0],
+  ['of a whole chunk', CHUNK_SIZE, 2 * CHUNK_SIZE - 1],
   ['from the middle to the end', 9_000_000, undefined],
-  ['up to far beyond the end', 10_485_700, 99_999_999],
-  ['beyond the end', 10_485_761, undefined],
-  ['from before the beginning', -5, 3],
-])('the range %s', async (_name, start, end) => {
+  ['that ends far beyond the end of the file', 10_485_700, 99_999_999],
+  ['that starts beyond the end of the file', 10_485_761, undefined],
+  ['that starts before the beginning of the file', -5, 3],
+])('decrypts the range %s', async (_name, start, end) => {
   const wanted = long.subarray(Math.max(0, start), (end ?? long.length) + 1);
   expect(readPlaintextBuffer(longFile, dek, start, end).equals(wanted)).toBe(true);
   expect((await collected(createPlaintextReadStream(longFile, dek, start, end))).equals(wanted)).toBe(true);
 });
 
-test('damage is met only by those who read it, and by nobody else', async () => {
+test('fails only if the damaged part of a file is read', async () => {
   const bytes = readFileSync(longFile);
   bytes[bytes.length - 100] = (bytes.at(-100) ?? 0) ^ 1;
   const changed = saved('changed', bytes);
   const cut = saved('cut', bytes.subarray(0, -100));
   for (const damaged of [changed, cut]) {
     expect(readPlaintextBuffer(damaged, dek, 0, 2 * CHUNK_SIZE - 1).length).toBe(2 * CHUNK_SIZE);
-    // A player that asks for everything and hangs up must not make us decrypt everything.
+    // A player that requests the whole file and then disconnects must not make us decrypt all of it.
     for await (const piece of createPlaintextReadStream(damaged, dek)) {
       expect(piece.equals(long.subarray(0, piece.length))).toBe(true);
       break;
@@ -120,7 +120,8 @@ test('damage is met only by those who read it, and by nobody else', async () => 
   expect([rest.length, rest.equals(long), onDamage.mock.calls.length]).toEqual([long.length, false, 1]);
   expect(rest.subarray(0, 2 * CHUNK_SIZE).equals(long.subarray(0, 2 * CHUNK_SIZE))).toBe(true);
   await expect(through(createDecryptStream(randomBytes(32), onDamage), bytes)).rejects.toThrow();
-  // A player skips the place, where it would ask for ever for a stream that breaks off.
+  // With `onDamage`, a damaged chunk comes as zeros, which a player skips. If the stream failed, it would request the
+  // chunk forever.
   const last = await collected(createPlaintextReadStream(changed, dek, 2 * CHUNK_SIZE, undefined, onDamage));
   expect(last.equals(Buffer.alloc(long.length - 2 * CHUNK_SIZE))).toBe(true);
   expect(() => plaintextSize(cut)).toThrow(expect.objectContaining({ code: 'CORRUPT_STREAM' }));
@@ -141,7 +142,7 @@ test.each([
     ]),
     'CORRUPT_STREAM',
   ],
-])('a file of %s is refused', async (name, bytes, code) => {
+])('refuses a file with %s', async (name, bytes, code) => {
   const path = saved(`bad-${name}`, bytes);
   const refused = expect.objectContaining({ name: 'EncryptionError', code });
   expect(() => readPlaintextBuffer(path, dek)).toThrow(refused);
@@ -149,7 +150,7 @@ test.each([
   await expect(through(createDecryptStream(dek), bytes)).rejects.toEqual(refused);
 });
 
-test('empty content', async () => {
+test('encrypts and decrypts empty content', async () => {
   const small = saved('empty-small', encryptSmall('', dek, 'ann'));
   const chunked = saved('empty-chunked', await through(createEncryptStream(dek, 'ann'), Buffer.alloc(0)));
   expect([small, chunked].map((path) => [readFileSync(path).length, plaintextSize(path)])).toEqual([
@@ -160,7 +161,7 @@ test('empty content', async () => {
   expect(createHeader('ann', 1, FLAG_CHUNKED).header.readUInt16BE(6)).toBe(1);
 });
 
-test('whose library it is: other accounts, hidden files and deep folders do not count', () => {
+test('finds the owner of a library, ignoring other accounts, hidden files and deep folders', () => {
   const library = join(folder, 'library');
   const put = (path: string, owner: string) => {
     mkdirSync(join(library, path, '..'), { recursive: true });

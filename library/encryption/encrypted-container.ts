@@ -10,12 +10,12 @@ const HEADER_SIZE = 128;
 export const IV_SIZE = 12;
 export const TAG_SIZE = 16;
 const ACCOUNT_ID_SIZE = 64;
-/** Plaintext in every chunk but the last. */
+/** The size of the plaintext in every chunk but the last. */
 export const CHUNK_SIZE = 4 * 1024 * 1024;
-/** Header flag of files sealed in chunks; without it the whole content is sealed at once. */
+/** The header flag of files that are encrypted in chunks. Without it, the whole content is encrypted in one piece. */
 export const FLAG_CHUNKED = 1;
 
-/** Only texts and pictures are sealed in one piece: of a longer file, a bit of the header is wrong. */
+/** Only texts and pictures are encrypted in one piece. If a larger file seems to be, its header is damaged. */
 const LARGEST_IN_ONE_PIECE = 256 * 1024 * 1024;
 
 const LENGTH_SIZE = 4;
@@ -70,12 +70,12 @@ function ownerIdIn(header: Buffer) {
   return header.toString('utf8', 20, 20 + ACCOUNT_ID_SIZE).replace(/\0+$/, '');
 }
 
-/** Whether a file that begins with these bytes is an encrypted one. */
+/** Whether these are the first bytes of an encrypted file. */
 export function hasMagic(bytes: Buffer) {
   return bytes.toString('latin1', 0, MAGIC.length) === MAGIC;
 }
 
-/** The first bytes of a file, fewer than a header when it is shorter. */
+/** Reads the header of a file, or the whole file if it is shorter. */
 export function readHeaderBytes(path: string): Buffer {
   const file = openSync(path, 'r');
   try {
@@ -85,7 +85,7 @@ export function readHeaderBytes(path: string): Buffer {
   }
 }
 
-/** Whether a file begins as every encrypted one does; a file that cannot be read does not. */
+/** Whether a file is encrypted, judging by its first bytes. False if it can't be read. */
 export function isEncryptedFile(path: string): boolean {
   try {
     return hasMagic(readHeaderBytes(path));
@@ -102,7 +102,7 @@ export function encryptedSize(plaintextBytes: number, chunked: boolean): number 
 
 // --- Sealing and opening --------------------------------------------------------------------------------------------
 
-/** Ciphertext in pieces, the tag last. */
+/** Encrypts in pieces. The last piece is the authentication tag. */
 function seal(dek: Buffer, iv: Buffer, plaintext: Uint8Array): Buffer[] {
   const cipher = createCipheriv('aes-256-gcm', dek, iv);
   const pieces = cipherPieces(plaintext).map((piece) => cipher.update(piece));
@@ -110,7 +110,7 @@ function seal(dek: Buffer, iv: Buffer, plaintext: Uint8Array): Buffer[] {
   return [...pieces, cipher.getAuthTag()];
 }
 
-/** Plaintext in pieces; throws before any of it gets out when a byte or the key is wrong. */
+/** Decrypts in pieces. If a byte or the key is wrong, throws before returning any plaintext. */
 function unseal(dek: Buffer, iv: Buffer, ciphertextAndTag: Buffer): Buffer[] {
   const tagStart = ciphertextAndTag.length - TAG_SIZE;
   if (tagStart < 0) throw corruptStream();
@@ -145,7 +145,7 @@ function sealChunkInPieces(dek: Buffer, plaintext: Buffer): Buffer[] {
   return [head, ...seal(dek, iv, plaintext)];
 }
 
-/** `sealed` begins with a whole chunk. */
+/** Decrypts the chunk at the beginning of `sealed`. */
 function unsealChunk(dek: Buffer, sealed: Buffer): Buffer[] {
   const length = sealed.readUInt32BE();
   const iv = sealed.subarray(LENGTH_SIZE, LENGTH_SIZE + IV_SIZE);
@@ -155,8 +155,8 @@ function unsealChunk(dek: Buffer, sealed: Buffer): Buffer[] {
 // --- Streams --------------------------------------------------------------------------------------------------------
 
 /**
- * Cuts a stream into units: hands each one over as soon as it is whole, and is told the length of the next. The memory
- * of a unit is used again afterwards.
+ * Cuts a stream into units. `receive` gets each unit as soon as it is complete, and returns the length of the next one.
+ * The memory of a unit is reused afterwards.
  */
 function createUnitCutter(firstLength: number, receive: (unit: Buffer) => number) {
   let wanted = firstLength;
@@ -183,12 +183,12 @@ function createUnitCutter(firstLength: number, receive: (unit: Buffer) => number
         wanted = receive(gathered.subarray(0, wanted));
       }
     },
-    /** The beginning of a unit that never became whole. */
+    /** Returns the beginning of a unit that was never completed. */
     rest: () => gathered.subarray(0, filled),
   };
 }
 
-/** Plaintext in, a chunked file out. */
+/** Encrypts plaintext as a file in chunks. */
 export function createEncryptStream(dek: Buffer, ownerId: string): Transform {
   const stream = new Transform({
     transform: (piece: Buffer, _encoding, done) => settle(done, () => plaintext.add(piece)),
@@ -205,7 +205,7 @@ export function createEncryptStream(dek: Buffer, ownerId: string): Transform {
 
 type OnDamage = (error: unknown) => void;
 
-/** Whoever hears of the damage gets zeros in the place of a chunk that does not open. */
+/** Returns zeros for a chunk that can't be decrypted, if the caller has passed `onDamage`. Throws otherwise. */
 function openedOrZeros(open: () => Buffer[], length: number, onDamage?: OnDamage): Buffer[] {
   try {
     return open();
@@ -217,8 +217,9 @@ function openedOrZeros(open: () => Buffer[], length: number, onDamage?: OnDamage
 }
 
 /**
- * A file of either layout in, plaintext out. Whoever wants the rest of a film that is damaged in the middle hears of each
- * chunk that does not open, and gets zeros in its place. Until one has opened, the key may be the wrong one.
+ * Decrypts a file of either layout. With `onDamage`, each chunk that can't be decrypted is reported and replaced by
+ * zeros, so that the rest of a damaged film can be read. If not even the first chunk can be decrypted, the key may be
+ * wrong, and the stream fails.
  */
 export function createDecryptStream(dek: Buffer, onDamage?: OnDamage): Transform {
   let header: EncryptedFileHeader | null = null;
@@ -269,7 +270,9 @@ function settle(done: (error?: Error | null) => void, work: () => void) {
 
 type Chunk = { at: number; start: number; length: number };
 
-/** The plaintext from `start` to `end` inclusive, in order. Blocks: for texts and pictures, not for recordings. */
+/**
+ * Decrypts the range from `start` to `end` inclusive. Synchronous, so only for texts and pictures, not for recordings.
+ */
 function walkPlaintext(
   path: string,
   dek: Buffer,
@@ -305,8 +308,9 @@ export function readPlaintextBuffer(path: string, dek: Buffer, start?: number, e
 }
 
 /**
- * The same range as a stream that reads and decrypts one chunk at a time, as fast as it is consumed. Players first ask
- * for the whole file and then hang up. A stream that fails they ask for again and again; damage they can skip.
+ * Returns the same range as a stream that reads and decrypts one chunk at a time, as fast as it is consumed: players
+ * first request the whole file and then disconnect. With `onDamage`, damaged chunks come as zeros, which players skip.
+ * A stream that fails, they would request again and again.
  */
 export function createPlaintextReadStream(
   path: string,
@@ -331,7 +335,7 @@ async function* plaintextPieces(path: string, dek: Buffer, range: Range, onDamag
       yield* inRange([decryptSmall(whole, dek).plaintext], 0, range);
       return;
     }
-    // One chunk is decrypted while the next is on its way into the other buffer.
+    // Decrypt one chunk while the next one is being read into the other buffer.
     const buffers = [Buffer.allocUnsafeSlow(FULL_CHUNK_SIZE), Buffer.allocUnsafeSlow(FULL_CHUNK_SIZE)] as const;
     let { at, start } = await chunkNear(file, size, range.start);
     let ahead = readInto(file, buffers[0], at);
@@ -344,7 +348,7 @@ async function* plaintextPieces(path: string, dek: Buffer, range: Range, onDamag
       start += chunk.length;
       if (start <= range.end) {
         ahead = readInto(file, buffers[turn % 2 ? 1 : 0], at);
-        ahead.catch(() => {}); // heard of when its turn comes, if it does
+        ahead.catch(() => {}); // a failure is thrown when this is awaited
       }
       if (chunk.length > 0 && start > range.start) {
         const pieces = openedOrZeros(() => unsealChunk(dek, sealed), chunk.length, onDamage);
@@ -358,8 +362,8 @@ async function* plaintextPieces(path: string, dek: Buffer, range: Range, onDamag
 }
 
 /**
- * Where a chunk at or before the given offset begins. All chunks that we write are full but the last, so its place can
- * be worked out; a file whose chunks turn out otherwise is followed from its first one.
+ * Finds a chunk that begins at or before the given offset. All chunks that we write are full except the last one, so
+ * its position can be calculated. If a file has other chunks, returns its first one.
  */
 async function chunkNear(file: FileHandle, size: number, offset: number) {
   const before = Math.floor(offset / CHUNK_SIZE);
@@ -370,7 +374,7 @@ async function chunkNear(file: FileHandle, size: number, offset: number) {
   return isOurs ? { at, start: before * CHUNK_SIZE } : { at: HEADER_SIZE, start: 0 };
 }
 
-/** The chunk at `at`, given its first bytes; null at the end of the file. */
+/** Returns the chunk at `at`, given its first bytes, or null at the end of the file. */
 function chunkAt(at: number, start: number, bytes: Buffer, fileSize: number): Chunk | null {
   const length = lengthIn(bytes);
   if (length === null) return null;
@@ -382,7 +386,7 @@ function lengthIn(bytes: Buffer): number | null {
   return bytes.length < LENGTH_SIZE ? null : bytes.readUInt32BE();
 }
 
-/** A chunk longer than any of ours is a damaged one, and would fill the memory. */
+/** Refuses a chunk that is longer than any of ours: it is damaged, and would fill the memory. */
 function requireChunk(length: number): number {
   if (length > CHUNK_SIZE) throw corruptStream();
   return length;
@@ -409,7 +413,7 @@ function wholeRange(start?: number, end?: number) {
   };
 }
 
-/** The parts of consecutive pieces, the first of which begins at `offset`, that lie in the range. */
+/** Yields the parts of consecutive pieces that are in the range. The first piece begins at `offset`. */
 function* inRange(pieces: Buffer[], offset: number, range: { start: number; end: number }) {
   let at = offset;
   for (const piece of pieces) {
@@ -462,7 +466,8 @@ export function plaintextSize(path: string): number {
 }
 
 function chunkedSize(file: number, fileSize: number): number {
-  // One short read settles it for files of our own making; a long recording on a slow disk has thousands of chunks.
+  // In files that we wrote, the length of the last chunk is enough. Reading all of them would be slow: a long recording
+  // on a slow disk has thousands.
   const before = Math.max(0, Math.ceil((fileSize - HEADER_SIZE) / FULL_CHUNK_SIZE) - 1);
   const lastAt = HEADER_SIZE + before * FULL_CHUNK_SIZE;
   const last = lengthIn(readAt(file, lastAt, LENGTH_SIZE));

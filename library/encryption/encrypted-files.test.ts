@@ -33,7 +33,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(userDataFolder, { recursive: true }));
 
-/** As after a start of the program. */
+/** Opens the encrypted files, as the program does when it starts. */
 function started(secureStorage = standInStorage('login')) {
   const storage = createEncryptedFiles({ secureStorage, userDataFolder, libraryFolder: () => library });
   storage.init();
@@ -67,7 +67,7 @@ test.each([
   expect(() => later.readPlainBytes(film, '')).toThrow(code('NOT_AUTHENTICATED'));
 });
 
-test("a film with a wrong bit in its owner's id opens", async () => {
+test("opens a film with a wrong bit in its owner's id", async () => {
   const owner = '0f8fad5b-d9cb-469f-a165-70867728950e';
   writeFileSync(film, 'film');
   await started().encryptFile(film, owner);
@@ -78,7 +78,7 @@ test("a film with a wrong bit in its owner's id opens", async () => {
   expect(() => started().readPlainBytes(film, owner.replace('fad5', 'fab3'))).toThrow(code('ACCOUNT_MISMATCH'));
 });
 
-test('what is written to a file while it is being encrypted is not lost', async () => {
+test('keeps what is written to a file while it is being encrypted', async () => {
   const storage = started();
   writeFileSync(film, Buffer.alloc(11 * MIB));
   const encrypting = storage.encryptFile(film, 'ann');
@@ -94,7 +94,7 @@ test('what is written to a file while it is being encrypted is not lost', async 
   expect(storage.readPlainBytes(notes, 'ann').toString()).toBe('new');
 });
 
-test('a rewritten text keeps its key and one copy of it in the library', () => {
+test('keeps the key of a rewritten text, and one copy of it in the library', () => {
   const storage = started();
   const notes = join(library, 'Meetings', 'notes.md');
   storage.writeEncrypted(notes, 'first', 'ann');
@@ -109,7 +109,7 @@ test('a rewritten text keeps its key and one copy of it in the library', () => {
   expect(storage.readPlainBytes(notes, 'ann').toString()).toBe('second');
 });
 
-test('a keyring that is locked for a moment costs nothing', () => {
+test('loses nothing if the keyring is locked for a moment', () => {
   const notes = join(library, 'notes.md');
   const keyring = standInStorage('login');
   const storage = started(keyring);
@@ -122,7 +122,7 @@ test('a keyring that is locked for a moment costs nothing', () => {
   locked.mockRestore();
   expect(storage.readPlainBytes(notes, 'ann').toString()).toBe('first');
 
-  // The same, cut off by a crash: the new key is there, the new content is not.
+  // The same after a crash: the new key was stored, but not the new content.
   const key = ownerWrappedDekPath(userDataFolder, itemIdFromPath(notes));
   renameSync(key, `${key}.old`);
   storage.writeEncrypted(join(library, 'other.md'), 'other', 'ann');
@@ -134,7 +134,7 @@ test('a keyring that is locked for a moment costs nothing', () => {
 test.each([
   ['cannot be decrypted', () => started(standInStorage('another'))],
   [
-    'is no key',
+    'has the wrong length',
     () => {
       writeFileSync(join(userDataFolder, 'mek.bin'), standInStorage('login').encrypt('short'));
       return started();
@@ -159,7 +159,7 @@ test('without a keyring nothing is encrypted and no key is made', async () => {
   expect(readdirSync(userDataFolder)).toEqual(['library']);
 });
 
-test('a file that moves to another account takes its key and the copy of it along', () => {
+test('moves the key of a file and its copy when the file moves to another account', () => {
   const storage = started();
   const moved = join(library, 'accounts', 'bob', 'film.mp4');
   storage.writeEncrypted(film, 'film', 'bob');
@@ -173,7 +173,7 @@ test('a file that moves to another account takes its key and the copy of it alon
   expect(relocateKeys(userDataFolder, library, film, moved)).toBe(false);
 });
 
-test('a film opens wherever it lies and whatever it is called, and its new library gets a copy of its key', async () => {
+test('opens a film after it was renamed or moved, and copies its key to the new library', async () => {
   const storage = started();
   let other = join(library, 'other.mp4');
   for (const path of [film, other]) {
@@ -187,7 +187,7 @@ test('a film opens wherever it lies and whatever it is called, and its new libra
   renameSync(`${film}.aside`, other);
   expect(texts()).toEqual([second, first]);
 
-  // The library moves, and its keys stay behind.
+  // The library moves without its keys.
   const keys = libraryKeys();
   rmSync(join(library, 'keys'), { recursive: true });
   renameSync(library, join(userDataFolder, 'elsewhere'));
@@ -198,7 +198,7 @@ test('a film opens wherever it lies and whatever it is called, and its new libra
   expect(libraryKeys()).toEqual(keys);
 });
 
-test('a damaged copy of a key is renewed from this computer’s while it has one', async () => {
+test('replaces a damaged copy of a key in the library by the one on this computer', async () => {
   started().writeEncrypted(film, 'film', 'ann');
   const copy = join(library, 'keys', String(libraryKeys()[0]));
   writeFileSync(copy, 'damaged');
@@ -207,7 +207,7 @@ test('a damaged copy of a key is renewed from this computer’s while it has one
   expect(started().readPlainBytes(film, 'ann').toString()).toBe('film');
 });
 
-test('the keys of a library come out where an earlier version has hidden them, and back when they are deleted', async () => {
+test('shows the keys that an earlier version has hidden, and restores deleted ones', async () => {
   const texts = ['one', 'two', 'three'].map((name) => join(library, `${name}.md`));
   for (const path of texts) started().writeEncrypted(path, path, 'ann');
   await started().relinkLibraryKeys([library]);
@@ -216,7 +216,7 @@ test('the keys of a library come out where an earlier version has hidden them, a
   renameSync(shown, hidden);
   await started().relinkLibraryKeys([library]);
   expect([libraryKeys(), existsSync(hidden)]).toEqual([keys, false]);
-  // An earlier version was used again for a while: both are there, with one key twice.
+  // An earlier version was used again for a while: both folders exist, and one key is in both.
   mkdirSync(hidden);
   for (const name of keys.slice(1)) renameSync(join(shown, name), join(hidden, name));
   copyFileSync(join(shown, String(keys[0])), join(hidden, String(keys[0])));

@@ -10,18 +10,21 @@ export function ofThisLibrary(name: string): boolean {
   return !name.startsWith('.') && !SKIP_LIBRARY_SPLIT.includes(name);
 }
 
-/** Whom an encrypted file belongs to; empty for any other file and for one that cannot be read. */
+/** Returns the owner of an encrypted file, or an empty string if the file is plain or can't be read. */
 export function peekOwnerId(path: string): string {
   try {
     const header = readHeaderBytes(path);
-    // Most files are plain, and an error for each of them would cost more than reading it.
+    // Most files are plain, and throwing an error for each of them would take longer than reading it.
     return hasMagic(header) ? parseHeader(header).ownerId : '';
   } catch {
     return '';
   }
 }
 
-/** The owner of the first encrypted file met, breadth first. Opens few files: it runs whenever an account is bound. */
+/**
+ * Returns the owner of the first encrypted file that a breadth-first search finds. Opens only a few files, because this
+ * runs whenever the account changes.
+ */
 export function findEncryptedOwnerId(
   libraryRoot: string,
   { maxFiles = 0, maxDepth = 0 }: { maxFiles?: number; maxDepth?: number } = {},
@@ -50,7 +53,7 @@ export function findEncryptedOwnerId(
 
 export type Access = { allowed: true; role: 'owner'; ownerId: string };
 
-/** Nobody but the owner reads an encrypted file. `header` is the beginning of the file. */
+/** Throws unless the user owns the encrypted file. `header` is the beginning of the file. */
 export function checkAccess(header: Buffer, userId: string | null | undefined): Access {
   if (!userId) throw notSignedIn();
   const { ownerId } = parseHeader(header);

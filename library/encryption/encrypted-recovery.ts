@@ -6,12 +6,12 @@ import { IV_SIZE, TAG_SIZE } from './encrypted-container';
 import { reasonOf } from './encryption-error';
 
 /**
- * The account service keeps the master key for the day when this machine has lost it. The key is wrapped under a random
- * key, and that one under a key derived from the account id and a challenge secret, which the service releases only
- * after a code that it sends by e-mail.
+ * The account service keeps the master key, in case this computer loses it. The key is encrypted with a random key, and
+ * that one with a key derived from the account id and a challenge secret. The service only returns the secret after the
+ * user has entered a code that it sends by e-mail.
  */
 
-/** Every installation that shares escrows derives with the same text. */
+/** The same in every installation, or they couldn't recover each other's keys. */
 const KEK_SALT_PREFIX = 'tavlo-encryption-recovery-v1';
 const PBKDF2_ITERATIONS = 600_000;
 
@@ -110,7 +110,10 @@ export async function setupRecovery(request: AccountRequest, escrow: ServerMater
   }
 }
 
-/** Whoever takes anything else for "none" gives their own key, and that of another computer is gone. */
+/**
+ * Asks whether the service keeps a key for the account. Of all failures, only a 404 means that it doesn't. If this
+ * computer took another one for that, it would send its own key and overwrite that of another computer.
+ */
 export async function checkRecoveryAvailable(request: AccountRequest): Promise<RecoveryAvailability> {
   const { available, createdAt } = await request('/encryption/recovery/status').catch((error) => {
     if (statusOf(error) !== 404) throw error;
@@ -122,7 +125,10 @@ export async function checkRecoveryAvailable(request: AccountRequest): Promise<R
   return { available, createdAt: typeof createdAt === 'string' ? createdAt : null };
 }
 
-/** Has the service send a code. Its answer can carry a copy of the code for development, which goes no further. */
+/**
+ * Makes the service send a code to the user. During development its response contains the code too, which isn't passed
+ * on.
+ */
 export async function initiateRecovery(request: AccountRequest, accountId: string): Promise<InitiatedRecovery> {
   try {
     const answer = await request('/encryption/recovery/initiate', { method: 'POST', body: { accountId } });
@@ -149,7 +155,7 @@ async function completeRecoveryVerification(request: AccountRequest, verificatio
   }
 }
 
-/** The service keeps its copy: the next computer needs it as well. */
+/** Gets the master key from the service. The service keeps its copy, because the next computer needs it too. */
 export async function recoverMEKOnNewMachine(
   request: AccountRequest,
   accountId: string,

@@ -84,7 +84,7 @@ function computer(name: string, service = accountService(), keyring: string | nu
   return { storage, library, userDataFolder, bound, onRecovered, start: () => storage.init() };
 }
 
-test('a recovery brings back the files of another computer and keeps those made here', async () => {
+test('after a recovery, the files of another computer open, and so do those made here', async () => {
   const service = accountService();
   const office = computer('office', service);
   office.start();
@@ -115,14 +115,14 @@ test('a recovery brings back the files of another computer and keeps those made 
     ['notes.md', 'diary.md'].map((name) => storage.readPlainBytes(join(home.library, name), 'ann').toString());
   await vi.waitFor(() => expect(readAll(home.storage)).toEqual(['from the office', 'from home']));
 
-  // The key that was replaced is given up once nothing needs it any more.
+  // No key is left under the name that earlier versions used.
   await vi.waitFor(() => expect(existsSync(join(home.userDataFolder, 'mek.bin.previous'))).toBe(false));
   const restarted = computer('home', service);
   restarted.start();
   expect(readAll(restarted.storage)).toEqual(['from the office', 'from home']);
 });
 
-test('a recovered key that cannot be kept is not given up by the account service', async () => {
+test("the account service keeps its key if the recovered one can't be stored here", async () => {
   const service = accountService();
   const office = computer('office', service);
   office.start();
@@ -143,7 +143,7 @@ test('a recovered key that cannot be kept is not given up by the account service
   expect(full.storage.readPlainBytes(join(full.library, 'diary.md'), 'ann').toString()).toBe('diary');
 });
 
-test('a service that does not say whether it keeps a key is given none until it does', async () => {
+test('sends no key to the account service before it says whether it keeps one', async () => {
   const service = accountService();
   const { storage, start } = computer('office', service);
   start();
@@ -158,7 +158,7 @@ test('a service that does not say whether it keeps a key is given none until it 
   await vi.waitFor(isKept, 10_000);
 });
 
-test('an escrow stops when another account signs in meanwhile', async () => {
+test('stops sending a recovery key if another account signs in meanwhile', async () => {
   const service = accountService();
   const { storage, bound, start } = computer('office', service);
   start();
@@ -170,7 +170,7 @@ test('an escrow stops when another account signs in meanwhile', async () => {
   expect(service.held.escrow).toMatchObject({ accountId: 'bob' });
 });
 
-test('without a keyring files are written and copied plain, and ciphertext never passes for a film', async () => {
+test('writes and copies plain files without a keyring, and refuses to copy encrypted ones', async () => {
   const { storage, library, start } = computer('office');
   start();
   const film = join(library, 'film.mp4');
@@ -192,14 +192,14 @@ test('without a keyring files are written and copied plain, and ciphertext never
   expect(readdirSync(join(folder, 'share'))).toEqual(['copy']);
 });
 
-test('a library whose drive is away has nothing to encrypt, and does not pass for encrypted', () => {
+test("doesn't count a library as encrypted while its drive is away", () => {
   const { storage, library, start } = computer('office');
   start();
   rmSync(library, { recursive: true });
   expect(storage.startMigration()).toEqual({ started: false, reason: 'library_away' });
 });
 
-test('a copy for sharing is decrypted for the owner, whole or not at all', async () => {
+test('decrypts a copy for sharing only for the owner, and completely or not at all', async () => {
   const { storage, library, start } = computer('office');
   start();
   const film = join(library, 'film.mp4');
@@ -216,7 +216,7 @@ test('a copy for sharing is decrypted for the owner, whole or not at all', async
   expect(readdirSync(join(folder, 'share'))).toEqual([]);
 });
 
-test('what could not be encrypted when it was stored is encrypted later, own films excepted', async () => {
+test("encrypts files later if that was not possible at first, except films of the user's own", async () => {
   const without = computer('office', undefined, null);
   without.start();
   const filesOf = ({ storage, bound, userDataFolder }: ReturnType<typeof computer>) =>
@@ -242,7 +242,7 @@ test('what could not be encrypted when it was stored is encrypted later, own fil
   await files.protectPlainForNow();
   expect([notes, video, film].map(later.storage.isEncrypted)).toEqual([false, false, false]);
   later.bound.accountId = 'ann';
-  // The home has got another name meanwhile, and the library lies in it.
+  // The home folder was renamed meanwhile, and the library is in it.
   later.bound.folder = join(folder, 'renamed');
   renameSync(without.library, later.bound.folder);
   await files.protectPlainForNow();
@@ -258,14 +258,14 @@ test('what could not be encrypted when it was stored is encrypted later, own fil
   const second = join(without.library, 'second.mp4');
   writeFileSync(second, 'film');
   mkdirSync(`${second}.tmp`);
-  // What is noted while the others are encrypted has its turn later.
+  // A file that is noted while the others are being encrypted is encrypted the next time.
   await Promise.all([files.protectPlainForNow(), files.protectAtRest(second)]);
   expect([film, second].map(later.storage.isEncrypted)).toEqual([true, false]);
   rmSync(`${second}.tmp`, { recursive: true });
   await files.protectPlainForNow();
   expect(later.storage.isEncrypted(second)).toBe(true);
 
-  // Locked again: what nobody can read must not be written over.
+  // The keyring is locked again. Files that can't be read must not be overwritten.
   expect(filesOf(without).readOwnedText(notes)).toBe('');
   expect(() => filesOf(without).writeOwnedText(notes, 'new')).toThrow('locked');
   const locked = expect.objectContaining({ code: 'RECORDING_LOCKED' });
@@ -273,7 +273,7 @@ test('what could not be encrypted when it was stored is encrypted later, own fil
   expect(files.readOwnedText(notes)).toBe('mine');
 });
 
-test('library files are written and read for the user whose library it is', async () => {
+test('reads and writes library files only for the owner of the library', async () => {
   const { storage, library, bound, start } = computer('office');
   start();
   const files = createOwnedFiles({

@@ -31,15 +31,15 @@ export type MigrationStart =
 type Outside = {
   secureStorage: SecureStorage;
   userDataFolder: string;
-  /** The account now bound and its library folder, both empty when there is none. */
+  /** The account in use and its library folder. Both are empty if there is none. */
   libraryContext: () => { accountId: string; folder: string };
-  /** Where earlier versions kept the meetings of the bound account. */
+  /** The folders in which earlier versions kept the meetings of this account. */
   olderMeetingFolders: () => string[];
-  /** Those of the bound account, also what only its library folder knows. */
+  /** Returns the recordings of this account, including those that only its library folder knows. */
   listRecordings: () => Promise<RecordingView[]>;
   account: Pick<Account, 'signedInUserId' | 'adminFetch'>;
   onMigrationProgress: (progress: MigrationProgress) => void;
-  /** Files can be encrypted again that had to wait for the key. */
+  /** Called after a recovery, so that files can be encrypted that had to wait for the key. */
   onRecovered: () => void;
 };
 
@@ -62,10 +62,10 @@ export function createEncryptedStorage(outside: Outside) {
   let migrationStarted = false;
 
   const isEnabled = (accountId = libraryContext().accountId) => initialized && storage.isEnabled(accountId);
-  /** Whether a file has to be decrypted here and can be. `isEncryptedFile` only looks at its first bytes. */
+  /** Whether a file is encrypted and can be decrypted here. `isEncryptedFile` only looks at its first bytes. */
   const isEncrypted = (path: string) => isEnabled() && isEncryptedFile(path);
 
-  /** In whose library a file lies, whoever has signed in by now. */
+  /** Returns the account whose library contains the file. Another user may have signed in since. */
   function ownerOf(path: string): string {
     const { accountId, folder } = libraryContext();
     const library = libraryAround(path, folder);
@@ -91,15 +91,15 @@ export function createEncryptedStorage(outside: Outside) {
     } catch (error) {
       failure = { error: reasonOf(error), code: error instanceof EncryptionError ? error.code : 'INIT_FAILED' };
     }
-    // It is tried again with each account and each look at the keyring.
+    // Warn only once: this is tried again whenever the account changes or the keyring is checked.
     if (failure.error !== lastFailure) console.warn('Encrypted storage unavailable:', failure.error);
     lastFailure = failure.error;
     return { ok: false, ...failure };
   }
 
   /**
-   * When another account is bound, or a keyring opens: what could not be opened before may open now, and a migration goes
-   * on that has not come to its end.
+   * Called when the account changes or a keyring opens. Keys that couldn't be opened before may open now. Also
+   * continues an unfinished migration.
    */
   function openAgain() {
     init();
@@ -117,7 +117,7 @@ export function createEncryptedStorage(outside: Outside) {
   function startMigration(options?: { noDelay?: boolean }): MigrationStart {
     if (migrationStarted) return { started: false, reason: 'already_running' };
     if (!isEnabled()) return { started: false, reason: 'encryption_not_enabled' };
-    // It would find nothing, and be finished.
+    // Otherwise the migration would find no files, and count as completed.
     if (!statOf(libraryContext().folder)?.isDirectory()) return { started: false, reason: 'library_away' };
     migrationStarted = true;
     migration
@@ -139,7 +139,10 @@ export function createEncryptedStorage(outside: Outside) {
     writeStateFileSync(path, content);
   }
 
-  /** Shares the file's lock while it copies. The copy appears whole or not at all. */
+  /**
+   * Copies a file in plain form. Others may read the file meanwhile, but not change it. The copy appears whole or not
+   * at all.
+   */
   async function copyPlainFile(source: string, destination: string, userId: string): Promise<void> {
     if (resolve(source) === resolve(destination)) return;
     await mkdir(dirname(destination), { recursive: true });
@@ -160,7 +163,7 @@ export function createEncryptedStorage(outside: Outside) {
   }
 
   async function decryptTo(path: string, source: string, userId: string) {
-    // As plain bytes an encrypted file would pass for a damaged video, and be shared as one.
+    // Don't copy the encrypted bytes: they would look like a damaged video, and be shared as one.
     if (!isEnabled()) throw notInitialized();
     if (!userId) throw new EncryptionError('NOT_AUTHENTICATED', 'Sign in to access encrypted data.');
     const plaintext = storage.createDecryptionStream(source, userId);
@@ -175,8 +178,8 @@ export function createEncryptedStorage(outside: Outside) {
   // --- Keys ----------------------------------------------------------------------------------------------------------
 
   /**
-   * Brings back the keys of a library that was moved or comes from another computer. Runs in the background. Answers what
-   * stays closed, as far as it was found out.
+   * Restores the keys of a library that was moved or comes from another computer. Runs in the background. Returns how
+   * many recordings still don't open, or null if that wasn't checked.
    */
   async function relinkLibraryKeys(): Promise<ClosedRecordings | null> {
     const { accountId, folder } = libraryContext();

@@ -1,4 +1,4 @@
-/** The encrypted file format, whom a file belongs to, and the keys: functions that hold no state and no key. */
+/** Stateless functions for encrypted files: their format, their owners and their keys. */
 export * from './data-keys';
 export * from './encrypted-container';
 export * from './encrypted-owner';

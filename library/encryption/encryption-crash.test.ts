@@ -14,7 +14,9 @@ beforeAll(async () => {
 });
 afterAll(() => child.remove());
 
-/** Each round goes on with what the killed ones before it left behind. */
+/**
+ * Kills a process that writes files, and checks them, several times. Each round continues with what the last one left.
+ */
 async function killAndLook(rounds: number) {
   const userDataFolder = mkdtempSync(join(tmpdir(), 'tavlo-killed-'));
   const library = join(userDataFolder, 'library');
@@ -50,7 +52,7 @@ async function killAndLook(rounds: number) {
   return looked;
 }
 
-test('a file opens with its last content whenever the program was killed', async () => {
+test('a file opens with its last content, no matter when the program was killed', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const looked = await Promise.all([1, 2, 3, 4].map(() => killAndLook(10)));
   expect(Math.min(...looked)).toBeGreaterThan(10);

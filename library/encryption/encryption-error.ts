@@ -1,7 +1,7 @@
 /** A failure of encrypted storage. Callers branch on `code`. */
 export class EncryptionError extends Error {
   override readonly name = 'EncryptionError';
-  /** With `ACCOUNT_MISMATCH`: whom the file belongs to, and who is signed in. */
+  /** For `ACCOUNT_MISMATCH`: the owner of the file, and the user who is signed in. */
   ownerId?: string;
   currentUserId?: string;
 

@@ -21,30 +21,33 @@ import { parseHeader, readHeaderBytes } from './encrypted-container';
 import { EncryptionError, reasonOf } from './encryption-error';
 
 /**
- * Where keys lie, and what moves and is renewed together.
+ * Where keys are stored, and which copies change together.
  *
- * Every encrypted file has a data key of its own, which is kept wrapped under the master key of the file's account.
+ * Every encrypted file has its own data key, which is stored encrypted with the master key of the file's account.
  *
  *     user data/mek.bin                     master key of the account that owns the library root
  *     user data/accounts/<id>/mek.bin       master key of any other account
- *     …/mek.bin.former-<hash>               each master key that was ever there, the present one included
+ *     …/mek.bin.former-<hash>               every master key that was ever there, including the present one
  *     user data/deks/<hash of path>.bin     data key of the file at that path
- *     user data/deks/<hash of path>.bin.old the one before, while the file's content is being replaced
- *     user data/deks/<nonce>.bin            the same data key again, named by the nonce in the header of its file
- *     library/keys/<nonce>                  and once more, for the next computer
- *     library/keys/master-<hash>            a replaced master key, wrapped under the present one of its account
+ *     user data/deks/<hash of path>.bin.old the previous one, while the file's content is being replaced
+ *     user data/deks/<nonce>.bin            copy of the same data key, named by the nonce in the header of its file
+ *     library/keys/<nonce>                  another copy, for the next computer
+ *     library/keys/master-<hash>            a replaced master key, encrypted with the present one of its account
  *
- * What lies in the user-data folder is encrypted by this computer's keyring besides, and any master key of this
- * computer may open it. What lies in the library goes where the library goes, and opens with the key of its own account
- * alone: on a new computer the account service gives that one back (`recovery-record.ts` notes what it was given).
+ * Keys in the user-data folder are also encrypted by this computer's keyring, and any master key of this computer may
+ * open them. Keys in the library move with it, and open only with the master key of their own account. A new computer
+ * gets that one from the account service (`recovery-record.ts` notes what the service has).
  *
- * Content finds its key by the nonce, wherever the file lies and whatever it is called; the key of the path is what
- * earlier versions know. A file that is rewritten, and an account that gets another master key, change all copies
- * (`key-ring.ts`), and one that moves to another account takes them along (`relocateKeys`). Master keys are never removed: a backup of the library may
- * still need one.
+ * A file finds its key by the nonce in its header, wherever it is and whatever its name. Earlier versions only find the
+ * key by the path. If a file is rewritten or an account gets another master key, all copies change (`key-ring.ts`). If
+ * a file moves to another account, they move too (`relocateKeys`). Master keys are never removed: a backup of the
+ * library may still need one.
  */
 
-/** Durable once it returns, name included: what the key opens may lie on another disk, written a moment later. */
+/**
+ * Writes a key and waits until it is on the disk, including its name. The file that needs the key may be on another
+ * disk, and be written a moment later.
+ */
 export function writeKeyFile(path: string, content: Uint8Array | string): void {
   const folder = dirname(path);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -66,13 +69,13 @@ export function masterKeyPath(userDataFolder: string): string {
   return join(userDataFolder, MASTER_KEY);
 }
 
-/** Empty for an id that no account can have. */
+/** Returns an empty string for an id that no account can have. */
 export function accountMasterKeyPath(userDataFolder: string, accountId: string): string {
   const home = accountDirectory(userDataFolder, accountId);
   return home && join(home, MASTER_KEY);
 }
 
-/** Tells keys apart without giving them away. */
+/** Identifies a key without revealing it. */
 export function fingerprintOf(key: Buffer): string {
   return createHash('sha256').update(key).digest('hex').slice(0, 16);
 }
@@ -89,7 +92,7 @@ export function requireSecureStorage(secureStorage: SecureStorage | null | undef
   }
 }
 
-/** Reads the master key, or makes it at the first start. One that is there but cannot be read is never replaced. */
+/** Reads the master key, or creates it at the first start. If there is one that can't be read, it is never replaced. */
 export function readOrMakeMasterKey(path: string, secureStorage: SecureStorage): Buffer {
   if (existsSync(path)) return readMasterKey(path, secureStorage);
   const key = randomBytes(KEY_SIZE);
@@ -122,8 +125,8 @@ const formerPath = (path: string, stored: Buffer) =>
   `${path}.former-${createHash('sha256').update(stored).digest('hex').slice(0, 16)}`;
 
 /**
- * Copies a master key beside itself, under a name that no other has: it outlasts whatever takes the place of the file,
- * such as that of the old computer whose folder the user copies over this one.
+ * Copies a master key beside itself, under a unique name. The copy stays if something replaces the file, for example
+ * when the user copies the folder of an old computer over this one.
  */
 export function keepMasterKey(path: string): void {
   const stored = readFileSync(path);
@@ -138,7 +141,9 @@ const filesBeside = (path: string, ending: RegExp) =>
 
 export const formerMasterKeyPaths = (path: string) => filesBeside(path, /^\.former-[0-9a-f]+$/);
 
-/** Earlier versions kept a replaced key as `previous`, and only for a while. */
+/**
+ * Earlier versions kept a replaced key as `previous`, and only for a while. Renames it, so that it is kept for good.
+ */
 export function keepPreviousMasterKeys(path: string): void {
   for (const previous of filesBeside(path, /^\.previous(-\d+)?$/)) {
     renameSync(previous, formerPath(path, readFileSync(previous)));
@@ -147,7 +152,10 @@ export function keepPreviousMasterKeys(path: string): void {
 
 // --- Data keys of this computer -------------------------------------------------------------------------------------
 
-/** A file's key is found by its exact absolute path: one that moves takes its key along through `relocateKeys`. */
+/**
+ * Returns the name of a file's key, which depends on the exact absolute path. If a file moves, `relocateKeys` has to
+ * move its key.
+ */
 export function itemIdFromPath(path: string): string {
   return createHash('sha256').update(resolve(path)).digest('hex').slice(0, 32);
 }
@@ -160,7 +168,7 @@ export function ownerWrappedDekPath(userDataFolder: string, itemId: string): str
   return join(dekFolder(userDataFolder), `${itemId}.bin`);
 }
 
-/** Where a key waits that could not be opened, until content written under a new one is in place. */
+/** Where a key is kept that couldn't be opened, until content written with a new key is in place. */
 export function formerDekPath(userDataFolder: string, itemId: string): string {
   return `${ownerWrappedDekPath(userDataFolder, itemId)}.old`;
 }
@@ -197,12 +205,12 @@ export function dropDek(userDataFolder: string, itemId: string): void {
   }
 }
 
-/** Moves the key of a file that moves; false when there is none. Throws when it is there but stays. */
+/** Moves the key of a file that moves. Returns false if there is none. Throws if it can't be moved. */
 function relocateDek(userDataFolder: string, oldPath: string, newPath: string): boolean {
   if (!userDataFolder || !oldPath || !newPath || resolve(oldPath) === resolve(newPath)) return false;
   const [from, to] = [itemIdFromPath(oldPath), itemIdFromPath(newPath)];
   if (!existsSync(ownerWrappedDekPath(userDataFolder, from))) return false;
-  // After a crash the content may still need the one before.
+  // After a crash, the content may still need the previous key.
   const former = formerDekPath(userDataFolder, from);
   if (existsSync(former)) renameSync(former, formerDekPath(userDataFolder, to));
   renameSync(ownerWrappedDekPath(userDataFolder, from), ownerWrappedDekPath(userDataFolder, to));
@@ -212,21 +220,24 @@ function relocateDek(userDataFolder: string, oldPath: string, newPath: string): 
 // --- Keys that travel with a library --------------------------------------------------------------------------------
 
 /**
- * In a library. The first one is seen, so that whoever copies all that they see takes it along; earlier versions had the
- * hidden one.
+ * The key folders in a library. The first one is visible, so that it is copied by users who copy everything they see.
+ * The hidden one is from earlier versions.
  */
 const TRAVELLING_KEYS = ['keys', '.tavlo-keys'];
 
 const travellingKeys = (libraryFolder: string) =>
   libraryFolder ? TRAVELLING_KEYS.map((name) => join(libraryFolder, name)) : [];
 
-/** Where keys of files lie: those of this computer, and the copies in a library. */
+/** The folders with the keys of files: that of this computer, and those in a library. */
 export const keyFolders = (libraryFolder: string, userDataFolder: string) => [
   ...travellingKeys(libraryFolder),
   dekFolder(userDataFolder),
 ];
 
-/** Brings out the keys that an earlier version has hidden. What cannot be moved, or has a namesake, is read where it is. */
+/**
+ * Moves the keys that an earlier version has hidden into the visible folder. Keys that can't be moved, or are in both
+ * folders, are read where they are.
+ */
 export function showLibraryKeys(libraryFolder: string): void {
   const [shown = '', hidden = ''] = travellingKeys(libraryFolder);
   if (!existsSync(hidden)) return;
@@ -245,7 +256,7 @@ export function showLibraryKeys(libraryFolder: string): void {
   }
 }
 
-/** The name of a file's key copy, or empty text when the file is not encrypted. */
+/** Returns the name of a file's key copy, or an empty string if the file isn't encrypted. */
 export function libraryKeyName(path: string): string {
   try {
     return parseHeader(readHeaderBytes(path)).iv.toString('hex');
@@ -263,12 +274,15 @@ export function readLibraryKeys(libraryFolder: string, name: string): string[] {
     .map((path) => readFileSync(path, 'utf8'));
 }
 
-/** These copies are a second line of defence: without one a file still opens on this computer. */
+/**
+ * Copies a key into the library. Only logs failures, because the file still opens on this computer without the copy.
+ */
 export function keepLibraryKey(libraryFolder: string, name: string, wrappedKey: string): boolean {
   const [folder] = travellingKeys(libraryFolder);
   if (!folder) return false;
   try {
-    // Only in a library that is there: made in an empty mount point, they would hide when the drive is back.
+    // This fails if the library is away, which is intended: keys in an empty mount point would be hidden once the drive
+    // is back.
     if (!existsSync(folder)) mkdirSync(folder, { mode: 0o700 });
     writeStateFileSync(join(folder, name), wrappedKey);
     return true;
@@ -286,14 +300,14 @@ export function dropLibraryKey(libraryFolder: string, name: string): void {
   }
 }
 
-/** Under which name a library keeps a master key that was replaced. */
+/** The name under which a library keeps a replaced master key. */
 export const libraryMasterKeyName = (key: Buffer) => `master-${fingerprintOf(key)}`;
 
 export const libraryKeyNames = (libraryFolder: string): string[] => [
   ...new Set(travellingKeys(libraryFolder).flatMap(namesIn)),
 ];
 
-/** Another one whenever a key has come into the library, or has gone. */
+/** Changes whenever a key is added to the library or removed from it. */
 export const libraryKeysVersion = (libraryFolder: string): string =>
   travellingKeys(libraryFolder)
     .map((folder) => statOf(folder)?.mtimeMs)
@@ -303,14 +317,16 @@ export function libraryMasterKeyNames(libraryFolder: string): string[] {
   return libraryKeyNames(libraryFolder).filter((name) => /^master-[0-9a-f]+$/.test(name));
 }
 
-/** In whose library a file lies: all accounts of a computer have theirs below one root. */
+/** Returns the library that contains a file. All accounts of a computer have theirs below one root. */
 function libraryFolderOf(libraryRoot: string, path: string): string {
   const [first = '', second = ''] = relative(libraryRoot, path).split(sep);
   if (first === 'signed-out') return join(libraryRoot, first);
   return first === 'accounts' && second ? join(libraryRoot, first, second) : libraryRoot;
 }
 
-/** The same as seen from one of these libraries; that one itself for what lies in none of them. */
+/**
+ * Returns the library that contains a file, given any library of this computer. If none of them does, returns that one.
+ */
 export function libraryAround(path: string, seenFrom: string): string {
   const around = dirname(seenFrom);
   const root = basename(around) === 'accounts' ? dirname(around) : seenFrom;
@@ -318,14 +334,14 @@ export function libraryAround(path: string, seenFrom: string): string {
 }
 
 /**
- * For a file that is about to move to another account's library: its data key on this computer and the copy in its
- * library go ahead. False when it has neither.
+ * Moves the keys of a file that is about to move to another account's library: its data key on this computer, and the
+ * copy in its library. Returns false if it has neither.
  */
 export function relocateKeys(userDataFolder: string, libraryRoot: string, oldPath: string, newPath: string): boolean {
   const name = libraryKeyName(existsSync(oldPath) ? oldPath : newPath);
   const copiesOf = (path: string) => libraryKeyPaths(libraryFolderOf(libraryRoot, path), name);
   const targets = copiesOf(newPath);
-  // The copies first: on a new computer they are the only keys there are, and the file stays where they cannot be moved.
+  // Move the copies first: on a new computer, they are the only keys. If they can't be moved, the file has to stay too.
   let hasCopy = false;
   for (const [index, from] of copiesOf(oldPath).entries()) {
     const to = targets[index];

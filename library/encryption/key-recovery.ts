@@ -15,40 +15,46 @@ type Outside = {
   storage: EncryptedFiles;
   account: Pick<Account, 'signedInUserId' | 'adminFetch'>;
   isEnabled: (accountId: string) => boolean;
-  /** Wraps all keys of the account's library under its present master key. */
+  /** Encrypts all keys of the account's library with its present master key. */
   relinkLibraryKeys: () => Promise<unknown>;
-  /** A recovered key is in use. Answers what it doesn't open, as far as that can be told. */
+  /** Called when a recovered key is in use. Returns how many recordings it doesn't open, or null if that is unknown. */
   onRecovered: () => Promise<ClosedRecordings | null>;
 };
 
-/** `coversThisComputer`: what the service keeps opens the recordings that are made here. */
+/** `coversThisComputer`: whether the key that the service keeps opens the recordings made here. */
 export type RecoveryState = recovery.RecoveryAvailability & { coversThisComputer: boolean };
 
-/** `closed`: what still can't be opened; null when it takes longer to find that out. */
+/** `closed`: how many recordings still don't open, or null if counting them takes too long. */
 export type CompletedRecovery = { ok: true; closed: ClosedRecordings | null };
 
-/** On a hard disk, looking through years of recordings takes longer than anybody waits. */
+/**
+ * How long to count the recordings that don't open. With years of recordings on a hard disk, nobody would wait for the
+ * end.
+ */
 const COUNTING_LIMIT_MS = 30_000;
 
-/** A program that runs for weeks asks again when the service was out of order at its start. */
+/** When to try again if the service failed at startup: the program may run for weeks. */
 const RETRY_AFTER_MS = 10 * 60_000;
 
 /**
- * Gives the account's master key to the account service and gets it back.
+ * Sends the account's master key to the account service, and gets it back from there.
  *
- * The service keeps one key for each account. It may be the last key to the recordings of another computer, or of this
- * one before it lost its own, so only who still has that key replaces it.
+ * The service keeps one key for each account. It may be the last key to the recordings of another computer, or to those
+ * of this one before it lost its own key. So a computer may only replace that key if it still has it.
  */
 export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKeys, onRecovered }: Outside) {
   const record = storage.recoveryRecord;
   const inTurn = oneAfterAnother();
-  /** The account whose master key is with the account service, or on its way there. */
+  /** The account whose master key the service has, or is about to get. */
   let recoverySetupStarted = '';
   let retry: NodeJS.Timeout | undefined;
-  /** The accounts for which the service was found to keep a key that is not on this computer. */
+  /** The accounts for which the service keeps a key that isn't on this computer. */
   const withOtherKey = new Set<string>();
 
-  /** Requests for one account. Once another has signed in, nothing more is asked and no answer counts. */
+  /**
+   * Returns a function for requests in the name of one account. It throws if another account is signed in before or
+   * after the request.
+   */
   function requestsFor(accountId: string): recovery.AccountRequest {
     const sameAccount = () => {
       if (account.signedInUserId() === accountId) return;
@@ -77,7 +83,10 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     record.noteKept(accountId, masterKey, createdAt);
   }
 
-  /** Sees to it that the service keeps the key that is in use here. False when it keeps one that is not here. */
+  /**
+   * Makes sure that the service has the key that is in use here. Returns false if it keeps one that isn't on this
+   * computer.
+   */
   const keepWithService = (accountId: string): Promise<boolean> =>
     inTurn(async () => {
       const { available, createdAt } = await recovery.checkRecoveryAvailable(requestsFor(accountId));
@@ -89,7 +98,8 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
         return false;
       }
       withOtherKey.delete(accountId);
-      // Another time would tell the user's other computers that they have lost their key: it stays as it is.
+      // Don't send a key that the service has already: with a new time, the user's other computers would no longer
+      // recognise it.
       if (kept !== inUse || record.isKnownToOthers(accountId, inUse)) await giveKey(accountId);
       return true;
     });
@@ -103,7 +113,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     );
   }
 
-  /** Sees to it once per run and account that the account service holds the master key. Never fails. */
+  /** Makes sure that the account service has the master key, once per run and account. Never throws. */
   async function ensureEncryptionRecovery(): Promise<void> {
     const accountId = account.signedInUserId();
     if (!accountId || !isEnabled(accountId) || recoverySetupStarted === accountId) return;
@@ -141,7 +151,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     async completeRecovery(accountId: string, verificationId: string, code: string): Promise<CompletedRecovery> {
       storage.checkKeysCanBeKept();
       const request = requestsFor(accountId);
-      // Asked first: when another computer replaces the key meanwhile, the time tells.
+      // Ask for the time first: if another computer replaces the key after this, the time no longer matches.
       const { createdAt } = await recovery.checkRecoveryAvailable(request);
       const key = await recovery.recoverMEKOnNewMachine(request, accountId, code, verificationId);
       storage.adoptMasterKey(key, accountId);

@@ -37,20 +37,20 @@ import type { RecoveryRecord } from './recovery-record';
 export type KeyPlaces = {
   secureStorage: SecureStorage;
   userDataFolder: string;
-  /** The bound account's library folder, which keeps copies of the keys; empty when there is none. */
+  /** The library folder of the account in use, which keeps copies of the keys. Empty if there is none. */
   libraryFolder: () => string;
 };
 
-/** The key of a file that is about to be written, and what has to be known to finish or undo that. */
+/** The key of a file that is about to be written, and what is needed to finish or undo that. */
 type WritingKey = { dek: Buffer; ownerId: string; itemId: string; isNew: boolean; libraryFolder: string };
 
 /**
- * How many recordings and meetings of an account don't open: those that came without their keys, and those whose keys
- * were wrapped under a master key that neither this computer nor the account service has.
+ * How many recordings and meetings of an account don't open. `keyless` ones came without their keys. The keys of the
+ * others were encrypted with a master key that neither this computer nor the account service has.
  */
 export type ClosedRecordings = { keyless: number; underOtherKey: number };
 
-/** The data keys of all files that the master keys of this computer open. */
+/** Manages the data keys of all files that the master keys of this computer open. */
 export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: KeyPlaces, record: RecoveryRecord) {
   const masterKeys = createMasterKeys({ secureStorage, userDataFolder, record });
   const linked = createLinkedLibraries(join(userDataFolder, 'linked-libraries.json'));
@@ -68,7 +68,10 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     throw failure;
   }
 
-  /** For the key of a path, which may be that of an earlier file there. */
+  /**
+   * Opens the key that is stored for a path, and checks that it fits the content: it may be the key of an earlier file
+   * there.
+   */
   function openForContent(path: string, wrapped: string, accountId: string): Buffer {
     const dek = openWrapped(wrapped, accountId);
     readPlaintextBuffer(path, dek, 0, 0);
@@ -80,7 +83,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     storeOwnerWrappedDek(userDataFolder, itemId, wrapped, secureStorage);
   const load = (itemId: string) => loadOwnerWrappedDek(userDataFolder, itemId, secureStorage);
 
-  /** A crash in the middle of a rewrite leaves two keys for one path. The content tells which of them it needs. */
+  /** After a crash during a rewrite, one path has two keys. Keeps the one that opens the content. */
   function settleInterruptedWrite(path: string, itemId: string) {
     const former = formerDekPath(userDataFolder, itemId);
     if (!existsSync(former)) return;
@@ -98,8 +101,8 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     openOrNull(copies.find((copy) => openOrNull(copy, accountId)) ?? null, accountId);
 
   /**
-   * The key that the content itself names, whatever the file is called by now and wherever its library lies. The copies
-   * of this computer also serve a library that was moved without its keys.
+   * Finds the key by the nonce in the file itself, whatever the file is called by now and wherever its library is. The
+   * copies on this computer also serve a library that was moved without its keys.
    */
   function dekByContent(name: string, library: string, accountId: string): Buffer | null {
     if (!name) return null;
@@ -108,13 +111,14 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const dek = openOrNull(here, accountId) ?? openFirst(copies, accountId);
     const version = `${library} ${libraryKeysVersion(library)}`;
     if (dek || copies.length === 0 || version === takenIn) return dek;
-    // Somebody may have copied the keys of another computer into the library, among them the one that opens this.
+    // The user may have copied the keys of another computer into the library, including the master key that opens the
+    // copies.
     takeInMasterKeys(library, accountId);
     takenIn = version;
     return openFirst(copies, accountId);
   }
 
-  /** The keys of the library as they were when its master keys were last taken in. */
+  /** The state of the library's keys when its master keys were last read. */
   let takenIn = '';
 
   function takeInMasterKeys(library: string, accountId: string) {
@@ -132,8 +136,8 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   }
 
   /**
-   * The key for content that replaces the whole file: the one that the path has, or a new one, durable at once. To be
-   * followed by `place` or `giveUp`.
+   * Returns the key for new content of a file: the one that the path has, or a new one, which is on the disk already.
+   * The caller has to call `place` or `giveUp` afterwards.
    */
   function getOrCreateDek(path: string, ownerId: string): WritingKey {
     if (!masterKeys.isOpen()) throw notInitialized();
@@ -143,11 +147,12 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     if (dek) {
       const masterKey = masterKeys.keyOf(ownerId);
       const ofPath = orNull(() => load(itemId));
-      // A file that was moved by hand has its key by another name alone.
+      // If the user has moved the file, its key isn't stored for this path yet.
       if (!holds(ofPath, dek, masterKey)) store(itemId, wrapUnder(masterKey, dek));
       return { ...writing, dek, isNew: false };
     }
-    // None yet, or one that does not open: a keyring that is locked for a moment must not cost the stored content.
+    // There is no key yet, or none that opens. An old one is kept: if the keyring is only locked for a moment, the
+    // stored content still needs it.
     const key = { ...writing, dek: generateDek(), isNew: true };
     const wrapped = wrapUnder(masterKeys.keyOf(ownerId), key.dek);
     const [current, former] = [ownerWrappedDekPath(userDataFolder, itemId), formerDekPath(userDataFolder, itemId)];
@@ -161,7 +166,10 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     return key;
   }
 
-  /** The copy of this computer that is named by the content: as the one in the library, a second line of defence. */
+  /**
+   * Stores a copy of a key on this computer, named by the nonce. Only logs failures, because it is a reserve, like the
+   * copy in the library.
+   */
   function keepHere(name: string, wrapped: string) {
     try {
       store(name, wrapped);
@@ -175,11 +183,13 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     if (name) dropDek(userDataFolder, name);
   }
 
-  /** Lets `put` replace the file by `ciphertext`, which begins with its header, and keeps the keys in step. */
+  /**
+   * Calls `put` to replace the file by `ciphertext`, which begins with the header, and updates all copies of the key.
+   */
   function place(path: string, { ownerId, dek, ...key }: WritingKey, ciphertext: Buffer, put: () => void) {
     const copy = parseHeader(ciphertext).iv.toString('hex');
     const formerCopy = libraryKeyName(path);
-    // Wrapped only now: while a large file was being encrypted, its account may have got another master key.
+    // Encrypt the key only now: while a large file was being encrypted, its account may have got another master key.
     const wrapped = wrapUnder(masterKeys.keyOf(ownerId), dek);
     keepLibraryKey(key.libraryFolder, copy, wrapped);
     keepHere(copy, wrapped);
@@ -189,7 +199,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
       dropCopies(key.libraryFolder, copy);
       throw error;
     }
-    // From here on nothing may fail, or the caller would bring back the key of content that is gone.
+    // From here on nothing may throw, or the caller would restore the key of content that is gone.
     dropCopies(key.libraryFolder, formerCopy);
     try {
       rmSync(formerDekPath(userDataFolder, key.itemId), { force: true });
@@ -198,7 +208,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     }
   }
 
-  /** The content was not written: the key of what is there counts again. */
+  /** Undoes `getOrCreateDek` if the content wasn't written: the file needs its previous key again. */
   function giveUp({ itemId, isNew }: WritingKey) {
     const former = formerDekPath(userDataFolder, itemId);
     if (isNew && existsSync(former)) renameSync(former, ownerWrappedDekPath(userDataFolder, itemId));
@@ -207,10 +217,10 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   // --- Moved libraries and other master keys ------------------------------------------------------------------------
 
   /**
-   * Brings the copies of each data key in step, all under the present master key of the file's account. Files from
-   * another computer get the key that their library brought along, and the library gets what it lacks. One file per turn
-   * of the event loop, which also takes in live media. Answers what of the account's own stays closed, or null when
-   * nothing has changed since it was last looked through.
+   * Updates the copies of each data key, so that all are encrypted with the present master key of the file's account.
+   * Files from another computer get the key that came with their library, and the library gets the keys that it lacks.
+   * Handles one file per turn of the event loop, which also has to receive live media. Returns how many recordings of
+   * the account don't open, or null if nothing has changed since the last time.
    */
   async function relinkLibraryKeys(folders: string[], accountId = ''): Promise<ClosedRecordings | null> {
     const library = libraryFolder();
@@ -231,7 +241,10 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     return { keyless: count('keyless'), underOtherKey: count('underOtherKey') };
   }
 
-  /** A replaced master key still opens older copies of the library, here and on the next computer. */
+  /**
+   * Reads the replaced master keys in the library, and adds those of this computer. They still open older copies of the
+   * library, here and on the next computer.
+   */
   function exchangeMasterKeys(library: string, accountId: string) {
     takeInMasterKeys(library, accountId);
     const present = masterKeys.present(accountId);
@@ -244,7 +257,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     }
   }
 
-  /** Answers why a file of the account doesn't open. */
+  /** Updates the keys of one file. If it belongs to the account and doesn't open, returns why. */
   function relink(path: string, library: string, accountId: string): keyof ClosedRecordings | null {
     const header = encryptedHeader(path);
     if (!header) return null;
@@ -283,7 +296,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
       masterKeys.adopt(key, accountId);
       linked.forgetAll();
     },
-    /** Throws when a new master key could not be kept here. */
+    /** Throws if a new master key couldn't be stored here. */
     checkKeysCanBeKept() {
       requireSecureStorage(secureStorage);
       const probe = `${masterKeyPath(userDataFolder)}.check`;
@@ -306,7 +319,7 @@ function orNull<Value>(attempt: () => Value): Value | null {
   }
 }
 
-/** Most files are plain, and an error for each of them would cost more than reading it. */
+/** Returns null for a plain file. Most are plain, and throwing an error for each would take longer than reading it. */
 function encryptedHeader(path: string) {
   return orNull(() => {
     const header = readHeaderBytes(path);
@@ -314,7 +327,9 @@ function encryptedHeader(path: string) {
   });
 }
 
-/** Which recording or meeting a file of a library belongs to; empty text for what only goes with one. */
+/**
+ * Returns the recording or meeting that a library file belongs to, or an empty string if the file only accompanies one.
+ */
 function recordingOf(library: string, path: string): string {
   const [folder = '', name = ''] = relative(library, path).split(sep);
   return ['thumbs', 'voice', 'exports', 'shares', '..'].includes(folder) ? '' : join(folder, name);
@@ -324,11 +339,14 @@ function holds(wrapped: string | null, key: Buffer, masterKey: Buffer): boolean 
   return wrapped !== null && orNull(() => unwrapDek(deserializeWrappedDek(wrapped), masterKey))?.equals(key) === true;
 }
 
-/** Every file of a library folder, one per turn of the event loop, ready to be looked at. Links are not followed. */
+/**
+ * Yields every file below a library folder, one per turn of the event loop, with its beginning read in advance. Doesn't
+ * follow links.
+ */
 async function* filesBelow(folder: string): AsyncGenerator<string> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
-    // What is just being encrypted gets its key with its name.
+    // A file that is still being encrypted gets its key together with its final name.
     if (!ofThisLibrary(entry.name) || entry.name.endsWith('.tmp')) continue;
     const path = join(folder, entry.name);
     if (entry.isDirectory()) yield* filesBelow(path);

@@ -4,13 +4,13 @@ import { readJsonRecord, writeStateFile } from '../../core/state-file';
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 
 /**
- * Which libraries have all their keys in place, and with which master keys they were looked through. Each file is opened
- * for that, which on a hard disk takes minutes, so it is done again only when something has changed, and once a week for
- * copies that were damaged meanwhile.
+ * Remembers which libraries have all their keys in place, and which master keys they were checked with. A check opens
+ * every file, which takes minutes on a hard disk. So it is repeated only if something has changed, and once a week in
+ * case copies were damaged.
  */
 export function createLinkedLibraries(file: string, now = Date.now) {
   return {
-    /** `copies` is how many keys lie in the library: with fewer than before, somebody has deleted some. */
+    /** `copies` is the number of keys in the library. If there are fewer than before, some were deleted. */
     isLinked(folder: string, masterKeys: string, copies: number): boolean {
       const noted = (readJsonRecord(file)?.[folder] ?? {}) as Partial<Record<'keys' | 'copies' | 'at', unknown>>;
       const ageMs = now() - Number(noted.at);

@@ -22,18 +22,18 @@ import type { RecoveryRecord } from './recovery-record';
 
 type Outside = { secureStorage: SecureStorage; userDataFolder: string; record: RecoveryRecord };
 
-/** The master keys of this computer: one for each account, and all that they have replaced. */
+/** The master keys of this computer: one for each account, and all that were replaced. */
 export function createMasterKeys({ secureStorage, userDataFolder, record }: Outside) {
   const rootKeyPath = masterKeyPath(userDataFolder);
   let isOpen = false;
-  /** By the file that holds it; null for one that does not open. */
+  /** The keys by the path of their file, or null for a key that doesn't open. */
   const read = new Map<string, Buffer | null>();
-  /** Replaced keys that a library has brought along, by their fingerprints. */
+  /** Replaced keys that came with a library, by their fingerprints. */
   const brought = new Map<string, Buffer>();
   /** The account that uses the key of the user-data folder itself. */
   let rootAccountId = '';
 
-  /** Somebody may delete the file of a key that is in use. */
+  /** Whether there is a key. Its file may have been deleted while the key is in use. */
   const isHere = (path: string) => Boolean(read.get(path)) || existsSync(path);
 
   function pathOf(accountId: string): string {
@@ -43,7 +43,7 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
     return accountId === rootAccountId ? rootKeyPath : own;
   }
 
-  /** A key that does not open stays on the disk: the keyring that opens it may come back. */
+  /** Reads a key. If it doesn't open, it stays on the disk: the keyring that opens it may come back. */
   function keyAt(path: string): Buffer | null {
     let key = read.get(path);
     if (key === undefined) {
@@ -63,8 +63,8 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
 
   /**
    * Earlier versions had one key for all accounts of a computer, and the account service keeps it for each of them.
-   * Each account goes on with its own copy, or the service's would not open what it records from now on. It gets
-   * another key as soon as the service can be given that one.
+   * Each account first gets a copy of it, because the service's key has to open what the account records from now on.
+   * It gets a key of its own as soon as that can be sent to the service.
    */
   function endSharing() {
     if (record.exists()) return;
@@ -78,10 +78,10 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
     record.begin(sharers, shared);
   }
 
-  /** The account's key if it has one here that opens. */
+  /** Returns the account's key, or null if there is none here that opens. */
   const present = (accountId: string) => (isHere(pathOf(accountId)) ? keyAt(pathOf(accountId)) : null);
 
-  /** The same, made when the account needs its first one. Throws when there is one that does not open. */
+  /** Returns the account's key, and creates it if there is none. Throws if there is one that doesn't open. */
   function keyOf(accountId: string): Buffer {
     const path = pathOf(accountId);
     const key = present(accountId) ?? readOrMakeMasterKey(path, secureStorage);
@@ -90,7 +90,7 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
     return key;
   }
 
-  /** Earlier versions kept a key only when it was replaced by the program itself. */
+  /** Keeps a second copy of each key. Earlier versions only did so when the program itself replaced a key. */
   function keepPresentKeys() {
     try {
       for (const path of keyPaths()) keepMasterKey(path);
@@ -100,7 +100,7 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
   }
 
   return {
-    /** Makes ready the key of an account, or without one that of the user-data folder. */
+    /** Opens the key of an account. Without an id, opens the one in the user-data folder. */
     open(accountId = '') {
       requireSecureStorage(secureStorage);
       read.clear();
@@ -116,7 +116,10 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
     present,
     keyOf,
 
-    /** Everything that may open a key on this computer. Nearly always it is the account's present one, which is first. */
+    /**
+     * Yields every master key that may open a data key on this computer. Nearly always it is the account's present one,
+     * which comes first.
+     */
     *allFor(accountId: string): Generator<Buffer> {
       const own = present(accountId);
       if (own) yield own;
@@ -125,10 +128,10 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
       yield* brought.values();
     },
 
-    /** Puts a key in the place of the present one, which still opens what it has wrapped. */
+    /** Replaces the account's key. The previous one is kept, because it still opens what was encrypted with it. */
     adopt(key: Buffer, accountId = '') {
       if (key.length !== KEY_SIZE) throw new EncryptionError('INVALID_MEK', 'Invalid master key');
-      if (present(accountId)) keyOf(accountId); // one whose file was deleted has to be kept as well
+      if (present(accountId)) keyOf(accountId); // stores the previous key again if its file was deleted
       const path = pathOf(accountId);
       if (existsSync(path) && !keyAt(path)?.equals(key)) keepMasterKey(path);
       storeMasterKey(path, key, secureStorage);
@@ -136,12 +139,12 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
       isOpen = true;
     },
 
-    /** The keys that the account's present one has replaced. */
+    /** Returns the keys that were replaced by the account's present one. */
     formerOf(accountId: string): Buffer[] {
       const keys = formerMasterKeyPaths(pathOf(accountId)).flatMap((path) => keyAt(path) ?? []);
       return keys.filter((key) => !present(accountId)?.equals(key));
     },
-    /** Takes in a replaced key that came with a library. */
+    /** Adds a replaced key that came with a library. */
     addBrought: (key: Buffer) => void brought.set(fingerprintOf(key), key),
   };
 }

@@ -3,22 +3,25 @@ import { dirname, join, relative } from 'node:path';
 import { writeStateFileSync } from '../../core/state-file';
 import { liesBelow } from '../folders';
 
-/** The account's home and its library, as of one moment. */
+/** The data folder and the library of an account, at one moment. */
 type Place = { home: string; library: string };
 
-/** Earlier versions noted the whole path alone. */
+/** Earlier versions only noted the absolute path. */
 type Noted = string | { library: string; path: string };
 
 /**
- * What was stored in plain form because no keyring was open or its encryption failed, noted in the account's home: a
- * line for each file. Often nobody opens the keyring before the program ends.
+ * Lists the files that are stored in plain form because no keyring was open or their encryption failed. The list is a
+ * file in the account's data folder, with one line for each: the keyring is often not opened before the program ends.
  */
 export function createPlainForNow(placeNow: () => Place) {
   const notePath = ({ home } = placeNow()) => join(home, 'plain-for-now.txt');
-  /** Notes are rewritten with every sentence that somebody types. */
+  /** Lines that are in the list already: while the user types, the same text is saved again and again. */
   const noted = new Set<string>();
 
-  /** Each line with the path that it means. The library may lie elsewhere by now, as in a home that was renamed. */
+  /**
+   * Returns each line with the path that it stands for. The library may be elsewhere by now, for example in a home
+   * folder that was renamed.
+   */
   function read(): Map<string, string> {
     let lines: string[] = [];
     try {
@@ -62,7 +65,7 @@ export function createPlainForNow(placeNow: () => Place) {
 
     all: (): string[] => [...new Set(read().values())],
 
-    /** What was noted since they were looked at stays. */
+    /** Removes files from the list. Those that were added meanwhile stay. */
     drop(done: ReadonlySet<string>) {
       noted.clear();
       const left = [...read()].filter(([, path]) => !done.has(path));

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { readJsonRecord, writeStateFileSync } from '../../core/state-file';
 import { fingerprintOf } from './key-files';
 
-/** All keys appear here by their fingerprints. */
+/** Keys are stored as fingerprints. */
 type AccountRecord = {
-  /** Every master key that this account has had from the account service, or may have had. */
+  /** Every master key that this account may have received from the account service. */
   known: string[];
-  /** The one that the service keeps for it now, as far as it was given from here or came from there, and since when. */
+  /** The key that the service keeps for the account, and since when, as far as this computer knows. */
   kept?: string;
   keptSince?: string | null;
 };
@@ -15,8 +15,9 @@ type AccountRecord = {
 export type RecoveryRecord = ReturnType<typeof createRecoveryRecord>;
 
 /**
- * What the account service was given from this computer, or has given it. It keeps one master key for each account and
- * says no more than since when: one that is not in this record may be the last key to somebody's recordings.
+ * Remembers which keys this computer has sent to the account service or received from it. The service keeps one master
+ * key for each account, and only tells since when. If that key isn't in this record, it may be the last one that opens
+ * somebody's recordings.
  */
 export function createRecoveryRecord(userDataFolder: string) {
   const path = join(userDataFolder, 'recovery-keys.json');
@@ -29,7 +30,7 @@ export function createRecoveryRecord(userDataFolder: string) {
   }
 
   return {
-    /** False until accounts have had master keys of their own. */
+    /** False until accounts have their own master keys. In earlier versions, they shared one. */
     exists: () => existsSync(path),
     begin(accountIds: string[], sharedKey: Buffer | null) {
       const known = sharedKey ? [fingerprintOf(sharedKey)] : [];
@@ -43,18 +44,18 @@ export function createRecoveryRecord(userDataFolder: string) {
       try {
         write({ ...accounts, [accountId]: { known, kept, keptSince } });
       } catch (error) {
-        // The key then counts as another computer's, which is on the safe side.
+        // The key then counts as that of another computer, so it is never replaced by mistake.
         console.warn('tavlo: what the account service keeps could not be noted', error);
       }
     },
 
-    /** Whether this is the key that the service keeps for the account since then. */
+    /** Whether the service has kept this key for the account since the given time. */
     isKept(accountId: string, since: string | null, key: Buffer): boolean {
       const { kept, keptSince = null } = read()[accountId] ?? {};
       return kept === fingerprintOf(key) && since === keptSince;
     },
 
-    /** Whether other accounts can open what this key has wrapped. */
+    /** Whether other accounts may have this key too, and could open everything that was encrypted with it. */
     isKnownToOthers(accountId: string, key: Buffer): boolean {
       return Object.entries(read()).some(
         ([other, account]) => other !== accountId && knownTo(account).includes(fingerprintOf(key)),

@@ -37,7 +37,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(library, { recursive: true }));
 
-/** What the library lists. */
+/** The recordings that the library lists. */
 async function listRecordings() {
   const listed = (id: string, video: string, thumb = '', mime_type = 'video/mp4') => ({
     id,
@@ -70,13 +70,13 @@ const inOrder = [
   'AI/take/one.jpeg',
 ];
 
-test('finds the files of recordings, meetings and captures, but no exports, no films of the user and nothing of others', async () => {
+test('finds the files of recordings, meetings and captures, but not exports, own films or other accounts', async () => {
   const found = [];
   for await (const path of findFilesToEncrypt(await listRecordings(), library)) found.push(relative(library, path));
   expect(found).toEqual(inOrder);
 });
 
-test('a file that cannot be encrypted does not stop the others and can be tried again', async () => {
+test("continues after a file that can't be encrypted, and tries it again in the next run", async () => {
   const storage = createEncryptedFiles({
     secureStorage: standInStorage('login'),
     userDataFolder: library,
@@ -101,7 +101,7 @@ test('a file that cannot be encrypted does not stop the others and can be tried 
   expect(storage.isEncrypted(join(library, 'videos/a.mp4'))).toBe(true);
 });
 
-test('what lies on a drive that goes away meanwhile is still to be encrypted', async () => {
+test('files on a drive that goes away meanwhile are still to be encrypted', async () => {
   const userDataFolder = join(library, 'data');
   const bucket = join(library, 'drive');
   mkdirSync(bucket);
@@ -131,7 +131,9 @@ test('an interrupted run goes on where it stopped, and another account starts it
     libraryFolder: () => library,
   });
   storage.init();
-  /** As after a start of the program; stops after some files because the account changes. */
+  /**
+   * Runs the migration as after a start of the program. After `stopAfter` files the account changes, which stops it.
+   */
   const run = async (stopAfter = Number.POSITIVE_INFINITY) => {
     const steps: MigrationProgress[] = [];
     const migration = createStorageMigration({
@@ -162,7 +164,7 @@ test('an interrupted run goes on where it stopped, and another account starts it
     expect(storage.readPlainBytes(join(library, file), 'ann').toString()).toBe(`content of ${file}`);
   }
 
-  // Brought along later.
+  // A plain file has come into the library since.
   writeFileSync(join(library, 'videos/a.mp4'), 'plain again');
   const third = await run();
   expect(third.result).toMatchObject({ completed: true, encrypted: 1, processed: 12 });

@@ -23,7 +23,7 @@ const BATCH_DELAY_MS = 1000;
 const FILES_OF_MEETINGS = [...MEETING_MEDIA, ...MEETING_TEXTS];
 const AI_CAPTURE_FILES = [...AI_CAPTURE_MEDIA, 'transcript.txt', 'notes.md'];
 
-/** What is done has no names: that of a deleted meeting would stand here for good. */
+/** Finished files are listed without their names. Otherwise the name of a deleted meeting would stay here for good. */
 type MigrationState = {
   version: 1;
   account_id?: string;
@@ -32,7 +32,7 @@ type MigrationState = {
   processed: { encrypted_at: string; size: number }[];
   failed: { path: string; error: string; attempted_at: string }[];
   skipped: { reason: string }[];
-  /** How many films of the user stay plain. */
+  /** How many of the user's own films stay plain. */
   own_films?: number;
 };
 
@@ -45,7 +45,7 @@ export type MigrationStatus = {
   failed: number;
   skipped: number;
   failures: MigrationState['failed'];
-  /** Films that the user has put into the library: other programs play them too, so they stay plain. */
+  /** How many films the user has put into the library. They stay plain, because other programs play them too. */
   ownFilms: number;
 };
 
@@ -63,17 +63,20 @@ type MigrationResult =
   | { completed: false; error: string }
   | ({ completed: true; duration: number } & Omit<MigrationProgress, 'phase' | 'currentFile'>);
 
-/** What tells of a recording whether it is to be encrypted, and where it lies. */
+/** What tells whether a recording has to be encrypted, and where it is. */
 type Listed = Pick<RecordingView, 'id' | 'mime_type' | 'video_path' | 'thumb_path'>;
 
 type Outside = {
   storage: Pick<EncryptedFiles, 'isEnabled' | 'isEncrypted' | 'encryptFile'>;
   userDataFolder: string;
-  /** The recordings as the user sees them: the catalogue doesn't know all that the library folder holds. */
+  /**
+   * Returns the recordings that the user sees. The catalogue doesn't know all of them: some are only in the library
+   * folder.
+   */
   listRecordings: () => Promise<Listed[]>;
-  /** The account now bound and its library folder. */
+  /** The account in use and its library folder. */
   libraryContext: () => { accountId: string; folder: string };
-  /** Where earlier versions kept the meetings of the bound account. */
+  /** The folders in which earlier versions kept the meetings of this account. */
   olderMeetingFolders?: () => string[];
   onProgress: (progress: MigrationProgress) => void;
 };
@@ -88,12 +91,12 @@ const freshState = (accountId: string): MigrationState => ({
   skipped: [],
 });
 
-/** A run that could not encrypt every file is not the last one. */
+/** If some files couldn't be encrypted, another run has to follow. */
 const isFinished = ({ completed_at, failed }: MigrationState) => completed_at !== null && failed.length === 0;
 
 /**
- * Encrypts what lies plain in the library: from the time before encryption, or brought along from another computer. One
- * run is under way at most, and each looks at everything anew.
+ * Encrypts the plain files in the library: those from before there was encryption, and those from another computer. At
+ * most one run is under way, and each looks at all files again.
  */
 export function createStorageMigration(outside: Outside) {
   const {
@@ -111,7 +114,7 @@ export function createStorageMigration(outside: Outside) {
       const text = readFileSync(join(userDataFolder, STATE_FILE), 'utf8');
       const state: MigrationState = { ...freshState(''), ...JSON.parse(text) };
       loaded = state;
-      // Earlier versions have written the names down.
+      // Earlier versions have stored the names of the files.
       const named = [...state.processed, ...state.skipped].filter((entry) => 'path' in entry);
       for (const entry of named) delete (entry as { path?: string }).path;
       if (named.length > 0) void save(state);
@@ -120,7 +123,7 @@ export function createStorageMigration(outside: Outside) {
     }
   }
 
-  /** What another account's migration has done says nothing about this one's library. */
+  /** Returns the state of this account's migration. That of another account says nothing about this library. */
   function stateOf(accountId: string): MigrationState {
     const owner = loaded?.account_id;
     return loaded && (!owner || owner === accountId) ? loaded : freshState(accountId);
@@ -196,7 +199,8 @@ export function createStorageMigration(outside: Outside) {
 
     for (const [index, path] of plain.entries()) {
       if (index > 0 && index % BATCH_SIZE === 0) {
-        // The notes grow with each file. What is done twice after a crash is found to be encrypted.
+        // Save only once per batch, because the list grows with each file. After a crash, files that were encrypted but
+        // not saved here are recognised as encrypted.
         await save(state);
         if (!noDelay) await wait(BATCH_DELAY_MS);
       }
@@ -238,13 +242,13 @@ export function createStorageMigration(outside: Outside) {
   };
 }
 
-/** Other programs play them too. */
+/** Whether the user has put the film into the library. Such films stay plain, because other programs play them too. */
 const isOwnFilm = ({ id, mime_type, video_path }: Listed) =>
   video_path !== '' && isLocalFileId(id) && !isAiFolderMime(mime_type);
 
 /**
- * The files of recordings, meetings and captures for AI that are there now. Exports stay plain, and so do films that
- * the user has put into the library. Nothing outside the account's own folders counts, whatever the catalogue says.
+ * Yields the existing files of recordings, meetings and captures for AI. Exports stay plain, and so do films that the
+ * user has put into the library. Files outside the account's own folders are left out, whatever the catalogue says.
  */
 export async function* findFilesToEncrypt(
   recordings: Listed[],
@@ -275,7 +279,7 @@ export async function* findFilesToEncrypt(
   }
 }
 
-/** The named files of a folder, then its pictures. */
+/** Yields the named files of a folder, then its pictures. */
 async function* filesOfFolder(folder: string, names: string[]): AsyncGenerator<string> {
   const pictures = (await namesIn(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
   for (const name of [...names, ...pictures]) {

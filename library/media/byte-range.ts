@@ -1,4 +1,4 @@
-/** What a `Range` header asks of a file. Both ends count. */
+/** The part of a file that a `Range` header asks for. `start` and `end` are inclusive. */
 type ByteRange = 'none' | 'unsatisfiable' | { start: number; end: number; length: number };
 
 export type MediaRequest = {
@@ -8,7 +8,10 @@ export type MediaRequest = {
   signal?: AbortSignal;
 };
 
-/** Everything about a media answer but its bytes, which run from `start` to `end` inclusive; `end` -1 means none. */
+/**
+ * A media response without its body, which has the bytes from `start` to `end` inclusive. If `end` is -1, there are
+ * none.
+ */
 export type RangeSpec = {
   status: 200 | 206 | 416;
   headers: Record<string, string>;

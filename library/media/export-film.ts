@@ -16,27 +16,30 @@ import {
 } from './ffmpeg';
 import { hasMade, probeDurationMs } from './media-duration';
 
-/** The film's size as players show it, and how heavy its export may be. */
+/** The film's size as players show it, and the frame rate and bit rate of its export. */
 export type ExportFrame = { width: number; height: number; fps: number; videoBitsPerSecond: number };
 
-/** A transparent picture of the film's size, over it from that moment until the next one comes. */
+/** A transparent picture of the film's size, shown from `startMs` until the next one. */
 type Overlay = { path: string; startMs: number };
 
-/** A stretch of a sound, heard at that moment of the film. Without a length, to its end. */
+/**
+ * A part of a sound file, which starts at `fromMs` in the file and at `startMs` in the film. Without a length, it plays
+ * to its end.
+ */
 export type Voice = { path: string; startMs: number; fromMs: number; durationMs?: number };
 
 export type FilmExport = {
   film: string;
-  /** How long it is, in case it can't be measured. */
+  /** The length from the catalogue, in case the film's own can't be measured. */
   toldMs: number;
   frame: ExportFrame;
   /** The first one is there from the beginning. */
   overlays: Overlay[];
   withOwnSound: boolean;
-  /** All that is heard beside the film. In a track, one voice follows the other. */
+  /** All sounds besides the film's own. The voices of a track play one after another. */
   tracks: Voice[][];
   destination: string;
-  /** For what is needed on the way. */
+  /** For temporary files. */
   folder: string;
   signal: AbortSignal;
   onTime: (atMs: number, lengthMs: number) => void;
@@ -45,21 +48,24 @@ export type FilmExport = {
 const SAID_AT_MOST = 2_000;
 const PROBE_LIMIT_MS = 15_000;
 const VOICE_LIMIT_MS = 600_000;
-/** Nobody knows how long a film takes, but on a drive that never answers FFmpeg would stand still for ever. */
+/**
+ * How long FFmpeg may go without progress. An export may take any time, but if a drive never responds, it would hang
+ * forever.
+ */
 const LONGEST_STANDSTILL_MS = 300_000;
 
-/** A film with fewer pictures a second gets more of them, so that drawings come and go in time. */
+/** Films with fewer frames a second get more, so that drawings appear and disappear in time. */
 const FEW_PICTURES = 20;
 
 const notExported = (why: string) =>
   userError('NOT_EXPORTED', 'Could not export this recording.', new Error(why.slice(-SAID_AT_MOST)));
 
-/** Makes an MP4 of a film with what is drawn over it and said beside it. Fails unless all of the film is in it. */
+/** Exports a film as an MP4 with its drawings and voices. Fails unless the whole film is in it. */
 export async function exportFilm(order: FilmExport): Promise<void> {
   const program = ffmpegBin();
   if (!program) throw notExported('There is no FFmpeg.');
   const beside = ['-f', 'concat', '-i', writeOverlayList(order)];
-  // Before the film: whoever holds one file asks for no other.
+  // Before the film is opened, because work that holds the lock of one file must never ask for another.
   const tracks = order.tracks.filter(({ length }) => length > 0);
   for (const [index, track] of tracks.entries()) beside.push(...(await trackInput(program, track, index, order)));
   await withPlainMedia(order.film, (film, leaving) =>
@@ -82,14 +88,15 @@ async function encode(program: string, film: string, beside: string[], order: Fi
     ...['-t', inSeconds(lengthMs), '-movflags', '+faststart', '-f', 'mp4', destination],
   ];
   const run = (input: string[]) =>
-    // The filters would begin anew where a film changes its size, and lose what is drawn.
+    // Otherwise the filters restart where the film changes its size, and the drawings are lost.
     runWhileItMoves(program, ['-reinit_filter', '0', ...input, ...beside, ...output], order, (atMs) =>
       onTime(Math.min(atMs, lengthMs), lengthMs),
     );
 
   let result = await run(wholeFile(film));
   if (result.status && !hasNoRoom(result) && !signal.aborted) {
-    // What is damaged in a film costs no more than its place, once all of it could be read.
+    // The film may be damaged. If all of it can still be read and copied, export the copy, in which damaged places are
+    // skipped.
     const copy = join(folder, `film${extname(film)}`);
     const copied = await runWhileItMoves(program, [...wholeFile(film), '-c', 'copy', copy], order);
     if (copied.status === 0) result = await run(inputFile(copy));
@@ -102,12 +109,15 @@ async function encode(program: string, film: string, beside: string[], order: Fi
 
 // --- The picture ----------------------------------------------------------------------------------------------------
 
-/** In a list of pictures FFmpeg knows no times between those of 25 a second. So a millisecond lasts 40 there. */
+/**
+ * In a list of pictures, FFmpeg only knows times in steps of 40 ms. So all times are multiplied by 40 there, to be
+ * exact to the millisecond.
+ */
 const SLOWED = 40;
 
 /**
- * What somebody draws on a paused film belongs on the picture that they see, which began up to 50 ms before that time.
- * Drawings are seen 30 ms early in any case.
+ * A drawing on a paused film belongs to the frame that the user saw, which began up to 50 ms earlier. Drawings appear
+ * 30 ms early anyway, so this is the difference.
  */
 const EARLIER_MS = 20;
 
@@ -125,16 +135,16 @@ function pictureGraph({ width, height, fps }: ExportFrame, colours: string, leng
   return [
     `[0:V:0]scale=${width}:${height},setsar=1,fps='${rate}':start_time=0[film]`,
     `[1:v]settb=1/1000,setpts=PTS/${SLOWED},scale=out_color_matrix=${colours},format=yuva420p[drawn]`,
-    // The last picture stays as long as the film has sound.
+    // The last frame stays for as long as the film has sound.
     `[film][drawn]overlay,tpad=stop_mode=clone:stop_duration=${inSeconds(lengthMs)}[whole]`,
-    // H.264 has no odd sizes.
+    // H.264 needs an even width and height.
     '[whole]crop=trunc(iw/2)*2:trunc(ih/2)*2,format=yuv420p[picture]',
   ];
 }
 
 // --- The sound ------------------------------------------------------------------------------------------------------
 
-/** All voices of a track as one input: there can be hundreds. Where nobody speaks is nothing, which becomes silence. */
+/** Joins all voices of a track into one input, because there can be hundreds. The gaps between them become silence. */
 async function trackInput(program: string, track: Voice[], index: number, order: FilmExport): Promise<string[]> {
   const lines: string[] = [];
   for (const [at, voice] of track.entries()) {
@@ -157,12 +167,12 @@ const cutVoice = (program: string, { path, fromMs, durationMs }: Voice, piece: s
     if (run.status) throw notExported(diagnosticText(run));
   });
 
-/** Mixed as a browser does it: nothing becomes quieter because something else is heard. */
+/** Mixes the sounds like a browser: none gets quieter because another one is heard. */
 function soundGraph(sounds: string[], lengthMs: number): string[] {
   if (!sounds.length) return [];
   const names = sounds.map((_, index) => `[sound${index}]`);
   return [
-    // Each as long as the film. FFmpeg can wait for ever for a mixture that is to go on after its sounds.
+    // All are as long as the film: FFmpeg can hang if a mix has to go on after its sounds.
     ...sounds.map((sound, index) => `${sound},apad=whole_dur=${inSeconds(lengthMs)}${names[index]}`),
     `${names.join('')}amix=inputs=${sounds.length}:normalize=0[sound]`,
   ];
@@ -176,9 +186,9 @@ async function factsOf(program: string, file: string) {
   const [, told] = /Video:.*?\((?:\w+, )?(bt709|bt2020)/.exec(text) ?? [];
   return {
     ...parseFfmpegProbe(text),
-    // Players take it so where a film doesn't say.
+    // What players assume if the film doesn't say it.
     colours: told ?? (/Video:.*?(smpte170m|bt470bg)/.test(text) || Number(height) < 720 ? 'bt601' : 'bt709'),
-    // FFmpeg would make a single channel quieter.
+    // Otherwise FFmpeg makes mono sound quieter.
     toStereo: /Audio:.*\bmono\b/.test(text) ? 'pan=stereo|c0=c0|c1=c0' : 'aformat=channel_layouts=stereo',
   };
 }
@@ -212,11 +222,14 @@ async function runWhileItMoves(
 const hasNoRoom = (run: FfmpegRun) => diagnosticText(run).includes('No space left on device');
 const inSeconds = (ms: number) => (ms / 1000).toFixed(3);
 
-/** The lists lie beside what they name. */
+/** An entry in a list of files. They are in the same folder as the list, so their names are enough. */
 const listed = (path: string, ms?: number) =>
   `file ${basename(path)}${ms === undefined ? '' : `\nduration ${inSeconds(ms)}`}`;
 
-/** Answers its bare name: FFmpeg runs in that folder. In a whole path, what follows a "#" would be no part of it. */
+/**
+ * Writes a list of files for FFmpeg. Returns only its name, because FFmpeg runs in that folder, and would ignore what
+ * follows a "#" in a full path.
+ */
 function writeList(folder: string, name: string, lines: string[]): string {
   writeFileSync(join(folder, name), ['ffconcat version 1.0', ...lines].join('\n'));
   return name;

@@ -1,4 +1,4 @@
-// After a read error FFmpeg exits with 0, and what it has made by then ends in the middle.
+// After a read error, FFmpeg exits with 0 and leaves an incomplete file.
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -13,8 +13,8 @@ type Jobs = Awaited<ReturnType<typeof startCaptures>>['mp4Jobs'];
 test.each<[of: string, file: string, replace: (jobs: Jobs, path: string) => Promise<unknown>]>([
   ['a recording', 'videos/Demo.webm', (jobs) => jobs.enqueueLibraryMp4('demo')],
   ['a meeting', 'Meetings/Weekly/video.webm', (jobs, path) => jobs.convertMeetingVideoToMp4(dirname(path))],
-  ['a sound', 'Meetings/Weekly/audio.webm', (_, path) => ensureSeekableMedia(path)],
-])('%s is not replaced by what could be read of it', async (_of, file, replace) => {
+  ['an audio recording', 'Meetings/Weekly/audio.webm', (_, path) => ensureSeekableMedia(path)],
+])("doesn't replace %s by the part of it that could be read", async (_of, file, replace) => {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-unreadable-'));
   const library = join(folder, 'library');
   const path = makeMedia(join(library, file), { seconds: 6, streamed: true, picture: !file.includes('audio') });
@@ -31,7 +31,7 @@ test.each<[of: string, file: string, replace: (jobs: Jobs, path: string) => Prom
 
   expect(readdirSync(dirname(path))).toEqual([file.replace(/.*\//, '')]);
   expect(await probeDurationMs(path)).toBeGreaterThan(5_900);
-  // Nor does it seem to be shorter.
+  // Its stored length doesn't get shorter either.
   expect((await recordings.recordingRowById('demo'))?.duration_ms).toBeFalsy();
   await catalogue.close();
   rmSync(folder, { recursive: true });

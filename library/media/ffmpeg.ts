@@ -5,7 +5,7 @@ import { resourcesFolder } from '../../core/folders';
 import { type ProgramResult, runProgram } from '../../core/run-program';
 import { statOf } from '../folders';
 
-/** A program started from the dock of macOS does not get the PATH of the user's shell. */
+/** A program that was started from the macOS dock doesn't get the PATH of the user's shell. */
 const USUAL_FOLDERS = ['/usr/local/bin', '/opt/homebrew/bin', '/usr/bin'];
 
 export type FfmpegRun = Pick<ProgramResult, 'status' | 'stdout' | 'stderr'>;
@@ -13,8 +13,9 @@ export type FfmpegRun = Pick<ProgramResult, 'status' | 'stdout' | 'stderr'>;
 export type MediaProbe = { video: string; hasAudio: boolean; audio: string };
 
 /**
- * The FFmpeg that ships with the installation, else the system's; empty text when there is none. Others are the last resort:
- * that of an active conda environment is often old or writes no H.264, and one from the Snap Store may not read our folders.
+ * Returns the FFmpeg that ships with the program, or the system's, or an empty string if there is none. Two kinds are
+ * only a last resort: that of an active conda environment is often old or can't write H.264, and one from the Snap
+ * Store may not be able to read our folders.
  */
 export function ffmpegBin(shipped = resourcesFolder, path = process.env.PATH ?? ''): string {
   const name = process.platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';
@@ -40,36 +41,39 @@ function writesH264(program: string): boolean {
 const FILM_FORMATS = 'mov,matroska,mp3,wav,aac,ogg,flac,avi,mpegts,mpeg,flv,asf';
 
 /**
- * How far FFmpeg looks before it begins, in microseconds and bytes. It tells the order of pictures from the first eight,
- * and a busy computer records fewer in the five seconds that are usual. Such a film could not be copied.
+ * How much FFmpeg reads before it begins, in microseconds and bytes. It finds the order of frames from the first eight,
+ * and a busy computer records fewer in the default five seconds. Such a film couldn't be copied.
  */
 const LONG_LOOK = ['-analyzeduration', '30M', '-probesize', '30M'];
 
 /**
- * The parameters that open a recording. FFmpeg goes by what a file holds: a playlist that somebody has called a film
- * would show other files of this computer.
+ * The arguments that open a recording. Only formats of films and sounds are allowed, because FFmpeg ignores the name of
+ * a file: a playlist that is named like a film would show other files of this computer.
  */
 export const inputFile = (path: string) => [...LONG_LOOK, '-format_whitelist', FILM_FORMATS, '-i', path];
 
 /**
- * The same for work whose result stands in for the recording. Where a drive fails in the middle of it, FFmpeg would
- * otherwise end as if all were well, with what came before.
+ * Like `inputFile`, for results that replace the recording. If a drive fails in the middle, FFmpeg would otherwise exit
+ * successfully, with only the part before it.
  */
 export const wholeFile = (path: string) => ['-xerror', ...inputFile(path)];
 
 /**
- * The filter that leaves sound at its time. Where there is none for a while, FFmpeg would go on with the next that comes,
- * as players do too.
+ * The filter that keeps sound at its time. Without it, FFmpeg and players would skip gaps in the sound and play what
+ * follows too early.
  */
 export const SOUND_IN_TIME = 'aresample=async=1:first_pts=0';
 
-/** The parameters for sound that every program plays. */
+/** The arguments for sound that every program can play. */
 export const AAC_SOUND = ['-af', SOUND_IN_TIME, '-c:a', 'aac', '-b:a', '128k'];
 
-/** Whether every program plays the sound of an MP4. Media recorders write Opus, which many phones don't know there. */
+/**
+ * Whether every program can play the sound of an MP4. Media recorders write Opus, which many phones don't support
+ * there.
+ */
 export const isKnownSound = ({ audio }: MediaProbe) => ['', 'aac', 'mp3'].includes(audio);
 
-/** What FFmpeg writes belongs to a recording, which only its user may read. Others would find it in an open folder. */
+/** Makes new files readable only for the user. Otherwise other users could open recordings in a shared folder. */
 function forUserAlone<Result>(start: () => Result): Result {
   const before = process.umask(0o077);
   try {
@@ -86,21 +90,24 @@ export async function spawnFfmpegAsync(
   limitMs: number,
   signal?: AbortSignal,
 ): Promise<FfmpegRun> {
-  // Asked only about a file, FFmpeg always ends with 1; whoever wants more looks at the result.
+  // FFmpeg always exits with 1 if it only describes a file, so the caller has to check the status.
   const options = { limitMs, signal, expected: 'any' } as const;
   const { startError, ...run } = await forUserAlone(() => runProgram(program, parameters, options));
   return startError ? { ...run, stderr: `${run.stderr}\n${startError.message}` } : run;
 }
 
-/** What the parsers below read. */
+/** The output that the functions below parse. */
 export const diagnosticText = ({ stdout, stderr }: FfmpegRun) => `${stderr}\n${stdout}`;
 
-/** The duration of the header in milliseconds; 0 when the file does not say. */
+/** Returns the duration in the header in milliseconds, or 0 if there is none. */
 export function parseFfmpegDuration(text: string): number {
   return clockMs(/Duration:\s*(\d+):(\d+):(\d+(?:\.\d+)?)/.exec(text));
 }
 
-/** How far FFmpeg got. Its last word can be a zero, so the last time that is not one counts. */
+/**
+ * Returns how far FFmpeg got, in milliseconds. The last time in its output can be zero, so this takes the last one that
+ * isn't.
+ */
 export function parseFfmpegLastTime(text: string): number {
   const times = [...text.matchAll(/\btime[= ]\s*(\d+):(\d+):(\d+(?:\.\d+)?)/g)].map(clockMs);
   return times.findLast((ms) => ms > 0) ?? 0;
@@ -120,7 +127,7 @@ function clockMs(clock: RegExpExecArray | null): number {
 export const isFile = (path: string) => fileSize(path) !== null;
 export const isFilledFile = (path: string) => (fileSize(path) ?? 0) > 0;
 
-/** Null for what is no regular file or cannot be looked at. */
+/** Returns null if the path isn't a regular file or can't be accessed. */
 function fileSize(path: string): number | null {
   const found = statOf(path);
   return found?.isFile() ? found.size : null;

@@ -4,9 +4,9 @@ import { writeStateFileSync } from '../../core/state-file';
 import { namesIn } from '../folders';
 import { safeFileId } from '../safe-file-id';
 
-/** The notes of recordings that are still to become an MP4. */
+/** Notes about the recordings that still have to be converted to MP4. */
 
-/** Conversions at the same time. */
+/** How many conversions run at the same time. */
 export const CONCURRENCY = 2;
 
 const JOB_ENDING = '.mp4-job.json';
@@ -14,14 +14,14 @@ const JOB_ENDING = '.mp4-job.json';
 type Mp4Job = {
   pending: true;
   id: string;
-  /** Whose recording it is; missing in the notes of earlier versions. */
+  /** The account that owns the recording. Notes of earlier versions don't have it. */
   accountId?: string;
   /**
-   * The file that the MP4 has replaced and that may still lie beside it, and the key of the MP4. Notes of earlier
-   * versions lack that.
+   * The file that was replaced by the MP4 and may still exist, and `by`, the key of the MP4. Notes of earlier versions
+   * don't have that key.
    */
   replaced?: { key: string; path: string; by?: string };
-  /** How often FFmpeg has failed at it. */
+  /** How often FFmpeg has failed to convert it. */
   tries?: number;
 };
 

@@ -15,7 +15,7 @@ import {
 
 const HEADER_LIMIT_MS = 12_000;
 const FULL_PASS_LIMIT_MS = 60_000;
-/** Drives in the network can be slow. */
+/** The lowest speed to expect, because network drives can be slow. */
 const SLOWEST_BYTES_PER_MS = 5_000;
 
 /** How long it may take to read a film to its end. */
@@ -24,15 +24,15 @@ export const readingLimitMs = (file: string) => (statOf(file)?.size ?? 0) / SLOW
 const headerProbe = (file: string) => ['-hide_banner', ...inputFile(file)];
 const fullPass = (file: string) => ['-hide_banner', ...wholeFile(file), '-c', 'copy', '-f', 'null', '-'];
 
-/** The duration that the header gives, in milliseconds; 0 when it gives none. */
+/** Returns the duration in the header in milliseconds, or 0 if there is none. */
 export async function probeHeaderDurationMs(file: string): Promise<number> {
   const program = programFor(file);
   return program ? headerOf(await spawnFfmpegAsync(program, headerProbe(file), HEADER_LIMIT_MS)) : 0;
 }
 
 /**
- * The duration in milliseconds, by reading the whole file when the header does not say (a media recorder leaves it
- * out); 0 when it cannot be measured.
+ * Returns the duration in milliseconds, or 0 if it can't be measured. If the header has none, as in files of a media
+ * recorder, reads the whole file.
  */
 export async function probeDurationMs(file: string): Promise<number> {
   const header = await probeHeaderDurationMs(file);
@@ -41,15 +41,15 @@ export async function probeDurationMs(file: string): Promise<number> {
   const run = program
     ? await spawnFfmpegAsync(program, fullPass(file), FULL_PASS_LIMIT_MS + readingLimitMs(file))
     : null;
-  // One that did not reach the end has only come as far as it says.
+  // If FFmpeg didn't reach the end, its last time is not the duration.
   return run?.status === 0 ? lengthOf(run) : 0;
 }
 
 const CLOCK_TOLERANCE_MS = 1_000;
 
 /**
- * The recorder's clock says how long a recording is, to the millisecond. It runs on while the computer sleeps or the
- * disk is full, and then only the file knows.
+ * Chooses between the length by the recorder's clock and the measured one. The clock is exact to the millisecond, but
+ * goes on while the computer sleeps or the disk is full. Then the measured one is right.
  */
 export const toldLengthMs = (told: number | null, measured: number): number =>
   told && (measured === 0 || Math.abs(told - measured) < CLOCK_TOLERANCE_MS) ? told : measured;
@@ -58,8 +58,8 @@ export const toldLengthMs = (told: number | null, measured: number): number =>
 const MISSING_AT_MOST_MS = 1_500;
 
 /**
- * Whether FFmpeg has made a whole file, of a recording that is so long. When the disk fills in its last step, it ends
- * as if all were well, and only the length tells. What is not whole is removed.
+ * Whether FFmpeg has made a complete file from a recording of the given length. If the disk gets full in its last step,
+ * it exits successfully, and only the length shows that something is missing. Deletes an incomplete file.
  */
 export async function hasMade(file: string, { status }: FfmpegRun, sourceMs = 0): Promise<boolean> {
   const lengthMs = status === 0 ? await probeDurationMs(file) : 0;
@@ -71,7 +71,9 @@ export async function hasMade(file: string, { status }: FfmpegRun, sourceMs = 0)
 const headerOf = (run: FfmpegRun) => parseFfmpegDuration(diagnosticText(run));
 const lengthOf = (run: FfmpegRun) => parseFfmpegLastTime(diagnosticText(run)) || headerOf(run);
 
-/** FFmpeg, when the file is one that it can read: with an encrypted one it would only lose time. */
+/**
+ * Returns FFmpeg if it can read the file, or else an empty string. Trying it on an encrypted file would only take time.
+ */
 function programFor(file: string): string {
   return isFile(file) && !isEncryptedFile(file) ? ffmpegBin() : '';
 }

@@ -5,7 +5,7 @@ type ImagePreview = { status: 200; headers: Record<string, string>; body: Uint8A
 const WIDEST = 2_048;
 const JPEG_QUALITY = 82;
 
-/** How wide a preview the address asks for; 0 for none. */
+/** Returns the width of the preview that the address asks for, or 0 for none. */
 export function previewMaxWidth(url: string | URL): number {
   const asked = Number(new URL(url).searchParams.get('max'));
   return Number.isFinite(asked) && asked > 0 ? Math.min(Math.round(asked), WIDEST) : 0;
@@ -15,7 +15,10 @@ function isPreviewableImage(path: string): boolean {
   return /\.(jpe?g|png|webp)$/i.test(path);
 }
 
-/** A picture narrowed to a width, never enlarged; null when the file does not decode, as an encrypted one. */
+/**
+ * Shrinks a picture to a width, but never enlarges it. Returns null if it can't be decoded, for example because it is
+ * encrypted.
+ */
 export async function buildImagePreviewResponse(
   path: string,
   width: number,

@@ -25,9 +25,9 @@ export * from './thumbnails';
 
 const PROBE_LIMIT_MS = 15_000;
 const REMUX_LIMIT_MS = 120_000;
-/** Sound is encoded much faster than it is played. */
+/** Sound is encoded at least this many times faster than it plays. */
 const SLOWEST_SOUND = 10;
-/** `soundMs` is how much sound is encoded meanwhile. */
+/** `soundMs` is the length of the sound that is encoded at the same time. */
 export const remuxLimitMs = (source: string, soundMs = 0) =>
   REMUX_LIMIT_MS + readingLimitMs(source) + soundMs / SLOWEST_SOUND;
 const ENCODE_LIMIT_MS = 600_000;
@@ -43,7 +43,7 @@ type MediaOutcome = {
   mime?: 'video/mp4';
 };
 
-/** Which codecs a file holds. */
+/** Returns the codecs in a file. */
 export async function probeMedia(program: string, source: string): Promise<MediaProbe> {
   return parseFfmpegProbe(
     diagnosticText(await spawnFfmpegAsync(program, ['-hide_banner', ...inputFile(source)], PROBE_LIMIT_MS)),
@@ -51,20 +51,20 @@ export async function probeMedia(program: string, source: string): Promise<Media
 }
 
 type Making = {
-  /** Ends the work early. */
+  /** Stops the work early. */
   signal?: AbortSignal;
-  /** How long the source is, where the caller has measured it. */
+  /** The length of the source, if the caller has measured it. */
   sourceMs?: number;
 };
 
-/** Copies the streams into a new file whose header carries a duration. */
+/** Copies the streams into a new file that has a duration in its header. */
 export async function remuxForSeek(source: string, destination?: string, making: Making = {}): Promise<MediaOutcome> {
   const from = resolve(source);
   const program = ffmpegBin();
   const to = destination ? resolve(destination) : `${from}.seek${extname(from) || '.webm'}`;
   if (!program || !isFile(from) || to === from) return { ok: false, path: source };
   ensureLocal(to);
-  // A run that outlived a crash of the program may still be writing to the file of this name.
+  // If the program has crashed, its FFmpeg may still be writing to a file with this name.
   remove(to);
   const indexFirst = extname(to).toLowerCase() === '.mp4' ? ['-movflags', '+faststart'] : [];
   const parameters = ['-y', '-fflags', '+genpts', ...wholeFile(from), '-c', 'copy', ...indexFirst, to];
@@ -74,8 +74,8 @@ export async function remuxForSeek(source: string, destination?: string, making:
 }
 
 /**
- * Gives an MP4 that leaves this computer the picture and the sound that every program plays, in place. A picture in H.264
- * is copied. Where that fails, the film stays as it was.
+ * Prepares an MP4 for sharing: converts its picture and sound, if necessary, to formats that every program can play. A
+ * picture in H.264 is copied. If this fails, the file stays as it was.
  */
 export async function ensureKnownStreams(film: string, signal?: AbortSignal): Promise<void> {
   const program = ffmpegBin();
@@ -115,9 +115,9 @@ export async function transcodeToMp4(source: string, destination: string, making
 }
 
 /**
- * Runs an encode in which each picture keeps its time: else a film whose pictures come irregularly gets up to a thousand
- * a second. It runs once more with the picture cropped by a pixel when libx264 refuses an odd width or height, which
- * captured windows often have. `parametersWith` places what is added before the encoder's parameters.
+ * Encodes each frame at its own time. Otherwise a film with irregular frames would get up to a thousand a second. If
+ * libx264 refuses an odd width or height, which captured windows often have, crops the picture by a pixel and encodes
+ * it again. `parametersWith` places the added arguments before those of the encoder.
  */
 export async function encodeH264(
   program: string,
@@ -127,7 +127,7 @@ export async function encodeH264(
   let added = ['-fps_mode', 'vfr'];
   const encode = () => spawnFfmpegAsync(program, parametersWith(added), ENCODE_LIMIT_MS, signal);
   let run = await encode();
-  // No name of it is known both before FFmpeg 5.1 and from 9 on.
+  // Before FFmpeg 5.1 this option was called `-vsync`, a name that version 9 no longer accepts.
   if (diagnosticText(run).includes("Unrecognized option 'fps_mode'")) {
     added = ['-vsync', 'vfr'];
     run = await encode();
@@ -137,7 +137,9 @@ export async function encodeH264(
   return encode();
 }
 
-/** An MP4 for the library: the same streams when that gives a file with a duration, else an encode. */
+/**
+ * Makes an MP4 for the library. Copies the streams if that gives a file with a duration, and encodes them otherwise.
+ */
 export async function libraryMp4FromSource(
   source: string,
   destination: string,
@@ -156,8 +158,8 @@ export async function libraryMp4FromSource(
 }
 
 /**
- * Gives a recording a header with a duration, in place. A recording that only fits into an MP4 moves to `<file>.mp4`,
- * so go on with the answered `path`.
+ * Adds a duration to the header of a recording, in place. If the recording only fits into an MP4, it moves to
+ * `<file>.mp4`, so the caller has to continue with the returned `path`.
  */
 export async function ensureSeekableMedia(file: string, options: { force?: boolean } = {}): Promise<MediaOutcome> {
   const failed = { ok: false, path: file };

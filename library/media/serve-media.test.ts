@@ -25,7 +25,7 @@ let userId = 'anna';
 const inFolder = (path: string) => join(folder, path);
 const askUserId = vi.fn(async () => userId);
 
-/** Nine megabytes in which every position can be told from its neighbours. */
+/** Nine megabytes that are different at every position. */
 const video = Buffer.from(Uint32Array.from({ length: 2_400_000 }, (_, index) => index).buffer);
 
 let server: ReturnType<typeof createMediaServer>;
@@ -93,14 +93,14 @@ test.each<[range: string | undefined, status: number, start: number, end: number
   ['bytes=-500', 206, 0, 99, 'bytes 0-99/100'],
   ['bytes=0-999999', 206, 0, 99, 'bytes 0-99/100'],
   ...unsatisfiable.map((range): [string, number, number, number, string] => [range, 416, 0, -1, 'bytes */100']),
-])('the range "%s" of 100 bytes', (range, status, start, end, shown) => {
+])('answers the range "%s" of 100 bytes', (range, status, start, end, shown) => {
   const spec = buildRangeSpec({ headers: { Range: range } }, 100, 'video/mp4');
   expect(spec).toMatchObject({ status, start, end });
   expect(spec.headers['Content-Range']).toBe(shown);
   expect(spec.headers['Content-Length']).toBe(String(end - start + 1));
 });
 
-test('an empty file has nothing to send, whatever is asked', async () => {
+test('sends nothing of an empty file, whatever the request', async () => {
   expect(await get(inFolder('root/empty.mp4'))).toMatchObject({ status: 200, headers: { 'Content-Length': '0' } });
   const ranged = await get(inFolder('root/empty.mp4'), 'bytes=0-');
   expect(ranged).toMatchObject({ status: 416, headers: { 'Content-Range': 'bytes */0' } });
@@ -114,7 +114,7 @@ test.each(['plain.mp4', 'encrypted.mp4', 'a b+ü.mp4'])('a page can seek in %s',
   expect((await get(path)).body.equals(video)).toBe(true);
 });
 
-test('nothing stays open after a player has left, or has only asked', async () => {
+test("closes the file when a player disconnects, and doesn't open it before the body is read", async () => {
   for (const name of ['plain.mp4', 'encrypted.mp4']) {
     const path = inFolder(`root/account/${name}`);
     const isOpen = () =>
@@ -132,7 +132,7 @@ test('nothing stays open after a player has left, or has only asked', async () =
   }
 });
 
-test('an encrypted file is for its owner, and the account service is not asked who that is', async () => {
+test('serves an encrypted file only to its owner, without asking the account service', async () => {
   const path = inFolder('root/account/encrypted.mp4');
   await get(path, 'bytes=0-1');
   expect(askUserId).not.toHaveBeenCalled();
@@ -143,10 +143,10 @@ test('an encrypted file is for its owner, and the account service is not asked w
   userId = '';
   expect(await get(path)).toMatchObject({ status: 401, body: Buffer.from('Unauthorized') });
   userId = 'anna';
-  // Its bytes would pass for a damaged film.
+  // Without the keyring, its bytes would look like a damaged film.
   keyring = null;
   expect(await get(path)).toMatchObject({ status: 423, body: Buffer.from('Locked') });
-  // Whoever reads that it is missing deletes it.
+  // It must not be reported as missing, or the user would delete it.
   keyring = 'of another computer';
   expect(await get(path)).toMatchObject({ status: 424 });
   keyring = 'keyring';
@@ -187,7 +187,7 @@ test('a preview is narrower than the picture, never wider', async () => {
   expect(asked.map((max) => previewMaxWidth(`murri://media/?max=${max}`))).toEqual([0, 0, 0, 0, 2048, 360]);
 });
 
-test('only local media addresses are changed for a page, and both forms lead back to the file', () => {
+test('converts only local media addresses for a page, and finds the file from both forms', () => {
   const url = mediaUrl('/a b/ü+1.mp4', 360);
   const address = new URL(mediaSource(url), 'http://tavlo.localhost').href;
   expect([url, address].map((form) => mediaPathOf(form, 'http://tavlo.localhost'))).toEqual(

@@ -11,9 +11,11 @@ import { buildRangeSpec, type MediaRequest, type RangeSpec } from './byte-range'
 import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
 import { createSoundPeaks } from './sound-peaks';
 
-/** Only files in one of these folders are served. Read afresh at every request: accounts and libraries change. */
+/**
+ * Only files in these folders are served. They are read again for each request, because accounts and libraries change.
+ */
 type MediaFolders = {
-  /** The bound account's library folder, and the root that the user chose. */
+  /** The library folder of the account in use, and the root that the user chose. */
   library: string;
   libraryRoot: string;
   videos: string;
@@ -25,12 +27,12 @@ type Outside = {
   encryption: {
     isEnabled: () => boolean;
     keyringIsOpen: () => boolean;
-    /** Both fail unless the user owns the file. */
+    /** Both throw unless the user owns the file. */
     plaintextSize: (path: string, userId: string) => number;
     readPlaintextRange: (path: string, userId: string, start: number, end: number) => Readable;
   };
   signedInUserId: () => string | null | undefined;
-  /** Can wait for the account service, so it is asked only when the session does not say who is signed in. */
+  /** May wait for the account service, so it is called only if the session doesn't say who is signed in. */
   askUserId: () => Promise<string | null | undefined>;
   pictures: Pick<Pictures, 'fromFile'>;
   whenNoCapture?: () => Promise<void>;
@@ -57,7 +59,7 @@ const DECRYPTED_TYPES: Record<string, string> = {
   '.json': 'application/json',
 };
 
-/** How a file fails for which this computer has no key. */
+/** The error codes of files for which this computer has no key. */
 const WITHOUT_KEY = ['OWNER_DEK_NOT_FOUND', 'OWNER_DEK_LOAD_FAILED', 'DEK_UNWRAP_FAILED', 'NOT_INITIALIZED'];
 
 const typeIn = (types: Record<string, string>, path: string) =>
@@ -71,10 +73,10 @@ const refuse = (status: number, body: string): OriginAnswer => ({
   body,
 });
 
-/** Answers the requests for local media, which is how windows play and show library files. */
+/** Serves local media, so that windows can play and show library files. */
 export function createMediaServer({ folders, encryption, signedInUserId, askUserId, pictures, ...given }: Outside) {
   const { log = console.error, whenNoCapture = async () => {} } = given;
-  // A window asks for many at a time, and each can take much memory.
+  // Windows request many previews at once, and each can need a lot of memory.
   const previews = createPool(PREVIEWS_AT_ONCE);
   const soundPeaks = createSoundPeaks(whenNoCapture);
 
@@ -83,14 +85,17 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
   const mediaAllowed = (path: string): boolean =>
     path !== '' && roots().some((root) => isInside(root, path)) && statOf(path) !== undefined;
 
-  /** The user-data folder also holds settings, keys and the catalogues of all accounts. A library can lie in it. */
+  /**
+   * Whether a file is private to the program. The user-data folder also has the settings, keys and catalogues of all
+   * accounts. A library can be inside it.
+   */
   function isPrivate(path: string): boolean {
     const { library, libraryRoot, userData } = folders();
     const inLibrary = [library, libraryRoot].some((root) => liesBelow(userData, root) && isInside(root, path));
     return isInside(userData, path) && !inLibrary && !isMediaName(path);
   }
 
-  /** The file is there, and opens with the keyring or else once its key has been recovered. */
+  /** Says that the file exists but can't be opened yet: the keyring is locked, or the key has to be recovered. */
   const refuseWithoutKey = () =>
     encryption.keyringIsOpen() ? refuse(424, 'Key is on another computer') : refuse(423, 'Locked');
 
@@ -127,12 +132,12 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
     if (preview) return preview;
     const answer = await serveFile(request, path);
     const peaks = Number(searchParams.get('peaks'));
-    // Only who may hear the sound may know how loud it gets.
+    // Only users who may hear the sound may see how loud it is.
     return peaks > 0 && answer.status === 200 ? servePeaks(path, peaks, request.signal) : answer;
   }
 
   async function serveFile(request: MediaRequest, path: string): Promise<OriginAnswer> {
-    // Without a keyring nobody can open it, and its bytes would only look like a damaged film.
+    // Without a keyring the file can't be decrypted, and its bytes would only look like a damaged film.
     if (isEncryptedFile(path)) return encryption.isEnabled() ? serveDecrypted(request, path) : refuseWithoutKey();
     const spec = buildMediaResponse(request, path);
     return answerWith(spec, () => streamBody(path, spec));
@@ -141,7 +146,7 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
   return { mediaAllowed, serveMediaRequest };
 }
 
-/** The answer for a plain file, without its bytes. */
+/** Returns the response for a plain file, without its body. */
 function buildMediaResponse(request: MediaRequest, path: string): RangeSpec {
   return buildRangeSpec(request, statSync(path).size, contentTypeFor(path));
 }
@@ -150,7 +155,7 @@ function streamBody(path: string, { start, end }: RangeSpec): Readable {
   return createReadStream(path, { start, end, highWaterMark: READ_BYTES });
 }
 
-/** The file is opened when somebody reads the body, and closed when they stop. */
+/** Opens the file when the body is read, and closes it when reading stops. */
 function answerWith({ status, headers, start, end }: RangeSpec, open: () => Readable): OriginAnswer {
   if (end < start) return { status, headers };
   return { status, headers, body: { [Symbol.asyncIterator]: () => open()[Symbol.asyncIterator]() } };

@@ -14,7 +14,7 @@ vi.mock('./ffmpeg', { spy: true });
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-share-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** Two seconds of noise, which no encoder makes small, and then two of a red page. */
+/** Makes a film with two seconds of noise, which can't be compressed, and then two seconds of red. */
 function uneven(path: string) {
   const noise = 'nullsrc=size=160x120:rate=10:duration=2,geq=random(1)*255:128:128';
   const red = 'color=red:size=160x120:rate=10:duration=2';
@@ -24,13 +24,13 @@ function uneven(path: string) {
   return path;
 }
 
-/** The first pixel of a video. */
+/** Returns the first pixel of a video. */
 function startOf(path: string) {
   const oneFrame = ['-v', 'error', '-i', path, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'];
   return [...execFileSync('ffmpeg', oneFrame).subarray(0, 3)];
 }
 
-test('parts that come out too large are halved, and all of them stay in the order of their time', async () => {
+test('halves parts that are too large, and keeps all parts in order', async () => {
   const source = uneven(join(folder, 'source.webm'));
   const maxBytes = Math.round(statSync(source).size * 0.6);
   const work = join(folder, 'parts');
@@ -51,14 +51,14 @@ test('parts that come out too large are halved, and all of them stay in the orde
   expect((await ensureMp4PartsForWhatsapp(source, work, 'Demo', options)).paths).toEqual(paths);
   expect(ffmpeg.spawnFfmpegAsync).not.toHaveBeenCalled();
 
-  // A failure takes its own files away, and nothing else.
+  // After a failure, only its own files are deleted.
   const before = readdirSync(folder);
   const tooSmall = ensureMp4PartsForWhatsapp(source, folder, 'Tiny', { maxBytes: 2_000 });
   await expect(tooSmall).rejects.toThrow('too large for WhatsApp');
   expect(readdirSync(folder)).toEqual(before);
 });
 
-test('one file is asked for: H.264 is copied, an MP4 is taken as it is', async () => {
+test('copies H.264 into a single file, and takes an MP4 as it is', async () => {
   vi.mocked(ffmpeg.spawnFfmpegAsync).mockClear();
   const mov = makeMedia(join(folder, 'phone.mov'), { also: ['-c:a', 'pcm_s16le'] });
   const shared = await ensureMp4ForShare(mov, join(folder, 'shared.mp4'), { split: false, maxBytes: 10 });

@@ -20,27 +20,30 @@ import {
   wholeFile,
 } from './media-tools';
 
-/** Messaging apps take videos up to this size. */
+/** The largest video that messaging apps accept. */
 const WHATSAPP_MAX_BYTES = 64 * 1024 * 1024;
 
-/** A part that comes out too large is halved, and its halves again, this many times at most. */
+/** If a part is too large, it is halved, and so are its halves, up to this many times. */
 const MOST_HALVINGS = 7;
 const SHORTEST_HALVED_MS = 2_000;
-/** How much smaller an encode usually is than what a recorder wrote. */
+/** The usual size of an encoded film, compared with what the recorder wrote. */
 const ENCODED_SHARE = 0.9;
 
-/** `endMs` is null when nobody knows how long the recording is. */
+/** `endMs` is null if the length of the recording is unknown. */
 export type TimeRange = { startMs: number; endMs: number | null };
 
 export type ShareOptions = {
-  /** The same key answers the same files again, as long as they exist. */
+  /** With the same key, the same files are returned again, as long as they exist. */
   cacheKey?: string;
-  /** Off gives one file of any size. */
+  /** If false, makes one file of any size. */
   split?: boolean;
   maxBytes?: number;
-  /** The file is to take the place of the recording. Else a damaged place costs no more than itself. */
+  /**
+   * Set if the file will replace the recording: then a read error makes the conversion fail. Otherwise damaged places
+   * are skipped.
+   */
   whole?: boolean;
-  /** Nobody wants the files any more. */
+  /** Aborted when the files are no longer needed. */
   signal?: AbortSignal;
 };
 
@@ -68,7 +71,7 @@ function whatsappPartCount(estimatedBytes: number, maxBytes = WHATSAPP_MAX_BYTES
   return bytes <= maxBytes ? 1 : Math.max(2, Math.ceil(bytes / maxBytes));
 }
 
-/** Slices of equal length that together cover the recording. */
+/** Divides the recording into parts of equal length. */
 export function whatsappSegmentRanges(durationMs: number, parts: number): TimeRange[] {
   const whole: TimeRange = { startMs: 0, endMs: durationMs || null };
   if (parts <= 1 || !durationMs) return [whole];
@@ -80,7 +83,7 @@ export function whatsappSegmentRanges(durationMs: number, parts: number): TimeRa
   return ranges.length > 0 ? ranges : [whole];
 }
 
-/** What has to be done to a recording before it can be shared. */
+/** Finds out what has to be done to a recording before it can be shared. */
 async function assessWhatsappMp4(source: string, maxBytes = WHATSAPP_MAX_BYTES): Promise<Plan> {
   const program = ffmpegBin();
   if (!program) {
@@ -107,11 +110,14 @@ function remuxAudioArgs(probe: MediaProbe): string[] {
   return isKnownSound(probe) ? ['-c:a', 'copy'] : AAC_SOUND;
 }
 
-/** What a whole recording must be as long as; a part is cut where the next one begins. */
+/**
+ * The length that a whole recording must have. That of a part isn't checked, because it is cut where the next one
+ * begins.
+ */
 const lengthOf = ({ durationMs }: Plan, { startMs, endMs }: TimeRange) =>
   startMs === 0 && endMs === null ? durationMs : 0;
 
-/** Takes the video as it is, which is fast and loses nothing. */
+/** Copies the video without encoding it, which is fast and loses nothing. */
 async function tryRemuxMp4(plan: Plan, range: TimeRange, output: string): Promise<boolean> {
   if (plan.probe.video !== 'h264') return false;
   const streams = ['-c:v', 'copy', '-movflags', '+faststart', ...remuxAudioArgs(plan.probe)];
@@ -148,7 +154,7 @@ async function writeWhatsappPart(plan: Plan, range: TimeRange, destination: stri
   if (inPlace) renameSync(output, destination);
 }
 
-/** Writes a range as one file, or as several where one would be too large. `written` gets every file that is made. */
+/** Writes a range as one file, or as several if it would be too large. Adds each file that it makes to `written`. */
 async function enforceWhatsappPartSize(
   plan: Plan,
   range: TimeRange,
@@ -176,8 +182,8 @@ async function enforceWhatsappPartSize(
 }
 
 /**
- * A recording as MP4 files that a messaging app takes: in parts of at most 64 MiB, cut by time, or as one file of any
- * size. The files lie in `workFolder` and belong to the caller, except for a source that can be shared as it is.
+ * Converts a recording to MP4 files that a messaging app accepts: in parts of at most 64 MiB, or as one file of any
+ * size. The files are in `workFolder` and belong to the caller, unless the source can be shared as it is.
  */
 export async function ensureMp4PartsForWhatsapp(
   source: string,
@@ -229,7 +235,7 @@ export async function ensureMp4PartsForWhatsapp(
   }
 }
 
-/** The same as one file at a destination, where that is possible; answers the first file. */
+/** Like `ensureMp4PartsForWhatsapp`, but puts a single file at `destination`. Returns the first file. */
 export async function ensureMp4ForShare(
   source: string,
   destination: string,
@@ -246,7 +252,9 @@ export async function ensureMp4ForShare(
   return destination;
 }
 
-/** Names the files in the order of their time. A half may carry the name that another file is to get, so all step aside. */
+/**
+ * Numbers the files in order. A half may have the name that another file should get, so all of them are renamed twice.
+ */
 function numbered(files: string[], workFolder: string, baseName: string, written: Set<string>): string[] {
   const aside = files.map((file, index) => {
     const path = join(workFolder, `${baseName}-ordered${index + 1}.mp4`);

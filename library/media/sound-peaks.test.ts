@@ -16,7 +16,7 @@ async function peaksOf(path: string, count: number) {
   return status === 200 ? (JSON.parse(String(body)) as number[]) : status;
 }
 
-test.each(['webm', 'mp4'])('a page hears how loud each stretch of a %s gets', async (kind) => {
+test.each(['webm', 'mp4'])('tells a page how loud each part of a %s is', async (kind) => {
   const loudness = "volume='if(lt(t,2),0,if(lt(t,4),2,4))':eval=frame";
   const also = ['-af', `${loudness},${soundWithout(0.5, 1.5)}`];
   const film = makeMedia(join(folder, `film.${kind}`), { seconds: 6, streamed: kind === 'webm', also });

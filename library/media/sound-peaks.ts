@@ -4,11 +4,14 @@ import { withPlainMedia } from '../storage';
 import { ffmpegBin, inputFile, SOUND_IN_TIME, spawnFfmpegAsync } from './ffmpeg';
 import { probeDurationMs } from './media-duration';
 
-/** A waveform needs no more, and FFmpeg has hours of it done in seconds. */
+/** Enough for a waveform, and few enough for FFmpeg to read hours of sound in seconds. */
 const SAMPLES_PER_SECOND = 8_000;
 const LIMIT_MS = 300_000;
 
-/** How loud a film or sound gets in each of so many stretches, between 0 and 1; null when that cannot be told. */
+/**
+ * Returns how loud a film or sound gets in each of `count` parts, between 0 and 1. Returns null if that can't be
+ * measured.
+ */
 async function readPeaks(plain: string, count: number, signal: AbortSignal): Promise<number[] | null> {
   const program = ffmpegBin();
   const lengthMs = program ? await probeDurationMs(plain) : 0;
@@ -24,7 +27,7 @@ async function readPeaks(plain: string, count: number, signal: AbortSignal): Pro
   const parameters = ['-v', 'error', '-vn', ...inputFile(plain), '-map', '0:a:0', '-af', filters, '-f', 'null', '-'];
   const { status, stdout } = await spawnFfmpegAsync(program, parameters, LIMIT_MS, signal);
   const decibels = [...stdout.matchAll(/Peak_level=(\S+)/g)].map(([, level]) => Number.parseFloat(level ?? ''));
-  // A damaged recording can give its sound and an error.
+  // FFmpeg can measure the sound of a damaged recording and still report an error.
   if (status === null || decibels.length === 0) return null;
   return Array.from({ length: count }, (_, index) => {
     const level = decibels[index] ?? Number.NaN; // silence is "-inf"
@@ -32,7 +35,7 @@ async function readPeaks(plain: string, count: number, signal: AbortSignal): Pro
   });
 }
 
-/** Each file is read once, one after the other, and not while something is recorded. */
+/** Reads each file once, one after another. Doesn't begin while something is being recorded. */
 export function createSoundPeaks(whenNoCapture: () => Promise<void>) {
   const turns = createPool(1);
   const known = new Map<string, number[]>();

@@ -7,12 +7,15 @@ import { ffmpegBin, inputFile, isFilledFile, spawnFfmpegAsync } from './ffmpeg';
 
 const THUMB_LIMIT_MS = 12_000;
 
-/** Object key and absolute path of a thumbnail, both empty when there is none. */
+/** The object key and absolute path of a thumbnail. Both are empty if there is none. */
 type ThumbRef = { key: string; path: string };
 
-/** A moment into the recording, when the first picture is no longer black; a shorter one gives its first picture. */
+/**
+ * First tries a moment after the start, when the picture is no longer black. If the recording is shorter, takes its
+ * first frame.
+ */
 function attempts(media: string, destination: string): string[][] {
-  // "-update" because a percent sign in the name would otherwise number the picture.
+  // Without `-update`, FFmpeg would take a percent sign in the name for the number of a frame.
   const onePicture = [...inputFile(media), '-frames:v', '1', '-update', '1', '-q:v', '4', destination];
   return [
     ['-y', '-ss', '0.4', ...onePicture],
@@ -20,19 +23,24 @@ function attempts(media: string, destination: string): string[][] {
   ];
 }
 
-/** Writes a picture of a recording. Never fails: a recording does without one, as in a library that is only read. */
+/**
+ * Writes a preview picture of a recording. Never throws: a recording can do without one, for example in a read-only
+ * library.
+ */
 export async function extractThumb(media: string, destination: string): Promise<boolean> {
   const program = isFilledFile(media) && !isEncryptedFile(media) ? ffmpegBin() : '';
   if (!program) return false;
-  // Whoever finds a file of the final name takes it for a whole picture. That name can be as long as a name may be.
+  // Use a temporary name, because a file with the final one counts as complete. It is short, as the final one may have
+  // the maximum length.
   const working = join(dirname(destination), `.${localFileId(basename(destination))}.jpg`);
   try {
     ensureLocal(destination);
     for (const parameters of attempts(media, working)) {
       const { status } = await spawnFfmpegAsync(program, parameters, THUMB_LIMIT_MS);
-      // A damaged recording can give a good picture and an error. Only a run that was cut off leaves half a picture.
+      // FFmpeg can make a good picture of a damaged recording and still report an error. Only a run that was
+      // interrupted leaves half a picture.
       if (status === null || !isFilledFile(working)) continue;
-      // Two can make the picture of a recording at once, and the first one is encrypted already.
+      // Two runs can make the picture at once, and the other one may have encrypted it already.
       if (isEncryptedFile(destination)) rmSync(working, { force: true });
       else renameSync(working, destination);
       return true;
@@ -44,7 +52,7 @@ export async function extractThumb(media: string, destination: string): Promise<
   return false;
 }
 
-/** The thumbnail that belongs to the name of a recording of ours, made if it is missing. */
+/** Returns the thumbnail for the name of one of our recordings. Makes it if it is missing. */
 export async function ensureVideoThumb(settings: LibraryPlace, media: string, stem: string): Promise<ThumbRef> {
   const key = objectKey('thumbs', stem, 'jpg');
   const path = localFile(settings, key);
