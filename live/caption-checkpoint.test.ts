@@ -24,7 +24,7 @@ function captionsOf(lines: string[], open: string): EngineState {
   };
 }
 
-test('what a lane has saved, the next one with its folder goes on from', async () => {
+test('continues from what an earlier lane with the same folder has saved', async () => {
   const workDir = join(folder, 'new', 'live');
   expect(loadCheckpoint(workDir)).toBeNull();
   const failed = { failedWindows: 1, failedOffsets: [4000], lastError: { code: 'LATE', message: 'Too late.' } };
@@ -34,7 +34,7 @@ test('what a lane has saved, the next one with its folder goes on from', async (
   expect(readdirSync(workDir)).toEqual(['caption-state.json']);
 });
 
-test('captions that grow are stored as they are, with a last line that changed', async () => {
+test('stores growing captions exactly, also when the last line changes', async () => {
   const writer = createCheckpointWriter(folder);
   const stages = [
     captionsOf([], 'We'),
@@ -55,7 +55,7 @@ test.each([
   ['{"segments":[]}', null],
   ['{"segments":[],"partial":[]', null],
   ['{"segments":[],"partial":[],"committedProse":7}', { segments: [], partial: [], committedProse: '' }],
-])('a checkpoint that reads %s', (content, loaded) => {
+])('reads the checkpoint %s as %j', (content, loaded) => {
   writeFileSync(join(folder, 'caption-state.json'), content);
   expect(loadCheckpoint(folder)).toEqual(loaded);
 });

@@ -1,4 +1,4 @@
-/** The live captions on the disk, in the work folder of their capture, for the case that it does not end well. */
+/** Saves the live captions of a capture in its work folder, so that they survive a crash. */
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -14,7 +14,7 @@ export function loadCheckpoint(workDir: string): Partial<LiveTranscriptState> | 
   return { ...stored, committedProse: typeof stored.committedProse === 'string' ? stored.committedProse : '' };
 }
 
-/** Creates the folder at once if need be: what is still to be written must not bring back one that is removed later. */
+/** Creates a missing folder synchronously, so that the write can't recreate a folder that is deleted meanwhile. */
 export async function saveCheckpoint(state: LiveTranscriptState): Promise<void> {
   const { workDir, segments, partial, caption, committedProse, failedWindows, failedOffsets, lastError } = state;
   if (!workDir) return;
@@ -24,8 +24,9 @@ export async function saveCheckpoint(state: LiveTranscriptState): Promise<void> 
 }
 
 /**
- * The same file for captions that change several times a second. What is settled is turned into bytes only once, so that
- * it costs the main process no more in the third hour; and while the disk is slow only the newest state waits for it.
+ * Writes the same file for captions that change several times a second. Settled text is serialised only once, so a save
+ * takes the main process no longer in the third hour than in the first. While the disk is slow, only the newest state
+ * waits to be written.
  */
 export function createCheckpointWriter(workDir: string) {
   const segments = createGrowingText();
@@ -51,7 +52,7 @@ export function createCheckpointWriter(workDir: string) {
     while (waiting) {
       const captions = waiting;
       waiting = null;
-      // The next one tries again.
+      // The next save tries again.
       await writeStateFile(checkpointPath(workDir), contentOf(captions)).catch(() => {});
     }
     writing = null;
@@ -62,7 +63,7 @@ export function createCheckpointWriter(workDir: string) {
       waiting = captions;
       writing ??= write();
     },
-    /** Writes nothing more; what is on its way to the disk still gets there. */
+    /** Drops the state that waits to be written. A write that has already started still completes. */
     end() {
       waiting = null;
     },

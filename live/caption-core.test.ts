@@ -14,7 +14,7 @@ function core() {
   };
 }
 
-test('a phrase is shown when it rests, and settled when the speaker does', () => {
+test('shows a phrase when it stops changing, and settles it when the speaker is silent', () => {
   const { events, getState, applyPartial, scheduleStabilityCommit } = core();
   for (const [text, ms] of [
     ['We', 0],
@@ -40,7 +40,7 @@ test('a phrase is shown when it rests, and settled when the speaker does', () =>
   });
 });
 
-test('sentences that begin like what was said long before are settled whole, and one word alone is not', () => {
+test('settles whole sentences that begin like earlier ones, but not a single word', () => {
   const { getState, applyPartial, commitOpenPhrase } = core();
   const said = [
     'We will ship the beta on Friday.',
@@ -57,7 +57,7 @@ test('sentences that begin like what was said long before are settled whole, and
   expect(getState().partial).toMatchObject([{ text: 'Yes.' }]);
 });
 
-test('new words stay in the line in which they were shown first', () => {
+test('keeps new words on the line where they first appeared', () => {
   const { getState, setOpenPhrase, commitOpenPhrase } = core();
   const said = [
     [0, 'We will ship it on', 'We will ship it on Friday.', '[0:00] We will ship it on Friday.'],
@@ -76,7 +76,7 @@ test('new words stay in the line in which they were shown first', () => {
   }
 });
 
-test('a phrase that grows too long for a line gives its finished sentences away', () => {
+test('settles the finished sentences of a phrase that is too long for a line', () => {
   const { events, getState, applyPartial } = core();
   const sentence = (word: string) => `${`${word} `.repeat(12)}and so on it goes for a while.`;
   const [one, two, three] = ['first', 'second', 'third'].map(sentence);
@@ -85,7 +85,7 @@ test('a phrase that grows too long for a line gives its finished sentences away'
   expect(getState()).toMatchObject({ committedLines: [`[0:01] ${one}`, `[0:01] ${two}`], phraseBest: three });
 });
 
-test('a caption needs no more of the text after three hours', () => {
+test('reads no more text for a caption after three hours than at the start', () => {
   const { getState, applyPartial, commitOpenPhrase } = core();
   const toLowerCase = String.prototype.toLowerCase;
   let read = 0;

@@ -1,6 +1,7 @@
 /**
- * Turns what an engine hears, again and again and each time a little different, into lines that stay as they are. One
- * phrase is open at a time. What is done for a hearing depends on the last lines only, never on the length of the meeting.
+ * Turns the results of a speech engine into caption lines that no longer change. An engine hears the same words several
+ * times, each time a little differently. The words that may still change are the open phrase. Each result is only
+ * compared with the last lines, so the work doesn't grow with the length of the meeting.
  */
 
 import { dropRedundantRunOnTail, phraseContainedIn, spokenOverlap, spokenWordList } from '../speech/spoken-text';
@@ -17,7 +18,10 @@ import {
 import { newWordsAfter } from './new-words';
 import type { StreamTiming } from './stream-timing';
 
-/** A timer can fire a little early by the clock that tells how long a phrase has rested, and nobody asks again. */
+/**
+ * Timers can fire slightly early by `Date.now()`. Without this tolerance, the phrase might stay open, because often no
+ * other check follows.
+ */
 const EARLY_TIMER_MS = 50;
 
 type Outside = {
@@ -31,15 +35,15 @@ export type SpokenText = { text: string; startMs: number; endMs: number };
 type OpenPhrase = {
   text: string;
   startMs: number;
-  /** Known of a phrase that surely says nothing that is settled already. */
+  /** Only set if the phrase is known to repeat no settled words. */
   endMs?: number;
 };
 
 const NOTHING: OpenPhrase = { text: '', startMs: 0 };
 
-/** Lines beside the phrase in which its words are looked for. */
+/** A phrase is compared with the last lines that together have this many more words than the phrase. */
 const MORE_WORDS = 10;
-/** A hypothesis that shares nothing with so long a phrase begins the next one. */
+/** If the open phrase is longer than this and the next result shares no words with it, a new phrase begins. */
 const LONG_PHRASE_CHARS = 80;
 const MOST_PEELED = 8;
 const PIECE_GAP_MS = 500;
@@ -47,14 +51,14 @@ const PIECE_GAP_MS = 500;
 const guessedEndMs = (startMs: number, text: string) => startMs + Math.max(500, 120 * text.split(/\s+/).length);
 
 export function createCaptionCore({ timing, onEvent }: Outside) {
-  /** Whoever was given these keeps them as they are. */
+  /** Replaced rather than changed, because callers keep references to them. */
   let segments: readonly TranscriptSegment[] = [];
   let lines: readonly string[] = [];
   /** All lines but the last one, which may still grow. */
   let earlierProse = '';
 
   let open = NOTHING;
-  /** Where the newest hearing of the phrase began. */
+  /** Start of the engine's latest result for the open phrase. */
   let offsetMs = 0;
   let changedAt = 0;
 
@@ -65,7 +69,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
 
   // --- Settled lines ------------------------------------------------------------------------------------------------------
 
-  /** The last lines that hold some more words than the phrase. */
+  /** Returns the last lines that together have `MORE_WORDS` more words than the phrase. */
   function linesNear(phrase: string): string[] {
     let wanted = spokenWordList(phrase).length + MORE_WORDS;
     let first = lines.length;
@@ -88,7 +92,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     lines = [...lines, line];
   }
 
-  /** Words that may repeat what the last lines say. Answers whether they say more. */
+  /** Adds words that may repeat the last lines. Returns whether any of them are new. */
   function addHeardWords(text: string, startMs: number): boolean {
     const near = linesNear(text);
     const prose = near.join('\n');
@@ -101,7 +105,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     return true;
   }
 
-  /** Words that nobody has heard before. */
+  /** Adds words that are known to repeat nothing. */
   function addNewWords(text: string, startMs: number) {
     const longer = withNewWords(lines, text, startMs);
     const last = longer.at(-1) ?? '';
@@ -116,7 +120,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
 
   // --- The open phrase ----------------------------------------------------------------------------------------------------
 
-  /** Settles what the open phrase says, if that is worth a line, or if its words are not heard again. */
+  /** Settles the open phrase if it is long enough for a line, or if the engine won't hear its words again. */
   function commitOpenPhrase({ isLastHearing = false } = {}) {
     if (!open.text || !(isLastHearing || shouldCommitLiveText(open.text))) return;
     const { text, startMs, endMs } = open;
@@ -134,7 +138,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     }
   }
 
-  /** A long phrase gives its finished sentences away. */
+  /** Settles the finished sentences of an open phrase that is too long for a line. */
   function peel() {
     for (let count = 0; count < MOST_PEELED; count += 1) {
       const peeled = open.text.length > LIVE_LINE_MAX_CHARS && peelLeadingLiveSentence(open.text);
@@ -144,7 +148,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     }
   }
 
-  /** The engine has heard the open phrase anew, or the next one. */
+  /** Takes the engine's next result: a new version of the open phrase, or the beginning of the next one. */
   function applyPartial(text: string, hearingMs: number) {
     const isOther = open.text !== '' && !spokenOverlap(open.text, text);
     if (isOther && open.text.length > LONG_PHRASE_CHARS) commitOpenPhrase();
@@ -155,7 +159,10 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     tellSoon();
   }
 
-  /** Text that changes with every hearing is hard to read: it is shown when it rests, and now and then. */
+  /**
+   * Delays updates of the open phrase, because text that changes with every result is hard to read. It is shown when it
+   * stops changing, and from time to time while it keeps changing.
+   */
   function tellSoon() {
     const waitMs = Math.max(200, timing.commitMs);
     const now = Date.now();
@@ -175,7 +182,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     changedAt = Date.now();
   }
 
-  /** Whether the phrase has rested, and the speaker too. */
+  /** Whether the phrase has stopped changing and the speaker is silent. */
   function isReadyToCommit(lastSpeechAt: number, now = Date.now()): boolean {
     return open.text !== '' && now - lastSpeechAt > timing.speechTailMs && now - changedAt >= timing.commitMs;
   }
@@ -184,14 +191,14 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     applyPartial,
     commitOpenPhrase,
 
-    /** What is being heard, all of it new, takes the place of what was open. Shown at once. */
+    /** Replaces the open phrase with words that repeat nothing settled, and shows them at once. */
     setOpenPhrase(phrase: SpokenText) {
       if (phrase.text === open.text) return;
       setOpen(phrase);
       onEvent({ type: 'partial', text: phrase.text, offsetMs });
     },
 
-    /** New words that are settled, and the phrase after them. Told in one, so that no word leaves the screen between. */
+    /** Settles new words and opens the phrase after them in one step, so that no word leaves the screen in between. */
     settle(words: SpokenText, phrase: SpokenText) {
       setOpen(phrase);
       addNewWords(words.text, words.startMs);
@@ -202,7 +209,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
       if (isReadyToCommit(lastSpeechAt)) commitOpenPhrase();
     },
 
-    /** Nobody else may come to settle the phrase when neither audio nor text arrives any more. */
+    /** Settles the phrase after a delay, in case no more audio or text arrives that would trigger it. */
     scheduleStabilityCommit(lastSpeechAt: number) {
       clearTimeout(settling);
       settling = setTimeout(
@@ -216,7 +223,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     openPhrase: () => open.text,
     textNear,
 
-    /** Settles the open phrase, and does nothing by itself any more. */
+    /** Settles the open phrase and stops all timers. */
     close() {
       isClosed = true;
       clearTimeout(telling);

@@ -23,11 +23,11 @@ test.each([
   [appendStreamPartialTail, '', 0, `${SHIP}\n`],
   [formatStreamLiveTranscript, 'We', 8000, `${SHIP}\n[0:08] We\n`],
   [formatStreamLiveTranscript, 'We will ship it.', 8000, `${SHIP}\n`],
-] as const)('%o after a settled line: %j at %d', (append, phrase, at, text) => {
+] as const)('%o adds to a settled line: %j at %d', (append, phrase, at, text) => {
   expect(append(SHIP, phrase, at)).toBe(text);
 });
 
-test('a window that says nothing new has no open phrase, and without settled lines everything is new', () => {
+test('finds no open phrase in a window that says nothing new, but takes all text as new if nothing is settled', () => {
   expect([' we will ship it', 'So we will test it '].map((heard) => streamWindowPartial(SHIP, heard))).toEqual([
     '',
     'So we will test it',

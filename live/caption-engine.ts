@@ -1,22 +1,22 @@
-/** What every caption engine is to the rest: it hears live audio and tells of the words in it. */
+/** The interface of all caption engines, which turn live audio into words. */
 
 import type { RuntimeBudget } from '../speech/tools/runtime-budget';
 import type { TranscriptSegment } from '../speech/transcript-segment';
 
 export type EngineEvent =
-  /** The engine hears again, after it has told of an error. */
+  /** The engine works again after an error. */
   | { type: 'ready' }
   /** The phrase that is being heard has changed, or a piece of it is settled. */
   | { type: 'partial' | 'final'; text: string; offsetMs: number }
   | { type: 'error'; message: string };
 
 export type EngineState = {
-  /** What is settled, in order. More comes at the end; a segment that stands here never changes. */
+  /** Settled segments, in order. New ones are added at the end; existing ones never change. */
   segments: readonly TranscriptSegment[];
-  /** The same as lines, "[0:07] We will ship it." Only the last one may still change. */
+  /** The same as lines, like "[0:07] We will ship it." Only the last line may still change. */
   committedLines: readonly string[];
   committedProse: string;
-  /** The phrase that is being heard, as one segment; none between two phrases. */
+  /** The phrase that is being heard, as a single segment. Empty between two phrases. */
   partial: readonly TranscriptSegment[];
   phraseBest: string;
   /** The latest words: the open phrase, else the last settled line. */
@@ -28,22 +28,22 @@ export type EngineState = {
 };
 
 export type CaptionEngine = {
-  /** A transcriber process of its own; else windows of audio go to the resident speech server. */
+  /** Whether the engine has its own transcriber process. If not, it sends windows of audio to the speech server. */
   native: boolean;
   /** 16 kHz mono 16-bit audio, and where in the capture it begins. */
   push: (audio: Uint8Array, offsetMs: number) => void;
-  /** At Stop: hears what is left and settles the last phrase. Takes no longer than the audio that waits allows. */
+  /** Called at Stop: transcribes the remaining audio within a time limit, and settles the last phrase. */
   finalize: (options?: { timeoutMs?: number }) => Promise<void>;
-  /** Settles the open phrase as it is and ends everything that runs for the session. */
+  /** Settles the open phrase as it is and stops everything that runs for the session. */
   close: () => void;
   getState: () => EngineState;
 };
 
-/** What an engine needs of the machine. */
+/** The model that an engine uses, and how much of the machine. */
 export type EngineOptions = {
   budget: RuntimeBudget;
   modelPath: string;
-  /** Asks for the transcriber with a process of its own. Where that does not start, the resident server listens. */
+  /** Prefers a transcriber with its own process. If that doesn't start, the resident speech server is used. */
   preferNative: boolean;
 };
 

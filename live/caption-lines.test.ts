@@ -13,7 +13,7 @@ test.each([
   [3725, '[62:05]'],
   [-4, '[0:00]'],
   [Number.NaN, '[0:00]'],
-])('%d seconds are stamped %s', (seconds, stamp) => {
+])('formats %d seconds as %s', (seconds, stamp) => {
   expect(formatLiveStamp(seconds)).toBe(stamp);
 });
 
@@ -24,7 +24,7 @@ test.each([
   ['[0:05] We will ship it', 'Next item is hiring.', 12, '[0:05] We will ship it Next item is hiring.'],
   ['[0:05] We will ship it.', 'Next item is hiring.', 14, '[0:05] We will ship it.\n[0:14] Next item is hiring.'],
   ['[0:01] We okayed it.\n[0:03] Now the budget, please.', 'We okayed it', 30, null],
-])('%j, then %j after %d s', (prose, phrase, seconds, expected) => {
+])('adds to %j the phrase %j, said after %d s', (prose, phrase, seconds, expected) => {
   expect(appendStreamVerbatimLine(prose, phrase, seconds)).toBe(expected ?? prose);
 });
 
@@ -43,7 +43,7 @@ test.each([
     ['[0:09] We will ship it on Friday and review on Monday'],
   ],
   [[SHIPPED], 'Next item is hiring', 21_000, [SHIPPED, '[0:21] Next item is hiring']],
-])('while %j is settled, hearing %j at %d ms shows %j', (lines, phrase, offsetMs, shown) => {
+])('with the settled lines %j, shows the phrase %j at %d ms as %j', (lines, phrase, offsetMs, shown) => {
   expect(createLiveDisplay()(lines, phrase, offsetMs)).toEqual(shown);
 });
 
@@ -56,11 +56,11 @@ const REPETITIONS = [
   ],
 ] as const;
 
-test.each(REPETITIONS)('of %j stays %j', (lines, kept) => {
+test.each(REPETITIONS)('reduces the lines %j to %j', (lines, kept) => {
   expect(createLineDeduper()(lines)).toEqual(kept);
 });
 
-test('lines that come, change and go are shown as if all were new each time', () => {
+test('gives the same result whether it continues from earlier lines or starts anew', () => {
   const [display, dedupe] = [createLiveDisplay(), createLineDeduper()];
   const heard = Array.from({ length: 400 }, (_, i) => `[${i}:00] Line ${i} tells of item ${i % 97}.`);
   const lines = [...REPETITIONS.flatMap(([some]) => some), ...heard];
@@ -72,7 +72,7 @@ test('lines that come, change and go are shown as if all were new each time', ()
   }
 });
 
-test('lines that were shown stay when there are fewer, except for the last', () => {
+test('keeps lines that were already shown when there are fewer, except for the last', () => {
   const shown = ['[0:01] Hello everyone.', '[0:04] Let us start with the budget'];
   expect(stabilizeLiveDisplayPublish(shown, ['[0:01] Hello everyone.'])).toEqual(['[0:01] Hello everyone.']);
   const three = ['[0:01] First.', '[0:02] Second.', '[0:03] Third'];

@@ -1,6 +1,6 @@
 /**
- * Live captions as lines with the time at which they begin: "[0:07] We will ship it." What is settled only grows at its
- * end; after it at most one line is shown for the phrase that is still being heard.
+ * Live captions as lines that begin with their time: "[0:07] We will ship it." Settled text only grows at its end.
+ * After it, at most one more line shows the phrase that is still being heard.
  */
 
 import { formatClock } from '../core/format-clock';
@@ -11,7 +11,7 @@ import { bodyOf, createSpokenLines, readSpokenLine, type SpokenLine, type Spoken
 type Lines = readonly string[];
 
 const TIME = /^\[(\d+):(\d\d)\]/;
-/** A phrase that begins longer after the last line is another one, however alike they are. */
+/** A phrase that begins later than this after the last line is a new phrase, however similar they are. */
 const REFINED_WITHIN_SECONDS = 12;
 const SAME_LINE_SHARE = 0.9;
 
@@ -41,7 +41,7 @@ function spokenLines(lines: Lines): SpokenLines {
 
 export const proseAlreadyContains = (prose: string, fragment: string) => spokenLines(linesOf(prose)).hold(fragment);
 
-/** The last line of settled text, and the text with another one in its place or after it. */
+/** Returns the last line of settled text, and functions that replace it or add a line after it. */
 export function endOf(prose: string) {
   const lines = linesOf(prose);
   const last = lines.at(-1) ?? '';
@@ -56,7 +56,7 @@ export function endOf(prose: string) {
   };
 }
 
-/** The settled lines with one more phrase, which may also refine or continue the last one. */
+/** Adds a phrase to the settled lines. It may also replace or continue the last line. */
 export function appendStreamVerbatimLine(prose: string, phrase: string, seconds: number): string {
   const { lines, body, seconds: lastSeconds, replaced } = endOf(prose);
   const decision = mergeSpokenLine(body, phrase);
@@ -64,7 +64,7 @@ export function appendStreamVerbatimLine(prose: string, phrase: string, seconds:
   return spokenLines(lines).hold(phrase) ? prose : appendTimedFinal(prose, phrase, seconds);
 }
 
-/** The same for phrases that may have been said before. A refined line has the time of its last refinement. */
+/** The same, but also adds a phrase that an earlier line contains. A replaced line gets the time of the phrase. */
 export function appendTimedFinal(prose: string, phrase: string, seconds: number): string {
   const text = phrase.trim();
   const { last, body, seconds: lastSeconds, replaced, followed } = endOf(prose);
@@ -80,8 +80,9 @@ export function appendTimedFinal(prose: string, phrase: string, seconds: number)
 // --- What is shown ------------------------------------------------------------------------------------------------------
 
 /**
- * The settled lines, and new words after them: in a line of their own, or as the rest of a sentence that the last line has
- * begun. Which of both does not depend on the words: they can still change, and must not move to another line for it.
+ * Adds new words to the settled lines: on a line of their own, or as the rest of a sentence that the last line has
+ * begun. The choice doesn't depend on the words, because they may still change, and must not jump to another line when
+ * they do.
  */
 export function withNewWords(lines: Lines, words: string, startMs: number): Lines {
   if (!words) return lines;
@@ -92,7 +93,10 @@ export function withNewWords(lines: Lines, words: string, startMs: number): Line
     : [...lines, stamped(seconds, words)];
 }
 
-/** The same for an engine that repeats itself: the phrase is left out, or refines the last line, where it does so. */
+/**
+ * The same for an engine that repeats itself. A phrase that repeats settled text is left out, and a fuller version of
+ * the last line replaces it.
+ */
 function withOpenPhrase(lines: Lines, spoken: SpokenLines, openPhrase: string, offsetMs: number): Lines {
   const phrase = openPhrase.trim();
   if (!phrase) return lines;
@@ -104,21 +108,24 @@ function withOpenPhrase(lines: Lines, spoken: SpokenLines, openPhrase: string, o
   const [old, fresh] = [compactSpoken(lastBody), compactSpoken(phrase)];
   if (phrase === lastBody || fresh === old || spoken.hold(phrase)) return lines;
   if (seconds - lastSeconds <= REFINED_WITHIN_SECONDS && spokenOverlap(lastBody, phrase)) {
-    // Many sentences begin with the same word as the one before, whose line must not jump for it.
+    // The next sentence often begins with the same word as the last line. It must not replace that line.
     if (fresh.length < old.length) return lines;
     return [...lines.slice(0, -1), stamped(Math.max(seconds, lastSeconds), phrase)];
   }
   return [...lines, stamped(seconds, phrase)];
 }
 
-/** How many lines are the same before the first one that is not. */
+/** Counts how many lines are the same before the first difference. */
 export function sameAtStart(a: Lines, b: Lines): number {
   let count = 0;
   while (count < a.length && a[count] === b[count]) count += 1;
   return count;
 }
 
-/** Adds the phrase that is being heard to the settled lines, of which it reads only those that are new. */
+/**
+ * Returns a function that adds the open phrase to the settled lines. It remembers the lines of the previous call, and
+ * only reads the new ones.
+ */
 export function createLiveDisplay() {
   const spoken = createSpokenLines();
   let read: Lines = [];
@@ -132,13 +139,13 @@ export function createLiveDisplay() {
 }
 
 /**
- * Leaves out the lines that say again what the lines before them have said. It goes on from the first one that has
- * changed: this runs with every caption, for hours, in the process that writes the recording.
+ * Returns a function that removes lines that repeat earlier ones. Each call continues at the first line that has
+ * changed, because this runs for every caption, for hours, in the process that writes the recording.
  */
 export function createLineDeduper(): (lines: Lines) => Lines {
   const kept = createSpokenLines();
   let read: Lines = [];
-  /** What was kept after each line that was read: how many lines, and the last of them, which a later one may refine. */
+  /** For each line read so far: how many lines were kept, and the last of them, which a later line may replace. */
   let after: { count: number; last?: SpokenLine }[] = [];
 
   function goBackTo(count: number) {
@@ -174,7 +181,7 @@ function isSameLine(last: SpokenLine, next: SpokenLine): boolean {
   return shorter >= SAME_LINE_SHARE * longer && spokenOverlap(last.plain, next.plain);
 }
 
-/** Lines that were shown stay when a hearing brings fewer of them; only the last one may change or go. */
+/** Keeps the lines that were already shown if the next result has fewer. Only the last line may change or disappear. */
 export function stabilizeLiveDisplayPublish(published: Lines, next: Lines, dedupe = createLineDeduper()): Lines {
   const last = next.at(-1) ?? published.at(-1);
   return dedupe(next.length < published.length && last ? [...published.slice(0, -1), last] : next);

@@ -1,4 +1,4 @@
-/** What the user reads where captions are missing or late. The recording goes on all the same. */
+/** Messages for the user when captions are missing or late. The recording continues in both cases. */
 
 export const COULD_NOT_START = 'Live captions could not start. The meeting will still record.';
 export const CAPTIONS_LAG = 'Live transcription degraded — captions may lag until processing finishes.';

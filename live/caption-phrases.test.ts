@@ -16,7 +16,7 @@ test.each([
   ['We will ship', 'Then we review', 'append'],
   ['', 'Then we review', 'append'],
   ['We will ship', ' ', 'skip'],
-])('after %j, the hearing %j is to %s', (line, text, kind) => {
+])('after the line %j, the text %j leads to: %s', (line, text, kind) => {
   expect(mergeSpokenLine(line, text)).toEqual(kind === 'skip' ? { kind } : { kind, text: text.trim() });
 });
 
@@ -27,7 +27,7 @@ test.each([
   ['We ship it on Friday.', 'Then we all rest', 1, false],
   ['We ship it on Friday.', 'Yes we do', 8, true],
   ['We ship it on', 'and then we rest for more than a week', 0, false],
-])('%j goes on with %j after %i s: %s', (line, text, gapSeconds, goesOn) => {
+])('the line %j continues with %j after %i s: %s', (line, text, gapSeconds, goesOn) => {
   expect(isContinuationFragment(line, text, gapSeconds)).toBe(goesOn);
 });
 
@@ -37,13 +37,13 @@ test.each([
   ['so we all go there now', true],
   ['we understand everything, therefore', false],
   ['we understand everything, therefore,,', true],
-])('%j is worth a line: %s', (text, worth) => {
+])('%j is long enough for a line: %s', (text, worth) => {
   expect(shouldCommitLiveText(text)).toBe(worth);
 });
 
 const sentence = (length: number, word = 'word') => `${`${word} `.repeat(length).slice(0, length - 2)}x.`;
 
-test('a long phrase gives its first sentence away only when that fills a line', () => {
+test('splits the first sentence off a long phrase only if it is long enough for a line', () => {
   const rest = sentence(200);
   const head = `${'word '.repeat(9)}at 3.5.`;
   expect(peelLeadingLiveSentence(`${head}  ${rest}`)).toEqual({ head, tail: rest });
@@ -52,7 +52,7 @@ test('a long phrase gives its first sentence away only when that fills a line', 
   expect(peelLeadingLiveSentence(`${head} ${sentence(50)}`)).toBeNull();
 });
 
-test('long commits are cut between sentences', () => {
+test('splits long text only between sentences', () => {
   const three = [sentence(90), sentence(90, 'next'), sentence(90, 'last')];
   expect(splitLongLiveCommit(three.join(' '))).toEqual([`${three[0]} ${three[1]}`, three[2]]);
   expect(splitLongLiveCommit(sentence(260))).toEqual([sentence(260)]);
@@ -65,6 +65,6 @@ test.each([
   ['We will ship it on Friday.', 'on friday', 'We will ship it on Friday.'],
   ['We will ship', 'Something else entirely', 'Something else entirely'],
   ['', ' So ', 'So'],
-])('the open phrase %j, heard as %j, becomes %j', (open, hearing, phrase) => {
+])('merges the open phrase %j and the result %j into %j', (open, hearing, phrase) => {
   expect(extendLivePhrase(open, hearing)).toBe(phrase);
 });

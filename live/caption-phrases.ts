@@ -1,4 +1,4 @@
-/** When the open phrase of live captions grows, when it is worth a line of its own, and where a long one is cut. */
+/** Decides when the open phrase of live captions grows, when it gets its own line, and where a long one is split. */
 
 import {
   compactSpoken,
@@ -23,7 +23,7 @@ const wordCount = (text: string) => spokenWordList(text).length;
 
 export type LineMergeDecision = { kind: 'skip' } | { kind: 'append' | 'replace'; text: string };
 
-/** Whether a new text says more of the previous line, nothing new, or something else. */
+/** Decides whether a text extends the previous line (`replace`), repeats it (`skip`) or is a new one (`append`). */
 export function mergeSpokenLine(previous: string, next: string): LineMergeDecision {
   const [line, text] = [previous.trim(), next.trim()];
   if (!text) return { kind: 'skip' };
@@ -32,7 +32,7 @@ export function mergeSpokenLine(previous: string, next: string): LineMergeDecisi
   return saysLess || text === line ? { kind: 'skip' } : { kind: 'replace', text };
 }
 
-/** Whether a line stops in the middle of a sentence, whose rest it still takes. */
+/** Whether a line stops in the middle of a sentence, so that the next words can still be added to it. */
 export const isUnfinishedLine = (line: string, gapSeconds: number) =>
   gapSeconds <= 10 && !endsSentence(line) && wordCount(line) <= 16;
 
@@ -51,7 +51,7 @@ export function shouldCommitLiveText(phrase: string): boolean {
   return words >= 2 && (endsSentence(text) || words >= 6 || (words >= 4 && text.length >= 36));
 }
 
-/** Takes the first sentence off an open phrase that has grown too long for a line; null when it stays whole. */
+/** Splits the first sentence off an open phrase that is too long for a line. Null if the phrase stays whole. */
 export function peelLeadingLiveSentence(phrase: string): { head: string; tail: string } | null {
   const text = phrase.trim();
   if (text.length <= LIVE_LINE_MAX_CHARS) return null;
@@ -60,7 +60,7 @@ export function peelLeadingLiveSentence(phrase: string): { head: string; tail: s
   return isWorthALine ? { head: head.trim(), tail: text.slice(head.length).trim() } : null;
 }
 
-/** As few lines as the sentences need. A sentence is never cut, however long. */
+/** Splits a long text into as few lines as possible, but never within a sentence. */
 export function splitLongLiveCommit(phrase: string): string[] {
   const text = phrase.trim();
   if (!text) return [];
@@ -74,7 +74,7 @@ export function splitLongLiveCommit(phrase: string): string[] {
   return lines;
 }
 
-/** The open phrase after the recogniser has heard it anew. */
+/** Merges the open phrase with the recogniser's next result for it. */
 export function extendLivePhrase(phrase: string, hearing: string): string {
   const [open, incoming] = [phrase.trim(), hearing.trim()];
   if (!open || !incoming) return open || incoming;

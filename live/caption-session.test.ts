@@ -17,7 +17,7 @@ const NOTHING: EngineState = {
   skipAheadCount: 0,
 };
 
-/** A session whose engine says what the test wants, and settles its last phrase as it closes. */
+/** Starts a session whose engine reports what the test wants, and settles its last phrase when it closes. */
 function listen() {
   const workDir = mkdtempSync(join(tmpdir(), 'captions-'));
   onTestFinished(() => rm(workDir, { recursive: true, maxRetries: 5 }));
@@ -44,7 +44,7 @@ function listen() {
 
 const heard = (text: string) => [{ type: 'partial', text, offsetMs: 0 }, { caption: text }] as const;
 
-test('the open phrase is saved now and then, settled words at once', async () => {
+test('saves settled words at once, and the open phrase only from time to time', async () => {
   const { session, onCaptions, saved, say } = listen();
   say(...heard('We'));
   await vi.waitFor(() => expect(saved()).toBe('We'));
@@ -54,7 +54,7 @@ test('the open phrase is saved now and then, settled words at once', async () =>
   expect(saved()).toBe('the end');
 });
 
-test('a dead engine tells of its end once, and of nothing while a capture is thrown away', async () => {
+test('reports a dead engine only once, and nothing more when the capture is discarded', async () => {
   const { session, onCaptions, saved, say } = listen();
   say(...heard('We'));
   await vi.waitFor(() => expect(saved()).toBe('We'));
@@ -69,6 +69,6 @@ test.each([
   [' dual ', 'dual'],
   ['tavlo-vad', 'tavlo-vad'],
   ['TAVLO-VAD', 'tavlo-stream'],
-])('the setting %j asks for %s', (liveCaptionEngine, engine) => {
+])('the setting %j selects the engine %s', (liveCaptionEngine, engine) => {
   expect(engineFromSettings({ liveCaptionEngine })).toBe(engine);
 });

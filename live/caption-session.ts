@@ -1,4 +1,4 @@
-/** The captions of one capture: feeds the engine, keeps a copy of the text on the disk and tells the lane what is new. */
+/** The captions of one capture: feeds the engine, keeps a copy of the text on disk and reports all changes. */
 
 import type { Settings } from '../core/settings-values';
 import { createCheckpointWriter } from './caption-checkpoint';
@@ -10,29 +10,29 @@ export type CaptionSessionOptions = EngineOptions & {
   /** The folder of the checkpoint, which must exist. */
   workDir: string;
   /**
-   * After every change. A problem is a sentence for the user; there may be no more captions from then on. An empty one
-   * tells that it is over.
+   * Called after every change. `problem` is a message for the user, and there may be no more captions from then on. An
+   * empty one means that the problem is over.
    */
   onCaptions: (captions: EngineState, problem?: string) => void;
 };
 
 export type CaptionSession = Pick<CaptionEngine, 'native' | 'push' | 'getState'> & {
-  /** At Stop: hears what is left, as long as the audio that waits allows, settles everything and closes. */
+  /** Called at Stop: transcribes the remaining audio within a time limit, settles everything and closes. */
   finish: () => Promise<void>;
-  /** Settles the open phrase as it is and ends everything that runs for the captions. */
+  /** Settles the open phrase as it is and stops everything that runs for the captions. */
   close: () => void;
-  /** Ends it all for a capture that is thrown away: nothing more is told or written. */
+  /** Stops everything for a capture that is discarded. Nothing more is reported or written. */
   discard: () => void;
 };
 
 /**
- * The open phrase changes several times a second; what is settled is saved at once. The longer a meeting lasts, the more
- * must be written for a phrase.
+ * While only the open phrase changes, captions are saved at this interval; settled text is saved at once. The interval
+ * grows with the number of segments, because every save writes the whole text.
  */
 const SAVED_EVERY_MS = 500;
 const MORE_MS_PER_SEGMENT = 1;
 
-/** How a capture is captioned. With `tavlo-vad` that is left to others: there is no caption session. */
+/** Returns the caption engine that the settings ask for. With `tavlo-vad` there is no caption session. */
 export function engineFromSettings({ liveCaptionEngine }: { liveCaptionEngine?: string }): LiveCaptionEngine {
   const wanted = liveCaptionEngine?.trim();
   return wanted === 'tavlo-vad' || wanted === 'dual' ? wanted : 'tavlo-stream';
@@ -57,7 +57,7 @@ export function startCaptionSession(
       return onCaptions(captions, problem);
     }
     if (event.type === 'error') {
-      // A dead transcriber says so again with every piece of audio.
+      // A dead transcriber reports the same error for every piece of audio.
       const words = `${captions.segments.length} ${captions.phraseBest}`;
       if (event.message === problem && words === heard) return;
       [problem, heard] = [event.message, words];
@@ -80,7 +80,7 @@ export function startCaptionSession(
     async finish() {
       await stream.finalize();
       stream.close();
-      // Whoever saves the capture's text next must not be overtaken.
+      // The caller saves the final text to the same file next. A write that is still running must not overwrite it.
       await checkpoint.settled();
     },
     close: stream.close,

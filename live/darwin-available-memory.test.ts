@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { snapshotFromVmStat } from './darwin-available-memory';
 
-test('memory that macOS can give back counts as available', () => {
+test('counts memory that macOS can reclaim as available', () => {
   const text = `Mach Virtual Memory Statistics: (page size of 16384 bytes)
 Pages free:                                3.
 Pages active:                            100.

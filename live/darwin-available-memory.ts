@@ -4,8 +4,8 @@ import { runProgram } from '../core/run-program';
 export type DarwinMemorySnapshot = ReturnType<typeof snapshotFromVmStat> & { memorystatusLevel: number | null };
 
 /**
- * Reads the memory that macOS could give to a program, as its activity monitor counts it: "free" is only what nobody
- * has touched. For the log of a live transcription; null on other systems.
+ * Reads how much memory macOS could give to a program, counted as in Activity Monitor: "free" memory alone leaves out
+ * what the system can reclaim. For the log of live transcription; null on other systems.
  */
 export async function readDarwinAvailableMemory(platform = process.platform): Promise<DarwinMemorySnapshot | null> {
   if (platform !== 'darwin') return null;

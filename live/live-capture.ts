@@ -1,71 +1,71 @@
-/** What live transcription and the rest of the program know of each other. */
+/** The interface between live transcription and the rest of the program. */
 
 import type { SpeechRange } from '../speech/speech-ranges';
 import type { RuntimeBudget } from '../speech/tools/runtime-budget';
 import type { SpeakerTurn, TranscriptSegment } from '../speech/transcript-segment';
 
-/** A running capture, as far as it matters for its captions. */
+/** What live captions need to know about a running capture. */
 export type LiveCapture = {
-  /** Its folder, which also takes the working files of its captions. */
+  /** The folder of the capture, which also holds the working files of its captions. */
   dir: string;
   kind: 'screen' | 'ai' | 'meeting';
   /** What the user is called in the transcript. */
   localName?: string;
   /** When the user's microphone heard speech. */
   micSpeech: SpeechRange[];
-  /** The speech tools are still on their way. Captions begin with them. */
+  /** Set while the speech tools are still being installed. Captions begin after that. */
   speechTools?: Promise<unknown>;
-  /** The captions lack what was said before the speech tools were there, or the last words. */
+  /** The captions lack their beginning, from before the speech tools were ready, or the last words. */
   captionsCutOff?: boolean;
   /** The capture is over. */
   closing?: boolean;
-  /** Once a meeting lies in its library folder. */
+  /** Set once a meeting is stored in its library folder. */
   inLibrary?: { id: string; folder: string };
 };
 
-/** What was heard of a capture while it ran, for those who write its final transcript. */
+/** The results of live transcription, for writing the final transcript. */
 export type LiveHearing = {
-  /** As the main window shows it. */
+  /** The text as the main window shows it. */
   text: string;
-  /** The settled caption lines, "[0:07] We will ship it."; empty where captions come window by window. */
+  /** The settled caption lines, like "[0:07] We will ship it."; empty if captions come window by window. */
   committedProse: string;
   segments: TranscriptSegment[];
-  /** Who spoke when, as the live speaker separation numbers the voices. */
+  /** Who spoke when, with the numbers that live speaker separation gave the voices. */
   speakerTurns: SpeakerTurn[];
-  /** Where the live audio ended; 0 without any. */
+  /** Where the live audio ended; 0 if there was none. */
   audioEndMs: number;
-  /** Stretches of audio whose words could not be recognised. */
+  /** Number of audio windows that could not be transcribed. */
   failedWindows: number;
-  /** Captions came from a stream of audio, and are a draft; else window by window. */
+  /** Whether captions came from a stream of audio, which makes them a draft. Otherwise they came window by window. */
   isStream: boolean;
   budget?: RuntimeBudget;
-  /** Where `restoreLive` finds all this again after a restart. */
+  /** The folder from which `restoreLive` reads all this after a restart. */
   workDir: string;
 };
 
-/** The live transcription of all captures. Nothing of it ever stops a capture or fails its end. */
+/** The live transcription of all captures. Its failures never stop a capture or prevent it from being saved. */
 export type LiveTranscription = {
-  /** Has the speech server ready before somebody speaks, with the model for whole recordings. Whether it runs then. */
+  /** Starts the speech server before anybody speaks, with the model for recordings. Resolves to whether it runs. */
   prepareMeetingTranscribe: () => Promise<boolean>;
-  /** Begins to listen to a capture, if nobody does yet. */
+  /** Starts live transcription of a capture unless it has already started. */
   ensureLive: (capture: LiveCapture, id: string) => void;
-  /** Whether captions will come; where they won't, the recorder's windows are told why. */
+  /** Resolves to whether there will be captions. If not, the recorder's windows are told why. */
   waitLiveReady: (capture: LiveCapture, id: string) => Promise<boolean>;
   /**
-   * At Stop: takes no more audio, hears what is left and shows it. From then on the text on the screen stays until a
-   * fuller one comes.
+   * Called at Stop: transcribes the remaining audio and shows the result. After that, a much shorter text can no longer
+   * replace it on the screen.
    */
   finishLive: (capture: LiveCapture) => Promise<void>;
-  /** The same with the draft that the meeting's folder has got, which may hold more than the screen. */
+  /** Does the same for the draft from the meeting's folder, if that is longer than the text on the screen. */
   pinLiveTranscriptForMeeting: (capture: LiveCapture, draft: string) => void;
-  /** Null where nobody has listened. */
+  /** Null if the capture was not transcribed live. */
   heardLive: (capture: LiveCapture) => LiveHearing | null;
-  /** For a meeting that is finished after a restart: what an earlier run had heard, from its `workDir`. */
+  /** Loads what was heard before a restart from `workDir`, for a meeting that is finished afterwards. */
   restoreLive: (capture: LiveCapture, workDir: string) => void;
-  /** Everything that was said, once the last piece is recognised or the limit has passed; 0 is none. */
+  /** Resolves to everything that was said, once all audio is transcribed or the limit has passed. 0 means no limit. */
   drainLive: (capture: LiveCapture, limitMs?: number) => Promise<TranscriptSegment[]>;
-  /** Gives back the speech tools that the capture keeps busy. Can be asked for more than once. */
+  /** Releases the speech tools that the capture uses. Can be called more than once. */
   releaseLiveHold: (capture: LiveCapture) => void;
-  /** Ends everything that runs for the capture: nothing of it reaches the disk or a window any more. */
+  /** Stops everything that runs for the capture. Nothing more of it is written to disk or sent to a window. */
   dropLive: (capture: LiveCapture, id: string) => void;
 };

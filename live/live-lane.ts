@@ -41,9 +41,9 @@ export type LiveLaneParts = {
   diarizeEveryMs: () => number;
   /** Whether the running capture is paused. */
   isPaused: () => boolean;
-  /** Has the speech server ready; whether it runs then. */
+  /** Starts the speech server. Resolves to whether it runs. */
   warmUp: () => Promise<boolean>;
-  /** Brings its lines to the main window. */
+  /** Shows lines in the main window. */
   show: (lines: readonly string[]) => void;
   /** Tells the recorder's windows and the main window why captions are missing; an empty notice, that they are back. */
   tellDegraded: (notice: string, source: 'live-capture' | 'live-transcribe') => void;
@@ -52,8 +52,8 @@ export type LiveLaneParts = {
 export type LiveLane = ReturnType<typeof createLiveLane>;
 
 /**
- * The live transcription of one capture: who listens to it, what was heard, and what of the machine it keeps busy.
- * Captions come from a stream of audio wherever there is a tool for that; without one, window by window.
+ * The live transcription of one capture: its engine, what was heard, and the resources that it uses. Meetings are
+ * captioned from a stream of audio if there is a tool for that, everything else window by window.
  */
 export function createLiveLane(capture: LiveCapture, workDir: string, parts: LiveLaneParts) {
   const { speech } = parts;
@@ -66,7 +66,10 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
   /** The settled captions of a stream. */
   let committedLines: readonly string[] = linesOf(state.committedProse);
   let isStream = state.committedProse !== '';
-  /** A transcriber tells the same words again and again; the speech server is only asked for new ones. */
+  /**
+   * Whether captions may repeat words. A transcriber process reports the same words several times; the engine that uses
+   * the speech server only adds new ones.
+   */
   let mayRepeat = true;
   let budget: RuntimeBudget | undefined;
   let audioEndMs = 0;
@@ -77,7 +80,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
   let captions: CaptionSession | null = null;
   let worker: WindowWorker | null = null;
   let diarizer: LiveDiarizer | null = null;
-  /** Listens along with the engine "dual"; what it hears enters no text. */
+  /** The system's speech recognition, which runs alongside the engine "dual". Its words are not used in any text. */
   let osSpeech: ReturnType<ReturnType<typeof osLiveSpeech>['tryStart']> = null;
   let isWarm: Promise<boolean> | null = null;
   let endLease = () => {};
@@ -195,7 +198,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
 
   function refreshBudget(): RuntimeBudget {
     const fresh = whisper.budget();
-    // Memory that was short soon is again.
+    // Keeps the smaller budget, because memory that was short soon runs short again.
     if (budget && budget.pressure !== 'ok' && fresh.pressure === 'ok') return budget;
     budget = { ...fresh, diarizeEnabled: fresh.diarizeEnabled && budget?.diarizeEnabled !== false };
     if (!budget.diarizeEnabled) diarizer?.stop();
@@ -226,7 +229,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
 
   // --- The end ------------------------------------------------------------------------------------------------------------
 
-  /** Gives back what the capture keeps busy. What was heard stays. */
+  /** Releases the resources that the capture uses, but keeps what was heard. */
   function release() {
     endLease();
     diarizer?.stop();
@@ -238,14 +241,14 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
   }
 
   async function finishCaptions(ending: CaptionSession) {
-    // The processor is the transcriber's now.
+    // Leaves the processor to the transcriber.
     diarizer?.stop();
     await ending.finish().catch((error) => console.warn('tavlo: the last live captions are missing', error));
     if (captions === ending) takeCaptions(ending.getState());
     captions = null;
   }
 
-  /** What is shown stays: the open phrase is a line like the others. */
+  /** Keeps what is shown: the open phrase becomes a line like the others. */
   function settle() {
     const shown = lines();
     state = commitTrailingPartials(state);
@@ -270,7 +273,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     return labelled();
   }
 
-  /** Hears what is left and settles everything; whoever asks meanwhile gets the same. */
+  /** Transcribes the remaining audio and settles everything. Calls made meanwhile get the same result. */
   function finish(limitMs = DRAIN_LIMIT_MS): Promise<TranscriptSegment[]> {
     finishing ??= Promise.resolve()
       .then(() => drain(limitMs))
@@ -283,7 +286,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
   }
 
   return {
-    /** Throws where nothing can be written to the working folder. Whatever else fails costs only itself. */
+    /** Throws if the work folder can't be created. Any other failure is only shown as a notice. */
     listen() {
       mkdirSync(workDir, { recursive: true, mode: 0o700 });
       endLease = speech.priority.captureBegins();
@@ -306,7 +309,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
       publisher.publish();
     },
 
-    /** A piece of the stream. Its offset leaves out the pauses. */
+    /** Takes a piece of the audio stream. Its offset doesn't count the time while the capture was paused. */
     hear(pcm: Uint8Array, offsetMs: number) {
       keep(pcm, offsetMs);
       chunks += 1;
@@ -318,7 +321,10 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
       osSpeech?.push(pcm);
     },
 
-    /** A stretch of speech that somebody has cut out of the stream; a partial one comes again, longer. */
+    /**
+     * Takes a stretch of speech that the caller has cut out of the stream. Partial ones aren't transcribed, because
+     * each is sent again, longer.
+     */
     hearWindow(pcm: Uint8Array, offsetMs: number, isPartial: boolean) {
       if (isOver) return;
       keep(pcm, offsetMs);
@@ -327,7 +333,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
       else trace.event('enqueue_skip_silent', { offsetMs, bytes: pcm.length });
     },
 
-    /** Whether captions will come. Where they won't, the recorder hears why, which it may have missed. */
+    /** Resolves to whether there will be captions. If not, tells the recorder why again, as it may have missed it. */
     async isReady(): Promise<boolean> {
       if (!isStream) return Boolean(await isWarm) && runtime.running();
       if (!captions && notice) parts.tellDegraded(notice, 'live-capture');
@@ -335,7 +341,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     },
 
     finish,
-    /** The capture has stopped: what comes from now on was not part of it. */
+    /** Called when the capture has stopped. Audio that arrives later is not part of it. */
     async end() {
       isOver = true;
       await finish(0);
@@ -366,7 +372,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
       workDir,
     }),
 
-    /** Ends everything: from now on nothing of the capture reaches the disk or a window. */
+    /** Stops everything. Nothing more of the capture is written to disk or sent to a window. */
     drop() {
       isDropped = true;
       trace.end();

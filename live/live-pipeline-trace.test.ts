@@ -8,7 +8,7 @@ import { createLivePipelineTrace, persistLivePipelineTrace, summarizeTraceRows }
 const folder = mkdtempSync(join(tmpdir(), 'trace-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test('a trace keeps its newest rows, and of the copies the newest stay', async () => {
+test('keeps only the newest rows of a trace, and only the newest copies', async () => {
   const trace = createLivePipelineTrace(folder, { enabled: true });
   const onDisk = () => readFileSync(trace.file, 'utf8').trimEnd().split('\n');
   trace.event('live_mode', { mode: 'stream', reason: undefined });
@@ -37,7 +37,7 @@ test('a trace keeps its newest rows, and of the copies the newest stay', async (
 
 const row = (e: string, fields: object) => ({ t: 0, e, ...fields });
 
-test('a summary tells how fast windows were recognised', () => {
+test('summarises how fast windows were transcribed', () => {
   expect(summarizeTraceRows([])).toEqual({ events: 0, inferProfile: null, lagProfile: null, inferPaths: [] });
   const windows = [
     row('infer_window', { inferMs: 300, pcmMs: 400 }),
@@ -52,7 +52,7 @@ test.each([
   [4001, 20, 0, 'queue_wait'],
   [4001, 0, 0, 'vad_coalesce_or_backlog'],
   [4000, 20, 2, undefined],
-])('with a lag of %i ms, a wait of %i ms and %i command-line runs, captions are late for: %s', (...given) => {
+])('with a lag of %i ms, a queue wait of %i ms and %i command-line runs, the likely bottleneck is %s', (...given) => {
   const [captionLagMs, queueWaitMs, cliRuns, likelyBottleneck] = given;
   const rows = [
     row('pump_job_end', { captionLagMs, queueWaitMs, pumpMs: 10 }),

@@ -1,6 +1,6 @@
 /**
- * Notes what live transcription does, for finding out later why captions came late. It never disturbs the capture: the
- * notes reach the disk when it has time for them, and what fails is left out.
+ * Records what live transcription does, for finding out later why captions were late. It never disturbs the capture:
+ * events are written in the background, and failed writes are ignored.
  */
 
 import { constants } from 'node:fs';
@@ -11,7 +11,7 @@ import { oneAfterAnother } from '../core/one-after-another';
 
 type Environment = Record<string, string | undefined>;
 
-/** When it was written, what happened, and more of it. */
+/** The time of the event, its name and its details. */
 export type LiveTraceRow = { t: number; e: string; [field: string]: unknown };
 
 const FILE = 'live-pipeline-trace.jsonl';
@@ -23,7 +23,7 @@ const isOn = (value = '') => ['1', 'true', 'yes'].includes(value.toLowerCase());
 
 const traceEnabled = (environment: Environment = process.env) => isOn(environment.TAVLO_LIVE_TRACE);
 
-/** Whether the console shows the lines that are published. */
+/** Whether published lines are also logged to the console. */
 export const liveDraftLogEnabled = (environment: Environment = process.env) =>
   !['0', 'false', 'no'].includes(environment.TAVLO_LIVE_LOG_DRAFT?.toLowerCase() ?? '') &&
   (isProfilingLive(environment) || isOn(environment.TAVLO_LIVE_LOG_DRAFT));
@@ -60,11 +60,11 @@ export function createLivePipelineTrace(workDir: string, { enabled = traceEnable
     },
     /** The newest rows. */
     readTail: (count = 80): LiveTraceRow[] => rows.slice(-count).map((row) => JSON.parse(row)),
-    /** Notes nothing more: the capture is thrown away. */
+    /** Records nothing more, because the capture is discarded. */
     end() {
       isEnabled = false;
     },
-    /** Once everything noted so far is on the disk. */
+    /** Resolves once everything recorded so far is on disk. */
     settled: () => inTurn(async () => {}),
   };
 }
@@ -73,7 +73,7 @@ export function createLivePipelineTrace(workDir: string, { enabled = traceEnable
 
 export type LiveTraceSummary = ReturnType<typeof summarizeTraceRows>;
 
-/** Where the time between speech and caption went. */
+/** Shows where the time between speech and captions was spent. */
 export function summarizeTraceRows(rows: readonly LiveTraceRow[]) {
   const named = (name: string) => rows.filter(({ e }) => e === name);
   const inferred = named('infer_window');
@@ -117,7 +117,7 @@ export function summarizeTraceRows(rows: readonly LiveTraceRow[]) {
   return { events: rows.length, inferProfile, lagProfile, inferPaths };
 }
 
-/** Keeps a copy with its summary among the user's private data, where the folder of the capture soon is not any more. */
+/** Copies the trace and its summary to the user's private data, because the folder of the capture is soon deleted. */
 export async function persistLivePipelineTrace(
   trace: Pick<LivePipelineTrace, 'file' | 'settled'>,
   { userData, meetingId = '' }: { userData: string; meetingId?: string },

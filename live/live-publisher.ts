@@ -5,29 +5,32 @@ import type { LiveCapture } from './live-capture';
 import { liveDraftLogEnabled } from './live-pipeline-trace';
 import { asText, lengthOf } from './live-screen';
 
-/** After a crash a second of captions more or less does not matter. */
+/** After a crash, a second of missing captions does not matter. */
 const SAVED_EVERY_MS = 1000;
-/** A text that has lost more than this of the pinned one is not shown in its place. */
+/** A text does not replace the pinned one if it is shorter than this share of it. */
 const KEPT_SHARE = 0.5;
 const KEPT_SHARE_WHILE_FINISHING = 0.85;
 
 type Outside = {
   capture: LiveCapture;
   lines: () => readonly string[];
-  /** The lines can say the same again. Else a sentence that is shown twice was said twice. */
+  /** Whether lines may repeat words that were said once. Otherwise, a sentence that appears twice was said twice. */
   mayRepeat: () => boolean;
-  /** What is shown below the text for now; mostly nothing. */
+  /** A temporary status shown below the text; usually empty. */
   statusLine: () => string;
   /** Why captions are missing or late; empty when they are not. */
   notice: () => string;
   isFinishing: () => boolean;
-  /** Brings lines to the main window. */
+  /** Shows lines in the main window. */
   show: (lines: readonly string[]) => void;
-  /** Tells the recorder's windows and the main window; also that it is over, with an empty notice. */
+  /** Sends the notice to the recorder's windows and the main window. An empty one means that the problem is over. */
   tellDegraded: (notice: string) => void;
 };
 
-/** Brings the live text of a capture to the screen, and a meeting's also into its folder. What was shown never collapses. */
+/**
+ * Shows the live text of a capture on the screen, and saves a meeting's text in its folder. A much shorter text never
+ * replaces what was shown.
+ */
 export function createLivePublisher({ capture, show, ...lane }: Outside) {
   const dedupe = createLineDeduper();
   let published: readonly string[] = [];
@@ -36,7 +39,7 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
   let saved = { text: '', at: Number.NEGATIVE_INFINITY };
   let hasEnded = false;
 
-  /** The folder of a stored meeting has the text already, encrypted. */
+  /** Whether to save the text in the capture's folder. That of a stored meeting has the text already, encrypted. */
   const isOwnFolder = () => capture.kind === 'meeting' && capture.dir !== capture.inLibrary?.folder;
 
   async function save(lines: readonly string[]): Promise<void> {
@@ -69,12 +72,12 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
 
   return {
     publish,
-    /** For a window that knows nothing yet. */
+    /** Publishes everything again, for a window that has just loaded. */
     publishAnew() {
       toldNotice = '';
       publish();
     },
-    /** From now on this text, or that draft when it holds more, stays on the screen until a fuller one comes. */
+    /** Keeps the current text, or the draft if that is longer, on the screen. Much shorter texts can't replace it. */
     pin(draft = '') {
       if (hasEnded) return;
       const shown = published.length ? published : lane.lines();
@@ -84,9 +87,9 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
     },
 
     text: () => asText(published.length ? published : lane.lines()),
-    /** Everything up to now, whatever the time. */
+    /** Saves everything so far, without waiting for the interval. */
     saveNow: () => save(lane.lines()),
-    /** The capture is thrown away, or over: nothing of it reaches a window or the disk any more. */
+    /** Called when the capture is discarded or over. Nothing more of it is shown or written to disk. */
     end() {
       hasEnded = true;
     },

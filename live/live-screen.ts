@@ -5,7 +5,7 @@ import type { liveOperations } from './operations';
 
 type Lines = readonly string[];
 
-/** The live text in the main window. All captures share it, so that only what has changed there need be sent. */
+/** Shows the live text in the main window. All captures share it, so that only changes have to be sent there. */
 export function createLiveScreen(
   mainWindow: () => PlatformWindow | null,
   push: Push<typeof liveOperations, PlatformWindow>,
@@ -21,7 +21,7 @@ export function createLiveScreen(
       shown = { window, lines };
       push(window, 'onLiveTranscript', lengthOf(lines.slice(0, same)), asText(lines.slice(same)));
     },
-    /** The window's page is new and shows nothing yet. */
+    /** Called when the window has loaded a new page, which shows nothing yet. */
     isNew() {
       shown = { window: null, lines: [] };
     },
@@ -30,5 +30,5 @@ export function createLiveScreen(
 
 export const asText = (lines: Lines) => (lines.length ? `${lines.join('\n')}\n` : '');
 
-/** Of the text that they make. */
+/** Length of the text that `asText` makes of these lines. */
 export const lengthOf = (lines: Lines) => lines.reduce((sum, line) => sum + line.length + 1, 0);

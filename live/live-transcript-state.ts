@@ -1,4 +1,4 @@
-/** What is known of a meeting's speech while it is recorded. Every change gives a new state. */
+/** What has been heard in a meeting while it is being recorded. Every change creates a new state. */
 
 import { mergeWindows } from '../speech/merge-segments';
 import { pcmDurationMs } from '../speech/pcm';
@@ -12,7 +12,7 @@ export type LiveTranscriptState = {
   partial: readonly TranscriptSegment[];
   /** The latest line. */
   caption: string;
-  /** The settled caption lines of a lane that listens to a stream, and the phrase it is hearing. */
+  /** The settled caption lines and the open phrase, if captions come from a stream. */
   committedProse: string;
   phraseBest: string;
   failedWindows: number;
@@ -22,13 +22,13 @@ export type LiveTranscriptState = {
   workDir: string;
 };
 
-/** Live audio is quieter than what people record on purpose. */
+/** Lower than for recordings, because live audio is quieter than what people record on purpose. */
 const LIVE_SPEECH_LEVEL = 28;
 const LIVE_MIN_ENQUEUE_MS = 300;
 
 type LoadCheckpoint = (workDir: string) => Partial<LiveTranscriptState> | null;
 
-/** Goes on where a lane with the same folder has stopped. */
+/** Continues from the checkpoint of an earlier lane with the same folder, if there is one. */
 export function createSession(workDir: string, loadCheckpoint: LoadCheckpoint = () => null): LiveTranscriptState {
   return {
     segments: [],
@@ -49,7 +49,7 @@ export const isSilentLive = (pcm: Uint8Array) => !pcmHasSpeech(pcm, LIVE_SPEECH_
 export const shouldEnqueueLivePcm = (pcm: Uint8Array) =>
   !isSilentLive(pcm) && pcmDurationMs(pcm) >= LIVE_MIN_ENQUEUE_MS;
 
-/** Final text replaces what was open at its time, and shows that captions work again. */
+/** Adds final text, which replaces open text from the same time. Clears the last error: captions work again. */
 export function applyTranscriptResult(
   state: LiveTranscriptState,
   heard: readonly TranscriptSegment[],
@@ -67,7 +67,7 @@ export function applyTranscriptResult(
   };
 }
 
-/** At the end nothing changes any more: what is open settles. */
+/** Settles the open text at the end, when nothing can change any more. */
 export const commitTrailingPartials = (state: LiveTranscriptState): LiveTranscriptState => ({
   ...applyTranscriptResult(state, state.partial),
   partial: [],

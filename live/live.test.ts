@@ -20,7 +20,7 @@ beforeEach(() => {
   onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
 });
 
-/** An engine that hears what the test says. The open phrase settles when it is closed. */
+/** Creates an engine that hears what the test wants. The open phrase is settled when the engine closes. */
 function createEngine() {
   const lines: string[] = [];
   let phrase = '';
@@ -119,7 +119,7 @@ function openLive(given: Partial<Parameters<typeof createLive>[0]> = {}) {
   return { live, engine, meeting, priority, told, heldServers, sound };
 }
 
-test('captions that begin with the speech tools are known to lack what was said before', () => {
+test('marks captions as incomplete if they begin only after the speech tools were installed', () => {
   const { engine, meeting, sound } = openLive();
   meeting.speechTools = Promise.resolve();
   sound();
@@ -129,7 +129,7 @@ test('captions that begin with the speech tools are known to lack what was said 
   expect([engine.pieces, meeting.captionsCutOff]).toEqual([1, true]);
 });
 
-test('what was heard is on the screen and on the disk when a meeting stops, and stays', async () => {
+test('shows and saves everything that was heard when a meeting stops, and keeps it', async () => {
   const { live, engine, meeting, told, sound, priority, heldServers } = openLive();
   sound();
   engine.hear('We will ship it on Friday.');
@@ -152,7 +152,7 @@ test('what was heard is on the screen and on the disk when a meeting stops, and 
   expect(live.heardLive(again)).toMatchObject({ text, segments: [{}, {}] });
 });
 
-test('what somebody says twice is shown twice', () => {
+test('shows a sentence twice if it was said twice', () => {
   const given = createEngine();
   const { told, sound } = openLive({
     createCaptionEngine: (options) => ({ ...given.create(options), native: false }),
@@ -168,7 +168,7 @@ test('what somebody says twice is shown twice', () => {
   );
 });
 
-test('a meeting that is thrown away in the middle of a sentence leaves no word behind', async () => {
+test('leaves nothing behind when a meeting is discarded in the middle of a sentence', async () => {
   const { live, engine, meeting, told, priority, heldServers, sound } = openLive();
   sound();
   engine.hear('This stays between');
@@ -183,7 +183,7 @@ test('a meeting that is thrown away in the middle of a sentence leaves no word b
   expect([priority.isCapturing(), heldServers(), engine.isOpen]).toEqual([false, 0, false]);
 });
 
-test('where nothing can be written, the meeting is recorded without captions and the machine stays free', () => {
+test('records without captions, and uses no resources for them, if their folder cannot be created', () => {
   const { live, meeting, told, priority, sound } = openLive();
   writeFileSync(join(meeting.dir, 'live'), 'in the way');
   for (let i = 0; i < 10; i += 1) sound();
@@ -192,7 +192,7 @@ test('where nothing can be written, the meeting is recorded without captions and
   expect(live.heardLive(meeting)).toBeNull();
 });
 
-test('an engine that does not start or dies costs captions, and is told of once', async () => {
+test('reports missing captions when the engine does not start, and only once when it dies', async () => {
   const broken = openLive({
     createCaptionEngine: () => {
       throw new Error('spawn ENOENT');
@@ -212,7 +212,7 @@ test('an engine that does not start or dies costs captions, and is told of once'
   expect(told).toEqual(['[0:00] We will ship\n', { notice: 'It has ended.' }]);
 });
 
-test('a speech server that does not start is told of, and that captions have come after all', async () => {
+test('reports a speech server that does not start, and clears the notice when captions arrive after all', async () => {
   const runtime = {
     running: vi.fn(() => false),
     inferPcm: async () => [{ startMs: 0, endMs: 900, text: 'Here we are.' }],
@@ -231,7 +231,7 @@ test('a speech server that does not start is told of, and that captions have com
   expect(told[1]).toEqual({ notice: '' });
 });
 
-test('a main window with a new page gets the whole text again, and why no more comes', () => {
+test('sends the whole text and the notice again to a main window with a new page', () => {
   const { live, engine, told, sound } = openLive();
   sound();
   engine.hear('We will ship');

@@ -24,12 +24,12 @@ type Parts = Pick<
   createCaptionEngine?: CreateCaptionEngine;
 };
 
-/** The live transcription of all captures, joined: one lane for each, and what windows send and ask. */
+/** The live transcription of all captures: creates a lane for each, and handles what windows send and request. */
 export function createLive({ captures, ...parts }: Parts) {
   const { whisper, runtime } = parts.speech;
   const { createCaptionEngine = pickEngine(parts.speech) } = parts;
   const { transcribeWindow } = createWindowTranscriber(runtime, whisper);
-  /** Null where a capture could not be listened to, which is not tried again with every piece of its sound. */
+  /** Null if live transcription failed to start or was dropped. The next piece of audio must not start it again. */
   const lanes = new WeakMap<LiveCapture, LiveLane | null>();
   const screen = createLiveScreen(parts.mainWindow, parts.push);
   let warming: Promise<boolean> | null = null;
@@ -50,7 +50,7 @@ export function createLive({ captures, ...parts }: Parts) {
     return warming;
   }
 
-  /** A meeting that is still being finished must not write over the one that runs now. */
+  /** Whether another capture is running. A meeting that is still being finished must not overwrite its captions. */
   const isOvertaken = (capture: LiveCapture) =>
     capture.closing && [...captures().values()].some((other) => !other.closing && lanes.get(other));
 
@@ -82,7 +82,7 @@ export function createLive({ captures, ...parts }: Parts) {
     }
   }
 
-  /** The lane of a capture that a window names, made now if need be. */
+  /** Returns the lane of the capture that a window has sent audio for, and creates it if necessary. */
   const laneFor = (sessionId: string, pcm: Uint8Array) => {
     const capture = captures().get(sessionId);
     if (!capture || pcm.length === 0) return null;
@@ -119,7 +119,7 @@ export function createLive({ captures, ...parts }: Parts) {
   return {
     ...live,
 
-    /** What has happened on the way from sound to captions. No window asks: it is for a debugger, like the trace file. */
+    /** Shows what happened between sound and captions. Only for debugging, like the trace file: no window uses it. */
     pipelineTrace(sessionId: string) {
       const capture = captures().get(sessionId);
       const lane = capture && lanes.get(capture);
@@ -127,10 +127,10 @@ export function createLive({ captures, ...parts }: Parts) {
       return { ...trace, ...summarizeTraceRows(trace.tail) };
     },
 
-    /** For a main window whose page is new. */
+    /** Sends everything again to a main window that has loaded a new page. */
     resendLiveTranscript() {
       screen.isNew();
-      // One that has ended can be of another user by now.
+      // Captures that are closing are left out, because another user may have signed in since they ended.
       for (const capture of captures().values()) if (!capture.closing) lanes.get(capture)?.publishAnew();
     },
 

@@ -10,7 +10,7 @@ import { pickEngine } from './pick-engine';
 
 const frame = (level = 900) => new Uint8Array(new Int16Array(1600).fill(level).buffer);
 
-/** A session whose transcriber is a small program of ours. */
+/** Starts a session whose transcriber is a small program of ours. */
 function listen(behaviour: string) {
   const userData = mkdtempSync(join(tmpdir(), 'native-'));
   placeStreamTranscriber(userData, behaviour.replaceAll('FOLDER', userData));
@@ -30,7 +30,7 @@ function speak(session: CaptionEngine, frames: number) {
   for (let i = 0; i < frames; i += 1) session.push(frame(), i * 100);
 }
 
-test('what was said while the model was loading is heard as far as it still matters, and the last words at Stop', async () => {
+test('transcribes only the newest audio from before the model was loaded, and the last words at Stop', async () => {
   const { session, events, userData } = listen(`
     require('fs').writeFileSync('FOLDER/started', process.argv.slice(2).join(' '));
     setTimeout(() => say({ type: 'ready' }), 300);
@@ -40,7 +40,7 @@ test('what was said while the model was loading is heard as far as it still matt
     });`);
   speak(session, 200);
   await vi.waitFor(() => expect(events).toHaveLength(1));
-  // 85 frames were too old, and the words end a moment before the audio does.
+  // 85 frames were too old and were skipped. The words end a moment before the audio does.
   expect(session.getState()).toMatchObject({ skipAheadCount: 85, committedProse: '[0:19] We will ship it.' });
   expect(readFileSync(join(userData, 'started'), 'utf8')).toMatch(
     /^-m \S+ggml-test.en.bin -t \d --step 3000 --length 10000 --keep 400 -l en -bs 1$/,
@@ -49,7 +49,7 @@ test('what was said while the model was loading is heard as far as it still matt
   expect(session.getState().committedProse).toContain('And then we rest.');
 });
 
-test('a transcriber that crashes is told of, and holds nobody up at Stop', async () => {
+test('reports a transcriber that crashes, and does not wait for it at Stop', async () => {
   const { session, events } = listen(`
     say({ type: 'ready' });
     heard(() => { say({ type: 'final', text: 'We will ship it.' }); process.exitCode = 3; process.stdin.destroy(); });`);
@@ -58,11 +58,11 @@ test('a transcriber that crashes is told of, and holds nobody up at Stop', async
     expect(events).toContainEqual({ type: 'error', message: expect.stringMatching(/exited \(3\)|disconnected/) });
   });
   await session.finalize({ timeoutMs: 60_000 });
-  // More is pushed until the crash is told, so that it depends on the machine when this was said.
+  // Audio is pushed until the crash is reported, so the time of these words depends on the machine.
   expect(session.getState().committedProse).toMatch(/^\[0:\d\d\] We will ship it\.$/);
 });
 
-test('a transcriber that crashes over the last words holds nobody up either', async () => {
+test('does not wait at Stop for a transcriber that crashes on the last words', async () => {
   const { session, events } = listen(`
     say({ type: 'ready' });
     heard((audio) => audio.every((byte) => byte === 0) ? process.exit(3) : say({ type: 'partial', text: 'We will ship it.' }));`);
@@ -73,7 +73,7 @@ test('a transcriber that crashes over the last words holds nobody up either', as
   expect(events).toContainEqual({ type: 'error', message: 'Tavlo-Transcribe-Stream exited (3)' });
 });
 
-test('where the transcriber cannot run, the speech server hears what was said, also meanwhile', async () => {
+test('uses the speech server if the transcriber cannot run, also for the audio that came before', async () => {
   const { session, events, userData, runtime } = listen(
     `setInterval(() => require('fs').existsSync('FOLDER/end') && process.exit(127), 20);`,
   );
@@ -89,7 +89,7 @@ test('where the transcriber cannot run, the speech server hears what was said, a
   expect(events.filter(({ type }) => type === 'error')).toEqual([]);
 });
 
-test('a transcriber that has fallen behind for a while is called disconnected only until it listens again', async () => {
+test('reports a transcriber that falls behind as disconnected only until it reads again', async () => {
   const { session, events, userData } = listen(`
     say({ type: 'ready' });
     const waiting = setInterval(() => {
@@ -108,7 +108,7 @@ test('a transcriber that has fallen behind for a while is called disconnected on
   });
 });
 
-test('a transcriber that no longer listens ends with its capture', async () => {
+test('ends a transcriber that has stopped reading together with its capture', async () => {
   const { session, userData } = listen(`
     require('fs').writeFileSync('FOLDER/pid', String(process.pid));
     say({ type: 'ready' });

@@ -14,7 +14,7 @@ import {
   type TranscriberLine,
 } from './stream-transcriber';
 
-/** A hypothesis without a time tells of words that were said so long before the newest audio. */
+/** If a result has no time, its words are assumed to have been said this long before the newest audio. */
 const HEARD_AFTER_MS = 600;
 const SHORTEST_TAIL_MS = 200;
 
@@ -24,13 +24,13 @@ type Outside = {
   budget: RuntimeBudget;
   modelPath: string;
   onEvent: (event: EngineEvent) => void;
-  /** The transcriber has ended before it could hear anything: somebody else must listen, also to what waits. */
+  /** Called if the transcriber ends before it is ready. Another engine must take over, including the waiting audio. */
   onFailedStart: (waiting: readonly WaitingAudio[]) => void;
 };
 
 type WaitingAudio = { audio: Uint8Array; offsetMs: number; ms: number };
 
-/** Captions from a transcriber process, which hears all audio of the capture and tells what it makes of it. */
+/** Creates captions with a transcriber process, which reads all audio of the capture and reports the words in it. */
 export function createNativeStream({
   startTranscriber,
   onEvent,
@@ -44,10 +44,10 @@ export function createNativeStream({
   let waiting: WaitingAudio[] = [];
   let waitingMs = 0;
   let isReady = false;
-  /** It takes no audio: it has ended, or has fallen far behind for a while. */
+  /** The transcriber accepts no audio, because it has ended or is far behind. */
   let isDeaf = false;
   let skipAheadCount = 0;
-  /** Where in the capture the transcriber's audio begins, how much it got, and how much of it when it last said words. */
+  /** Where the transcriber's audio begins, how much it has received, and how much it had at its last words. */
   let originMs: number | undefined;
   let writtenMs = 0;
   let answeredMs = 0;
@@ -96,7 +96,7 @@ export function createNativeStream({
     waiting = [];
   }
 
-  /** The newest audio is what the meeting is at; what was said before it, the whole recording tells. */
+  /** Keeps only the newest audio, to stay close to the meeting. The transcript of the whole recording has the rest. */
   function keepWaiting(piece: WaitingAudio) {
     waiting.push(piece);
     waitingMs += piece.ms;
@@ -122,7 +122,7 @@ export function createNativeStream({
       else if (wasDeaf) onEvent({ type: 'ready' });
     },
 
-    /** Silence makes the transcriber say what it still has. */
+    /** Sends some silence, which makes the transcriber report its last words. */
     async finalize({ timeoutMs = 15_000 } = {}) {
       startWriting();
       const lastWords = new Promise<void>((resolve) => {

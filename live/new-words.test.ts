@@ -6,7 +6,7 @@ test.each([
   ['We will ship on Friday.', 'We will not.', 'We will not.'],
   ['We will ship', 'we will ship', ''],
   ['', 'So.', 'So.'],
-])('after %j, a phrase %j adds %j', (settled, phrase, added) => {
+])('after %j, the phrase %j adds %j', (settled, phrase, added) => {
   expect(newWordsAfter(settled, phrase)).toBe(added);
 });
 
@@ -16,6 +16,6 @@ test.each([
   ['we ship it on Friday', 'hip it on Friday. The budget is', 'The budget is'],
   ['will ship it on Friday', 'ip on Friday. The budget is', 'The budget is'],
   ['will ship the beta', 'The budget is approved.', null],
-])('after %j, a window that was heard as %j adds %j', (settled, heard, added) => {
+])('after %j, a window with the text %j adds %j', (settled, heard, added) => {
   expect(newWordsInWindow(settled, heard)).toBe(added);
 });

@@ -1,21 +1,21 @@
 import { fromSpokenWord, spokenWordList, suffixPrefixWordOverlap } from '../speech/spoken-text';
 
-/** Fewer words occur by chance. */
+/** How many words must match to find settled words in a window. Fewer could match by chance. */
 const ANCHOR_WORDS = 3;
-/** Where the first word may be cut in two, so many after it tell where it stands. */
+/** How many words must match after the first one, which the start of the window may have cut in two. */
 const WORDS_AFTER_CUT = 2;
-/** At its end a stretch of audio cuts words in two, which are then heard as others. */
+/** How many of the last settled words may be wrong, because the end of their window cut through a word. */
 const MOST_MISHEARD = 3;
 
-/** What a phrase says beyond the settled text before it, with whose last words it may begin. */
+/** Returns a phrase without the words at its start that repeat the end of the settled text. */
 export function newWordsAfter(settled: string, phrase: string): string {
   const shared = suffixPrefixWordOverlap(settled, phrase, 1);
   return shared > 0 ? fromSpokenWord(phrase, shared) : phrase;
 }
 
 /**
- * The same for a stretch of audio that began somewhere in the settled words, perhaps in the middle of one. Null when none
- * of them can be found in it.
+ * The same for a window of audio that began within the settled words, perhaps in the middle of one. Null if it contains
+ * none of them.
  */
 export function newWordsInWindow(settled: string, text: string): string | null {
   const beyond = newWordsAfter(settled, text);

@@ -8,7 +8,7 @@ test.each([
   ['darwin', 'tavlo-live-speech-mac', 'macOS live speech helper is not installed yet.', false],
   ['win32', 'tavlo-live-speech-win.exe', 'Windows live speech helper is not installed yet.', true],
   ['linux', 'tavlo-live-speech', 'On-device OS speech is not available on Linux.', false],
-])('what %s answers without a helper, and with one', (platform, file, reason, starts) => {
+])('on %s, recognition is only available with a helper program, if at all', (platform, file, reason, starts) => {
   const resourcesPath = mkdtempSync(join(tmpdir(), 'helpers-'));
   onTestFinished(() => rmSync(resourcesPath, { recursive: true }));
   const speech = osLiveSpeech({ platform, resourcesPath });

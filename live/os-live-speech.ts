@@ -15,7 +15,7 @@ const HELPERS: Partial<Record<string, { system: string; file: string }>> = {
 };
 const NOT_ON_LINUX = 'On-device OS speech is not available on Linux. Use Tavlo stream captions.';
 
-/** The system's own speech recognition, which a helper program would bring in. */
+/** The system's own speech recognition, which needs a helper program. */
 export function osLiveSpeech({ platform = process.platform, resourcesPath = resourcesFolder }: Outside = {}) {
   const helper = HELPERS[platform];
   const path = helper ? join(resourcesPath, helper.file) : '';
@@ -29,7 +29,7 @@ export function osLiveSpeech({ platform = process.platform, resourcesPath = reso
       return helperPath() ? { available: true, reason: '' } : { available: false, reason: missing };
     },
 
-    /** Null where nothing listens. The helpers speak no protocol yet, so that none is started. */
+    /** Null if nothing listens. No helper is started yet, because there is no protocol for talking to it. */
     tryStart(onEvent?: (event: OsSpeechEvent) => void): OsSpeech | null {
       return platform === 'win32' && onEvent && helperPath() ? { push: () => {}, stop: () => {} } : null;
     },

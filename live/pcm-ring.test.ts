@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { createPcmRing } from './pcm-ring';
 
-/** 100 ms, all of one value. */
+/** Pieces of 100 ms, filled with one value. */
 const piece = (value: number, pieces = 1) => new Uint8Array(3200 * pieces).fill(value);
 
-test('the ring keeps the newest audio and knows where it begins', () => {
+test('keeps the newest audio and knows where it begins', () => {
   const ring = createPcmRing();
   for (let i = 0; i < 600; i += 1) ring.append(piece(i % 250));
   expect([ring.pcm().length, ring.startMs(), ring.pcm()[0]]).toEqual([1_920_000, 0, 0]);
@@ -20,7 +20,7 @@ test('the ring keeps the newest audio and knows where it begins', () => {
   expect([ring.pcm().length, ring.startMs(), ring.pcm()[0]]).toEqual([32_000, 61_200, 253]);
 });
 
-test('who begins to listen late knows how late', () => {
+test('begins at the offset of the first piece if transcription starts late', () => {
   const ring = createPcmRing();
   for (const offsetMs of [95_000, 95_100]) ring.append(piece(1), 60_000, offsetMs);
   expect(ring.startMs()).toBe(95_000);

@@ -5,9 +5,9 @@ const LEAST_RETENTION_MS = 1000;
 const bytesForMs = (ms: number) => Math.round((SAMPLE_RATE * ms) / 1000) * BYTES_PER_SAMPLE;
 const msOfBytes = (bytes: number) => Math.round((bytes / BYTES_PER_SAMPLE / SAMPLE_RATE) * 1000);
 
-/** Keeps the newest live audio. However long a meeting lasts, it takes no more memory than at its start. */
+/** Keeps the newest live audio, in a buffer that doesn't grow with the length of the meeting. */
 export function createPcmRing() {
-  /** The audio stands at its end. */
+  /** The audio is at the end of this buffer. */
   let store = new Uint8Array(0);
   let used = 0;
   let startMs = 0;
@@ -20,7 +20,7 @@ export function createPcmRing() {
   }
 
   return {
-    /** The first piece tells where in the capture the audio begins; the others follow without a gap. */
+    /** The offset of the first piece says where in the capture the audio begins. All others follow without a gap. */
     append(chunk: Uint8Array, retentionMs = 60_000, offsetMs = 0) {
       if (!chunk.length) return;
       if (!used) startMs = offsetMs;
@@ -38,9 +38,9 @@ export function createPcmRing() {
       used += fresh.length;
       startMs += msOfBytes(chunk.length - fresh.length);
     },
-    /** What comes later moves it: whoever needs it for longer takes a copy. */
+    /** The next piece changes this audio, so callers that need it for longer must copy it. */
     pcm: held,
-    /** Where in the capture it begins. */
+    /** Where in the capture the audio begins. */
     startMs: () => startMs,
   };
 }

@@ -10,7 +10,10 @@ type SpeechTools = {
   runtime: Pick<WhisperRuntime, 'inferPcm' | 'running'>;
 };
 
-/** The engines of this machine: a transcriber of its own where it is wanted and starts, else the resident server. */
+/**
+ * Returns a factory for caption engines. They use a transcriber process if it is preferred and starts, otherwise the
+ * resident speech server.
+ */
 export function pickEngine({ whisper, runtime }: SpeechTools): CreateCaptionEngine {
   const startTranscriber = (options: StreamTranscriberOptions) => startStreamTranscriber(options, whisper);
   async function hear(audio: Uint8Array, signal: AbortSignal) {

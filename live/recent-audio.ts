@@ -3,12 +3,12 @@ import { BYTES_PER_SAMPLE, pcmLevel, SAMPLE_RATE } from '../speech/pcm';
 /** Quieter audio is silence. */
 const STREAM_SPEECH_RMS = Number(process.env.TAVLO_STREAM_SPEECH_RMS) || 50;
 
-/** Speech is at least so much louder than the noise of the room. */
+/** Speech is at least this many times louder than the background noise. */
 const ABOVE_NOISE = 2;
-/** How fast the noise may grow, from one piece to the next. What was quieter counts at once. */
+/** How much the noise level may rise from one piece to the next. It falls at once when a piece is quieter. */
 const NOISE_GROWTH = 1.01;
 
-/** Tells for one piece of audio after the other how loud it is, and whether somebody speaks. */
+/** Returns a function that measures how loud each piece of audio is, and whether somebody speaks in it. */
 export function createSpeechDetector() {
   let noise = 1;
   return (audio: Uint8Array) => {
@@ -20,7 +20,7 @@ export function createSpeechDetector() {
 
 type Piece = { audio: Uint8Array; startMs: number; endMs: number; level: number; isSpeech: boolean };
 
-/** The newest audio of a capture in the pieces in which it came, and where in it somebody speaks. */
+/** Keeps the newest audio of a capture, in the pieces in which it arrived, and where somebody speaks in it. */
 export function createRecentAudio(keptMs: number) {
   const listen = createSpeechDetector();
   let pieces: Piece[] = [];
@@ -42,15 +42,15 @@ export function createRecentAudio(keptMs: number) {
       pieces.push({ audio, startMs, endMs: endMs(), ...heard });
       if (endMs() - (pieces[0]?.startMs ?? 0) > keptMs) pieces.shift();
     },
-    /** Where the oldest piece begins that is still kept. */
+    /** Start of the oldest piece that is still kept. */
     startMs: () => pieces[0]?.startMs ?? endMs(),
     endMs,
     /** Where the latest speech ended, or ends so far. */
     speechEndMs: () => speechEndMs,
-    /** The same for anything but silence. */
+    /** Where the latest sound ended that was not silence. */
     soundEndMs: () => soundEndMs,
 
-    /** All pieces of that time, and when they begin. */
+    /** Returns all pieces that overlap with this time, and where the first of them begins. */
     between(fromMs: number, toMs: number) {
       const found = pieces.filter((piece) => piece.endMs > fromMs && piece.startMs < toMs);
       return { startMs: found[0]?.startMs ?? fromMs, audio: Buffer.concat(found.map(({ audio }) => audio)) };

@@ -8,7 +8,7 @@ const said = [
 ];
 const speakers = { localName: 'Ann', micSpeech: [{ startMs: 0, endMs: 2000 }] };
 
-test('however often the voices are told apart, no word is there twice', () => {
+test('never duplicates words, however often speakers are separated', () => {
   const cuts = createSpeakerCuts();
   const heardOften = Array.from({ length: 20 }, () => [turn(0, 2000, 0), turn(2000, 7000, 1)]).flat();
   for (let pass = 1; pass <= 20; pass += 1) cuts.cut(said, heardOften.slice(0, 2 * pass));
@@ -20,7 +20,7 @@ test('however often the voices are told apart, no word is there twice', () => {
   expect(texts()).toEqual(before);
 });
 
-test('without voices told apart the microphone says which words are the user’s', () => {
+test('finds the user’s words by the microphone if speakers were not separated', () => {
   expect(
     createSpeakerCuts()
       .labelled(said, speakers)

@@ -7,12 +7,13 @@ import { assignSpeakers } from '../speech/voices/assign-speakers';
 type Segments = readonly TranscriptSegment[];
 type Speakers = { localName: string; micSpeech: readonly SpeechRange[] };
 
-/** The same words at the same time. */
+/** Identifies a segment by its time and words. */
 const keyOf = ({ startMs, endMs, text }: TranscriptSegment) => `${startMs} ${endMs} ${text}`;
 
 /**
- * Cuts live segments where another voice takes over. Each pass tells only of the last minute, and of some of it again:
- * so whole segments are cut, never the pieces of an earlier pass, whose text would multiply.
+ * Splits live segments where another speaker begins. Every pass of speaker separation covers only the last minute or
+ * so, which overlaps with the previous pass. That's why the original segments are split again: splitting the pieces of
+ * an earlier pass would duplicate their text.
  */
 export function createSpeakerCuts() {
   const pieces = new Map<string, TranscriptSegment[]>();
@@ -24,13 +25,13 @@ export function createSpeakerCuts() {
         const [startMs, endMs] = [segmentStartMs(segment), segmentEndMs(segment)];
         const isKnown = pieces.has(keyOf(segment));
         if (!turns.some((turn) => turn.startMs < endMs && turn.endMs > startMs)) continue;
-        // Its beginning is forgotten by now.
+        // This pass no longer covers the start of the segment, so the pieces of an earlier pass stay.
         if (isKnown && startMs < firstMs) continue;
         pieces.set(keyOf(segment), assignSpeakers(splitSegmentsAtSpeakerTurns([segment], turns), turns));
       }
     },
 
-    /** The segments in pieces, with the names of those who speak. */
+    /** Returns the split segments with the names of their speakers. */
     labelled(segments: Segments, { localName, micSpeech }: Speakers): TranscriptSegment[] {
       const cut = segments.flatMap((segment) => pieces.get(keyOf(segment)) ?? segment);
       const voices = new Set(cut.flatMap(({ speaker }) => speaker || []));

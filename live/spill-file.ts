@@ -7,8 +7,8 @@ export type SpilledAudio = { from: number; length: number };
 export type SpillFile = ReturnType<typeof createSpillFile>;
 
 /**
- * Takes live audio that waits for the recogniser, so that it need not wait in memory. It is there from the first piece on
- * and goes with its folder.
+ * Keeps live audio that waits for the recogniser on disk instead of in memory. The file is created with the first
+ * piece, and deleted with its folder.
  */
 export function createSpillFile(workDir: string) {
   let file: number | undefined;
@@ -20,12 +20,12 @@ export function createSpillFile(workDir: string) {
 
   return {
     write(pcm: Uint8Array): SpilledAudio {
-      // Asked each time: a full disk may have taken a part of the last piece.
+      // Reads the size every time, because a full disk may have taken only a part of the last piece.
       const from = fstatSync(open()).size;
       appendFileSync(open(), pcm);
       return { from, length: pcm.length };
     },
-    /** What is missing in the file is silence. */
+    /** Audio that is missing in the file is returned as silence. */
     read({ from, length }: SpilledAudio): Uint8Array {
       const pcm = new Uint8Array(length);
       readSync(open(), pcm, 0, length, from);

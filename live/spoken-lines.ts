@@ -1,14 +1,14 @@
 import { compactSpoken, normalizeSpoken, spokenOverlap } from '../speech/spoken-text';
 
-/** A caption line with its words as they are compared: with blanks between them, and without. */
+/** A caption line and its words for comparisons: with spaces between them (`plain`) and without (`compact`). */
 export type SpokenLine = { line: string; plain: string; compact: string };
 
 const STAMP = /^\[[^\]]+\]/;
-/** A shorter text occurs by chance. */
+/** Shorter texts could match by chance. */
 const LEAST_KNOWN_CHARS = 10;
 const MOST_RECENT_CHARS = 8000;
 
-/** What a line says, without its stamp. */
+/** Returns the text of a line without its time stamp. */
 export const bodyOf = (line: string) => line.trim().replace(STAMP, '').trim();
 
 export const stampOf = (line: string) => STAMP.exec(line.trim())?.[0] ?? '';
@@ -21,8 +21,8 @@ export function readSpokenLine(line: string): SpokenLine {
 export type SpokenLines = ReturnType<typeof createSpokenLines>;
 
 /**
- * Lines whose end changes, and all their words as one text to look into. That takes no longer for the lines of a whole
- * day than for the first ones: only the newest words are put together anew.
+ * A list of lines that changes at its end, with all their words as one searchable text. Changes take no longer after a
+ * whole day than at the start, because only the newest words are joined again.
  */
 export function createSpokenLines() {
   const lines: (SpokenLine & { at: number })[] = [];
@@ -48,10 +48,10 @@ export function createSpokenLines() {
       else recent = recent.slice(0, at - settled.length);
     },
 
-    /** Goes by characters, also across lines. */
+    /** Compares characters, so a match may also span several lines. */
     include: (plain: string) => settled.includes(plain) || (settled.slice(-plain.length) + recent).includes(plain),
 
-    /** Whether a phrase is there already, or almost as the last line. */
+    /** Whether the lines already contain a phrase, or the last line is almost the same. */
     hold(phrase: string): boolean {
       const compact = compactSpoken(phrase);
       if (compact.length < LEAST_KNOWN_CHARS) return false;

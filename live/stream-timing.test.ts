@@ -22,6 +22,6 @@ test.each([
   ['0', 1500],
   ['soon', 1500],
   ['2500', 2500],
-])('of a cap of %j for waiting audio, %i ms come', (TAVLO_LIVE_PENDING_CAP_MS, pendingCapMs) => {
+])('the setting %j for waiting audio becomes %i ms', (TAVLO_LIVE_PENDING_CAP_MS, pendingCapMs) => {
   expect(boundedLag({ TAVLO_LIVE_PENDING_CAP_MS }).pendingCapMs).toBe(pendingCapMs);
 });

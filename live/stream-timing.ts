@@ -1,6 +1,6 @@
 /**
- * When live captions listen, and when a phrase is settled. Captions may trail the speakers only so far, however long a
- * meeting lasts: the transcription of the whole recording catches what they leave out.
+ * Decides how often live captions are updated, and when a phrase is settled. Captions may only lag behind the speakers
+ * by a limited time, however long a meeting lasts. The transcript of the whole recording covers what they skip.
  */
 
 import * as litePipeline from '../core/lite-pipeline';
@@ -8,24 +8,24 @@ import * as litePipeline from '../core/lite-pipeline';
 type Environment = Record<string, string | undefined>;
 
 type BoundedLag = {
-  /** Off, every piece of audio is heard, however late. */
+  /** If this is off, all audio is transcribed, however late. */
   enabled: boolean;
-  /** Audio that may wait; also what is kept beyond one window while a transcriber starts. */
+  /** How much audio is kept in addition to one window while a transcriber starts. */
   pendingCapMs: number;
   commitMs: number;
   speechTailMs: number;
-  /** The steps are short because the lag is bounded, and not set by the lite tier. */
+  /** Whether steps are short to limit the lag, rather than set by the lite pipeline. */
   fastStreamTiming: boolean;
 };
 
 export type StreamTiming = {
-  /** How often a window of audio is heard anew, at the least. */
+  /** The longest time until a window of audio is transcribed again. */
   stepMs: number;
   /** The longest window. */
   windowMs: number;
-  /** What a transcriber keeps of its previous step. */
+  /** How much audio a transcriber keeps from its previous step. */
   keepMs: number;
-  /** A phrase is settled once it has not changed for so long and the speaker has been quiet for the speech tail. */
+  /** A phrase is settled once it hasn't changed for `commitMs` and the speaker has been silent for `speechTailMs`. */
   commitMs: number;
   speechTailMs: number;
 };

@@ -11,14 +11,14 @@ export const STREAM_DISCONNECTED = `${NAME} disconnected`;
 
 const PIPE_IS_GONE = ['EPIPE', 'ECONNRESET', 'ERR_STREAM_DESTROYED'];
 
-/** Two minutes of audio. A transcriber that has fallen so far behind has stopped reading. */
+/** Two minutes of audio. A transcriber that is further behind than this has stopped reading. */
 const MOST_WAITING_BYTES = 120 * 32_000;
 
-/** What the transcriber writes, a record in each line: that it is ready, what it hears, or what is wrong. */
+/** A line of the transcriber's output: that it is ready, what it hears, or what is wrong. */
 export type TranscriberLine = { type?: string; text?: string; offsetMs?: number; message?: string };
 
 export type StreamTranscriber = {
-  /** Whether the audio was taken. */
+  /** Returns whether the transcriber accepted the audio. */
   writePcm: (audio: Uint8Array) => boolean;
   stop: () => void;
 };
@@ -28,7 +28,7 @@ export type StreamTranscriberOptions = {
   budget: Pick<RuntimeBudget, 'threads' | 'noGpu'>;
   modelPath: string;
   onLine: (line: TranscriberLine) => void;
-  /** It hears nothing any more; with the reason, unless it ended by itself without one. */
+  /** Called when the transcriber has ended, with the reason unless it exited normally. */
   onEnd: (problem?: string) => void;
 };
 
@@ -65,7 +65,7 @@ export function startStreamTranscriber(
   let isOver = false;
   let unread = '';
 
-  /** Of a pipe that breaks, each piece of audio on its way tells anew. */
+  /** Reports only the first problem, because a broken pipe causes an error for every piece of audio on its way. */
   function end(problem?: string) {
     if (isOver) return;
     isOver = true;

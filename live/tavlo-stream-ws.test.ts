@@ -5,7 +5,7 @@ import { runtimeBudget } from '../speech/tools/runtime-budget';
 import type { EngineEvent } from './caption-engine';
 import { startTavloStreamWs } from './tavlo-stream-ws';
 
-/** A front whose engine says how many bytes it has heard. */
+/** Starts a server whose engine reports how many bytes it has received. */
 async function openFront() {
   const closed: number[] = [];
   let sessions = 0;
@@ -31,7 +31,7 @@ async function connect(address: string) {
   return { socket, heard };
 }
 
-test('another program sends sound and hears captions, until a newer one takes over', async () => {
+test('serves captions to a program that sends audio, until another program connects', async () => {
   const { address, closed } = await openFront();
   const first = await connect(address);
   first.socket.send('text is no sound');
@@ -47,7 +47,7 @@ test('another program sends sound and hears captions, until a newer one takes ov
   await vi.waitFor(() => expect(closed).toEqual([1, 2]));
 });
 
-test('web pages are refused', async () => {
+test('refuses web pages', async () => {
   const { address } = await openFront();
   const page = new WebSocket(address, { origin: 'https://example.com' });
   expect(String((await once(page, 'error'))[0])).toContain('403');

@@ -11,8 +11,8 @@ const READY = JSON.stringify({ type: 'ready', model: 'tavlo-transcribe', context
 type Outside = { whisper: Pick<Whisper, 'budget' | 'modelPath'>; createCaptionEngine: CreateCaptionEngine };
 
 /**
- * Captions for other programs of this user: they send 16 kHz audio and hear what is said in it. Only one is served at a
- * time, and a newer one takes over. Web pages are not served at all. Nothing starts it yet.
+ * Serves captions to other programs of this user, which send 16 kHz audio. Only one program is served at a time, and a
+ * new connection replaces the previous one. Web pages are refused. Nothing starts this server yet.
  */
 export async function startTavloStreamWs({ whisper, createCaptionEngine }: Outside) {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
@@ -37,7 +37,7 @@ export async function startTavloStreamWs({ whisper, createCaptionEngine }: Outsi
     socket.on('message', (audio: Buffer, isBytes) => {
       if (isBytes && isOpen) session.push(audio, 0);
     });
-    // What follows an error is the end.
+    // A `close` event follows every error.
     socket.on('error', () => {});
     socket.on('close', end);
     socket.send(READY);

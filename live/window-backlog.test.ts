@@ -16,7 +16,7 @@ import {
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-backlog-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** Audio whose every byte tells which window it comes from. */
+/** Audio in which every byte has the value of its window. */
 const heard = (offsetMs: number, ms: number, value = 1): LiveWindow => ({
   offsetMs,
   enqueuedAt: offsetMs,
@@ -34,21 +34,21 @@ const lengthsMs = (queue: readonly WaitingWindow[]) => queue.map(({ audio }) => 
 const apart = [heard(0, 1000), heard(5000, 1000), heard(10_000, 1000)];
 
 test.each<[string, LiveWindow[], Given, number[]]>([
-  ['near the third, a window joins it', [...apart, heard(11_600, 500)], {}, [1000, 1000, 1500]],
-  ['a little further away it waits by itself', [...apart, heard(11_601, 500)], {}, [1000, 1000, 1000, 500]],
+  ['joins a window to the last one after a short gap', [...apart, heard(11_600, 500)], {}, [1000, 1000, 1500]],
+  ['keeps a window separate after a longer gap', [...apart, heard(11_601, 500)], {}, [1000, 1000, 1000, 500]],
   [
-    'while something is recognised, neighbours join at once',
+    'joins neighbours at once while speech is being recognised',
     [heard(0, 1000), heard(1900, 500)],
     { isBusy: true },
     [1500],
   ],
-  ['the same words are kept once', [heard(0, 1000), heard(500, 1000)], {}, [1500]],
-  ['what is wholly known does not wait', [heard(0, 1000), heard(500, 100)], {}, [1000]],
+  ['keeps overlapping audio only once', [heard(0, 1000), heard(500, 1000)], {}, [1500]],
+  ['drops a window whose audio is already waiting', [heard(0, 1000), heard(500, 100)], {}, [1000]],
 ])('%s', (_, windows, given, expected) => {
   expect(lengthsMs(waitingAfter(windows, given))).toEqual(expected);
 });
 
-test('a long backlog waits on the disk and is read back in its order', () => {
+test('moves a long backlog to disk and reads it back in order', () => {
   const spill = createSpillFile(folder);
   const windows = [1, 2, 3, 4, 5, 6].map((value) => heard(value * 5000, 1000, value));
   const queue = waitingAfter(windows, { spill });
@@ -69,16 +69,16 @@ test('a long backlog waits on the disk and is read back in its order', () => {
 });
 
 test.each<[string, LiveWindow[], boolean, number]>([
-  ['two that follow each other, one by one', [heard(0, 3000), heard(3100, 3000)], false, 3000],
-  ['at the end both at once', [heard(0, 3000), heard(3100, 3000)], true, 6000],
-  ['those that overlap always together', [heard(0, 3000), heard(2900, 3000)], false, 5900],
-  ['across a long silence never', [heard(0, 3000), heard(6000, 3000)], true, 3000],
-])('of the backlog are taken %s', (_, windows, isDraining, lengthMs) => {
+  ['one of two neighbours', [heard(0, 3000), heard(3100, 3000)], false, 3000],
+  ['two neighbours together at the end', [heard(0, 3000), heard(3100, 3000)], true, 6000],
+  ['overlapping ones always together', [heard(0, 3000), heard(2900, 3000)], false, 5900],
+  ['never two together across a long silence', [heard(0, 3000), heard(6000, 3000)], true, 3000],
+])('takes windows from the backlog: %s', (_, windows, isDraining, lengthMs) => {
   const queue = windows.map(({ pcm, ...window }) => ({ ...window, audio: pcm }));
   expect(takeWindow(queue, { isDraining })?.window.pcm.length).toBe(32 * lengthMs);
 });
 
-test('the further behind, the more is joined', () => {
+test('joins more windows the further behind it is', () => {
   const gaps = [
     [1, 0],
     [1, 800],
@@ -98,7 +98,7 @@ test('the further behind, the more is joined', () => {
   expect(lengths.map(([waiting, lag]) => maxMergeMs(waiting, lag))).toEqual([3600, 4500, 11_000, 4500, 24_000]);
 });
 
-test('catching up begins with many windows that tell of more than six seconds', () => {
+test('reports catching up once many windows with more than six seconds of speech are waiting', () => {
   const queueOf = (count: number, everyMs: number) =>
     Array.from({ length: count }, (_, i) => ({
       offsetMs: 75_000 + i * everyMs,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readHearing, settledLength, withoutCutWord } from './window-hearing';
 
-test('every part of a hearing knows when it was said', () => {
+test('tells when each part of a result was said', () => {
   const heard = readHearing(
     [
       { startMs: 0, endMs: 2000, text: 'We ship it on Friday.' },
@@ -25,7 +25,7 @@ test.each([
   ['Yes. The budget is approved. And', 'Yes. The budget is approved.', false, 'Yes. The budget is approved.'],
   ['and then we go on and on for ever', '', true, 'and then we go on and'],
   ['and then we go', '', true, ''],
-])('of %j, heard before as %j, when too long (%s), %j is settled', (phrase, before, isTooLong, settled) => {
+])('of %j, after the previous result %j (too long: %s), settles %j', (phrase, before, isTooLong, settled) => {
   expect(phrase.slice(0, settledLength(phrase, before, isTooLong))).toBe(settled);
 });
 
@@ -35,6 +35,6 @@ test.each([
   ['We will ship. Then', 'We will ship.', 'We will ship.'],
   ['We will ship.', 'We will ship. Then', 'We will ship.'],
   ['We', '', ''],
-])('while somebody speaks, %j after %j is %j', (words, before, shown) => {
+])('while somebody is speaking, shows %j after %j as %j', (words, before, shown) => {
   expect(withoutCutWord(words, before)).toBe(shown);
 });

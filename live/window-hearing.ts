@@ -1,4 +1,4 @@
-/** What the speech server heard in one window of audio, and how much of it will not change any more. */
+/** Reads what the speech server heard in a window of audio, and decides how much of it is final. */
 
 import { collapseConsecutiveNgramRepeats } from '../speech/looped-speech';
 import { filterLiveTranscriptText } from '../speech/speech-filter';
@@ -7,14 +7,14 @@ import type { TranscriptSegment } from '../speech/transcript-segment';
 import type { SpokenText } from './caption-core';
 import { shouldCommitLiveText } from './caption-phrases';
 
-/** No dots that trail off. */
+/** The end of a sentence, but not an ellipsis. */
 const SENTENCE_END = /(?<!\.)[.!?]["'”]?(?=\s)/g;
 /** How many words after a sentence show that it has really ended there. */
 const WORDS_AFTER = 3;
 
 export type Hearing = ReturnType<typeof readHearing>;
 
-/** The words of a window as one text, of which each part knows when it was said. */
+/** Joins the words of a window into one text, and can tell when each part of it was said. */
 export function readHearing(segments: readonly TranscriptSegment[], windowMs: number) {
   const parts = segments.flatMap(({ text, startMs, endMs = startMs }): SpokenText[] => {
     const words = collapseConsecutiveNgramRepeats(filterLiveTranscriptText(text));
@@ -22,7 +22,7 @@ export function readHearing(segments: readonly TranscriptSegment[], windowMs: nu
   });
   const text = parts.map((part) => part.text).join(' ');
 
-  /** The words of a segment are taken to be spread evenly over its time. */
+  /** Estimates when a character was said, as if the words of a segment were spread evenly over its time. */
   function timeAt(index: number, isEnd: boolean): number {
     let from = 0;
     for (const part of parts) {
@@ -47,8 +47,9 @@ export function readHearing(segments: readonly TranscriptSegment[], windowMs: nu
 }
 
 /**
- * How much of an open phrase can be settled: whole sentences after which more is said, and which were heard so before or
- * have enough words after them. Of a phrase that gets too long all but the last words go.
+ * Returns how much of an open phrase can be settled. That is whole sentences that more words follow, if the previous
+ * result had the same sentences or if enough words follow. If a phrase is getting too long, all but its last words are
+ * settled.
  */
 export function settledLength(phrase: string, heardBefore: string, isTooLong: boolean): number {
   const before = normalizeSpoken(heardBefore);
@@ -66,7 +67,10 @@ export function settledLength(phrase: string, heardBefore: string, isTooLong: bo
   return shouldCommitLiveText(allButLast) ? allButLast.length : 0;
 }
 
-/** Without the last word, in whose middle the window may have ended, or without the full stop that is put there. */
+/**
+ * Removes the last word, because the window may have ended in the middle of it. If the previous result had the same
+ * word, only removes the full stop that the recogniser puts at the end of a window.
+ */
 export function withoutCutWord(words: string, heardBefore: string): string {
   if (heardBefore.startsWith(words)) return words;
   const isKnown = normalizeSpoken(heardBefore).startsWith(normalizeSpoken(words));

@@ -24,7 +24,7 @@ function listen(hear: Hear) {
 
 const noise = (frames: number, level = 900) => new Uint8Array(new Int16Array(frames * 1600).fill(level).buffer);
 
-test('what is said becomes lines that stay as they are, with the times at which it was said', async () => {
+test('turns speech into lines that no longer change, with the times at which it was said', async () => {
   const said = [
     { text: 'We will ship the beta on Friday.', pauseSeconds: 1 },
     { text: 'Alice will review the contract.', voice: 'rms' as const, pauseSeconds: 0.1 },
@@ -39,7 +39,7 @@ test('what is said becomes lines that stay as they are, with the times at which 
   let settled: string[] = [];
   for (let at = 0; at < pcm.length; at += FRAME_BYTES) {
     session.push(pcm.subarray(at, at + FRAME_BYTES), 60_000 + at / 32);
-    // Faster than anybody speaks, but never so fast that words are left out.
+    // Faster than real speech, but never so fast that audio is skipped.
     do await wait(30);
     while (session.getState().pendingMs > 2000);
     const { committedLines } = session.getState();
@@ -56,7 +56,7 @@ test('what is said becomes lines that stay as they are, with the times at which 
   expect(segments[1]).toMatchObject({ startMs: expect.closeTo(62_900, -3), endMs: expect.closeTo(64_900, -3) });
 }, 60_000);
 
-test('one window that fails costs nothing, and a server that is slow what was said long ago', async () => {
+test('loses nothing when one window fails, and only old audio when the server is slow', async () => {
   const log = vi.spyOn(console, 'warn').mockReturnValue();
   const lengths: number[] = [];
   let answer = () => {};
@@ -83,7 +83,7 @@ test('one window that fails costs nothing, and a server that is slow what was sa
   session.close();
 });
 
-test('a server that hears nothing in all that is left holds nobody up at Stop', async () => {
+test('does not delay Stop when the server hears nothing in the remaining audio', async () => {
   const hear = vi.fn<Hear>(async () => []);
   const session = listen(hear);
   for (let i = 0; i < 2000; i += 1) session.push(noise(1), 0);
@@ -95,7 +95,7 @@ test('a server that hears nothing in all that is left holds nobody up at Stop', 
   session.close();
 });
 
-test('a server that does not answer is told of and holds nobody up at Stop, and that it is back is told as well', async () => {
+test('reports a server that does not answer, does not wait for it at Stop, and reports when it is back', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   let answer = (_segments: []) => {};
@@ -121,7 +121,7 @@ test('a server that does not answer is told of and holds nobody up at Stop, and 
   expect(hear.mock.calls.map(([, signal]) => signal.aborted)).toEqual([false, true]);
 });
 
-test('the last sentence before a pause is heard once more when its window fails', async () => {
+test('transcribes the last sentence before a pause again if its window fails', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const hear = vi.fn<Hear>(async () => [{ startMs: 0, endMs: 900, text: 'We will ship it.' }]);
   hear.mockResolvedValueOnce([]).mockRejectedValueOnce(new Error('socket hang up'));
@@ -135,7 +135,7 @@ test('the last sentence before a pause is heard once more when its window fails'
   session.close();
 });
 
-test('a sentence that the recogniser has left out is heard by itself', async () => {
+test('transcribes a sentence that the recogniser has skipped in a window of its own', async () => {
   const session = listen(async (audio) =>
     Buffer.from(audio).readInt16LE() === 900
       ? [{ startMs: 0, endMs: 1000, text: 'We will ship it.' }]
@@ -148,13 +148,13 @@ test('a sentence that the recogniser has left out is heard by itself', async () 
 });
 
 test.each([
-  ['Yes.', 'a short answer stays', '[0:00] Yes. Now we talk about the budget.'],
-  ['you', 'a noise leaves nothing', '[0:09] Now we talk about the budget.'],
-])('when the next sentence follows only after a long pause, of "%s" %s', async (first, _, line) => {
+  ['Yes.', 'the short answer is kept', '[0:00] Yes. Now we talk about the budget.'],
+  ['you', 'the noise is dropped', '[0:09] Now we talk about the budget.'],
+])('when "%s" is followed by a long pause, %s', async (first, _, line) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const words = ['Now', 'we', 'talk', 'about', 'the', 'budget.'];
-  /** The first sample of each tenth of a second tells who speaks, and of the sentence how far it is. */
+  /** The first sample of each tenth of a second says which word is being spoken. */
   const session = listen(async (audio) => {
     const heard = Array.from({ length: audio.length / FRAME_BYTES }, (_, i) => {
       const said = Buffer.from(audio).readInt16LE(i * FRAME_BYTES) - 900;
@@ -171,7 +171,7 @@ test.each([
   session.close();
 });
 
-test('silence is not worth the time of the server', async () => {
+test('does not send silence to the server', async () => {
   const hear = vi.fn<Hear>(async () => []);
   const session = listen(hear);
   for (let i = 0; i < 50; i += 1) session.push(noise(1, 49), 0);

@@ -11,51 +11,57 @@ import { createRecentAudio } from './recent-audio';
 import { boundedLag, streamTiming } from './stream-timing';
 import { type Hearing, readHearing, settledLength, withoutCutWord } from './window-hearing';
 
-/** Less speech is not worth a window. */
+/** Less speech than this is not worth a request. */
 const MIN_WINDOW_MS = 400;
 const PCM_CAP_MS = 120_000;
 const FINALIZE_TIMEOUT_CAP_MS = 3_600_000;
 
-/** The server listens again when it has rested three times as long as it took, and at most so often. */
+/**
+ * After a request, the server rests up to three times as long as the request took. While somebody speaks, requests
+ * start at least `SHORTEST_STEP_MS` apart.
+ */
 const LOOK_SHARE = 4;
 const SHORTEST_STEP_MS = 300;
-/** A server that is silent for so long hangs, or almost: the user reads why no words come, and Stop waits for no more. */
+/**
+ * After this time without an answer, the server probably hangs. The user is told why there are no captions, and Stop no
+ * longer waits for it.
+ */
 const LATE_AFTER_MS = 20_000;
 
-/** Words fade out, and begin, more quietly than speech is. */
+/** Words begin and end more quietly than the level that counts as speech. */
 const FADE_MS = 200;
-/** Where somebody speaks without a pause, the next window begins with some words of the last one. */
+/** If the speaker doesn't pause, the next window repeats this much of the last one. */
 const OVERLAP_MS = 1500;
-/** Where speech goes on for longer after the last word, the recogniser has left something out. */
+/** If speech continues for longer than this after the last word in a result, the recogniser has skipped something. */
 const LEFT_OUT_MS = 1000;
 
 type Outside = {
-  /** Recognises a stretch of audio. Fails where no server can be had. */
+  /** Transcribes a stretch of audio. Fails if no speech server is available. */
   hear: (audio: Uint8Array, signal: AbortSignal) => Promise<TranscriptSegment[]>;
   budget: Pick<RuntimeBudget, 'pressure'>;
   onEvent: (event: EngineEvent) => void;
 };
 
-/** How long the last audio of a capture may take, by how much of it there is. */
+/** Time limit for transcribing the last audio of a capture, depending on how much is left. */
 const finalizeBudgetForPending = (pendingMs: number, timeoutMs: number, windowMs = 0) =>
   Math.min(FINALIZE_TIMEOUT_CAP_MS, Math.max(timeoutMs || 6000, 3 * pendingMs + windowMs + 15_000));
 
 /**
- * Captions from the resident speech server. It hears the phrase that is being spoken again and again, each time with what
- * was said meanwhile, as often as the machine can well do it.
+ * Creates captions with the resident speech server. It transcribes the current phrase again and again, each time with
+ * the newest audio, as often as the machine can handle.
  */
 export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionEngine {
   const timing = streamTiming();
   const core = createCaptionCore({ timing, onEvent });
   const audio = createRecentAudio(PCM_CAP_MS);
   let hasBegun = false;
-  /** The next window begins here: before the words that are not settled yet. */
+  /** Where the next window begins: before the words that aren't settled yet. */
   let fromMs = 0;
   /** All speech up to here has been heard. */
   let heardUntilMs = 0;
-  /** It also holds the last settled words, because there was no pause after them. */
+  /** Whether the next window also contains the last settled words, because there was no pause after them. */
   let repeats = false;
-  /** The words after the settled ones, as they were heard the last time, and since when they are the same. */
+  /** The unsettled words of the previous result, and since when they have been the same. */
   let heardBefore = '';
   let sameSinceMs = 0;
 
@@ -74,11 +80,11 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
 
   // --- When to listen -----------------------------------------------------------------------------------------------------
 
-  /** How long the server rests before it listens again: for ever, as long as nothing is said. */
+  /** Returns how long to wait before the next request: forever, as long as nothing is said. */
   function restMs(): number {
     const endMs = audio.endMs();
     const restOf = (stepMs: number) => Math.max(0, stepMs - (performance.now() - lookedAt));
-    // Not loud enough for speech, but no silence either.
+    // Sound that is too quiet for speech, but not silent, is still transcribed, only less often.
     if (isAllHeard()) return audio.soundEndMs() > heardUntilMs ? restOf(timing.stepMs) : Number.POSITIVE_INFINITY;
     if (endMs - audio.speechEndMs() >= FADE_MS) return 0;
     if (endMs - fromMs < MIN_WINDOW_MS) return Number.POSITIVE_INFINITY;
@@ -87,17 +93,17 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     return restOf(Math.min(timing.stepMs, Math.max(SHORTEST_STEP_MS, LOOK_SHARE * lookMs)));
   }
 
-  /** All audio whose words are not settled, as far as it fits into a window. */
+  /** Returns all audio whose words aren't settled yet, as far as it fits into a window. */
   function nextWindow() {
     const endMs = audio.endMs();
     fromMs = Math.max(fromMs, audio.startMs());
     const wholeFits = () => endMs - fromMs <= timing.windowMs;
-    // Also a window without words is heard only once.
+    // Also moves on from a full window in which no words were heard.
     if (!wholeFits() && (core.openPhrase() || heardUntilMs >= fromMs + timing.windowMs)) {
       core.commitOpenPhrase({ isLastHearing: true });
       beginAfter(heardUntilMs);
     }
-    // What was said first is heard, however long the server took to start.
+    // Skips nothing until the first request has ended, however long the server takes to start.
     const mayLeaveOut = boundedLag().enabled && !isFinishing && lookMs > 0;
     if (!wholeFits() && mayLeaveOut) {
       skipAheadCount += 1;
@@ -109,7 +115,10 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     return { ...audio.between(fromMs, untilMs), endMs: untilMs, isMidSpeech };
   }
 
-  /** Begins in a pause there; where there is none, early enough to know the settled words again. */
+  /**
+   * Begins the next window in a pause near this time. If there is none, it begins earlier, so that the last settled
+   * words can be recognised in it.
+   */
   function beginAfter(ms: number, nextWordsMs = ms, overlapMs = OVERLAP_MS) {
     const pauseMs = audio.pauseBetween(ms - FADE_MS, nextWordsMs + FADE_MS);
     beginAnew(pauseMs ?? ms - overlapMs, { repeating: pauseMs === null });
@@ -144,7 +153,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
       takeIn(readHearing(segments, window.startMs), window);
     } catch (error) {
       failures += 1;
-      // The next window holds the same words, so that one failure alone costs nothing.
+      // A single failure costs nothing, because the next window contains the same words.
       if (failures === 1) console.warn('tavlo: live stream inference failed', error);
       else {
         heardUntilMs = window.endMs;
@@ -182,7 +191,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     const words = beyondSettled ?? heard.text;
     const from = heard.text.length - words.length;
 
-    // The recogniser sometimes stops after a sentence, and hears the next one only by itself.
+    // The recogniser sometimes stops after a sentence, and only hears the next one in a window of its own.
     const { endMs } = heard.part(0);
     const leftOutMs = Math.min(window.endMs, audio.speechEndMs()) - endMs;
     const canSettle = !words || shouldCommitLiveText(words);
@@ -193,7 +202,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     heardUntilMs = endMs;
   }
 
-  /** The words from there on are one phrase, of which the finished sentences are settled. */
+  /** Takes the words from index `from` on as one phrase, and settles its finished sentences. */
   function takePhrase(heard: Hearing, from: number, { startMs, endMs, isMidSpeech }: ReturnType<typeof nextWindow>) {
     const words = heard.text.slice(from);
     const isCut = isMidSpeech && heard.part(from).endMs >= endMs - FADE_MS;
@@ -205,7 +214,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     const open = { ...heard.part(from + settled), text: phrase.slice(settled).trim() };
     if (settled === 0) {
       core.setOpenPhrase(open);
-      // Noise can hide that the speaker rests.
+      // If the words stay the same, the speaker has paused, even if noise hides it.
       if (endMs - sameSinceMs >= timing.stepMs) settleAll();
       return;
     }
@@ -222,7 +231,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
 
   function settleWhenQuiet() {
     if (looking || !isAllHeard() || audio.endMs() - audio.speechEndMs() <= timing.speechTailMs) return;
-    // Silence needs no hearing.
+    // Silence doesn't need to be transcribed.
     if (audio.soundEndMs() <= heardUntilMs) heardUntilMs = audio.endMs();
     settleAll();
   }
@@ -253,7 +262,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     close() {
       clearTimeout(nextLook);
       core.close();
-      // The next one who needs the server must not wait for it.
+      // Cancels a request that hangs, so that the next user of the server needn't wait for it.
       if (isLate()) asking.abort();
     },
 

@@ -32,7 +32,7 @@ function workerWith(given: Given) {
 
 const textsOf = ({ segments }: LiveTranscriptState) => segments.map(({ text }) => text);
 
-test('a window that fails is counted, and the others are heard', async () => {
+test('counts a window that fails, and transcribes the others', async () => {
   const transcribeWindow: TranscribeWindow = async (pcm, offsetMs, ...rest) => {
     if (offsetMs === 5000) throw new Error('It broke.');
     return hearOffset(pcm, offsetMs, ...rest);
@@ -46,7 +46,7 @@ test('a window that fails is counted, and the others are heard', async () => {
   expect(told).toEqual([1, 'It broke.', 1, 2]);
 });
 
-test('a full disk costs the checkpoint and not the words', async () => {
+test('keeps the words when a full disk prevents the checkpoint', async () => {
   const { worker } = workerWith({ saveCheckpoint: () => Promise.reject(new Error('ENOSPC')) });
   worker.enqueue(speech(), 0);
   expect(await worker.drain()).toMatchObject({
@@ -56,7 +56,7 @@ test('a full disk costs the checkpoint and not the words', async () => {
   });
 });
 
-test('audio that cannot be read back is counted and holds nothing up', async () => {
+test('counts audio that cannot be read back, and continues with the rest', async () => {
   const spill = {
     write: (pcm: Uint8Array) => ({ from: 0, length: pcm.length }),
     read: () => {
@@ -71,7 +71,7 @@ test('audio that cannot be read back is counted and holds nothing up', async () 
   expect(worker.enqueue(speech(), 15_000)).toBe(false);
 });
 
-test('of a capture that is thrown away nothing more is told or saved', async () => {
+test('reports and saves nothing more of a capture that is discarded', async () => {
   let answer = () => {};
   const isAnswered = new Promise<void>((resolve) => {
     answer = resolve;

@@ -22,24 +22,24 @@ const MANY_WAITING = 6;
 
 type Outside = {
   budget: RuntimeBudget;
-  /** Where audio waits that there is no room for; without it all of it stays in memory. */
+  /** Keeps waiting audio on disk when there is too much of it. Without this, all of it stays in memory. */
   spill?: SpillFile;
   transcribeWindow: TranscribeWindow;
   saveCheckpoint: (state: LiveTranscriptState) => Promise<void>;
   trace: (event: string, fields: Record<string, unknown>) => void;
-  /** Asked before each window. */
+  /** Called before each window. */
   refreshBudget: () => RuntimeBudget;
-  /** Before the first window. */
+  /** Called before the first window. */
   warmRuntime: () => Promise<unknown>;
   onUpdate: (state: LiveTranscriptState) => void;
   onCatchingUp: (status: CatchUpStatus) => void;
-  /** With the state that counts the failure. */
+  /** The state already counts this failure. */
   onError: (error: { code?: string; message?: string }, state: LiveTranscriptState) => void;
 };
 
 export type WindowWorker = ReturnType<typeof createWindowWorker>;
 
-/** Recognises stretches of live speech, however many there are at once. One that fails is counted, not repeated. */
+/** Transcribes windows of live speech, however many arrive at once. A window that fails is counted, but not retried. */
 export function createWindowWorker(initial: LiveTranscriptState, outside: Outside) {
   const { spill, trace, onUpdate } = outside;
   const inTurn = oneAfterAnother();
@@ -59,7 +59,7 @@ export function createWindowWorker(initial: LiveTranscriptState, outside: Outsid
 
   // --- What becomes of a window -----------------------------------------------------------------------------------------
 
-  /** Each result builds on the one before. */
+  /** Applies results one after another, because each builds on the one before. */
   const settle = (change: () => Promise<void>) =>
     inTurn(async () => {
       if (isDiscarded) return;
@@ -177,7 +177,7 @@ export function createWindowWorker(initial: LiveTranscriptState, outside: Outsid
         void pump();
       });
     }
-    // What could not even be read counts as well.
+    // Waits for the failures of windows that couldn't be read, so that they are counted too.
     await inTurn(async () => {});
     const { segments, failedWindows } = state;
     trace('drain_end', { pending: waiting.length, segCount: segments.length, failedWindows });
@@ -185,7 +185,7 @@ export function createWindowWorker(initial: LiveTranscriptState, outside: Outsid
   }
 
   return {
-    /** False once the worker is to end. */
+    /** Returns false once the worker has been told to end. */
     enqueue(pcm: Uint8Array, offsetMs: number): boolean {
       if (isEnding) return false;
       const enqueuedAt = Date.now();
@@ -204,7 +204,7 @@ export function createWindowWorker(initial: LiveTranscriptState, outside: Outsid
       return true;
     },
     drain,
-    /** Takes nothing more and finishes what waits; or, for a capture that is thrown away, ends without another word. */
+    /** Accepts no more audio and finishes the waiting windows. `discard` drops them, and nothing more is reported. */
     async abandon({ discard = false } = {}): Promise<LiveTranscriptState> {
       isEnding = true;
       isDiscarded ||= discard;
