@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { openMeetings } from '../tests/meetings';
 import { askedMeetings } from './asked-meetings';
 
-test('questions are about every meeting, whoever knows it, and know whose workspace it belongs to', async () => {
+test('finds all meetings for questions, in the catalogue and in folders, with their workspaces', async () => {
   vi.stubEnv('TZ', 'Australia/Sydney');
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-asked-'));
   const library = join(folder, 'library');

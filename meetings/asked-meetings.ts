@@ -15,14 +15,17 @@ type Outside = {
   records: Pick<MeetingRecords, 'listRows' | 'readMeetingFile' | 'findMeeting' | 'isPrivate'>;
 };
 
-/** As the calendar on the wall had it. */
+/** Returns the date of a time in the user's time zone. */
 function localDay(time: string): string {
   const at = new Date(time);
-  // Swedish dates are those of ISO-8601.
+  // Swedish dates have the format of ISO 8601.
   return Number.isNaN(at.getTime()) ? time.slice(0, 10) : at.toLocaleDateString('sv');
 }
 
-/** All meetings as questions see them, the newest first. Only their summaries are read: transcripts can be long. */
+/**
+ * Returns all meetings that the user can ask about, the newest first. Reads only their summaries, because transcripts
+ * can be long.
+ */
 export async function askedMeetings({ catalogue, reads, folders, records }: Outside): Promise<AskMeeting[]> {
   const summaries = await reads.readOr(new Map<string, string | null>(), async () => {
     const read = new Map<string, string | null>();

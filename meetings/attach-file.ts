@@ -7,7 +7,7 @@ import { mediaUrl } from '../library/media/media-url';
 import type { Dialogs, PlatformWindow } from '../platform';
 import { meetingNotFound } from './meeting-records';
 
-/** Where a file goes; without a meeting to the running capture. */
+/** The meeting to which a file is added. Without one, it is added to the running capture. */
 export type AttachmentTarget = { meetingId?: string; folderPath?: string };
 
 export type AttachedFile = {
@@ -31,11 +31,11 @@ type Outside = {
   chooseFiles: Dialogs['chooseFiles'];
   mainWindow: () => PlatformWindow | null;
   findLiveSession: () => { session: Pick<CaptureSession, 'dir'> } | null;
-  /** The folder of a stored meeting; null when there is none. */
+  /** Returns the folder of a stored meeting; null if there is none. */
   meetingFolder?: (target: AttachmentTarget) => Promise<string | null>;
 };
 
-/** Lets the user put a file beside a meeting or a running capture, for the notes to link to. */
+/** Lets the user choose a file, and copies it to a meeting or the running capture. The notes can then link to it. */
 export function createAttachFile({ chooseFiles, mainWindow, findLiveSession, meetingFolder }: Outside) {
   async function folderFor(target: AttachmentTarget): Promise<string> {
     if (target.meetingId || target.folderPath) {

@@ -15,7 +15,7 @@ test.each([
   ['Dana Levi – Video call', ['Dana Levi']],
   ['WhatsApp - Voice call', []],
   ['Quarterly numbers.xlsx', []],
-])('the window %j shows %j', (title, names) => {
+])('finds names in the window %j: %j', (title, names) => {
   expect(namesFromWindowTitle(title)).toEqual(names);
 });
 
@@ -26,7 +26,7 @@ test.each([
   ['Meeting with Dana Levi & Noa', ['Dana Levi', 'Noa']],
   ['Meeting with Mohamed Asem Adel Haddad | Microsoft Teams', ['Mohamed Asem Adel Haddad']],
   ['Call with Berg, Bo (IT) | Microsoft Teams - Google Chrome', ['Bo Berg']],
-])('in the call window %j are %j, and no subjects', (title, people) => {
+])('finds people, but no subjects, in the call window %j: %j', (title, people) => {
   expect(peopleInWindowTitle(title)).toEqual(people);
 });
 
@@ -46,11 +46,11 @@ test.each([
   ['al Haddad, Omar', 'Omar al Haddad'],
   ['Dr. Haddad', 'Dr. Haddad'],
   ['奥马尔 (Omar)', '奥马尔'],
-])('%j in an address book is %s', (displayName, name) => {
+])('reads %j from an address book as %s', (displayName, name) => {
   expect(personName({ displayName, email: 'omar.haddad@guest.example' })).toBe(name);
 });
 
-test('calendar events name people, by their addresses where they must, and no rooms', () => {
+test('finds the people in calendar events, by their addresses if they have no names, but no rooms', () => {
   const event = {
     creator: { email: 'dana.levi@northwind.example' },
     organizer: { displayName: 'Dana Levi', email: 'dana.levi@northwind.example' },

@@ -1,11 +1,11 @@
-/** Who takes part in a meeting, as calendar events and the titles of call windows tell. */
+/** Finds out who takes part in a meeting, from calendar events and the titles of call windows. */
 
 import { canTakePart, nameAsSaid, nameKey, uniqueNames } from '../core/person-names';
 import { nameFromEmail } from './member-name';
 
 type Person = { displayName?: string; name?: string; email?: string; address?: string };
 
-/** The name somebody has given, else the one that the address spells out. */
+/** Returns the name that is given for a person, or else the one in their email address. */
 export function personName({ displayName, name, email, address }: Person): string {
   const known = email || address || '';
   return nameAsSaid(displayName || name || '', known) || nameFromEmail(known);
@@ -13,10 +13,10 @@ export function personName({ displayName, name, email, address }: Person): strin
 
 type Invited = Person & { self?: boolean; isRoom?: boolean; hasDeclined?: boolean };
 
-/** A calendar can organise events and be invited, but nobody speaks for it. */
+/** The addresses of calendars. They can organise events and be invited, but they aren't people. */
 const CALENDAR = /@(?:\w+\.)?calendar\.google\.com$/i;
 
-/** Each once: an entry can lack the name that another one has for the same address. */
+/** Returns each person once. Entries for the same address are merged, because one of them can lack the name. */
 function peopleAmong(invited: Invited[]): Invited[] {
   const people = new Map<string, Invited>();
   for (const one of invited) {
@@ -36,7 +36,10 @@ type GoogleEvent = {
   attendees?: (GooglePerson & { resource?: boolean; responseStatus?: string })[];
 };
 
-/** Without its `creator`, who may have made the entry for somebody else. Whoever comes as well is also an attendee. */
+/**
+ * Leaves out the `creator`, who may have made the entry for somebody else. A creator who takes part is also an
+ * attendee.
+ */
 const peopleOfGoogle = ({ organizer, attendees = [] }: GoogleEvent, ownName: string) =>
   peopleAmong([
     organizer ?? {},
@@ -47,10 +50,10 @@ const peopleOfGoogle = ({ organizer, attendees = [] }: GoogleEvent, ownName: str
     })),
   ]).map((person) => (person.self ? { ...person, displayName: person.displayName || ownName } : person));
 
-/** The user has the given name where Google knows only the address. */
+/** Returns who takes part. If Google knows only the user's address, the user gets `ownName`. */
 export const fromGoogleEvent = (event: GoogleEvent, ownName = '') => namesOfPresent(peopleOfGoogle(event, ownName));
 
-/** The user's own name in the event; empty when the event doesn't tell. */
+/** Returns the user's own name in the event; empty if the event doesn't say. */
 export function selfNameFromGoogle(event: GoogleEvent, ownName = ''): string {
   const self = peopleOfGoogle(event, ownName).find((person) => person.self);
   return self ? personName(self) : '';
@@ -64,7 +67,10 @@ type OutlookPerson = {
 
 type OutlookEvent = { organizer?: OutlookPerson; attendees?: OutlookPerson[] };
 
-/** The user is known by the address. The company's name for them needn't be the one that they have here. */
+/**
+ * Returns who takes part. The user is recognised by the address and gets `ownName`, because the company may use another
+ * name for them.
+ */
 export function fromOutlookEvent({ organizer, attendees = [] }: OutlookEvent, ownAddress = '', ownName = '') {
   const people = peopleAmong(
     [organizer ?? {}, ...attendees].map(({ emailAddress, type, status }) => ({
@@ -82,18 +88,21 @@ const HEADS = [
   /^(?:meeting|call) with (.*)$/i,
   /^(.*?)\s*[-–—|:]\s*(?:(?:group )?(?:voice|video) call|WhatsApp(?: Web)?)/i,
 ];
-/** "Haddad, Omar (IT)" is one person, as "Dana Levi, Noa Adler" are not. */
+/** "Haddad, Omar (IT)" is one person, but "Dana Levi, Noa Adler" are two. */
 const LAST_NAME_FIRST = /^[^,;&]+, [^ ,;&]+(?: [([].*)?$/;
 const NO_NAMES = /^(?:whatsapp(?: call)?|(?:voice|video) call)$/i;
 
-/** The people of a list as windows write it. */
+/** Returns the people in a list from the title of a window. */
 export function peopleListed(list: string): string[] {
   if (NO_NAMES.test(list.trim())) return [];
   const names = LAST_NAME_FIRST.test(list) ? [list] : list.split(/\s*[,;&]\s*| and /i);
   return uniqueNames(names.map((name) => nameAsSaid(name)));
 }
 
-/** A window titled with the subject of a meeting yields that subject; it is no likely name of a person. */
+/**
+ * Returns the names in the title of a window. If the title shows the subject of a meeting, it returns that, though it
+ * is unlikely to be a person.
+ */
 export function namesFromWindowTitle(title: string): string[] {
   const head = HEADS.map((pattern) => title.trim().match(pattern)?.[1]).find((found) => found !== undefined) ?? '';
   const people = head
@@ -103,9 +112,9 @@ export function namesFromWindowTitle(title: string): string[] {
   return peopleListed(people);
 }
 
-/** A call between people is "Meeting with Dana Levi" in Teams. Any other one has the name of its meeting. */
+/** Teams calls a call between people "Meeting with Dana Levi". Any other call has the name of its meeting. */
 const NAMES_MEETING = /^(?!(?:meeting|call) with ).*\| ?Microsoft Teams/i;
 
-/** Without subjects: a voice that is left without a name would get "Design review". */
+/** The same without subjects. Otherwise, a voice without a name could be called "Design review". */
 export const peopleInWindowTitle = (title: string) =>
   NAMES_MEETING.test(title) ? [] : namesFromWindowTitle(title).filter(canTakePart);

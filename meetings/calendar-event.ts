@@ -1,4 +1,4 @@
-/** An event of a connected calendar, as both sides see it. */
+/** An event of a connected calendar, as the main process and the windows use it. */
 export type CalendarEvent = {
   id: string;
   provider: 'google' | 'outlook';
@@ -12,20 +12,20 @@ export type CalendarEvent = {
   attendees: string[];
   /** The user's own name in the event; Google only. */
   selfName?: string;
-  /** The user has declined, or keeps the time free for something else. */
+  /** Whether the user has declined, or has reserved the time for something else. */
   absent?: boolean;
 };
 
 export type CalendarEvents = {
   events: CalendarEvent[];
-  /** Why a calendar doesn't answer. What it told before counts meanwhile. */
+  /** Why a calendar doesn't answer. `events` then has what it returned before. */
   failure: string;
-  /** Whose sign-in has ended, if anybody's has: the user has to connect them again. */
+  /** The calendars whose sign-in has ended. The user has to connect them again. */
   ended?: CalendarEvent['provider'][];
 };
 
 type CalendarConnection = {
-  /** Also with a sign-in that has ended. */
+  /** Also true if the sign-in has ended. */
   connected: boolean;
   ended?: boolean;
   email: string;

@@ -18,7 +18,7 @@ type Outside = {
   revokeShareLinksFor: (meetingId: string) => Promise<unknown>;
 };
 
-/** Answers whether there was such a meeting. */
+/** Deletes a meeting with its files and shared links. Returns whether there was such a meeting. */
 export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
   const deleteWhenBack = createLateDeletion<Job & { folder: string }>({
     work: parts.work,

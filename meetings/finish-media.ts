@@ -17,11 +17,11 @@ type Outside = {
   priority: Pick<SpeechPriority, 'whenNoCapture'>;
 };
 
-/** Gives the recording of a meeting the form in which it stays. */
+/** Converts and encrypts the recording of a meeting. */
 export function createFinishMedia({ libraryContext, settled, ownedFiles, mp4Jobs, priority }: Outside) {
-  /** Encrypts a recording as it is. */
+  /** Encrypts a recording without converting its video. */
   async function protectMedia(folder: string) {
-    // In sound as it was recorded, players search long for the moment that somebody jumps to.
+    // In a file as the recorder writes it, players take long to jump to another time.
     const sound = join(folder, 'audio.webm');
     await withFileAlone(sound, () => ensureSeekableMedia(sound)).catch((error) =>
       console.warn('tavlo: the sound of a meeting stays as it was recorded', error),
@@ -29,7 +29,10 @@ export function createFinishMedia({ libraryContext, settled, ownedFiles, mp4Jobs
     await ownedFiles.protectMeetingMedia(folder);
   }
 
-  /** What fails for a passing reason is tried again. Until then the recording is encrypted as it is. */
+  /**
+   * Converts the video of a meeting, and encrypts its files. If the conversion fails, they are encrypted unconverted,
+   * and the error is thrown so that this can be tried again.
+   */
   async function finishMedia({ folder_path: folder }: Meeting, context: LibraryContext) {
     let failure: unknown;
     if (existsSync(join(folder, 'video.webm'))) {
@@ -39,7 +42,7 @@ export function createFinishMedia({ libraryContext, settled, ownedFiles, mp4Jobs
         (error) => error,
       );
     }
-    // Another account waits for the end of this: it would be the one that can read the files.
+    // A change of account waits for this. Otherwise, the files would be encrypted for the next account.
     await settled.storing(async () => {
       if (!stillBound(libraryContext, context)) return;
       await protectMedia(folder);

@@ -1,6 +1,6 @@
-/** What the recorder says of a meeting when it stops. */
+/** What the recorder reports about a meeting when it stops. */
 export type FinishMeetingRequest = {
-  /** The session's. */
+  /** The session's id. */
   id: string;
   /** Recorded time, without the pauses. */
   durationMs?: number;

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import type { Meeting } from '../library/meeting-row';
 import { keepFlagsOf, letGo } from './keep-choices';
 
-test('what the user does not keep of a meeting goes, whatever else lies there stays', () => {
+test("deletes what the user doesn't keep of a meeting, and leaves everything else in its folder", () => {
   const folder = mkdtempSync(join(tmpdir(), 'keep-'));
   for (const name of ['shots', 'attachments']) mkdirSync(join(folder, name));
   for (const name of ['audio.webm', 'video.mp4', 'notes.md', 'summary.md', 'shots/1.jpg', 'speech.mp4']) {

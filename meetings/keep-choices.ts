@@ -6,12 +6,12 @@ import type { Meeting, MeetingRow } from '../library/meeting-row';
 import { readMeetingMeta } from '../library/sidecar';
 import type { MeetingChange } from './meeting-records';
 
-/** Each part of a meeting that the user may not want to keep, with all that goes then from its folder. */
+/** The parts of a meeting that the user may not want to keep, with the files that are then deleted. */
 const FILES = {
-  /** The recording, also in the forms that a conversion or an import has left. */
+  /** The recording, including files that a conversion or an import has left. */
   keep_audio: [...MEETING_MEDIA, ...HALF_MADE_MEDIA],
   keep_transcript: [TRANSCRIPT, DRAFT],
-  /** With what the notes show and link to. */
+  /** Includes everything that the notes show and link to. */
   keep_notes: [NOTES, 'shots.json', 'shots', 'note-shots', 'attachments'],
   keep_summary: [SUMMARY],
 };
@@ -24,18 +24,18 @@ const SETTINGS = {
 
 type Flag = keyof typeof FILES;
 type KeepFlags = Record<Flag, boolean>;
-/** As a meeting's record has them, or as the settings do. */
+/** The user's choices, with the names of a meeting's record or of the settings. */
 export type GivenFlags = Partial<Record<Flag | (typeof SETTINGS)[Flag], unknown>>;
 
 const FLAGS = Object.keys(FILES) as Flag[];
 
-/** What nobody has decided about is kept. */
+/** Returns which parts to keep. Parts for which there is no choice are kept. */
 export const keepFlagsOf = (given: GivenFlags = {}): KeepFlags =>
   Object.fromEntries(FLAGS.map((flag) => [flag, Boolean(given[flag] ?? given[SETTINGS[flag]] ?? true)])) as KeepFlags;
 
 /**
- * Lets go of what the user does not keep of a finished meeting: deletes it from its folder, and answers what changes in
- * its record. What AI writes a summary from waits until it has written one, unless the user has AI off.
+ * Deletes the parts of a finished meeting that the user doesn't keep, and returns the change for its record. AI writes
+ * the summary from the transcript and the notes, so these stay until it has, unless the user has AI off.
  */
 export function letGo(meeting: Meeting, hasAi: boolean): MeetingChange {
   const chosen = keepFlagsOf(meeting);
@@ -54,11 +54,14 @@ function deleteUnkept(folder: string, flags: KeepFlags) {
   for (const name of gone) rmSync(join(folder, name), { recursive: true, force: true });
 }
 
-/** What the user has chosen while the meeting was processed. Asked again after a kill, it goes on with the rest. */
+/**
+ * Applies what the user has chosen while the meeting was being processed. If the program was killed during this,
+ * calling it again deletes the rest.
+ */
 export const letGoChosen = (meeting: Meeting, hasAi: boolean): MeetingChange | null =>
   readMeetingMeta(meeting.folder_path)?.keepChosen === true ? letGo(meeting, hasAi) : null;
 
-/** Once there is a summary, what has waited for it goes as well. */
+/** Once there is a summary, deletes the parts that were only kept for it. */
 export const letGoRest = (meeting: Meeting): MeetingChange | null =>
   meeting.summary_by === 'ai' && readMeetingMeta(meeting.folder_path)?.awaitsSummary === true
     ? letGo(meeting, true)

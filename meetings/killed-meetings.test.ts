@@ -10,7 +10,7 @@ import { startMeetings } from '../tests/meetings';
 
 const ROUNDS = 6;
 
-test('whenever the program is killed, each meeting is there once, and is or can be completed', async () => {
+test('has each meeting once, completed or ready to be completed, whenever the program is killed', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   vi.spyOn(console, 'warn').mockReturnValue();
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-killed-'));
@@ -40,7 +40,7 @@ test('whenever the program is killed, each meeting is there once, and is or can 
   const listed = await ask.listMeetings();
   expect(listed.map(({ id }) => id)).toEqual(expect.arrayContaining([...begun]));
   expect(new Set(listed.map(({ folder_path }) => folder_path)).size).toBe(listed.length);
-  // Each goes on by itself, but for those that seem to have brought the program down twice.
+  // All of them continue by themselves, except for those that seem to have crashed the program twice.
   const failed = listed.filter(({ processing_status }) => processing_status === 'failed');
   expect(listed.every(({ processing_status }) => processing_status)).toBe(true);
   for (const { id } of failed) await ask.retryMeetingProcessing(id);

@@ -8,43 +8,45 @@ import { markFailed, read } from './meeting-processing-state';
 
 const INTERRUPTED = 'Processing was interrupted when the app closed. The recording is saved; retry transcription.';
 
-/** Earlier versions transcribed in the folder of the meeting, where the whole of it then lay in plain form. */
+/** Earlier versions transcribed in this folder, where the whole meeting was then unencrypted. */
 const EARLIER_WORK = '.whisper-finish';
 
-/** Nobody works on the meeting any more, and nothing of the work is left lying about. */
+/** Marks a meeting as interrupted, and removes what earlier versions have left of the work. */
 export function markInterrupted(folder: string): void {
   rmSync(join(folder, EARLIER_WORK), { recursive: true, force: true });
   markFailed(folder, { error: INTERRUPTED, recovery: ['retry'] });
 }
 
-/** A meeting whose processing has begun and did not come to its end. */
+/** A meeting whose processing has begun but isn't complete. */
 export type PendingMeetingJob = {
   id: string;
-  /** What the recorder said, with the id of the meeting in place of its session's. */
+  /** What the recorder reported, but with the meeting's id instead of the session's. */
   meta: FinishMeetingRequest;
-  /** Missing when the recording did not get into the meeting's folder. */
+  /** Missing if the recording isn't in the meeting's folder yet. */
   folder_path?: string;
-  /** Where live transcription left what it had heard. */
+  /** The folder with the results of live transcription. */
   live_work_dir?: string;
-  /** Where the recording was made, which goes when the meeting is ready. */
+  /** The folder in which the meeting was recorded. It is removed when the meeting is ready. */
   staging_dir?: string;
-  /** When the microphone heard the user. */
+  /** When the microphone heard the user speak. */
   mic_speech?: SpeechRange[];
-  /** What the user is called in it, which the calendar alone may know. */
+  /** The user's name in the meeting, which may only be in the calendar. */
   local_name?: string;
-  /** The parts of its notes that are written, for when the work is cut off. */
+  /** The parts of the notes that are already written, in case the work is interrupted. */
   notes_so_far?: Record<string, string>;
-  /** How often the machine has been at work on it, since the user last asked for that. */
+  /** How often the meeting was worked on since the user last asked for it. */
   attempts?: number;
-  /** Whose meeting it is; missing in the notes of earlier versions. */
+  /** The account to which the meeting belongs. Missing in files of earlier versions. */
   account_id?: string;
   savedAt: string;
 };
 
-/** One that brings the program down must not do so at every start. */
+/** A meeting that crashes the program must not do so at every start. */
 const MOST_ATTEMPTS = 2;
 
-/** Cut off by the end of the program, or about to be. Of one whose drive is away only this file tells. */
+/**
+ * Whether a meeting is being processed, or was when the program ended. If its drive is away, only this file says so.
+ */
 function isUnderWay({ folder_path: folder }: PendingMeetingJob): boolean {
   if (!folder) return false;
   return read(folder)?.status === 'processing' || !existsSync(dirname(folder));
@@ -53,15 +55,15 @@ function isUnderWay({ folder_path: folder }: PendingMeetingJob): boolean {
 type Outside = {
   file: string;
   accountId: () => string;
-  /** Where the folder of a meeting lies now. */
+  /** Returns where the folder of a meeting is now. */
   placeOf: (id: string, folder: string) => string;
 };
 
 export type PendingFinishes = ReturnType<typeof createPendingFinishes>;
 
 /**
- * The file that remembers, from one start of the program to the next, which meetings are still to be processed. The
- * latest comes last.
+ * Keeps a file with the meetings that still have to be processed, so that the next start can continue. The latest comes
+ * last.
  */
 export function createPendingFinishes({ file, accountId, placeOf }: Outside) {
   function all(): PendingMeetingJob[] {
@@ -83,10 +85,10 @@ export function createPendingFinishes({ file, accountId, placeOf }: Outside) {
   const cutOff = () => list().filter((job) => isUnderWay(job) && (job.attempts ?? 0) < MOST_ATTEMPTS);
 
   return {
-    /** Those of the account in use. */
+    /** Returns the jobs of the current account. */
     list,
     load: (id: string): PendingMeetingJob | null => all().find((job) => job.id === id) ?? null,
-    /** Those with which the next start goes on by itself. */
+    /** Returns the jobs that the next start continues by itself. */
     cutOff,
 
     save(job: Omit<PendingMeetingJob, 'savedAt'>): void {
@@ -101,7 +103,7 @@ export function createPendingFinishes({ file, accountId, placeOf }: Outside) {
       }
     },
 
-    /** Keeps what is written of a meeting's notes. */
+    /** Stores the parts of a meeting's notes that are already written. */
     checkpoint: (id: string) => ({
       get: (key: string) => all().find((job) => job.id === id)?.notes_so_far?.[key],
       set(key: string, text: string) {

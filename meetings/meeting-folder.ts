@@ -5,9 +5,12 @@ import { type LibraryPlace, makeNamedFolder, meetingsFolder } from '../library/f
 import { cleanTitle, displayTitle } from '../library/naming';
 import { requireLibraryFolder } from '../library/storage';
 
-/** Where the files of a meeting lie. */
+/** Creates the folders of meetings. */
 
-/** Some events are called "???", which gives no folder a name. That must not cost a recording. */
+/**
+ * Returns a title that can name a folder. Some events are called "???", and that must not keep a recording from being
+ * saved.
+ */
 export function usableTitle(title: string | undefined): string {
   if (!title) return 'Meeting';
   const shown = displayTitle(title);
@@ -19,18 +22,18 @@ export function usableTitle(title: string | undefined): string {
   }
 }
 
-/** Makes the folder of a new meeting, in the library that is in use now. */
+/** Creates the folder of a new meeting, in the library that is in use now. */
 export function newMeetingFolder(library: LibraryPlace, title: string, startedAt?: Date) {
   requireLibraryFolder(library);
   const usable = usableTitle(title);
   return { title: usable, folder: makeNamedFolder(meetingsFolder(library), usable, startedAt) };
 }
 
-/** Fails where the drive of a meeting's library is away. */
+/** Throws if the drive of a meeting's library isn't connected. */
 export const requireMeetingDrive = (folder: string): void =>
   requireLibraryFolder({ localBucket: dirname(dirname(folder)) });
 
-/** Makes the folder of a meeting again. */
+/** Creates the folder of a meeting again if it is missing. */
 export function ensureMeetingFolder(folder: string): void {
   if (existsSync(folder)) return;
   requireMeetingDrive(folder);

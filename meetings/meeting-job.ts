@@ -5,12 +5,12 @@ import type { FinishMeetingRequest } from './finish-request';
 
 /** The processing of one stored meeting. */
 export type MeetingJob = Pick<Hold<Meeting>, 'context' | 'signal' | 'check'> & {
-  /** The meeting's, which need not be its session's. */
+  /** The meeting's id, which can differ from the session's. */
   id: string;
   sessionId: string;
   folder: string;
   session: MeetingSession;
   request: FinishMeetingRequest;
-  /** The machine is at work on it from now on; until then it has only waited. */
+  /** Call this when the work on the meeting really begins. Until then, it has only waited. */
   begins: () => void;
 };

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { meetingMediaOf } from './meeting-media';
 
-test('every picture of a meeting is shown once, whichever way it was taken', () => {
+test('shows every picture of a meeting once, however it was taken', () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-meeting-'));
   const write = (name: string, text = 'picture') => {
     mkdirSync(dirname(join(folder, name)), { recursive: true });

@@ -4,7 +4,7 @@ import { namesIn } from '../library/folders';
 import { mediaUrl } from '../library/media/media-url';
 import { meetingMediaIn } from '../library/meeting-folders';
 
-/** What there is to play and to see of a meeting, as addresses. */
+/** The recording and the pictures of a meeting, as addresses. */
 export type MeetingMedia = {
   media: { url: string; kind: 'video' | 'audio' } | null;
   shots: { url: string; name: string }[];
@@ -13,7 +13,7 @@ export type MeetingMedia = {
 };
 
 const PICTURES = ['.png', '.jpg', '.jpeg', '.webp'];
-/** What was taken into the notes lies in a folder for each recording. Notes that are only a picture show it here. */
+/** Pictures in the notes, in a folder for each recording. Notes that consist of only a picture show it here. */
 const NOTE_SHOTS = 'note-shots';
 
 /** `mediaAllowed` tells whether a window may load a file. */

@@ -4,7 +4,7 @@ import { userError } from '../core/user-error';
 import type { MeetingRecovery, MeetingView } from '../library/meeting-view';
 import { type MeetingRecord, readMeetingMeta, writeMeetingMeta } from '../library/sidecar';
 
-/** How far the processing of a recorded meeting is. Its `meeting.json` says so, which outlives the program. */
+/** How far the processing of a recorded meeting has got. This is stored in `meeting.json`, so it survives a restart. */
 
 export const STATUS = { processing: 'processing', failed: 'failed', ready: 'ready' } as const;
 
@@ -31,11 +31,11 @@ export function stateIn(meta: Readonly<MeetingRecord> | null): ProcessingState |
 
 export const read = (folder: string) => stateIn(readMeetingMeta(folder));
 
-/** Whether its texts are still to be written, now or with another try. */
+/** Whether the texts of a meeting still have to be written, now or at another attempt. */
 export const lacksTexts = (state: ProcessingState | null) => state !== null && state.status !== STATUS.ready;
 
 function write(folder: string, { status, error, recovery }: Omit<ProcessingState, 'updatedAt'>) {
-  // One that is gone was deleted, or lies on a drive that is away.
+  // A missing folder was deleted, or is on a drive that isn't connected.
   if (!folder || !existsSync(folder)) return;
   writeMeetingMeta(folder, {
     ...readMeetingMeta(folder),
@@ -47,7 +47,7 @@ function write(folder: string, { status, error, recovery }: Omit<ProcessingState
 }
 
 export const markProcessing = (folder: string) => write(folder, { status: 'processing', error: '', recovery: [] });
-/** What the user doesn't keep goes after this, so it fails where the folder does not say so. */
+/** Fails if the folder doesn't say "ready" afterwards, because what the user doesn't keep is deleted next. */
 export function markReady(folder: string) {
   write(folder, { status: 'ready', error: '', recovery: [] });
   if (read(folder)?.status !== STATUS.ready) {
@@ -59,7 +59,7 @@ export const markFailed = (
   { error = '', recovery = [] }: Partial<Pick<ProcessingState, 'error' | 'recovery'>> = {},
 ) => write(folder, { status: 'failed', error, recovery });
 
-/** What a window sees of it. */
+/** Returns the part of the state that windows need. */
 export function shownState(
   state: ProcessingState | null,
 ): Pick<MeetingView, 'processing_status' | 'processing_error' | 'processing_recovery'> {

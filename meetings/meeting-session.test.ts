@@ -6,7 +6,7 @@ import type { SessionMap } from '../capture/running/running-capture';
 import type { RunningCaptures } from '../capture/running/running-captures';
 import { createMeetingSessions } from './meeting-session';
 
-test('a meeting begins without waiting for speech tools, and has captions as soon as they are there', async () => {
+test('begins a meeting without waiting for the speech tools, and adds captions as soon as they are installed', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const dir = mkdtempSync(join(tmpdir(), 'tavlo-meeting-'));
   const sessions: SessionMap = new Map();

@@ -9,7 +9,7 @@ import type { PendingMeetingJob } from './meeting-finish-pending';
 import { saveMeetingStaging } from './meeting-staging';
 import type { SpeakerNames } from './speaker-name';
 
-/** What a recorder says of a meeting when it begins. */
+/** What the recorder reports about a meeting when it begins. */
 export type BeginMeetingRequest = {
   title?: string;
   calendarProvider?: string;
@@ -18,11 +18,11 @@ export type BeginMeetingRequest = {
   /** The service of the call. */
   joinKind?: string;
   attendees?: string[];
-  /** What the user is called in the calendar event. */
+  /** The user's name in the calendar event. */
   selfName?: string;
   /** Records the picture of the screen as well. */
   video?: boolean;
-  /** What the recorder writes. */
+  /** The format in which the recorder writes. */
   mime?: string;
 };
 
@@ -40,13 +40,13 @@ type Outside = {
   names: SpeakerNames;
   /** Looks for names in the window of the call. */
   startMeetUiWatch: (sessionId: string) => void;
-  /** Fetches what the end of the meeting will need. Nobody waits for it. */
+  /** Downloads what the end of the meeting will need, in the background. */
   installTools: () => void;
 };
 
-/** How a recording of a meeting begins. Nothing that can take long holds up its first sound. */
+/** Begins the recordings of meetings. The first sound never waits for anything that can take long. */
 export function createMeetingSessions({ running, live, names, ...outside }: Outside) {
-  /** The session has a name from its first word on, and a better one as soon as the account says it. */
+  /** Calls the user "You" at first, and by their name as soon as the account returns it. */
   function primeSpeakerName(session: MeetingSession) {
     if (session.localName) return;
     session.localName = 'You';
@@ -86,7 +86,8 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
       });
       outside.startMeetUiWatch(id);
       primeSpeakerName(session);
-      // Captions wait for the speech tools; the recording, which only the recorder holds so far, does not.
+      // Only captions wait for the speech tools. The recording must not wait, because until now only the recorder has
+      // it.
       session.speechTools = tools.then(({ ok, error }) => {
         session.speechTools = undefined;
         if (!ok) console.warn('tavlo: there are no speech tools for a meeting', error ?? '');
@@ -105,11 +106,11 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
   };
 }
 
-/** What the recording is called in the meeting's folder. */
+/** Returns the name of the recording in the meeting's folder. */
 export const mediaNameOf = ({ media, video }: MeetingSession) =>
   basename(media) || (video ? 'video.webm' : 'audio.webm');
 
-/** A session that processes a stored meeting once more, in the meeting's own folder. */
+/** Creates a session that processes a stored meeting again, in the meeting's own folder. */
 export function sessionFromMeeting(
   context: LibraryContext,
   meeting: Meeting,
@@ -137,7 +138,7 @@ export function sessionFromMeeting(
     calendarEventId: meeting.calendar_event_id,
     joinUrl: meeting.join_url,
     joinKind: '',
-    // The title that it has is no window's: somebody may have given it.
+    // The stored title doesn't come from a window. The user may have chosen it.
     titleHint: '',
     attendees: meeting.attendees,
     localName: job?.local_name ?? '',

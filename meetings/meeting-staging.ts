@@ -12,15 +12,15 @@ import { stagingId } from '../capture/running/staging-folder';
 import { createTurns } from '../core/one-after-another';
 import { namesIn } from '../library/folders';
 
-/** What the staging folder of a meeting says of it, for the case that only the folder is left. */
+/** What the staging folder says about a meeting, in case only the folder is left. */
 export type MeetingStagingMeta = MeetingFacts & {
   video: boolean;
   mime: string;
   /** The file with the recording. */
   media: string;
-  /** The meeting on the list that this one has become. */
+  /** This meeting's entry in the list of meetings. */
   listed?: { id: string; folder: string };
-  /** The same once that folder holds the recording, as `inLibrary` in its session. */
+  /** The same, once that folder contains the recording. In the session, this is `inLibrary`. */
   stash?: { id: string; folder: string };
 };
 
@@ -36,7 +36,7 @@ export type StagedMeeting = {
   dir: string;
   meta: Partial<MeetingStagingMeta>;
   timing: Partial<TimingCheckpoint> | null;
-  /** The recording; empty when there is none. */
+  /** The path of the recording; empty if there is none. */
   media: string;
 };
 

@@ -3,7 +3,7 @@ import { textOr } from '../core/unchecked-values';
 import type { Meeting } from '../library/meeting-row';
 import { readMeetingMeta } from '../library/sidecar';
 
-/** Where the title of a meeting comes from: that decides whether a better one may take its place. */
+/** Returns where the title of a meeting comes from, which decides whether a better one may replace it. */
 export function titleMetaOf({ folder_path, calendar_event_id, attendees }: Meeting): TitleMeta {
   const { autoTitle, titleEdited } = readMeetingMeta(folder_path) ?? {};
   return {

@@ -46,13 +46,13 @@ import { createSaveMeeting } from './save-meeting';
 import type { SpeakerNames } from './speaker-name';
 import { createWriteUpMeeting } from './write-up-meeting';
 
-/** What the calendars and the window of the call know. */
+/** What the calendars and the call's window know about a meeting. */
 export type CallNeighbours = {
-  /** Who was invited, and what the user is called there; nobody when the calendar does not answer. */
+  /** Returns who was invited, and the user's name in the event. Both are empty if the calendar doesn't answer. */
   googleEventPeople: (eventId: string) => Promise<{ attendees: string[]; selfName: string }>;
-  /** The events of these days, as far as they are known. */
+  /** Returns the known events of these days. */
   plannedEvents: () => Promise<CalendarEvent[]>;
-  /** Looks for names in the window of the call. */
+  /** Looks for names in the call's window. */
   startMeetUiWatch: (sessionId: string) => void;
   stopMeetUiWatch: (sessionId: string) => void;
 };
@@ -85,13 +85,15 @@ type MeetingsParts = {
   mainWindow: () => PlatformWindow | null;
   push: Push<typeof meetingsOperations & typeof captureOperations, PlatformWindow>;
   requireUnlocked: () => void;
-  /** Fetches what the end of a meeting will need. */
+  /** Downloads what the end of a meeting will need. */
   installTools: () => void;
   revokeShareLinksFor: (id: string) => Promise<unknown>;
   sendReport: Parameters<typeof createFinishMeeting>[0]['sendReport'];
 };
 
-/** Everything about meetings, joined: their records, how one is recorded and processed, and what windows ask. */
+/**
+ * Creates all parts of meetings and connects them: their records, recording, processing, and the requests of windows.
+ */
 export function createMeetings(parts: MeetingsParts) {
   const { settings, account, binding, catalogue, library, ownedFiles, ai, speech, live, captures, names } = parts;
   const { libraryContext, legacyMeetingRoots } = binding;
@@ -253,7 +255,7 @@ export function createMeetings(parts: MeetingsParts) {
     catalogue,
     writer: ai.writer,
   });
-  /** What is said to be pending below a meeting comes, as it does below a recording. */
+  /** Writes the summaries that are shown as pending, as for recordings. */
   createSummaryJobs({
     file: join(parts.userData, 'meeting-summary-jobs.json'),
     recordings: { work: library.recordings.work, storedRow: (id) => records.findMeeting(id) },
@@ -293,17 +295,17 @@ export function createMeetings(parts: MeetingsParts) {
     },
     changeMeeting: records.changeMeeting,
     notifyMeetingUpdated,
-    /** As questions across meetings see them. */
+    /** Returns the meetings for questions about all of them. */
     askedMeetings: () => askedMeetings({ catalogue, reads, folders, records }),
     async findView(id: string, folder?: string): Promise<MeetingView | null> {
       const meeting = await records.findMeeting(id, folder);
       return meeting && records.mapMeeting(meeting);
     },
 
-    /** Settles once every meeting is processed that has ended by now. */
+    /** Resolves once all meetings that have ended by now are processed. */
     whenProcessed: finishing.whenProcessed,
     leave: finishing.leave,
-    /** Of this run, whose recorder has gone, and of earlier ones. */
+    /** Recovers meetings of earlier runs, and those of this run whose recorder has gone. */
     recoverLeft: () => recoverOrphanMeetingStagingDirs(),
 
     requests: {

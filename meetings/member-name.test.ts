@@ -9,6 +9,6 @@ test.each([
   ['No-Reply@northwind.example', ''],
   ['calendar@northwind.example', ''],
   ['c_188@resource.calendar.google.com', ''],
-])('%s belongs to %j', (address, name) => {
+])('reads %s as the name %j', (address, name) => {
   expect(nameFromEmail(address)).toBe(name);
 });

@@ -21,7 +21,7 @@ export function nameFromUser({ email, user_metadata: given }: AccountUser): stri
   return written.trim() || nameFromEmail(email);
 }
 
-/** A colleague's name; a lone first name gives way to the fuller one that the address spells out. */
+/** Returns a colleague's name. If the profile only has a first name, the fuller name in the address is used. */
 export function resolveMemberDisplayName(profileName: string, email: string): string {
   const written = profileName.replace(/\s+/g, ' ').trim();
   const lowered = email.replace(/^[^@]*/, (local) => local.toLowerCase());

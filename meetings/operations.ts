@@ -21,9 +21,9 @@ export const meetingsOperations = {
   createMeetingNotes: request<[event: EventNotesRequest], MeetingView>('create-meeting-notes'),
   /** False when there is no such meeting. */
   deleteMeeting: request<[id: string], boolean>('delete-meeting'),
-  /** Answers when everything is safe in the meeting's folder; null when the id names no meeting. */
+  /** Resolves when everything is safe in the meeting's folder. Null if there is no meeting with this id. */
   finishMeetingRecording: request<[meeting: FinishMeetingRequest], MeetingView | null>('finish-meeting-recording'),
-  /** Writes the summary anew. The hint says what the window knows of the meeting. */
+  /** Writes a new summary. `hint` is what the window knows about the meeting. */
   generateMeetingSummary: request<[id: string, hint?: SummaryHint], MeetingView>('generate-meeting-summary'),
   getMeeting: request<[id: string], MeetingView>('get-meeting'),
   listMeetings: request<[], ListedMeeting[]>('list-meetings'),
@@ -38,21 +38,21 @@ export const meetingsOperations = {
     'meeting-participant-rename',
   ),
   meetingParticipants: request<[id: string, folder?: string], Participant[]>('meeting-participants'),
-  /** What is known of the meeting that the user is in; nothing where that could be one of several. */
+  /** What is known about the meeting that the user is in. Empty if it could be one of several. */
   meetingUnderWay: request<[], RecorderOptions>('meeting-under-way'),
   openMeetingJoin: request<[link: string], boolean>('open-meeting-join'),
-  /** Warms the speech tools up while the countdown runs; answers whether they are ready. */
+  /** Prepares the speech tools during the countdown. Returns whether they are ready. */
   prepareMeetingTranscribe: request<[], boolean>('prepare-meeting-transcribe'),
-  /** Without an id, the meeting whose processing was interrupted last. */
+  /** Without an id, this retries the meeting whose processing was interrupted last. */
   retryMeetingProcessing: request<[id: string], MeetingView>('retry-meeting-processing'),
   reviseMeetingSummary: request<[id: string, instruction: string, hint?: SummaryHint], MeetingView>(
     'revise-meeting-summary',
   ),
   saveMeetingKeep: request<[id: string, keep: KeepChoices], MeetingView>('save-meeting-keep'),
   updateMeeting: request<[id: string, patch: MeetingPatch], MeetingView>('update-meeting'),
-  /** Whether there will be captions. The meeting is recorded all the same. */
+  /** Returns whether there will be captions. The meeting is recorded in any case. */
   waitLiveTranscribeReady: request<[id: string], boolean>('wait-live-transcribe-ready'),
-  /** What the calendars have told whoever looks for meetings. */
+  /** The events that the calendars returned while Tavlo was looking for meetings. */
   onCalendarEvents: subscription<[told: CalendarEvents]>('calendar-events'),
   onMeetingUpdated: subscription<[meeting: MeetingView]>('meeting-updated'),
 };

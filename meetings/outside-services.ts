@@ -1,4 +1,4 @@
-/** Where the outside services of meetings are found: calendars and video calls. */
+/** The addresses of the outside services that meetings use: calendars and video calls. */
 
 type Environment = Record<string, string | undefined>;
 
@@ -29,13 +29,13 @@ export const CALL_DOMAINS = {
 export type CallService = keyof typeof CALL_DOMAINS;
 export type JoinKind = Exclude<CallService, 'whatsapp'>;
 
-/** Addresses below these domains stand in window titles too, often without their `https://`. */
+/** Titles of windows can contain addresses at these domains, often without `https://`. */
 export const TITLE_DOMAINS = ['google.com', 'zoom.us', 'microsoft.com', 'cloud.microsoft', 'live.com'];
 
-/** Three letters, four, three: the meetings of Google Meet have no other name. */
+/** The code of a meeting in Google Meet, which has no other name: three letters, four, and three. */
 export const MEET_CODE = '[a-z]{3}-[a-z]{4}-[a-z]{3}';
 
-/** The address that somebody may have written without `https://`; null when it is none. */
+/** Parses an address, with or without `https://`. Null if it isn't one. */
 export function readAddress(value: string): URL | null {
   const text = value.trim();
   const address = text.includes('://') ? text : `https://${text}`;

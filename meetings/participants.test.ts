@@ -16,7 +16,7 @@ import {
 const NOTHING_SAID: ParticipantDecisions = { confirmed: [], dismissed: [], renamed: {}, joined: {} };
 const TALK = '[0:01] Ann: Hello.\n\n[0:04] Bo Berg: Hello.\n\n[0:07] Speaker 2: I will ship it.';
 
-/** Each person as `name status source`. */
+/** Returns each person as `name status source`. */
 const peopleIn = (given: Partial<Parameters<typeof inferParticipants>[0]>) =>
   inferParticipants({
     userNames: ['Ann Lee'],
@@ -29,7 +29,7 @@ const peopleIn = (given: Partial<Parameters<typeof inferParticipants>[0]>) =>
 
 const OWNER = 'Ann Lee owner workspace';
 
-test('whoever was invited was there, and whoever only speaks may have been', () => {
+test('counts invited people as present, and people who only speak as possibly present', () => {
   expect(peopleIn({})).toEqual([
     OWNER,
     'Bo Berg confirmed calendar',
@@ -46,7 +46,7 @@ test('whoever was invited was there, and whoever only speaks may have been', () 
   expect(peopleIn({ userNames: [], transcript: unnamed, attendees: [] })).toEqual(['Ann possibly transcript']);
 });
 
-test('what the user says of somebody counts more than every later guess', () => {
+test('prefers what the user says about people to every guess', () => {
   const named = applyRename(applyRename(NOTHING_SAID, 'Speaker 2', 'Dana'), 'Dana', 'Dana Day');
   const decisions = applyDecision(named, ' cleo  CRUZ ', 'dismiss');
   expect(peopleIn({ decisions })).toEqual([OWNER, 'Bo Berg confirmed calendar', 'Dana Day confirmed transcript']);
@@ -66,7 +66,7 @@ const START: [Texts, ParticipantDecisions] = [
   NOTHING_SAID,
 ];
 
-test('who corrects a wrong name gives away nobody else’s words', () => {
+test('corrects a wrong name without changing who said everything else', () => {
   const wrong = rename(START, 'Speaker 2', 'Bo Berg');
   expect(wrong[0].transcript).toContain('[0:07] Bo Berg: I will ship it.');
   const [texts, decisions] = rename(wrong, 'Bo Berg', 'Cleo Cruz');
@@ -81,17 +81,17 @@ test('who corrects a wrong name gives away nobody else’s words', () => {
     renamed: { 'speaker 2': 'Cleo Cruz' },
     joined: {},
   });
-  // From here on the name is hers alone.
+  // Only one person has this name now.
   expect(rename([texts, decisions], 'Cleo Cruz', 'Cleo')[0].attendees).toEqual(['Bo Berg', 'Cleo']);
 });
 
 test.each([
   ['corrected', ['Cleo Cruz', 'Dana Day'], 'Dana Day', 'Dana Day sends it.'],
-  ['taken back', ['Cleo Cruz', 'Speaker 2'], 'Speaker 2', 'Speaker 2 sends it.'],
-  ['spelt otherwise', ['Cleo Cruz', 'Chloe Cruz'], 'Chloe Cruz', 'Chloe Cruz sends it.'],
-  ['spelt otherwise by and by', ['Dana Day', 'Cleo Cruz', 'Chloe Cruz'], 'Chloe Cruz', 'Chloe Cruz sends it.'],
+  ['undone', ['Cleo Cruz', 'Speaker 2'], 'Speaker 2', 'Speaker 2 sends it.'],
+  ['spelt differently', ['Cleo Cruz', 'Chloe Cruz'], 'Chloe Cruz', 'Chloe Cruz sends it.'],
+  ['spelt differently in two steps', ['Dana Day', 'Cleo Cruz', 'Chloe Cruz'], 'Chloe Cruz', 'Chloe Cruz sends it.'],
 ])(
-  'whoever was invited and said nothing stays there when a voice had their name and that is %s',
+  'keeps a silent participant after a voice got their name by mistake and that was then %s',
   (_, names, voice, summary) => {
     const invited = ['Cleo Cruz', 'Dana Day'];
     const transcript = `Participants: ${invited.join(', ')}\n\n${TALK}`;
@@ -104,13 +104,13 @@ test.each([
   },
 );
 
-test('who is listed twice becomes one person, whose name can still be corrected', () => {
+test('merges a person who is listed twice, and can still correct the name', () => {
   const [texts] = rename(rename(START, 'Bo', 'Bo Berg'), 'Bo Berg', 'Bo Borg');
   expect(texts.transcript).toContain('[0:04] Bo Borg: Hello.');
   expect(texts.attendees).toEqual(['Bo Borg']);
 });
 
-test('a summary has the names that were given while it was written, and leaves alone whom it may mean otherwise', () => {
+test('applies the names that were given while a summary was written, but no earlier ones', () => {
   const before = applyRename(NOTHING_SAID, 'Omar', 'Omid');
   const named = applyRename(applyRename(before, 'Speaker 2', 'Dana'), 'Dana', 'Dana Day');
   const now = applyDecision(named, 'Bo', 'dismiss');
@@ -119,7 +119,7 @@ test('a summary has the names that were given while it was written, and leaves a
   );
 });
 
-test('who is crossed out leaves every text, and words that only look like the name stay', () => {
+test('removes a person from all texts, but not words that only look like the name', () => {
   const texts = {
     transcript: `Participants: Ann Lee, Will\n\n[0:01] Will: We will ship it.`,
     summary: 'Will sends it. We will see. Willa agrees.',
@@ -144,7 +144,7 @@ test.each([
   ['Participants: Ann, Cleo\n\n', 'Ann Lee, Cleo, Bo'],
   ['Participants: Ann Berg, Cleo\n\n', 'Ann Lee, Ann Berg, Cleo, Bo'],
   ['Participants: Ann, ann lee\n\n', 'Ann Lee, Ann, Bo'],
-])('beside %j the user is named once, and nobody is taken for them', (line, people) => {
+])('lists the user once in %j, and keeps others who have the same first name', (line, people) => {
   const talk = '[0:01] Bo: Hello.';
   expect(withParticipants(`${line}${talk}`, 'Ann Lee', ['Bo'])).toBe(`Participants: ${people}\n\n${talk}`);
 });

@@ -18,11 +18,13 @@ import { personName } from './attendee-names';
 import { ensureMeetingFolder } from './meeting-folder';
 import { nameFromEmail, resolveMemberDisplayName } from './member-name';
 
-/** Who was in a meeting, as far as calendar, transcript and user tell. */
+/** Somebody who was in a meeting, according to the calendar, the transcript or the user. */
 
 export type Participant = {
   name: string;
-  /** The owner is the user. `possibly` is a guess to tick or cross out, `unknown` a voice without a name. */
+  /**
+   * `owner` is the user, `possibly` a guess that the user can confirm or dismiss, and `unknown` a voice without a name.
+   */
   status: 'owner' | 'confirmed' | 'possibly' | 'unknown';
   source: 'workspace' | 'calendar' | 'meeting' | 'transcript' | 'user' | 'audio';
 };
@@ -33,16 +35,16 @@ export type ParticipantDecision = 'confirm' | 'dismiss';
 export type ParticipantDecisions = {
   confirmed: string[];
   dismissed: string[];
-  /** From the key of a label in the transcript to a name. */
+  /** Maps the key of a label in the transcript to a name. */
   renamed: Record<string, string>;
-  /** For such a label whose name somebody else had already: when the voice speaks that got it. */
+  /** For labels that got a name which somebody else already had: the times at which that voice speaks. */
   joined: Record<string, string[]>;
 };
 
 export type RenamedParticipant = {
   people: Participant[];
   meeting: MeetingView;
-  /** The summary had the old name and has the new one. */
+  /** Whether the summary contained the old name and now has the new one. */
   summaryUpdated: boolean;
 };
 
@@ -55,7 +57,7 @@ const SOMEBODY = 'Other participant';
 const cleaned = (name: string) => name.replace(/\s+/g, ' ').trim();
 const cleanedNames = (names: readonly unknown[]) => names.map((name) => cleaned(String(name ?? ''))).filter(Boolean);
 const keysOf = (names: readonly string[]) => new Set(names.map(nameKey));
-/** Voices without a name are in no list of people. */
+/** Leaves out labels of voices without a name, which don't belong in a list of people. */
 const realNames = (names: readonly string[]) => withoutRepeats(names.filter((name) => !isGenericLabel(name)));
 const without = (names: readonly string[], name: string) => names.filter((other) => nameKey(other) !== nameKey(name));
 
@@ -64,7 +66,7 @@ const without = (names: readonly string[], name: string) => names.filter((other)
 export const accountAliases = ({ email = '' }: Pick<AccountStatus, 'email'>): string[] =>
   [nameFromEmail(email, /[._-]+/)].filter(Boolean);
 
-/** Calendars and transcripts may have the user by the first name alone. */
+/** Includes the user's first name alone, because calendars and transcripts may only have that. */
 const ownKeys = (userNames: readonly string[]) => keysOf(userNames.flatMap((name) => [name, name.split(' ')[0] ?? '']));
 
 export const ownerFromAccount = (status: Pick<AccountStatus, 'displayName' | 'email'>): string =>
@@ -107,17 +109,18 @@ export function applyDecision(
   return { ...decisions, confirmed, dismissed };
 }
 
-/** The labels that were given this name while somebody else had it. */
+/** Returns the labels that got this name while somebody else had it. */
 const labelsJoinedTo = ({ renamed, joined }: ParticipantDecisions, name: string) =>
   Object.keys(joined).filter((label) => nameKey(renamed[label] ?? '') === nameKey(name));
 
-/** Whether somebody has this name already, be it without a word. */
+/** Whether somebody already has this name, even if they said nothing. */
 const isTaken = (transcript: string, name: string) =>
   stampsOf(transcript, name).length > 0 || keysOf(participantsLine(transcript)).has(nameKey(name));
 
 /**
- * Whoever names a voice after somebody who was there as well, and then corrects that name, means the voice and not the
- * other one: when it speaks. Undefined where all that the name stands for is meant, as by another spelling of it.
+ * The user may have given a voice the name of somebody else in the meeting. When they correct this, only the voice gets
+ * the new name, and not the other person. Returns the times at which that voice speaks. Undefined if the new name is
+ * for everything under the old one, for example if only the spelling changes.
  */
 export function wronglyNamed(
   decisions: ParticipantDecisions,
@@ -132,7 +135,7 @@ export function wronglyNamed(
   return stamps.length > 0 && (isSomebody || isShared) ? stamps : undefined;
 }
 
-/** The transcript is the one in which the old name still stands. */
+/** `transcript` must still contain the old name. */
 export function applyRename(
   decisions: ParticipantDecisions,
   from: string,
@@ -171,13 +174,16 @@ function withoutDismissed(names: readonly string[], { dismissed }: ParticipantDe
   return names.filter((name) => !crossedOut.has(nameKey(name)));
 }
 
-/** Whom calendar and recording know, under the names that the user has given them, and without the crossed out. */
+/**
+ * Applies the user's decisions to names from the calendar and the recording: uses the names that the user has given,
+ * and leaves out the people whom the user has dismissed.
+ */
 export const asDecided = (names: readonly string[], decisions: ParticipantDecisions): string[] =>
   withoutDismissed(realNames(names.map((name) => byNow(decisions, name))), decisions);
 
 // --- Who was there --------------------------------------------------------------------------------------------------
 
-/** Whether there are lines without a name beside those of the user. */
+/** Whether there are lines without a name in addition to the user's. */
 function hasUnnamedOtherSpeech(transcript: string, userNames: readonly string[]): boolean {
   const own = ownKeys(userNames);
   const labels = transcript
@@ -250,11 +256,14 @@ export function orgMemberNames(orgId: string, members: readonly OrgMember[]): Su
 
 // --- What a decision changes in the texts ---------------------------------------------------------------------------
 
-/** The first line names the user, whoever stood there already, and the confirmed. It is no transcript by itself. */
+/**
+ * Lists the user, everybody who is listed already, and the confirmed people in the first line. If nothing was said, the
+ * text stays as it is.
+ */
 export function withParticipants(transcript: string, userName: string, confirmed: readonly string[]): string {
   if (!isSpoken(transcript) || (!userName && confirmed.length === 0)) return transcript;
   const listed = participantsLine(transcript);
-  // Beside the user's whole name, the first one alone is somebody else's.
+  // If the user's full name is listed, their first name alone belongs to somebody else.
   const isListed = keysOf(listed).has(nameKey(userName));
   const others = isListed ? listed : listed.filter((name) => !ownKeys([userName]).has(nameKey(name)));
   return setParticipantsLine(transcript, [userName, ...others, ...confirmed]);
@@ -266,7 +275,7 @@ const replaceAttendeeName = (attendees: readonly string[], from: string, to: str
 export function renameInSummary(summary: string, from: string, to: string): string {
   const before = cleaned(from);
   if (!before || nameKey(before) === nameKey(to)) return summary;
-  // One name can be a part of the other, and who is called Bo Berg by now must not become Bo Berg Berg.
+  // Matches both names, because one can be part of the other: "Bo Berg" must not become "Bo Berg Berg".
   const names = [before, to].sort((a, b) => b.length - a.length).map(namePattern);
   const mentions = new RegExp(String.raw`(?<![\p{L}\p{N}])(?:${names.join('|')})(?![\p{L}\p{N}])`, 'giu');
   return summary.replace(mentions, (mention) => {
@@ -275,7 +284,7 @@ export function renameInSummary(summary: string, from: string, to: string): stri
   });
 }
 
-/** A summary takes minutes, in which the user goes on saying who is who: it reads as if they had done so before. */
+/** Writing a summary takes minutes. This applies what the user has decided about names in that time. */
 export function withDecisionsSince(summary: string, before: ParticipantDecisions, now: ParticipantDecisions): string {
   const renamed = Object.entries(now.renamed).filter(([label, name]) => before.renamed[label] !== name);
   const dismissed = withoutDismissed(now.dismissed, before).map((name) => [name, NEUTRAL_MENTION] as const);
@@ -284,10 +293,12 @@ export function withDecisionsSince(summary: string, before: ParticipantDecisions
 
 export type Texts = { transcript: string; summary: string; attendees: string[] };
 
-/** What a meeting says once a voice has another name; with `stamps`, only what it says at those times. */
+/**
+ * Gives a voice another name in the texts of a meeting. With `stamps`, this only changes what it says at those times.
+ */
 export function withNewName(texts: Texts, from: string, to: string, stamps?: readonly string[]): Texts {
   const transcript = renameSpeakerLabels(texts.transcript, from, to, stamps);
-  // Nobody knows whom a summary means by a name that two voices had.
+  // If two voices had this name, it isn't clear whom the summary means.
   const isUnclear = stampsOf(transcript, from).length > 0;
   return {
     transcript,
@@ -296,7 +307,7 @@ export function withNewName(texts: Texts, from: string, to: string, stamps?: rea
   };
 }
 
-/** What a meeting says once somebody was not in it. */
+/** Removes somebody from the texts of a meeting. */
 export function withoutPerson({ transcript, summary, attendees }: Texts, name: string): Texts {
   const person = cleaned(name);
   const listed = participantsLine(transcript);

@@ -7,7 +7,7 @@ import { makeMedia } from '../tests/media';
 import { startMeetings } from '../tests/meetings';
 import { markFailed } from './meeting-processing-state';
 
-/** The program ends as soon as it wants to note in the staging folder what the meeting has become. */
+/** Simulates that the program is killed just before it notes the stored meeting in the staging folder. */
 const killed = vi.hoisted(() => ({ reached: null as (() => void) | null }));
 vi.mock('./meeting-staging', async (original) => {
   const real = await original<typeof import('./meeting-staging')>();
@@ -21,7 +21,7 @@ vi.mock('./meeting-staging', async (original) => {
   };
 });
 
-test('a meeting whose saving was cut off has one folder, whatever its notes say, and stays deleted', async () => {
+test("uses one folder for a meeting whose saving was interrupted, and doesn't bring it back after it was deleted", async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-recover-'));
   const library = join(folder, 'library');
@@ -49,7 +49,7 @@ test('a meeting whose saving was cut off has one folder, whatever its notes say,
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }, 60_000);
 
-test('what a full disk has kept of a capture is as long as its sound, not as its recorder believed', async () => {
+test('a capture that a full disk has cut off is as long as its sound, and not as its recorder reported', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-full-'));
   const library = join(folder, 'library');
@@ -77,7 +77,7 @@ test('what a full disk has kept of a capture is as long as its sound, not as its
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }, 60_000);
 
-test('a backup that was made during a meeting never cuts it in half', async () => {
+test("doesn't replace a whole meeting with the half in a backup that was made during it", async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   vi.spyOn(console, 'warn').mockReturnValue();
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-backup-'));
@@ -90,7 +90,7 @@ test('a backup that was made during a meeting never cuts it in half', async () =
   ];
   const talk = readFileSync(makeMedia(join(folder, 'talk.webm'), { picture: false, streamed: true, spoken }));
   const half = talk.length / 2;
-  /** The meetings, once all is processed and nothing is left of their recording. */
+  /** Waits until all meetings are processed and nothing is staged any more, and returns them. */
   const processed = async (settings: string, { ask }: Awaited<ReturnType<typeof startMeetings>>) => {
     await vi.waitFor(async () => {
       const states = (await ask.listMeetings()).map(({ processing_status }) => processing_status);
@@ -105,7 +105,7 @@ test('a backup that was made during a meeting never cuts it in half', async () =
   };
 
   const first = await startMeetings({ folder: data, library });
-  // The catalogue in the backup knows neither meeting, only the notes that the second one completes.
+  // The catalogue in the backup contains neither meeting, but only the notes to which the second one is added.
   await first.ask.createMeetingNotes({ title: 'Planned', calendarEventId: 'event' });
   cpSync(data, backup, { recursive: true });
   for (const calendarEventId of ['', 'event']) {
@@ -122,7 +122,7 @@ test('a backup that was made during a meeting never cuts it in half', async () =
   cpSync(backup, older, { recursive: true });
 
   for (const settings of [data, backup, older]) {
-    // Or the computer has died before they were processed.
+    // In the last round, the computer has crashed before the meetings were processed.
     const unfinished = settings === older ? readdirSync(join(library, 'Meetings')) : [];
     for (const name of unfinished) markFailed(join(library, 'Meetings', name));
     const later = await startMeetings({ folder: settings, library });

@@ -38,16 +38,16 @@ type Outside = {
   /** Encrypts the recording of a meeting; never fails. */
   protectMedia: (folder: string) => Promise<void>;
   notifyMeetingUpdated: (meeting: MeetingView) => void;
-  /** Processes what is in its folder now. */
+  /** Processes a meeting that is now in its folder. */
   goOn: (meeting: MeetingView, session: MeetingSession, request: FinishMeetingRequest) => void;
 };
 
-/** Brings in a meeting that was cut off while it was recorded. It then goes on as after any other end. */
+/** Recovers meetings whose recording was interrupted. They are then processed like any other. */
 export function createRecoverMeetings({ staging, sessions, libraryContext, records, pending, ...parts }: Outside) {
   const inTurn = oneAfterAnother();
   let underWay: { id: string; session: MeetingSession } | null = null;
 
-  /** What the recorder has just left is known better than its files tell. */
+  /** A session that is still in memory knows more than the files in the staging folder. */
   async function sessionOf(
     { id, dir, meta, media }: StagedMeeting,
     context: LibraryContext,
@@ -107,7 +107,8 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     if (meta.stash) {
       const { id, folder } = meta.stash;
       if (!pending.load(id) || readState(folder)?.status === 'ready') return staging.remove(dir);
-      // The meeting has everything; what was heard of it live may still help its processing.
+      // The meeting's folder has everything. The staging folder stays, because the live captions may still help with
+      // the processing.
       await parts.protectMedia(folder);
       if (media && meetingMediaIn(folder)) await rm(media, { force: true });
       return;
@@ -115,7 +116,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     if (media) {
       const meeting = await records.findRecorded(meta.listed?.id ?? entry.id, meta.startedAt);
       if (!meeting || !isFinished(meeting)) return recover(entry, context, meeting);
-      // The drive with the whole of it may be away.
+      // If the drive with the whole meeting is away, the staged part is kept.
       if (existsSync(meeting.folder_path)) await staging.remove(dir);
       return;
     }
@@ -139,23 +140,26 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
   }
 
   return {
-    /** One look at the folders at a time. With an id, only at what belongs to that meeting. */
+    /** Runs one recovery at a time. With an id, only for that meeting. */
     recoverOrphanMeetingStagingDirs: (meetingId?: string): Promise<void> =>
       inTurn(() => triage(meetingId)).catch((error) => console.warn('tavlo: meeting staging recovery', error)),
 
-    /** Until its end nobody may process the meeting, or say that its processing was interrupted. */
+    /** Whether a meeting is being recovered. Until that ends, it must not be processed, or marked as interrupted. */
     isRecovering: (meetingId: string) =>
       underWay !== null && [underWay.id, underWay.session.listed?.id].includes(meetingId),
   };
 }
 
-/** A recording gets into its folder whole or not at all, and what is staged beside it can be the half from a backup. */
+/**
+ * Returns the recording in the meeting's folder, if there is one. That one is always complete, while the staged one may
+ * be half a recording from a backup.
+ */
 function inFolder(meeting: Meeting | null, staged: string): string {
   const path = meeting && !isMeetingNotes(meeting) ? join(meeting.folder_path, basename(staged)) : '';
   return isFilledFile(path) ? path : '';
 }
 
-/** Earlier versions, and phones, note no state of it. */
+/** Whether a meeting is fully processed. Earlier versions and phones don't note this, so its files have to show it. */
 function isFinished({ folder_path: folder, transcript }: Meeting): boolean {
   const state = readState(folder);
   return state ? state.status === 'ready' : transcript !== '' || meetingMediaIn(folder) !== '';

@@ -36,7 +36,9 @@ import { titleMetaOf } from './meeting-title';
 import { asDecided, readDecisions } from './participants';
 import { isNamed } from './speaker-name';
 
-/** A recogniser that hangs must not keep the recording from its folder. */
+/**
+ * How long to wait for the last captions. If speech recognition hangs, the recording must still get into its folder.
+ */
 const LAST_WORDS_LIMIT_MS = 5 * 60_000;
 
 /** The text of the captions, as live transcription keeps it in the folder of a running meeting. */
@@ -52,25 +54,28 @@ type Outside = {
   writeOwnedText: (path: string, text: string) => void;
   stopMeetUiWatch: (sessionId: string) => unknown;
   notifyMeetingUpdated: (meeting: MeetingView) => void;
-  /** To everybody who shows the recorder. */
+  /** Sends a status to all windows that show the recorder. */
   broadcastRecorderStatus: (status: RecorderStatus) => void;
-  /** To the main window, unless it shows another capture by now. */
+  /** Sends a status to the main window, unless that shows another capture by now. */
   tellMainWindow: (status: RecorderStatus) => void;
 };
 
 export type SaveMeeting = ReturnType<typeof createSaveMeeting>;
 
 /**
- * Makes a stopped meeting a stored one. Whoever waits for it waits for the files, never for the transcription: that
- * begins once everything is in the meeting's folder and the program may end at any moment.
+ * Stores a meeting that has stopped. The caller only waits for the files. The transcription begins afterwards, when
+ * everything is in the meeting's folder and the program may end at any moment.
  */
 export function createSaveMeeting({ records, pending, settings, live, ...parts }: Outside) {
-  /** The meeting that the recording completes: its own, once it is on the list, or notes for the same calendar event. */
+  /**
+   * Returns the stored meeting to which the recording is added: its own, if it is in the list already, or notes for the
+   * same calendar event.
+   */
   async function priorOf({ listed, completes }: MeetingSession, eventId: string): Promise<Meeting | null> {
     const known = listed ?? completes;
     if (known) return records.findMeeting(known.id, known.folder);
     const linked = await records.meetingForCalendarEvent(eventId);
-    // Notes that only another computer can open are not to be completed here.
+    // Nothing is added to notes that only another computer can open.
     const isReadable = (folder: string) => !existsSync(join(folder, NOTES)) || records.readMeetingFile(folder, NOTES);
     return linked && isMeetingNotes(linked) && isReadable(linked.folder_path) ? linked : null;
   }
@@ -80,7 +85,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     ...(settings().meetingKeepConfirmed && { keepChosen: true as const }),
   });
 
-  /** Puts the meeting on the list, or brings its record up to date with what came since. */
+  /** Adds the meeting to the list, or updates its record. */
   async function storeRecord(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<Meeting> {
     const { context } = session;
     const eventId = request.calendarEventId || session.calendarEventId;
@@ -101,7 +106,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       is_private: markWith(session.isPrivate, stored, records),
       attendees: asDecided(peopleOf(session, request, stored, source), readDecisions(stored?.folder_path ?? '')),
     });
-    /** What only the window of the call was called gives way to a better title. */
+    /** A title that is only that of the call's window can be replaced by a better one. */
     const titled = (title: string) => ({ title, ...(!eventId && { autoTitle: title }) });
     const typedBefore = session.listed?.userNotes ?? '';
     const notesIn = (stored: string, title: string) =>
@@ -122,7 +127,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       ? { folder: prior.folder_path, title: prior.title }
       : parts.newFolder(source, new Date(session.startedAt));
     ensureMeetingFolder(place.folder);
-    // First of all: whoever lists the meeting from now on must not take it for a finished one, or for an abandoned one.
+    // Written first. Otherwise, a listing could take the meeting for finished or abandoned.
     if (!prior) writeMeetingMeta(place.folder, { id });
     markProcessing(place.folder);
     if (prior) session.listed = { id: prior.id, folder: place.folder, userNotes: typedBefore };
@@ -138,13 +143,13 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
           notes: notesIn('', place.title),
         });
     if (!meeting) throw userError('MEETING_NOT_STORED', 'Could not save the meeting. Try again in a moment.');
-    // A new one not before: where it could not be stored, nobody finds it, and it is left to the recovery.
+    // A new meeting is only noted here. If it couldn't be stored, it isn't in the list, and recovery takes care of it.
     session.listed = { id: meeting.id, folder: place.folder, userNotes: typed };
     await noteInStaging(session, { listed: { id: meeting.id, folder: meeting.folder_path } });
     return meeting;
   }
 
-  /** What was heard so far, in its fullest form. */
+  /** Returns the longest transcript that there is so far. */
   function draftOf(session: MeetingSession): string {
     const heard = live.heardLive(session);
     const shown = heard && (heard.text.trim() || heard.committedProse.trim() || toTimedProse(heard.segments).trim());
@@ -152,7 +157,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     return shown && shown.length >= saved.length ? shown : saved;
   }
 
-  /** The recording comes first: without it the rest can't be processed, and nothing of it may be promised. */
+  /** Copies the recording first, and fails if there is none, because nothing else can be processed without it. */
   async function copyCollected(session: MeetingSession, folder: string) {
     if (sizeOf(session.media) === 0) {
       throw userError('MEETING_EMPTY', 'No recording audio was saved. The meeting cannot be marked ready.');
@@ -202,7 +207,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
   }
 
   return {
-    /** Everything up to the transcription. When it fails, the session and its files stay as they are. */
+    /** Does everything up to the transcription. If this fails, the session and its files stay as they are. */
     async save(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<MeetingView> {
       if (!isInPlace(session)) {
         const meeting = await storeRecord(id, session, request);
@@ -224,7 +229,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       return view;
     },
 
-    /** Brings what an interrupted meeting has left into its folder. */
+    /** Moves what an interrupted meeting has left to its folder. */
     async saveLeft(id: string, session: MeetingSession, request: FinishMeetingRequest): Promise<MeetingView> {
       if (!isInPlace(session)) await storeRecord(id, session, request);
       return records.mapMeeting(await bringIntoLibrary(id, session, request));
@@ -232,14 +237,17 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
   };
 }
 
-/** "Call with Omar" is about Omar Haddad, and "Call with Acme" about nobody: it tells only where no others are known. */
+/**
+ * Returns the participants. The title only counts if nobody else is known: "Call with Omar" can mean Omar Haddad, who
+ * is already listed, and "Call with Acme" means nobody.
+ */
 function peopleOf(session: MeetingSession, request: FinishMeetingRequest, stored: Meeting | null, title: string) {
   const self = isNamed(session.localName) ? [session.localName] : [];
   const known = mergeNames(stored?.attendees ?? [], session.attendees, request.attendees ?? [], self);
   return known.length > 1 ? known : mergeNames(known, peopleInWindowTitle(title));
 }
 
-/** Whether it has its folder. With the library, that can have moved since the last try. */
+/** Whether the meeting has its folder. The library may have moved since the last attempt. */
 const isInPlace = ({ listed }: MeetingSession) => listed !== undefined && existsSync(listed.folder);
 
 const worksIn = (session: MeetingSession, folder: string) => resolve(session.dir) === resolve(folder);
@@ -255,14 +263,17 @@ export async function copyBeside(session: MeetingSession, folder: string): Promi
   await copyIntoMeeting(from, folder);
 }
 
-/** From here on the recording in the meeting's folder is the only one, and will be encrypted. */
+/** Deletes the staged recording. The one in the meeting's folder is now the only one, and will be encrypted. */
 async function dropStaged(session: MeetingSession, folder: string) {
   const staged = session.media;
   session.media = join(folder, mediaNameOf(session));
   if (resolve(staged) !== resolve(session.media)) await rm(staged, { force: true });
 }
 
-/** A retry works in the meeting's folder itself, which needs no such note. */
+/**
+ * Notes in the staging folder what has become of the meeting. A retry works in the meeting's own folder, which doesn't
+ * need this.
+ */
 async function noteInStaging(session: MeetingSession, fields: Partial<MeetingStagingMeta>) {
   if (worksIn(session, session.listed?.folder ?? '')) return;
   await saveMeetingStaging(session, fields).catch((error) =>
@@ -270,24 +281,33 @@ async function noteInStaging(session: MeetingSession, fields: Partial<MeetingSta
   );
 }
 
-/** Without their heading, which the stored notes have as well. Snapshots from before the first note stand above it. */
+/**
+ * Returns the typed notes without their heading, because the stored notes have it, too. Snapshots from before the first
+ * note can come before the heading.
+ */
 const typedNotesOf = ({ userNotes }: MeetingSession) => userNotes.split(`${LIVE_NOTES_HEADING}\n\n`).join('').trim();
 
-/** What somebody wrote before the call is no record of it: the choice for those has not been made for this. */
+/**
+ * Whether the user has written notes before the call. They are kept, because the user's choice not to keep notes is
+ * about those of a call.
+ */
 const holdsNotes = ({ notes }: Meeting) => notes.trim() !== '' && !notes.endsWith(NOTHING_WRITTEN);
 
 const isBlank = (meeting: Meeting) => isMeetingNotes(meeting) && !holdsNotes(meeting);
 
 /**
- * Whether a meeting is private with what comes into it. Of two parts, or of notes and their recording, one is enough;
- * notes in which nothing was written are none.
+ * Returns 1 if a meeting is private after something was added to it. One private part is enough, such as the notes or
+ * the recording. Notes in which nothing was written don't count.
  */
 export const markWith = (isPrivate: boolean, stored: Meeting | null, records: Pick<MeetingRecords, 'isPrivate'>) =>
   Number(isPrivate || (stored !== null && !isBlank(stored) && records.isPrivate(stored, stored.summary)));
 
 type NotesHead = { title: string; startedAt: string; joinUrl: string };
 
-/** The stored notes with what the user typed during the call; an earlier state of that gives way. */
+/**
+ * Returns the stored notes with what the user typed during the call. This replaces an earlier version of the typed
+ * notes.
+ */
 function withTypedNotes(stored: string, head: NotesHead, typed: string, typedBefore: string): string {
   if (typedBefore && stored.includes(typedBefore)) return stored.replace(typedBefore, () => typed);
   return mergeRecordedNotes(stored, head, typed);

@@ -5,11 +5,11 @@ export type SpeakerNames = ReturnType<typeof createSpeakerNames>;
 
 type Outside = {
   accountStatus: () => Promise<AccountStatus>;
-  /** What the computer calls its user; empty where it does not say. */
+  /** Returns the user's name on this computer; empty if there is none. */
   userFullName: () => Promise<string>;
 };
 
-/** What the user is called who sits at this computer. */
+/** Finds out the name of the user. */
 export function createSpeakerNames({ accountStatus, userFullName }: Outside) {
   async function accountSelfName(): Promise<string> {
     const status = await accountStatus().catch(() => null);
@@ -22,7 +22,7 @@ export function createSpeakerNames({ accountStatus, userFullName }: Outside) {
   return {
     accountSelfName,
     systemFullName,
-    /** "You" when nobody knows better. */
+    /** Returns "You" if no name is known. */
     localSpeakerName: async (): Promise<string> => (await accountSelfName()) || (await systemFullName())[0] || 'You',
   };
 }

@@ -39,7 +39,7 @@ const published = vi.fn();
 
 const clock = { passed: 0 };
 
-/** As which the program asks at Microsoft; a workspace can bring another one. */
+/** The client id that Tavlo uses at Microsoft. A workspace can bring another one. */
 let outlookClientId: string | undefined;
 
 async function openCalendars() {
@@ -96,7 +96,7 @@ beforeEach(() => {
   published.mockReset();
 });
 
-test('both calendars are one list, however many pages they have', async () => {
+test('merges both calendars into one list, with all their pages', async () => {
   const many = Array.from({ length: 170 }, (_, index) => event(`stand-up ${index}`, -100 + index));
   const { account } = await connected('google', [
     ...many,
@@ -127,7 +127,7 @@ test('both calendars are one list, however many pages they have', async () => {
   expect(await calendars.googleEventPeople('gone')).toEqual({ attendees: [], selfName: '' });
 });
 
-test('an invitation in Outlook tells its call and its people, however long it is', async () => {
+test('finds the call and the people of an invitation in Outlook, however long it is', async () => {
   const zoom = 'https://northwind.zoom.us/j/8123456789?pwd=TkZ5dGx6';
   const teams = 'https://teams.microsoft.com/l/meetup-join/x';
   const dates = 'Mar 4, 2027 09:00 AM<br>'.repeat(20);
@@ -148,7 +148,7 @@ test('an invitation in Outlook tells its call and its people, however long it is
   ]);
 });
 
-test.each(['google', 'microsoft'] as const)('people who came have the names that they go by, at %s', async (host) => {
+test.each(['google', 'microsoft'] as const)('names people as they call themselves, at %s', async (host) => {
   const invited = [
     { name: 'Haddad, Omar (IT)', email: 'omar.haddad@northwind.example' },
     { email: 'noa.adler@guest.example' },
@@ -164,7 +164,7 @@ test.each(['google', 'microsoft'] as const)('people who came have the names that
   expect(selfName).toBe(host === 'google' ? 'Ann Lee' : '');
 });
 
-test('an event that cannot be read costs only itself, and one that the user does not attend says so', async () => {
+test("skips only events that can't be read, and marks those that the user doesn't attend", async () => {
   const { calendars } = await connected('google');
   const self = { self: true, email: 'ann@tavlo.test', responseStatus: 'declined' };
   const times = { start: { dateTime: inHours(1) }, end: { dateTime: inHours(2) } };
@@ -187,7 +187,7 @@ test('an event that cannot be read costs only itself, and one that the user does
 });
 
 test.each(['google', 'microsoft'] as const)(
-  'access to %s is renewed when it ends, for several askers once',
+  'renews expired access to %s, only once for several requests',
   async (host) => {
     const { calendars } = await connected(host, [event('stand-up')]);
     const held = host === 'google' ? tokens.googleTokens : tokens.outlookTokens;
@@ -200,7 +200,7 @@ test.each(['google', 'microsoft'] as const)(
   },
 );
 
-test('access is renewed as it was given, whatever client a workspace brings meanwhile', async () => {
+test('renews access with the client that it was given to, even if a workspace has brought another one', async () => {
   const { calendars } = await connected('microsoft', [event('review')]);
   for (const other of ['of-a-team', '']) {
     outlookClientId = other;
@@ -212,7 +212,7 @@ test('access is renewed as it was given, whatever client a workspace brings mean
 test.each([
   ['connects it again', 'google', 'google', ({ connect }: Mending) => connect()],
   [
-    'is back where the company lets them in',
+    'is let in by their company again',
     'microsoft',
     'outlook',
     ({ account, grants }: Mending) => {
@@ -220,7 +220,7 @@ test.each([
       clock.passed += 15 * 60_000;
     },
   ],
-] as const)('a calendar whose sign-in has ended says so until its user %s', async (_how, host, name, mend) => {
+] as const)('says that a sign-in to a calendar has ended until its user %s', async (_how, host, name, mend) => {
   const { account, calendars } = await connected(host, [event('stand-up')]);
   const before = await calendars.listCalendarEvents();
   const grants = takeBack(account);
@@ -236,7 +236,7 @@ test.each([
   expect(calendars.requests.calendarStatus()[name]).toMatchObject({ connected: true, ended: false });
 });
 
-test('a provider that has trouble loses nobody their calendar', async () => {
+test('keeps a calendar connected while its provider has trouble', async () => {
   const { calendars } = await connected('microsoft');
   Object.assign(tokens.outlookTokens ?? {}, { expiresAt: 0 });
   const error = { error: 'temporarily_unavailable', error_description: 'AADSTS90033: A transient error has occurred.' };
@@ -250,7 +250,7 @@ test('a provider that has trouble loses nobody their calendar', async () => {
 test.each([
   ['google', '/calendar/v3/calendars/primary/events', 403, {}],
   ['microsoft', '/v1.0/me/calendarView', 429, { 'Retry-After': '120' }],
-] as const)('%s is left alone after it was asked too often', async (host, path, status, headers) => {
+] as const)('stops asking %s for a while after too many requests', async (host, path, status, headers) => {
   const { calendars } = await connected(host, [event('stand-up')]);
   await calendars.listCalendarEvents();
   const answer = { error: { message: 'Too many.', errors: [{ domain: 'usageLimits', reason: 'rateLimitExceeded' }] } };
@@ -265,7 +265,7 @@ test.each([
   expect((await calendars.listCalendarEvents()).failure).toBe('');
 });
 
-test('while one calendar refuses, the other one shows, and what the first one told before', async () => {
+test('shows the other calendar while one refuses, and the earlier events of the one that refuses', async () => {
   const { account } = await connected('google', [event('stand-up')]);
   const { calendars } = await connected('microsoft', [event('review', 2)]);
   const error = { message: 'Google Calendar API has not been used before or it is disabled.' };
@@ -284,14 +284,14 @@ test('while one calendar refuses, the other one shows, and what the first one to
   end();
 });
 
-test('a calendar that was connected without leave to see it says what to do', async () => {
+test('says what to do when a calendar was connected without permission to read it', async () => {
   const { account, calendars } = await connected('google', [event('stand-up')]);
   for (const grant of account.grants) grant.scopes = ['openid', 'email'];
   expect((await calendars.listCalendarEvents()).failure).toContain('Connect again, and tick the box for it.');
   expect(tokens.googleTokens).not.toBe(null);
 });
 
-test('a list without its last pages says so, and keeps what was told before', async () => {
+test('reports that the last pages of a list are missing, and keeps the earlier events', async () => {
   const { calendars } = await connected(
     'microsoft',
     Array.from({ length: 50 }, (_, index) => event(`call ${index}`, index - 45)),
@@ -309,20 +309,20 @@ test('a list without its last pages says so, and keeps what was told before', as
 
 test.each([
   [
-    'disconnected',
+    'the calendar was disconnected',
     (calendars: Awaited<ReturnType<typeof openCalendars>>) => void calendars.requests.calendarDisconnect('google'),
     [],
   ],
   [
-    'another account came',
+    'another account signed in',
     () => {
       boundAccount = 'bob';
       tokens.googleTokens = null;
     },
-    // Ann, whose token it was, has no other one.
+    // The new token is saved for Ann, because her old one no longer works.
     [['google-calendar.bin', expect.objectContaining({ refreshToken: expect.stringMatching(/./) }), 'ann']],
   ],
-])('what a slow answer brings is not the next one’s when meanwhile it was %s', async (_what, change, stored) => {
+])("doesn't use a slow answer if %s meanwhile", async (_what, change, stored) => {
   const { calendars } = await connected('google', [event('private')]);
   Object.assign(tokens.googleTokens ?? {}, { expiresAt: 0 });
   const end = services.disturb({ path: '/token', delayMs: 100 });
@@ -335,7 +335,7 @@ test.each([
   expect(tokens.googleTokens).toBe(null);
 });
 
-test('without its secret, a client of the user’s own gives way to the one of the build', () => {
+test("uses the client of the build if the user's own has no secret", () => {
   const baked = { clientId: 'built', clientSecret: 'in' };
   const own = { settingsId: ' own ', baked };
   expect(resolveGoogleCalendarClient(own)).toEqual({ ...baked, source: 'baked' });
@@ -343,7 +343,7 @@ test('without its secret, a client of the user’s own gives way to the one of t
   expect(resolveGoogleCalendarClient({ ...own, baked: null })).toMatchObject({ clientId: 'own', clientSecret: '' });
 });
 
-test('the page of a provider can be in a tab of its own, as Firefox has them for its containers', async () => {
+test('accepts a sign-in that ends in another tab, as with Firefox containers', async () => {
   const calendars = await openCalendars();
   const browser = signInAs('zoe@tavlo.test', { returns: false });
   const connecting = calendars.requests.calendarConnect('google');
@@ -357,7 +357,7 @@ test('the page of a provider can be in a tab of its own, as Firefox has them for
   expect(await connecting).toEqual({ provider: 'google', email: 'zoe@tavlo.test' });
 });
 
-test('whoever needs an administrator at Microsoft reads so, also in the browser', async () => {
+test('tells users who need an administrator at Microsoft, also in the browser', async () => {
   const person = { host: 'microsoft', email: 'eve@northwind.example', name: 'Eve', events: [] } as const;
   services.addCalendarAccount({ ...person, events: [], agreesToLittle: true });
   const calendars = await openCalendars();
@@ -366,7 +366,7 @@ test('whoever needs an administrator at Microsoft reads so, also in the browser'
   await expect.poll(lastPage).toContain('an administrator to approve Tavlo');
 });
 
-test('a sign-in that is refused, or ends under another account, connects nothing', async () => {
+test('connects nothing when a sign-in is refused, or ends under another account', async () => {
   const calendars = await openCalendars();
   const connect = () => calendars.requests.calendarConnect('google');
   signInAs('ann@tavlo.test', { decision: 'deny' });
@@ -374,7 +374,7 @@ test('a sign-in that is refused, or ends under another account, connects nothing
   await expect(calendars.requests.calendarConnect('outlook')).rejects.toThrow('Sign-in was cancelled.');
   const { lastPage } = signInAs('ann@tavlo.test', { ticks: false });
   await expect(connect()).rejects.toThrow('Connect again, and tick the box for it.');
-  // Who goes on in the browser would take the calendar for connected.
+  // Otherwise, a user who stays in the browser would think that the calendar is connected.
   await expect.poll(lastPage).toContain('Connect again, and tick the box for it.');
   signInAs('ann@tavlo.test');
   const end = services.disturb({ path: '/token', delayMs: 50 });

@@ -18,12 +18,15 @@ type ProviderName = (typeof PROVIDERS)[number];
 
 const KEPT = { google: 'googleTokens', outlook: 'outlookTokens' } as const;
 
-/** Where the browser comes back to; the providers know these addresses. */
+/** The ports to which the browser returns after the sign-in. The providers know these addresses. */
 const RETURN_PORTS = { google: 4346, outlook: 4347 };
 
 const DAYS_BACK = 7;
 const AHEAD_MS = 7 * 24 * 60 * 60_000;
-/** A sign-in that has ended can count again: some companies let in nobody from outside their network. */
+/**
+ * How long a sign-in that has ended isn't used. It can be valid again after that, because some companies refuse all
+ * access from outside their network.
+ */
 const ENDED_REST_MS = 15 * 60_000;
 
 const NO_EVENTS: CalendarEvents = { events: [], failure: '' };
@@ -32,19 +35,21 @@ const NO_ACCESS: OAuthTokens = { accessToken: '', refreshToken: '', expiresAt: 0
 
 type Outside = {
   settings: () => Pick<Settings, 'googleClientId' | 'googleClientSecret' | 'outlookClientId'>;
-  /** Read anew from the account's home with each change of account. */
+  /** Read again from the account's folder whenever the account changes. */
   tokens: Pick<AccountTokens, 'googleTokens' | 'outlookTokens'>;
-  /** Writes for the account that is in use when this is called, whoever has signed in by then. */
+  /**
+   * Returns a function that writes for the account in use now, even if another user has signed in when it is called.
+   */
   secretWriter: () => (name: string, value: unknown) => unknown;
   boundAccountId: () => string;
-  /** What the user is called; empty when nobody is signed in. */
+  /** Returns the user's name; empty if nobody is signed in. */
   ownName: () => Promise<string>;
   /** Tells the account service what is connected. */
   publishAppConnections: () => void;
   /** Gives the profile the picture of the connected account, unless it has one. */
   rememberLinkedAvatar: (address: string) => unknown;
   environment?: Record<string, string | undefined>;
-  /** Takes over what was added to the environment's files while the program runs. */
+  /** Reads what was added to the environment's files while the program runs. */
   reloadEnvironment?: () => void;
   ports?: Record<ProviderName, number>;
   now?: () => number;
@@ -82,7 +87,7 @@ export function createCalendars(outside: Outside) {
   /** How often each account has connected or disconnected each calendar. */
   const changes = new Map<string, number>();
   const refreshing = new Map<string, Promise<OAuthTokens>>();
-  /** Calendars that want no question for a while: asking all the same would prolong it. */
+  /** Calendars that must not be asked for a while, because asking would prolong the wait. */
   const resting: {
     [Name in ProviderName]?: { connection: string; since: number; restMs: number; failure: string; ended: boolean };
   } = {};
@@ -92,14 +97,17 @@ export function createCalendars(outside: Outside) {
   const isConnected = (provider: ProviderName) => heldBy(provider) !== null;
   const hasEnded = (provider: ProviderName) =>
     resting[provider]?.connection === connectionOf(provider) && resting[provider].ended;
-  /** Another connection, or another account's, has another name. Whoever waits compares it before writing. */
+  /**
+   * Identifies a connection. It changes when the calendar is connected again, and with the account, so code that has
+   * waited compares it before it writes.
+   */
   const connectionOf = (provider: ProviderName, account = boundAccountId()) =>
     `${provider} ${account} ${changes.get(`${provider} ${account}`) ?? 0}`;
 
   function keep(provider: ProviderName, value: OAuthTokens | null) {
     const name = KEPT[provider];
     const file = TOKEN_FILES[name];
-    // On a full disk the connection that was there before goes on counting.
+    // Written first: if the disk is full, this fails, and the previous connection stays.
     secretWriter()(file, value);
     const changed = `${provider} ${boundAccountId()}`;
     changes.set(changed, (changes.get(changed) ?? 0) + 1);
@@ -107,7 +115,7 @@ export function createCalendars(outside: Outside) {
     publishAppConnections();
   }
 
-  /** Several may ask at once, but a refresh token can be good for one answer only. */
+  /** Renews access. Requests at the same time share one renewal, because a refresh token may work only once. */
   function refresh(provider: ProviderName): Promise<OAuthTokens> {
     const connection = connectionOf(provider);
     const underWay = refreshing.get(connection);
@@ -124,7 +132,7 @@ export function createCalendars(outside: Outside) {
     if (connectionOf(provider, account) !== connection) return renewed;
     if (boundAccountId() === account) tokens[KEPT[provider]] = renewed;
     try {
-      // Also for an account that has left meanwhile: the token it had is spent.
+      // Also stored if the account has changed meanwhile, because its old token no longer works.
       store(TOKEN_FILES[KEPT[provider]], renewed);
     } catch (error) {
       log('tavlo: calendar access', error);
@@ -143,7 +151,7 @@ export function createCalendars(outside: Outside) {
     const isSame = () => connectionOf(provider) === connection;
     const before = () => (lastTold[provider]?.connection === connection ? lastTold[provider].events : []);
     const rest = resting[provider];
-    // A clock that was set back must not stop us for hours.
+    // If the clock was set back, this must not wait for hours.
     if (rest?.connection === connection && Math.abs(now() - rest.since) < rest.restMs) {
       return { events: before(), failure: rest.failure };
     }
@@ -151,7 +159,7 @@ export function createCalendars(outside: Outside) {
       const { events, failure } = await withAccess(provider, (token) => services[provider].listEvents(token, window));
       if (!isSame()) return NO_EVENTS;
       delete resting[provider];
-      // Without its last pages, the list may end before today.
+      // Without its last pages, the list may end before today, so the earlier events are added.
       const known = failure ? mergeEvents([...events, ...before()]) : events;
       lastTold[provider] = { connection, events: known };
       return { events: known, failure };
@@ -205,15 +213,15 @@ export function createCalendars(outside: Outside) {
 
   return {
     listCalendarEvents,
-    /** Changes whenever what the calendars told may no longer be the user's. */
+    /** Returns a text that changes whenever the known events may no longer be the user's. */
     connections: () => PROVIDERS.map((provider) => connectionOf(provider)).join(),
 
-    /** Another account is in use: nobody waits any more for what the former one has begun in the browser. */
+    /** Cancels the sign-ins that the previous account has begun in the browser. Called when the account changes. */
     async cancelSignIns() {
       await Promise.all(PROVIDERS.map((provider) => cancelListen(ports[provider])));
     },
 
-    /** Who is in a meeting, and who of them is the user. Never fails. */
+    /** Returns who is in a meeting, and which of them is the user. Never fails. */
     async googleEventPeople(id: string): Promise<{ attendees: string[]; selfName: string }> {
       const event =
         id && isConnected('google')
@@ -234,7 +242,7 @@ export function createCalendars(outside: Outside) {
   };
 }
 
-/** Each event once, in the order of their starts as they are written. */
+/** Returns each event once, sorted by the text of its start. */
 function mergeEvents(told: CalendarEvent[]): CalendarEvent[] {
   const events = new Map<string, CalendarEvent>();
   for (const event of told) {

@@ -27,7 +27,7 @@ const NO_EVENT = 'Could not load the Google Calendar event.';
 const SETUP_INCOMPLETE =
   'Google Calendar could not connect because this sign-in setup is incomplete. Update Tavlo to the latest version and try again. If you set your own Google OAuth client in Settings, add its client secret there too.';
 
-/** Google's page has a box for the calendar, which isn't ticked at first. */
+/** Google's sign-in page has a checkbox for the calendar, which isn't ticked by default. */
 const notGranted = () =>
   userError(
     'CALENDAR_NOT_GRANTED',
@@ -50,12 +50,12 @@ type GoogleEvent = Parameters<typeof fromGoogleEvent>[0] & {
 type Refused = { error: { message?: string; errors?: { domain?: string; reason?: string }[] } };
 
 type Outside = {
-  /** Asked each time: settings and workspace can bring another one. */
+  /** Called each time, because settings and workspace can bring another client. */
   client: () => GoogleClient;
-  /** What the user is called here. */
+  /** Returns the user's name in Tavlo. */
   ownName: () => Promise<string>;
   environment: Record<string, string | undefined>;
-  /** Where the browser comes back to. */
+  /** The port to which the browser returns after the sign-in. */
   port: number;
 };
 
@@ -101,7 +101,7 @@ export function createGoogleCalendar({ client, ownName, environment, port }: Out
           response_type: 'code',
           scope: SCOPES.join(' '),
           access_type: 'offline',
-          // Whoever has disconnected one account may want another.
+          // Users who have disconnected one account may want to choose another.
           prompt: 'select_account consent',
         },
         needed,
@@ -141,7 +141,7 @@ export function createGoogleCalendar({ client, ownName, environment, port }: Out
       return { events: readEvents(items, (event) => unlessCancelled(event, self)), failure };
     },
 
-    /** Null when the event was cancelled. */
+    /** Returns null if the event was cancelled. */
     async getEvent(token: string, id: string): Promise<CalendarEvent | null> {
       const path = `${EVENTS}/${encodeURIComponent(id)}`;
       return unlessCancelled(await read<GoogleEvent>(token, path, { maxAttendees: '100' }, NO_EVENT), await ownName());
@@ -154,7 +154,7 @@ function accepted<Answer>(response: ProviderAnswer<Answer & Refused>, failed: st
   if (ok) return answer as Partial<Answer>;
   const { message, errors = [] } = answer.error ?? {};
   if (errors.some(({ reason }) => reason === 'insufficientPermissions')) throw notGranted();
-  // Google refuses too many questions with 403 as well.
+  // Google also answers 403 to too many requests.
   const restMs = response.restMs || (errors.some(({ domain }) => domain === 'usageLimits') ? REST_MS : 0);
   throw refusedByProvider({ ...response, restMs }, message || failed);
 }
@@ -162,7 +162,7 @@ function accepted<Answer>(response: ProviderAnswer<Answer & Refused>, failed: st
 const unlessCancelled = (event: GoogleEvent, ownName: string) =>
   event.status === 'cancelled' ? null : mapEvent(event, ownName);
 
-/** Declined, or an entry that only says where the user is or what they do instead. */
+/** Whether the user has declined, or the entry only says where the user is or what they do instead. */
 const isAbsent = ({ eventType = '', attendees = [] }: GoogleEvent) =>
   ['focusTime', 'outOfOffice', 'workingLocation'].includes(eventType) ||
   attendees.some(({ self, responseStatus }) => self && responseStatus === 'declined');
@@ -170,13 +170,13 @@ const isAbsent = ({ eventType = '', attendees = [] }: GoogleEvent) =>
 function mapEvent(event: GoogleEvent, ownName: string): CalendarEvent {
   const { id = '', summary, location = '', description = '', hangoutLink, start, end, conferenceData } = event;
   const entries = conferenceData?.entryPoints ?? [];
-  // Beside the video there can be a telephone number and a page about the call.
+  // Besides the video call, there can be a phone number and a page about the call.
   const video = entries.some(({ entryPointType }) => entryPointType)
     ? entries.filter(({ entryPointType }) => entryPointType === 'video')
     : entries;
   const link = extractJoinUrl({
     location,
-    // Descriptions are HTML, links in them too.
+    // Descriptions are HTML, so the links in them are escaped.
     description: description.replaceAll('&amp;', '&'),
     hangoutLink,
     urls: video.map(({ uri = '' }) => uri),

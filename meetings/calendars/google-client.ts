@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { moduleFolder } from '../../core/folders';
 
-/** The program as Google knows it. */
+/** The OAuth client that Tavlo uses at Google. */
 export type GoogleClient = { clientId: string; clientSecret: string; source: 'settings' | 'baked' | 'none' };
 type BakedClient = Pick<GoogleClient, 'clientId' | 'clientSecret'>;
 

@@ -11,12 +11,12 @@ const wrapped = (link: string) =>
 test.each([
   ['a link in brackets at the end of a sentence', { description: `Call in (${ZOOM}). Bye` }, 'zoom', ZOOM],
   ['a link inside HTML', { description: `<a href="${TEAMS}">Join</a>` }, 'teams', TEAMS],
-  ['two services: the first one, wherever it stands', { hangoutLink: MEET, body: `or ${ZOOM},` }, 'zoom', ZOOM],
-  ['a link and a room', { location: `${ZOOM}; Lisbon` }, 'zoom', ZOOM],
+  ['Zoom before Meet, wherever the links are', { hangoutLink: MEET, body: `or ${ZOOM},` }, 'zoom', ZOOM],
+  ['a link next to a room', { location: `${ZOOM}; Lisbon` }, 'zoom', ZOOM],
   ['a conference entry', { location: 'Room 4', urls: ['tel:+44', MEET] }, 'meet', MEET],
-  ['a link behind Safe Links', { body: `Rejoindre<${wrapped(TEAMS)}>` }, 'teams', TEAMS],
+  ['a link wrapped by Safe Links', { body: `Rejoindre<${wrapped(TEAMS)}>` }, 'teams', TEAMS],
   [
-    'a link behind URL Defense, and that behind Safe Links',
+    'a link wrapped by Safe Links and URL Defense',
     {
       body: wrapped(
         'https://urldefense.com/v3/__https://teams.microsoft.com/l/meetup-join/19*3ameeting_x/0?context=*7b*7d__;JSUl!!Ab$',
@@ -26,13 +26,13 @@ test.each([
     TEAMS,
   ],
   [
-    'a link behind the older URL Defense',
+    'a link wrapped by the older URL Defense',
     { body: 'https://urldefense.proofpoint.com/v2/url?u=https-3A__zoom.us_j_7-3Fpwd-3Da-2Db&d=DwMF' },
     'zoom',
     'https://zoom.us/j/7?pwd=a-b',
   ],
   [
-    'a link that was copied from Google’s calendar',
+    'a link copied from Google Calendar',
     {
       description: '<a href="https://www.google.com/url?q=https://zoom.us/j/7?pwd%3Da1&sa=D&source=calendar">Zoom</a>',
     },
@@ -40,7 +40,7 @@ test.each([
     'https://zoom.us/j/7?pwd=a1',
   ],
   [
-    'a series in Zoom: neither its calendar file nor the numbers to dial',
+    'a series in Zoom, not its calendar file or dial-in numbers',
     {
       body: `每周：https://us02web.zoom.us/meeting/tZ0/ics?icsToken=98 加入：${ZOOM}。查找本地号码：https://us02web.zoom.us/u/kdx`,
     },
@@ -48,7 +48,7 @@ test.each([
     ZOOM,
   ],
   [
-    'a forwarded meeting in Teams, its options first',
+    'a forwarded meeting in Teams, not its options',
     {
       body: `Besprechungsoptionen<https://teams.microsoft.com/meetingOptions/?organizerId=1> |
         Nummer suchen<https://dialin.teams.microsoft.com/8?id=7> | Teilnehmen<${TEAMS}>`,
@@ -57,15 +57,20 @@ test.each([
     TEAMS,
   ],
   [
-    'a meeting in Webex, the numbers to dial first',
+    'a meeting in Webex, not its dial-in numbers',
     { body: `https://northwind.webex.com/northwind/globalcallin.php?MTID=m2 ${WEBEX} https://help.webex.com/x` },
     'webex',
     WEBEX,
   ],
-  ['a channel in Teams', { body: 'Notes: https://teams.microsoft.com/l/channel/19%3ax/General' }, '', ''],
-  ['the start page of Meet', { location: 'https://meet.google.com/landing' }, '', ''],
-  ['a host that only ends like one', { body: 'https://evilzoom.us/j/1 https://notwebex.com/meet/x' }, '', ''],
-])('%s', (_what, fields, kind, url) => {
+  ['none for a channel in Teams', { body: 'Notes: https://teams.microsoft.com/l/channel/19%3ax/General' }, '', ''],
+  ['none for the start page of Meet', { location: 'https://meet.google.com/landing' }, '', ''],
+  [
+    'none for a host whose name only ends like a known one',
+    { body: 'https://evilzoom.us/j/1 https://notwebex.com/meet/x' },
+    '',
+    '',
+  ],
+])('finds the right link to a call: %s', (_what, fields, kind, url) => {
   expect(extractJoinUrl(fields)).toEqual({ kind, url });
 });
 
@@ -74,7 +79,7 @@ test.each([
   'teams.cloud.microsoft/meet/9',
   'gov.teams.microsoft.us/l/meetup-join/x',
   'agency.zoomgov.com/j/1',
-])('%s leads into a call', (address) => {
+])('recognises %s as a call', (address) => {
   expect(extractJoinUrl({ location: `https://${address}` }).url).toBe(`https://${address}`);
 });
 

@@ -1,18 +1,18 @@
-/** The links that lead into video calls, as calendar events hold them somewhere in their texts. */
+/** Finds the links to video calls in the texts of calendar events. */
 
 import { CALL_DOMAINS, isHostOf, type JoinKind, MEET_CODE, readAddress } from '../outside-services';
 import { unwrapLinks } from './wrapped-links';
 
 export type JoinLink = { url: string; kind: JoinKind | '' };
 
-/** Chinese and Japanese texts go on without a space. */
+/** Chinese and Japanese texts continue after a link without a space. */
 const IN_LINK = String.raw`[^\s<>"')\x80-\uffff]`;
 const plain = (domain: string) => domain.replaceAll('.', String.raw`\.`);
-/** The domain or one below it; `evilzoom.us` is neither. */
+/** Matches the domains and their subdomains, but not `evilzoom.us`. */
 const anyBelow = (domains: readonly string[]) =>
   String.raw`(?:[\w.-]+\.)?(?:${domains.map(plain).join('|')})/${IN_LINK}+`;
 
-/** An event can name several calls. The earlier service wins, wherever its link stands. */
+/** An event can contain links to several calls. The first service in this list wins, wherever its link is. */
 const LINKS = (
   [
     ['zoom', anyBelow(CALL_DOMAINS.zoom)],
@@ -23,8 +23,8 @@ const LINKS = (
 ).map(([kind, address]) => ({ kind, pattern: new RegExp(`https?://${address}`, 'gi') }));
 
 /**
- * What else invitations link to on the same hosts, often before the call itself: numbers to dial, calendar files,
- * options, recordings, chats, help.
+ * Other links in invitations to the same hosts, often before the call itself: numbers to dial, calendar files, options,
+ * recordings, chats, help.
  */
 const OTHER_HOSTS = /^(?:blog|community|dialin|docs|explore|help|support)\./i;
 const OTHER_PAGES =
@@ -35,7 +35,9 @@ function leadsIntoCall(link: string): boolean {
   return !OTHER_HOSTS.test(hostname) && !OTHER_PAGES.test(pathname);
 }
 
-/** Texts put a full stop or a bracket behind a link, and Outlook a semicolon where there is another place besides. */
+/**
+ * Removes the punctuation behind a link: a full stop or bracket in texts, and the semicolon between places in Outlook.
+ */
 const cleanUrl = (raw: string) => raw.replace(/(?<![),.;])[),.;]+$/, '').trim();
 
 type EventTexts = Partial<
@@ -56,7 +58,7 @@ export function extractJoinUrl(fields: EventTexts): JoinLink {
   return { url: '', kind: '' };
 }
 
-/** Whether a meeting with this link is a video call; one without is held in a room. */
+/** Whether a meeting with this link is a video call. One without a link takes place in a room. */
 export function isVideoJoin(kind: string, url: string): boolean {
   const service = kind.toLowerCase();
   const address = url.trim();
@@ -70,7 +72,7 @@ export function isVideoJoin(kind: string, url: string): boolean {
   return (['zoom', 'teams', 'webex'] as const).some((known) => isHostOf(host, known));
 }
 
-/** The same call in the service's desktop program; empty where there is no such link. */
+/** Returns the link that opens the same call in the service's desktop program; empty if there is none. */
 export function appJoinUrl(raw: string): string {
   const link = URL.canParse(raw.trim()) ? new URL(raw.trim()) : null;
   if (!link || !/^https?:$/.test(link.protocol)) return '';

@@ -33,10 +33,10 @@ type Outside = {
   clientId: () => string;
   /** The address of the connected calendar. */
   ownAddress: () => string;
-  /** What the user is called here. */
+  /** Returns the user's name in Tavlo. */
   ownName: () => Promise<string>;
   environment: Record<string, string | undefined>;
-  /** Where the browser comes back to. */
+  /** The port to which the browser returns after the sign-in. */
   port: number;
 };
 
@@ -92,7 +92,7 @@ export function createOutlookCalendar({ clientId, ownAddress, ownName, environme
         const { ok, answer } = response;
         if (!ok) throw refusedByProvider(response, answer.error?.message || NO_EVENTS);
         const next = answer['@odata.nextLink'];
-        // The request carries the token, which is nobody else's business.
+        // Only follows links to the same host, because the request contains the token.
         const isOurs = next && URL.canParse(next) && new URL(next).origin === new URL(host).origin;
         return { items: answer.value, next: isOurs ? next : undefined };
       });
@@ -103,8 +103,8 @@ export function createOutlookCalendar({ clientId, ownAddress, ownName, environme
 }
 
 /**
- * We have asked for UTC, which the times themselves don't say. A whole day begins at midnight wherever the user is: as a
- * time it would lie on the day before in half the world.
+ * The times are in UTC, as requested, but don't say so. An event that takes a whole day keeps only its date: as a time
+ * in UTC, it would be on the day before in half of the world.
  */
 function timeOf({ dateTime = '' }: { dateTime?: string } = {}, isAllDay = false): string {
   if (isAllDay) return dateTime.slice(0, 10);

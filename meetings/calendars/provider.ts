@@ -1,12 +1,12 @@
 import type { OAuthTokens } from '../../account/account-state';
 import type { CalendarEvent, CalendarEvents } from '../calendar-event';
 
-/** From when to when, as ISO-8601 times. */
+/** The period whose events are listed, as ISO 8601 times. */
 export type EventWindow = { timeMin: string; timeMax: string };
 
-/** What a calendar's own service can do. */
+/** What Tavlo needs from a calendar service. */
 export type CalendarProvider = {
-  /** Whether the program is known there. */
+  /** Whether there is an OAuth client for this service. */
   clientIdSet: () => boolean;
   /** Signs the user in, in their browser. */
   connect: () => Promise<OAuthTokens>;
@@ -17,7 +17,7 @@ export type CalendarProvider = {
 
 const MOST_PAGES = 10;
 
-/** Follows the pages of a list. When a later one fails, those before it are the answer, together with the reason. */
+/** Reads all pages of a list. If a later page fails, returns those before it, together with the reason. */
 export async function readPages<Item>(
   first: string,
   read: (page: string) => Promise<{ items: Item[] | undefined; next: string | undefined }>,
@@ -37,7 +37,10 @@ export async function readPages<Item>(
   return { items: found, failure: '' };
 }
 
-/** Reads each event by itself: one that makes no sense must not take the others along. Null stands for none. */
+/**
+ * Reads each event separately, so that a malformed one doesn't affect the others. `read` returns null to leave an event
+ * out.
+ */
 export function readEvents<Given>(given: Given[], read: (event: Given) => CalendarEvent | null): CalendarEvent[] {
   return given.flatMap((one) => {
     try {

@@ -1,26 +1,29 @@
 import { type CallService, isHostOf, readAddress } from '../outside-services';
 
 /**
- * Mail filters of companies, and Google's calendar, replace the links of an invitation by links of their own, which hold
- * the first ones in some form: Microsoft's Safe Links, Proofpoint's URL Defense and the like.
+ * Companies' mail filters, such as Microsoft's Safe Links and Proofpoint's URL Defense, and Google's calendar replace
+ * the links in invitations with their own, which contain the original ones in some form.
  */
 
 const LINK = /https?:\/\/[^\s<>"'\x80-\uffff]+/gi;
 const CALLS: CallService[] = ['zoom', 'teams', 'meet', 'webex'];
 
-/** How many replaced characters stand together, in URL Defense: from two (A) up. */
+/** In URL Defense, one of these letters says how many replaced characters follow each other. A means two. */
 const RUNS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
 
-/** Whoever sends an invitation can put anything into it, also what would take long to unwrap. */
+/**
+ * Longer links stay as they are. An invitation can contain anything, including links that would take very long to
+ * unwrap.
+ */
 const LONGEST = 4_000;
 
-/** The text with the links that were there at first. */
+/** Replaces wrapped links in a text with the original ones. */
 export const unwrapLinks = (text: string) =>
   text.replace(LINK, (link) => (link.length > LONGEST ? link : innermost(link)));
 
 function innermost(link: string): string {
   const address = readAddress(link);
-  // A call can name an address to go back to.
+  // The link to a call can contain another address, to which the user returns afterwards.
   if (!address || CALLS.some((service) => isHostOf(address.hostname, service))) return link;
   const inner = inDefence(link) ?? [...address.searchParams.values()].map(plainAddress).find(Boolean);
   return inner ? innermost(inner) : link;

@@ -2,18 +2,27 @@ import { isIdentified, isStillThere, type MeetingSignal, type Suppression } from
 import { lostAfterMs, PRESENT, type Presence, trackPresence } from './prompt-rules';
 import { cleanMeetingName } from './prompt-texts';
 
-/** A call in a browser may only be out of sight, but hardly for so long. */
+/**
+ * How long a recorded call in a browser can be missing before it counts as over, if its link or event is known. It may
+ * only be in a hidden tab.
+ */
 const BREAK_MS = 30 * 60_000;
 const DAY_MS = 24 * 60 * 60_000;
 
 type Answered = { record: Suppression; presence: Presence; lostAfterMs: number; end: (since: number) => void };
 
-/** Follows the calls that somebody has recorded or declined. Of many only the program is known, and the next is another. */
+/**
+ * Remembers which calls the user has recorded or declined. Often all that is known of a call is its program, so an
+ * entry only lasts as long as its call: the next one in Zoom is a different meeting.
+ */
 export function createAnsweredCalls(now: () => number) {
   let calls: Answered[] = [];
 
   return {
-    /** Once it has gone, the next call in its program is asked about, also when that is the next half of its event. */
+    /**
+     * After this call ends, Tavlo offers to record the next one in the same program, even if it belongs to the same
+     * calendar event.
+     */
     wasRecorded(signal: MeetingSignal, record: Suppression) {
       const end = () => {
         if (!isIdentified(record)) record.until = now();
@@ -24,13 +33,14 @@ export function createAnsweredCalls(now: () => number) {
     },
 
     /**
-     * Once it has gone, it can't have been what is planned for later, nor what else is called in its program. Without an
-     * event, all that is known is its name, and whoever rings again tomorrow has it as well.
+     * After this call ends, the user's answer no longer covers events that start later, or other calls in the same
+     * program. If the call has no event, it is only known by its name. Tomorrow's call may have the same name, so the
+     * answer then lasts for a day.
      */
     wasDeclined(signal: MeetingSignal, record: Suppression) {
       const end = (since: number) => {
         if (record.startsBy != null) record.startsBy = Math.min(since, record.startsBy);
-        // "Not now" holds for whatever may be the same call.
+        // "Not now" stays valid for every call that may be the same one.
         if (record.until !== null && !record.isNamed) return;
         record.app = '';
         if (!record.calendarKey) record.until ??= since + DAY_MS;
@@ -42,10 +52,11 @@ export function createAnsweredCalls(now: () => number) {
     look(signals: MeetingSignal[]) {
       calls = calls.filter((call) => {
         const { record } = call;
-        // An event stands in the calendar until its hour is over, whether anybody is in its call or not.
+        // A calendar event lasts until its planned end, whether or not the user is still in its call. So only windows
+        // show that the call goes on.
         const counting = record.windowKey ? signals.filter(({ windowKey }) => windowKey) : signals;
         const there = counting.find((signal) => isStillThere(signal, record));
-        // A call that goes on over its hour is known by its window alone.
+        // If the call lasts longer than its event, only its window identifies it.
         if (there?.ownCall && !record.windowKey) record.windowKey = there.windowKey ?? '';
         const present = there !== undefined;
         const { lost, ...presence } = trackPresence(call.presence, present, now(), call.lostAfterMs);

@@ -3,7 +3,7 @@ import type { NotificationOptions } from '../../platform';
 import { askAboutMeeting } from './ask-about-meeting';
 import type { PromptAnswers } from './prompt-panel';
 
-/** A desktop on which the user can answer in a notification, in the panel, or where there is only one of them. */
+/** Asks on a desktop that has notifications, the panel, both or neither. */
 function ask({ notifications = true, panel = true } = {}) {
   const heard: string[] = [];
   const closed: string[] = [];
@@ -26,7 +26,7 @@ function ask({ notifications = true, panel = true } = {}) {
     openPanel(given) {
       if (!panel) throw new Error('There is no window.');
       inPanel = given;
-      // A panel that closes says "Not now", whoever has closed it.
+      // A panel that closes always says "Not now", even if Tavlo has closed it.
       return {
         close() {
           closed.push('panel');
@@ -38,7 +38,7 @@ function ask({ notifications = true, panel = true } = {}) {
   return { question, heard, closed, notification: () => notification, inPanel: () => inPanel };
 }
 
-test('the first answer closes both and is the only one', () => {
+test('accepts only the first answer, which closes both', () => {
   const { heard, closed, notification, inPanel } = ask();
   notification().onAction?.(2);
   notification().onClose?.(true);
@@ -47,7 +47,7 @@ test('the first answer closes both and is the only one', () => {
   expect(closed.sort()).toEqual(['notification', 'panel']);
 });
 
-test('a notification that the desktop takes away leaves the panel, and ends the question where there is none', () => {
+test('keeps the panel when the desktop removes the notification, and ends the question if there is no panel', () => {
   const both = ask();
   both.notification().onClose?.(false);
   expect(both.heard).toEqual([]);

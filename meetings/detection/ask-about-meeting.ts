@@ -13,8 +13,8 @@ type Outside = {
 };
 
 /**
- * Asks in a notification and in the panel at once: some desktops have no notifications, or keep them quiet. The first
- * answer closes both and is the only one. Null when neither could be shown.
+ * Asks in a notification and in the panel at the same time, because some desktops have no notifications, or mute them.
+ * The first answer closes both, and only that one counts. Returns null if neither could be shown.
  */
 export function askAboutMeeting(
   { start = 'Start recording', ...texts }: PromptTexts,
@@ -44,7 +44,7 @@ export function askAboutMeeting(
       actions: [start, ...REFUSALS.map(({ label }) => label)],
       onClick: answer('start'),
       onAction: (index) => answer(REFUSALS[index - 1]?.answer ?? 'start')(),
-      // One that the desktop took away was perhaps never seen; then the panel goes on asking.
+      // The user may never have seen a notification that the desktop removed, so the panel stays open.
       onClose: (byUser) => (byUser || !panel) && dismiss(),
     });
     shown.push(notification);

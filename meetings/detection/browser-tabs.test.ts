@@ -3,10 +3,10 @@ import { listMeetingWindows } from './browser-tabs';
 
 const MEET = 'https://meet.google.com/abc-defg-hij';
 
-test('calls are found in what macOS tells, also when a script fails or writes oddly', async () => {
+test('finds calls in what macOS scripts return, even if one fails or writes a line badly', async () => {
   const answers = [
     () => Promise.resolve('Meet - abc-defg-hij\r\nInbox\n\nZoom Meeting\n'),
-    // A title, none at all, and one glued to its address.
+    // A tab with a title, one without, and one whose title is glued to its address.
     () => Promise.resolve(`${MEET}\tStandup\n${MEET}\t\n${MEET}tabStandup\nhttps://northwind.example\tHome`),
     () => Promise.reject(new Error('Safari hangs.')),
     () => Promise.resolve('WhatsApp\tAlice Lee\nWhatsApp\tSettings'),

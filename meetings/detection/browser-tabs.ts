@@ -1,4 +1,4 @@
-/** The browser tabs and call windows that macOS tells of when asked by a script. */
+/** Lists browser tabs and call windows on macOS, with scripts. */
 
 import { runProgram } from '../../core/run-program';
 import type { PlatformName } from '../../platform';
@@ -37,7 +37,7 @@ tell application "System Events"
 end tell
 ${JOINED}`;
 
-/** Inside a browser's scope the word "tab" means its tabs, so the character is made before. */
+/** Inside `tell application`, the word "tab" means a browser's tab, so the tab character is created before. */
 const tabsOf = (browser: string, title: string) => `set found to {}
 set tabCharacter to character id 9
 tell application "${browser}"
@@ -51,7 +51,10 @@ tell application "${browser}"
 end tell
 ${JOINED}`;
 
-/** Read only once the program runs: macOS asks the user for a program that a script names and nobody has installed. */
+/**
+ * Compiles the script only if its program is running. If a script names a program that isn't installed, macOS asks the
+ * user where it is.
+ */
 const whenRunning = (program: string, script: string) =>
   `if application "${program}" is not running then return ""
 return run script "${script.replaceAll('"', '\\"')}"`;
@@ -64,7 +67,7 @@ const linesOf = (text: string) =>
 
 const parseWindowNames = (text: string): ListedWindow[] => linesOf(text).map((name) => ({ name }));
 
-/** Some listings come with the word "tab" in the place of the character. */
+/** Some listings contain the word "tab" instead of the tab character. */
 const GLUED = /^(https?:\/\/\S+?)tab(\S.*)$/i;
 
 const parseBrowserTabs = (text: string): ListedWindow[] =>
@@ -73,7 +76,7 @@ const parseBrowserTabs = (text: string): ListedWindow[] =>
     if (at >= 0) return { url: line.slice(0, at).trim(), name: line.slice(at + 1).trim() };
     const [, url, name] = GLUED.exec(line) ?? [];
     if (url && name) return { url, name: name.trim() };
-    // A tab without a title leaves only its address.
+    // For a tab without a title, the line is only its address.
     return { name: line, url: isLiveMeetUrl(line) ? line : '' };
   });
 
@@ -93,7 +96,7 @@ const SOURCES: { script: string; parse: (text: string) => ListedWindow[] }[] = [
   },
 ];
 
-/** Only the calls among them, each once. */
+/** Returns the calls among the windows, each once. */
 function meetingWindowsFrom(rows: ListedWindow[]): ListedWindow[] {
   const calls = new Map<string, ListedWindow>();
   for (const row of rows) {
@@ -115,7 +118,7 @@ async function runScript(script: string): Promise<string> {
   return status === 0 ? stdout : '';
 }
 
-/** A script that fails or hangs brings nothing, and the others all the same. */
+/** Lists the open calls. A script that fails or hangs doesn't affect the others. */
 export async function listMeetingWindows(platform: PlatformName, run = runScript): Promise<ListedWindow[]> {
   if (platform !== 'darwin') return [];
   const listed = await Promise.all(SOURCES.map(({ script, parse }) => run(script).then(parse, () => [])));

@@ -9,7 +9,7 @@ import { createCallNames, parseMeetNames } from './call-names';
 
 afterEach(() => vi.useRealTimers());
 
-test('names are what is left of a call window without the words of its page', () => {
+test('finds the names in a call window, without the other words on its page', () => {
   const lines = [
     'Ann Lee (You)',
     'Bo Adler Presenting',
@@ -26,7 +26,7 @@ test('names are what is left of a call window without the words of its page', ()
   expect(parseMeetNames(lines)).toEqual(['Ann Lee', 'Bo Adler', 'Zoé O’Neill-Díaz', 'Marie']);
 });
 
-test('a minute into a meeting the widest call window is read once, and its people join the meeting', async () => {
+test('reads the widest call window once, a minute into the meeting, and adds its people to the meeting', async () => {
   vi.useFakeTimers();
   const dir = mkdtempSync(join(tmpdir(), 'call-names-'));
   const picture = (width: number) =>

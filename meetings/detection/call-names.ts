@@ -10,7 +10,7 @@ import { openMeeting } from '../meeting-session';
 import { saveMeetingStaging } from '../meeting-staging';
 import { matchMeetingWindow } from './call-windows';
 
-/** By then most people have come. */
+/** By then, most people have joined. */
 const LOOK_AFTER_MS = 60_000;
 const PICTURE = { width: 960, height: 540 };
 
@@ -28,7 +28,7 @@ const SHORTEST = 4;
 const SHORTEST_SINGLE = 5;
 const LONGEST = 40;
 
-/** Whether a line beside the pictures of a call can be somebody's name. */
+/** Whether a line of text in a call's window can be a name. */
 function looksLikeName(line: string): boolean {
   const text = line.trim();
   const isSingle = !/\s/.test(text);
@@ -39,7 +39,7 @@ function looksLikeName(line: string): boolean {
 const SELF = /\(\s*you\s*\)/gi;
 const ROLES = /\b(?:meeting host|co-host|presenting|host)\b/gi;
 
-/** The names in the text of a call window, without what the page writes behind them. */
+/** Returns the names in the text of a call's window, without additions like "(You)". */
 export function parseMeetNames(lines: string[]): string[] {
   const names = lines.map((line) => line.replace(SELF, ' ').replace(ROLES, ' ').replace(/\s+/g, ' ').trim());
   return [...new Set(names.filter(looksLikeName))];
@@ -47,7 +47,7 @@ export function parseMeetNames(lines: string[]): string[] {
 
 const widthOf = ({ thumbnail }: CaptureSourcePreview) => (thumbnail && !thumbnail.empty ? thumbnail.size.width : 0);
 
-/** Of several windows the widest is the call. */
+/** Returns the window of the call. If there are several, this is the widest one. */
 function findMeetSource(sources: CaptureSourcePreview[]): CaptureSourcePreview | null {
   const calls = sources.filter(({ title }) => matchMeetingWindow({ name: title })?.app === 'meet');
   return calls.reduce<CaptureSourcePreview | null>(
@@ -59,11 +59,11 @@ function findMeetSource(sources: CaptureSourcePreview[]): CaptureSourcePreview |
 type Outside = {
   platform: Pick<Platform, 'name' | 'capture'>;
   sessions: () => SessionMap;
-  /** Null where the system can't read pictures: then none is taken. */
+  /** Null if the system can't read text in pictures. No picture is taken then. */
   recognition: TextRecognition | null;
 };
 
-/** Reads once in each meeting who is in it, from the window of the call. A meeting never waits for it. */
+/** Reads who is in a meeting from the call's window, once for each meeting. The meeting never waits for this. */
 export function createCallNames({ platform, sessions, recognition }: Outside) {
   let watchedId = '';
   let timer: NodeJS.Timeout | undefined;

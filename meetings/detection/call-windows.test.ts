@@ -89,7 +89,7 @@ test.each([
   [MEET, '', { app: 'meet', title: MEET, joinUrl: MEET }],
   ['Landing', 'https://meet.google.com/landing', null],
   ['Video call help', 'https://meet.google.com/landing', null],
-])('the tab %j at %s', (name, url, expected) => {
+])('recognises whether the tab %j at %s is a call', (name, url, expected) => {
   expect(matchMeetingWindow({ name, url })).toEqual(expected);
 });
 

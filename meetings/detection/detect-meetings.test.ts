@@ -46,7 +46,7 @@ function startDetection() {
     refreshUnlock: async () => {},
     async findSignals() {
       const found = windows.map((name) => ({ name }));
-      // As long as it takes, so much can happen.
+      // Looking takes a while, in which other things can happen.
       await new Promise((resolve) => setTimeout(resolve, 500));
       return { signals: buildSignals([], windowsKnown ? found : [], Date.now()), windowsKnown };
     },
@@ -65,7 +65,7 @@ function startDetection() {
 const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * SECOND);
 const titles = () => asked.mock.calls.map(([title]) => title);
 
-test('meetings are asked about one after the other, and none again that was put aside', async () => {
+test('asks about one meeting at a time, again an hour after "Not now", but not after "Not for this meeting"', async () => {
   windows = ['Zoom Meeting', 'Weekly | Microsoft Teams'];
   startDetection();
   await pass(60);
@@ -82,9 +82,9 @@ test('meetings are asked about one after the other, and none again that was put 
 });
 
 test.each([
-  ['the switch is off', () => Object.assign(settings, { meetingDetect: false }), 0],
+  ['meeting detection is off', () => Object.assign(settings, { meetingDetect: false }), 0],
   [
-    'it is off, but meetings are to be recorded',
+    'detection is off, but meetings are recorded automatically',
     () => Object.assign(settings, { meetingDetect: false, meetingAutoRecord: 'audio' }),
     1,
   ],
@@ -103,14 +103,14 @@ test.each([
     0,
   ],
   [
-    'a recorder opens while we look',
+    'a recorder opens during the check',
     () =>
       setTimeout(() => {
         recorderIsUp = true;
       }, 100),
     0,
   ],
-])('when %s', async (_when, arrange, questions) => {
+])('decides whether to ask when %s', async (_when, arrange, questions) => {
   windows = ['Zoom Meeting'];
   arrange();
   startDetection();
@@ -119,7 +119,7 @@ test.each([
   expect(record).not.toHaveBeenCalled();
 });
 
-test('the question goes with its call, but not because the system tells nothing', async () => {
+test('removes the question when its call ends, but not while the open windows are unknown', async () => {
   windows = ['Zoom Meeting'];
   startDetection();
   await pass(1);
@@ -134,7 +134,7 @@ test('the question goes with its call, but not because the system tells nothing'
   expect(dismissed).not.toHaveBeenCalled();
   await pass(8);
   expect(dismissed).toHaveBeenCalledOnce();
-  // The call was only out of sight: that counts as "Not now", and not as a word about all calls to come.
+  // The call was only hidden. Removing its question counts as "Not now", so the user is asked again after an hour.
   windows = ['Zoom Meeting'];
   await pass(59 * 60);
   expect(asked).toHaveBeenCalledOnce();
@@ -142,7 +142,7 @@ test('the question goes with its call, but not because the system tells nothing'
   expect(asked).toHaveBeenCalledTimes(2);
 });
 
-test('the question is out of the picture when somebody records without having answered it', async () => {
+test('removes the question when the user starts to record without answering it', async () => {
   windows = ['Zoom Meeting'];
   startDetection();
   await pass(1);
@@ -155,7 +155,7 @@ test('the question is out of the picture when somebody records without having an
   expect(asked).toHaveBeenCalledOnce();
 });
 
-test('only a press on the button records, and meanwhile nothing else is asked', async () => {
+test('records only when the user presses the button, and asks nothing else meanwhile', async () => {
   windows = ['Zoom Meeting', 'Weekly | Microsoft Teams'];
   startDetection();
   await pass(1);
@@ -168,7 +168,7 @@ test('only a press on the button records, and meanwhile nothing else is asked', 
   expect(asked).toHaveBeenCalledTimes(2);
 });
 
-/** Records a call in Zoom for one and a half hours, as the question offers it. */
+/** Records a call for one and a half hours, after the user has accepted Tavlo's offer. */
 async function recordCall(call: string) {
   windows = [call];
   startDetection();
@@ -182,7 +182,7 @@ async function recordCall(call: string) {
   recorderIsUp = false;
 }
 
-test('nobody is asked about the meeting that they have just recorded', async () => {
+test("doesn't offer to record a meeting that was just recorded", async () => {
   await recordCall('Zoom Meeting');
   await pass(59 * 60);
   expect(asked).toHaveBeenCalledOnce();
@@ -193,10 +193,10 @@ test('nobody is asked about the meeting that they have just recorded', async () 
 test.each([
   ['Zoom Meeting', 0.5],
   ['Zoom Meeting - Google Chrome', 6],
-])('once the recorded call is over, the next one like %j is another meeting', async (call, minutes) => {
+])('offers to record the next call like %j after the recorded one has ended', async (call, minutes) => {
   await recordCall(call);
   windows = [];
-  // It was only behind another tab, or on its way into another room.
+  // The call was only behind another tab, or moved to a breakout room.
   await pass((minutes * 60) / 2);
   windows = [call];
   await pass(60);
@@ -208,7 +208,7 @@ test.each([
   expect(asked).toHaveBeenCalledTimes(2);
 });
 
-test('each account is asked about its own calls, whoever has recorded or declined one in that program', async () => {
+test('asks each account about a call, even if another account has recorded or declined it', async () => {
   windows = ['Weekly | Microsoft Teams'];
   startDetection();
   await pass(1);
@@ -223,7 +223,7 @@ test('each account is asked about its own calls, whoever has recorded or decline
   answers.dismiss();
   await pass(20);
   expect(titles().slice(2)).toEqual(['Zoom Meeting']);
-  // The question goes when another account comes, and that is an answer of the one that was asked.
+  // Changing the account removes the question. This counts as an answer of the account that was asked.
   account = 'first';
   answers.dismiss();
   account = 'second';
@@ -232,7 +232,7 @@ test('each account is asked about its own calls, whoever has recorded or decline
 });
 
 async function restart() {
-  // That sets the clock back.
+  // `clearAllTimers` sets the clock back.
   const now = Date.now();
   vi.clearAllTimers();
   vi.setSystemTime(now);
@@ -240,7 +240,7 @@ async function restart() {
   await pass(60);
 }
 
-test('who ends the program in the middle of a recorded meeting is asked about the rest of it', async () => {
+test('offers to record the rest of a meeting after Tavlo was restarted in the middle of it', async () => {
   windows = ['Meet - abc-defg-hij - Google Chrome'];
   [recorderIsUp, recordsMeeting] = [true, true];
   const { closeMeetingPrompt } = startDetection();
@@ -251,9 +251,9 @@ test('who ends the program in the middle of a recorded meeting is asked about th
   expect(titles()).toEqual(windows);
 });
 
-test('the next start does not ask about a meeting that was recorded or declined, and on the next day it does', async () => {
+test("doesn't ask about a recorded or declined meeting after a restart, but does on the next day", async () => {
   windows = ['Meet - abc-defg-hij - Google Chrome'];
-  // By the user's own button, without a question.
+  // The user has started this recording without being asked.
   [recorderIsUp, recordsMeeting] = [true, true];
   const { closeMeetingPrompt } = startDetection();
   await pass(60);

@@ -18,27 +18,30 @@ import type { PutAside } from './put-aside';
 import { recordedSince } from './recorded-meeting';
 
 const LOOK_EVERY_MS = 15_000;
-/** A question about a meeting that is over is a nuisance, so then we look more often. */
+/** More often while a question is open, so that it disappears soon after its meeting has ended. */
 const LOOK_WHILE_ASKING_MS = 3_000;
 
 type Outside = {
   settings: () => Pick<Settings, 'meetingDetect' | 'meetingAutoRecord'>;
   /** Whether a recorder is open, about to open, or records. */
   recorderIsUp: () => boolean;
-  /** What the open recorder was told; nothing any more while it saves that. */
+  /** Returns the options of the open recorder, or null once it is saving. */
   capturedNow: () => RecorderOptions | null;
-  /** Saves what is being recorded, and answers once the next recorder can open. */
+  /** Saves what is being recorded, and resolves once the next recorder can open. */
   endCapture: () => Promise<void>;
   mayAsk: () => boolean;
   isUnlocked: () => boolean;
   /** Asks the account service whether the program is still locked. */
   refreshUnlock: () => Promise<unknown>;
   findSignals: () => Promise<FoundSignals>;
-  /** Null when the question could not be shown anywhere. A running meeting would have to end for this one. */
+  /**
+   * Returns null if the question couldn't be shown anywhere. `running` is the meeting whose recording would end for
+   * this one.
+   */
   ask: (signal: MeetingSignal, answers: PromptAnswers, running: RecorderOptions | null) => { close(): void } | null;
-  /** Answers whether a recorder has opened. */
+  /** Opens a recorder, and returns whether that worked. */
   record: (signal: MeetingSignal) => Promise<boolean>;
-  /** Of the account in use. */
+  /** Returns the meetings that the current account has put aside. */
   putAside: () => PutAside;
   now: () => number;
 };
@@ -46,21 +49,21 @@ type Outside = {
 type Prompt = {
   signal: MeetingSignal;
   mine: PutAside;
-  /** The recorded meeting that would end for this one. */
+  /** The meeting whose recording would end for this one. */
   running: RecorderOptions | null;
   isOpen: boolean;
   close(): void;
 };
 
 /**
- * Looks for meetings, and asks about one at a time. While one is recorded, only the call of another one counts: it would
- * go into the same recording.
+ * Looks for meetings, and asks about one at a time. While a meeting is being recorded, it only asks about calls of
+ * other meetings, because they would end up in the same recording.
  */
 export function createMeetingDetection(outside: Outside) {
   const { settings, recorderIsUp, isUnlocked, findSignals, putAside, now } = outside;
   let prompt: Prompt | null = null;
   let starting = false;
-  /** What the open recorder is for. The rest from it begins when that closes. */
+  /** What the open recorder records. When the recorder closes, the user isn't asked about that meeting for a while. */
   let recorded: (ReturnType<typeof recordedSince> & { mine: PutAside; running: RecorderOptions | null }) | null = null;
   const answeredCalls = createAnsweredCalls(now);
 
@@ -91,7 +94,7 @@ export function createMeetingDetection(outside: Outside) {
     const { mine, until } = recorded;
     recorded = null;
     const { meetings, startsBy } = until(now());
-    // Whoever has said "Not now" to a call, and then records it, has said nothing about the next one.
+    // If the user has said "Not now" to a call and then recorded it, that answer doesn't cover the next call.
     for (const record of mine.all()) {
       const isSnoozed = record.until !== null && !isIdentified(record);
       if (isSnoozed && meetings.some((signal) => sameMeeting(signal, record))) record.until = now();
@@ -104,7 +107,9 @@ export function createMeetingDetection(outside: Outside) {
     }
   }
 
-  /** The call that somebody is in comes before a meeting that may not have begun. */
+  /**
+   * Returns the meeting to ask about next. A call that the user is in comes before an event that may not have begun.
+   */
   function nextToAsk(signals: MeetingSignal[], mine: PutAside): MeetingSignal | undefined {
     const suppressions = mine.all();
     const running = runningMeeting();
@@ -117,7 +122,7 @@ export function createMeetingDetection(outside: Outside) {
 
   async function look() {
     const running = runningMeeting();
-    // The next recording can begin between two looks.
+    // The next recording can begin between two checks.
     if (running ? running !== recorded?.running : !recorderIsUp()) putRecordedAside();
     const found = running ? await learnRecorded(running) : undefined;
     if (prompt || !mayAsk()) return;
@@ -126,13 +131,13 @@ export function createMeetingDetection(outside: Outside) {
     const mine = putAside();
     const { signals, windowsKnown } = found ?? (await findSignals());
     if (windowsKnown) answeredCalls.look(signals);
-    // Looking can take seconds, in which a recorder may have opened, or another account come with its own calendars.
+    // Looking can take seconds. Meanwhile, a recorder may have opened, or the account may have changed.
     if (prompt || !mayAsk() || !isUnlocked() || putAside() !== mine) return;
     const next = nextToAsk(signals, mine);
     if (next) askAbout(next, mine);
   }
 
-  /** Answers whether the question still stood. */
+  /** Closes a question, and returns whether it was still open. */
   function end(question: Prompt): boolean {
     const stood = question.isOpen;
     question.isOpen = false;
@@ -150,13 +155,13 @@ export function createMeetingDetection(outside: Outside) {
       dismiss() {
         const { signal } = question;
         if (!end(question)) return;
-        // Whoever lets a recording go on for this event has said so for all of it.
+        // If the user lets the current recording go on, this is valid for the whole event.
         if (running) mine.snooze(signal, restUntil(signal, now()));
         else answeredCalls.wasDeclined(signal, mine.snooze(signal, snoozeUntil(signal, now())));
       },
       disable() {
         const { signal } = question;
-        // An event stays unwanted, wherever it is moved to.
+        // A declined event isn't offered again, even if it is moved to another time.
         if (end(question)) answeredCalls.wasDeclined(signal, mine.add(signal, null, signal.start ? null : undefined));
       },
     };
@@ -170,7 +175,7 @@ export function createMeetingDetection(outside: Outside) {
   async function record({ signal, mine, running }: Prompt) {
     starting = true;
     try {
-      // What has begun since then was not asked about.
+      // Only ends the recording that the question was about, and not one that has begun since.
       if (running && [running, null].includes(outside.capturedNow())) {
         await outside.endCapture();
         putRecordedAside();
@@ -183,13 +188,14 @@ export function createMeetingDetection(outside: Outside) {
     }
   }
 
-  /** Takes the question away when its meeting has gone, or when somebody records without having answered it. */
+  /** Removes a question when its meeting has ended, or when the user starts to record without answering it. */
   function watch(watched: Prompt) {
     let presence = PRESENT;
     let looking = false;
     const watching = setInterval(async () => {
       if (prompt !== watched) return clearInterval(watching);
-      // The recording will show whether the event was meant. One that would have ended for it has ended by itself.
+      // The user has started to record, or the recording that would have ended for this meeting is over. An event
+      // doesn't count as declined then, because it may be what the user records.
       if (watched.running ? runningMeeting() !== watched.running : recorderIsUp()) {
         return takeAway(watched, !watched.signal.start);
       }
@@ -215,7 +221,10 @@ export function createMeetingDetection(outside: Outside) {
     }, LOOK_WHILE_ASKING_MS);
   }
 
-  /** Anyone who joins early is asked before the event is due. It has the same name, or the call has none. */
+  /**
+   * If the user joins a call early, the question comes before the event is due. Once it is, the question becomes one
+   * about the event, if both have the same name or the call has none.
+   */
   function learnEvent(asked: Prompt, signals: MeetingSignal[]) {
     const { source, windowKey, title } = asked.signal;
     if (source !== 'window') return;
@@ -224,7 +233,10 @@ export function createMeetingDetection(outside: Outside) {
     if (event && (!name || name === cleanMeetingName(event.title))) asked.signal = event;
   }
 
-  /** A question without a call stands back for a call, and comes again after it. */
+  /**
+   * Replaces a question about an event without a call when there is a call to ask about. The event's question comes
+   * back afterwards.
+   */
   function giveWay(asked: Prompt, signals: MeetingSignal[]) {
     const { signal, mine } = asked;
     const record = suppressionFrom(signal, null);
@@ -235,8 +247,9 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   /**
-   * Counts as "Not now" for a call, which may only be out of sight. Of an event nothing was said: it is over, has been
-   * moved or stands back for a call. Nor was it of a recording that would get two meetings.
+   * Removes a question. For a call this counts as "Not now", because the call may only be hidden. For an event it
+   * doesn't count as an answer: the event is over, was moved, or makes way for a call. The same is true if another
+   * meeting was being recorded.
    */
   function takeAway(question: Prompt, isDeclined = question.signal.source !== 'calendar' && !question.running) {
     if (!isDeclined) end(question);
@@ -250,10 +263,10 @@ export function createMeetingDetection(outside: Outside) {
       tick();
     },
 
-    /** The program is locked or quits: the question goes, which counts as "Not now". */
+    /** Removes the question when Tavlo is locked or quits. This counts as "Not now". */
     closeMeetingPrompt() {
       prompt?.close();
-      // What is cut off here goes on outside, and the next start asks about the rest.
+      // The meeting of a recording that is cut off here still goes on, so the next start asks about the rest of it.
       if (!recorderIsUp()) putRecordedAside();
     },
   };

@@ -21,7 +21,9 @@ import { promptFacts, promptTexts } from './prompt-texts';
 import { createPutAside } from './put-aside';
 import { aboutMeeting, createRecordFromPrompt } from './record-from-prompt';
 
-/** A calendar that doesn't answer keeps nobody from their notes, or from recording. */
+/**
+ * How long to wait for calendars. One that doesn't answer must not keep the user from recording, or from their notes.
+ */
 const PLANNED_LIMIT_MS = 2_000;
 
 type DetectionParts = {
@@ -39,11 +41,11 @@ type DetectionParts = {
   now?: () => number;
 };
 
-/** Finding meetings and offering to record them, joined. */
+/** Creates the parts that find meetings and offer to record them, and connects them. */
 export function createDetection(parts: DetectionParts) {
   const { platform, state, settings, calendars, captures, now = Date.now } = parts;
   const { notifications, openers } = platform;
-  /** The last step is the first recording, and a question would lie over all of them. */
+  /** Whether the user is in the first steps. They end with the first recording, and a question would cover them. */
   let inFirstSteps = false;
 
   const knownEvents = createKnownEvents({
@@ -75,7 +77,7 @@ export function createDetection(parts: DetectionParts) {
     now,
   });
 
-  /** In the call's own program, or in the browser where there is none. */
+  /** Opens a call in its own program, or else in the browser. */
   async function openMeetingJoin(given: string): Promise<boolean> {
     const link = String(given).trim();
     if (!/^https?:\/\//i.test(link)) throw userError('NO_JOIN_LINK', 'No join link for this meeting.');
@@ -92,7 +94,7 @@ export function createDetection(parts: DetectionParts) {
 
   return {
     ...detection,
-    /** What meetings ask of their calls. */
+    /** What recorded meetings need to know about their calls. */
     calls: {
       googleEventPeople: calendars.googleEventPeople,
       plannedEvents: async () => (await withTimeout(knownEvents(), PLANNED_LIMIT_MS)) ?? [],

@@ -10,7 +10,7 @@ const LISTING_LIMIT_MS = 8_000;
 
 export type FoundSignals = {
   signals: MeetingSignal[];
-  /** Whether the system has told the open windows: without them, a call that is missing may go on. */
+  /** Whether the system has listed the open windows. If not, a call that is missing may still go on. */
   windowsKnown: boolean;
 };
 
@@ -20,11 +20,14 @@ type Outside = {
   now: () => number;
 };
 
-/** Looks for meetings in the calendars, among the open windows and, where the system tells them, in browser tabs. */
+/** Looks for meetings in the calendars, among the open windows and, if the system lists them, in browser tabs. */
 export function createFindSignals({ platform, knownEvents, now }: Outside) {
   let listing: Promise<ListedWindow[]> | null = null;
 
-  /** Nothing when the system takes too long. Whoever asks next waits for the same listing: some hang for ever. */
+  /**
+   * Lists the open windows. Returns undefined if the system takes too long. The next call waits for the same listing,
+   * because some never end.
+   */
   function listDetectableWindows() {
     listing ??= listDesktopSources(platform.capture.sources, platform.name, { types: ['window'], unseen: true })
       .then(

@@ -21,7 +21,7 @@ function openCalendars() {
   return { listCalendarEvents, account, pass, ids };
 }
 
-test('a calendar is asked once a minute, and its meetings outlast its silence and a night of sleep', async () => {
+test("asks a calendar once a minute, and keeps its events while it doesn't answer, even over a night", async () => {
   const { listCalendarEvents, ids } = openCalendars();
   for (let look = 0; look < 7; look += 1) expect(await ids()).toEqual(['stand-up']);
   expect(listCalendarEvents).toHaveBeenCalledOnce();
@@ -33,7 +33,7 @@ test('a calendar is asked once a minute, and its meetings outlast its silence an
   expect(listCalendarEvents).toHaveBeenCalledTimes(2);
 });
 
-test('after a failure the next answer comes soon, also when the clock was set back', async () => {
+test('asks again soon after a failure, even if the clock was set back', async () => {
   const { listCalendarEvents, ids } = openCalendars();
   listCalendarEvents.mockResolvedValueOnce({ ...eventsNamed('lunch'), failure: 'Could not load Google Calendar.' });
   expect(await ids()).toEqual(['lunch']);
@@ -41,7 +41,7 @@ test('after a failure the next answer comes soon, also when the clock was set ba
   expect(await ids()).toEqual(['stand-up']);
 });
 
-test('nobody is asked about the meetings of another account, or sees them', async () => {
+test('neither returns nor passes on the events of another account', async () => {
   const { listCalendarEvents, account, pass, ids } = openCalendars();
   expect(await ids()).toEqual(['stand-up']);
   listCalendarEvents.mockImplementation(async () => {

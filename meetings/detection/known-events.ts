@@ -7,14 +7,14 @@ const TRY_AGAIN_MS = 15_000;
 const WAIT_MS = 8_000;
 
 type Outside = Pick<Calendars, 'listCalendarEvents' | 'connections'> & {
-  /** Gets all that the calendars tell. */
+  /** Gets everything that the calendars return. */
   pass: (told: CalendarEvents) => void;
   now: () => number;
 };
 
 /**
- * The events of the calendars for somebody who looks every few seconds: what they told last counts for a minute, and for
- * as long as they can't be reached.
+ * Returns the events of the calendars for code that needs them every few seconds. They are read once a minute, and kept
+ * while a calendar can't be reached.
  */
 export function createKnownEvents({ listCalendarEvents, connections, pass, now }: Outside) {
   let known: CalendarEvent[] = [];
@@ -39,7 +39,7 @@ export function createKnownEvents({ listCalendarEvents, connections, pass, now }
       known = [];
       waitMs = 0;
     }
-    // A clock that was set back must not stop us for hours.
+    // If the clock was set back, this must not wait for hours.
     if (Math.abs(now() - askedAt) >= waitMs) {
       reading ??= read(knownOf)
         .catch(() => {})

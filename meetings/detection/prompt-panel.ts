@@ -21,7 +21,9 @@ type Outside = {
   listenChannel: (channel: string, heard: { fromWindow: (caller: PlatformWindow) => void }) => () => void;
 };
 
-/** A small window over everything else, for a question that must be seen although nobody looks at Tavlo. */
+/**
+ * Opens a small window above everything else, because the user must see the question while working in other programs.
+ */
 export function createPromptPanel({ windows, displays, iconPath, listenChannel }: Outside) {
   return function openPanel(facts: PromptFacts, answers: PromptAnswers): { close(): void } {
     const corner = () => {
@@ -47,7 +49,7 @@ export function createPromptPanel({ windows, displays, iconPath, listenChannel }
       listenChannel(MEETING_PROMPT_CHANNELS[name], { fromWindow: (caller) => caller === window && answers[name]() }),
     );
     window.on('ready-to-show', () => window.show({ focus: false }));
-    // A laptop is docked while it is open.
+    // The displays can change while it is open, for example when a laptop is docked.
     const stopFollowing = displays.onChange(() => window.setBounds({ ...corner(), ...SIZE }));
     window.on('closed', () => {
       for (const stop of [...stopListening, stopFollowing]) stop();

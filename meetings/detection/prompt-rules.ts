@@ -1,27 +1,33 @@
-/** When a meeting that was found may be asked about, and when its question has outlived it. */
+/** Decides when Tavlo may ask about a meeting, and when its question has to disappear. */
 
 import { type MeetingSignal, type Suppression, sameMeeting, suppressionFrom, timeOf } from './meeting-signals';
 
 const SNOOZE_MS = 60 * 60_000;
-/** How long a meeting must be missing before its question goes away: listings flicker. */
+/** How long a meeting must be missing before its question disappears. A single listing can lack it by mistake. */
 const LOST_AFTER_MS = 6_000;
-/** The same for a call that may only be out of sight, behind another tab of the browser. */
+/** The same for a call in a browser, which may only be behind another tab. */
 export const CALL_OVER_AFTER_MS = 5 * 60_000;
-/** How long before its hour people join a meeting. */
+/** How long before its start people may join a meeting. */
 export const EARLY_MS = 15 * 60_000;
 
-/** How long the call may be missing. One that has outlived its hour is not waited for. */
+/**
+ * Returns how long a call may be missing before it counts as over. After the planned end of its event, the wait is
+ * short.
+ */
 export const lostAfterMs = ({ inBrowser, end }: MeetingSignal, now: number) =>
   inBrowser && !(end && timeOf(end) < now) ? CALL_OVER_AFTER_MS : LOST_AFTER_MS;
 
-/** Whether this can be a meeting that the user has not put aside. */
+/** Whether Tavlo may ask about this meeting, because the user hasn't put it aside. */
 export function shouldPrompt(signal: MeetingSignal, suppressions: readonly Suppression[], now: number): boolean {
   if (signal.needsCall && signal.source === 'calendar') return false;
   const current = suppressions.filter(({ until }) => until === null || until > now);
   return !current.some((record) => sameMeeting(signal, record));
 }
 
-/** Until when "Not now" holds. Nobody goes on asking about a meeting in a room, or about the last minutes of another. */
+/**
+ * Returns until when "Not now" is valid; null means forever. Tavlo doesn't ask again about a meeting in a room, or in
+ * the last minutes of any other.
+ */
 export function snoozeUntil({ physical, end }: MeetingSignal, now: number): number | null {
   if (physical) return null;
   const [until, endsAt] = [now + SNOOZE_MS, timeOf(end)];
@@ -29,15 +35,18 @@ export function snoozeUntil({ physical, end }: MeetingSignal, now: number): numb
 }
 
 /**
- * The user has answered about this meeting. An event that begins later is another one; until then it can be the same,
- * whose call was joined early.
+ * Returns the latest start of an event that can be the meeting about which the user has answered. The user may have
+ * joined its call early. An event that begins later is another meeting.
  */
 export const latestStart = ({ start }: MeetingSignal, now: number) => (start ? timeOf(start) : now + EARLY_MS);
 
-/** Until when nobody asks about a meeting that was recorded until now. */
+/** Returns until when Tavlo doesn't ask about a meeting whose recording has just ended. */
 export const restUntil = ({ end }: MeetingSignal, now: number) => Math.max(now + SNOOZE_MS, timeOf(end) || 0);
 
-/** A question about a call window needs that window; one about a calendar event anything that speaks for the event. */
+/**
+ * Whether the meeting of a question is still there. A question about a call needs its window; for one about a calendar
+ * event, any sign of the event is enough.
+ */
 export function promptStillPresent(prompted: MeetingSignal, signals: MeetingSignal[]): boolean {
   const record = suppressionFrom(prompted, null);
   const counting = prompted.source === 'calendar' ? signals : signals.filter(({ windowKey }) => windowKey);

@@ -30,7 +30,7 @@ test.each([
   ['fr_FR', { app: 'whatsapp', title: 'Voice call' }, 'Appel WhatsApp détecté', 'Démarrer l’enregistrement ?'],
   ['en', { source: 'calendar', app: 'zoom' }, 'On your calendar now', 'Start recording Budget $& plan?'],
   ['de', { app: 'webex' }, 'Meeting detected', 'Start recording Budget $& plan?'],
-] as const)('in %s a meeting is asked about in its words', (locale, given, title, body) => {
+] as const)('asks about a meeting in the language %s', (locale, given, title, body) => {
   expect(promptTexts(signal(given), [locale])).toEqual({ title, body });
 });
 
@@ -42,6 +42,6 @@ test.each([
     'Quarterly planning with all of the northern offices',
     'Quarterly planning with all of… est toujours en cours d’enregistrement. Terminer et enregistrer Budget $& plan ?',
   ],
-])('in %s, what is recorded under the title %j would end for a meeting', (locale, title, body) => {
+])('asks in the language %s whether to end the recording of %j for another meeting', (locale, title, body) => {
   expect(promptTexts(signal({ app: 'meet' }), [locale], { title }).body).toBe(body);
 });

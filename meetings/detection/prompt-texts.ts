@@ -1,10 +1,10 @@
-/** What the question about a meeting says, and its words in the notification; the panel takes them from the interface. */
+/** The question about a meeting, with its texts for the notification. The panel takes its texts from the interface. */
 
 import { type CallService, isHostOf, readAddress, TITLE_DOMAINS } from '../outside-services';
 import { stripIndicators, withoutBrowser } from './call-windows';
 import type { MeetingSignal } from './meeting-signals';
 
-/** The button that records can have a text of its own. */
+/** `start` replaces the usual text of the button that records. */
 export type PromptTexts = { title: string; body: string; start?: string };
 
 const ENGLISH = {
@@ -19,7 +19,7 @@ const ENGLISH = {
   running: '{running} is still being recorded. End it and record {name}?',
   aMeeting: 'A meeting',
 };
-/** The main process asks in the language of the system; where it has no words in it, in English. */
+/** The main process asks in the language of the system, or in English if it has no texts for that. */
 const TEXTS: Record<string, typeof ENGLISH> = {
   en: ENGLISH,
   fr: {
@@ -38,7 +38,7 @@ const TEXTS: Record<string, typeof ENGLISH> = {
 
 const SERVICES = ['meet', 'zoom', 'teams', 'whatsapp'] as const;
 
-/** The service of the call; where the link leads counts for more than the window that was found. */
+/** Returns the service of the call. The link counts for more than the window. */
 function serviceOf({ joinUrl, app, joinKind }: MeetingSignal) {
   const host = readAddress(joinUrl)?.hostname ?? '';
   const named: CallService | '' = app || joinKind;
@@ -55,12 +55,18 @@ const BARE_ADDRESS = new RegExp(
   String.raw`\b(?:[a-z0-9-]+\.)+?(?:${TITLE_DOMAINS.join('|').replaceAll('.', String.raw`\.`)})/\S*`,
   'gi',
 );
-/** Names of the call rather than of the meeting: in every language, Teams has its own name in that of a nameless one. */
+/**
+ * Titles that name the call and not the meeting. For a meeting without a name, Teams shows its own name in a sentence,
+ * in every language.
+ */
 const NO_NAME =
   /^(?:meeting|google meet|zoom (?:webinar|workplace|meeting 40-minutes)|.*microsoft teams.*|whatsapp call|voice call|video call|[a-z]{3}-[a-z]{4}-[a-z]{3}|(?:meet|zoom|teams|webex|whatsapp)(?: (?:meeting|call))?)$/i;
 const EDGES = /^[ \-–—|:]+|[ \-–—|:]+$/g;
 
-/** The title without what programs and browsers add to it; empty when nothing is left that names the meeting. */
+/**
+ * Returns the title without what programs and browsers add to it, or an empty string if the rest doesn't name the
+ * meeting.
+ */
 export function cleanMeetingName(title: string): string {
   const plain = stripIndicators(stripIndicators(title).replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' '));
   const name = withoutBrowser(plain)
@@ -71,15 +77,15 @@ export function cleanMeetingName(title: string): string {
   return NO_NAME.test(name) ? '' : name;
 }
 
-/** The panel has room for two names when neither is long. */
+/** Shortens a name. The panel only has room for two names if both are short. */
 const shortened = (name: string) => name.replace(/^(?=.{33})(.{0,30}\S).*$/su, '$1…');
 
 export type PromptFacts = {
-  /** Nobody knows yet whether the call of a planned meeting is open. */
+  /** `planned`: a calendar event whose call may not be open yet. */
   found: 'planned' | 'detected' | (typeof SERVICES)[number];
-  /** Empty where nothing names the meeting. */
+  /** Empty if the meeting has no name. */
   name: string;
-  /** What is being recorded, and would end for this meeting. Empty where nothing names it. */
+  /** The name of the meeting whose recording would end for this one. Empty if it has none. */
   running?: string;
 };
 
@@ -90,7 +96,7 @@ export function promptFacts(signal: MeetingSignal, running?: { title?: string } 
   return { found, name: shortened(name || signal.title), running: shortened(cleanMeetingName(running.title ?? '')) };
 }
 
-/** In the first of the user's languages that there are texts for. */
+/** Returns the question in the first of the user's languages for which there are texts. */
 export function promptTexts(
   signal: MeetingSignal,
   locales: readonly string[],
@@ -99,7 +105,7 @@ export function promptTexts(
   const [texts = ENGLISH] = locales.flatMap((locale) => TEXTS[locale.toLowerCase().split(/[-_]/)[0] ?? ''] ?? []);
   const { found, name, running } = promptFacts(signal, recorded);
   const title = texts[found];
-  // Functions, as in a plain text "$&" and the like would have a meaning of their own.
+  // Uses functions, because "$&" and the like have a special meaning in a plain replacement text.
   if (running === undefined) {
     return { title, body: name ? texts.questionNamed.replace('{name}', () => name) : texts.question };
   }

@@ -9,8 +9,9 @@ const DAY_MS = 24 * 60 * 60_000;
 type Outside = { accountHome: () => string; now: () => number };
 
 /**
- * The meetings that a user is not to be asked about. Those that can be told from others are known to the next start as
- * well, by their links and ids alone; a call of which only the program is known must not silence it for so long.
+ * Remembers the meetings that a user must not be asked about. Those with a link or an id are also saved for the next
+ * start. A call of which only the program is known isn't saved, because it would suppress all questions about that
+ * program.
  */
 function putAsideIn(home: string, now: () => number) {
   const path = join(home, 'meetings-put-aside.json');
@@ -23,7 +24,10 @@ function putAsideIn(home: string, now: () => number) {
       known = known.filter(isCurrent);
       return known;
     },
-    /** "Not now": the next start may ask again. Both answer what counts in this run, until it is changed. */
+    /**
+     * For "Not now", which is forgotten when Tavlo quits. Like `add`, this returns the record, so that the caller can
+     * change it later.
+     */
     snooze(signal: MeetingSignal, until: number | null): Suppression {
       const record = suppressionFrom(signal, until, latestStart(signal, now()));
       known.push(record);
@@ -53,7 +57,10 @@ function putAsideIn(home: string, now: () => number) {
 
 export type PutAside = ReturnType<typeof putAsideIn>;
 
-/** Answers those of the account in use. Whoever waits keeps them: another account may be in use by then. */
+/**
+ * Returns a function that finds what the current account has put aside. Code that waits must keep its result, because
+ * the account may change meanwhile.
+ */
 export function createPutAside({ accountHome, now }: Outside): () => PutAside {
   const ofHomes = new Map<string, PutAside>();
   return () => {
